@@ -1,0 +1,7 @@
+import { z } from 'zod';
+
+/** The answer of a change with nothing to report. */
+export const okSchema = z.object({ ok: z.literal(true) });
+
+/** The request of a channel that takes nothing. */
+export const noArguments = z.tuple([]);
