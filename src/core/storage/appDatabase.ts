@@ -1,0 +1,94 @@
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
+
+/**
+ * The one open handle of the saved record: synchronous, and handed to every store, none of which opens
+ * another. Commits are on the disk before `transaction` returns.
+ */
+export class AppDatabase {
+  readonly #sqlite: DatabaseSync;
+  readonly #afterCommit: (() => void)[] = [];
+  #depth = 0;
+  #lost: { readonly cause: unknown } | undefined;
+
+  constructor(location: string) {
+    this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: 5_000 });
+    this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
+  }
+
+  /** A new statement. Stores take theirs through `prepared`, which keeps one for each text. */
+  prepare(sql: string): StatementSync {
+    return this.#sqlite.prepare(sql);
+  }
+
+  exec(sql: string): void {
+    this.#sqlite.exec(sql);
+  }
+
+  /**
+   * Runs `work` as one change: all of it is kept, or nothing when it throws. A call inside another joins
+   * it, and a throw that is caught in between undoes the inner call alone. `work` must not be
+   * asynchronous: what it writes after an `await` would lie outside.
+   */
+  transaction<T>(work: () => T): T {
+    const depth = this.#depth;
+    const listeners = this.#afterCommit.length;
+    this.#sqlite.exec(depth === 0 ? 'BEGIN IMMEDIATE' : `SAVEPOINT nested_${depth}`);
+    this.#depth += 1;
+    let result: T;
+    try {
+      result = work();
+      if (result instanceof Promise) throw new TypeError('A transaction cannot wait for a promise');
+      if (this.#lost) throw this.#lost.cause;
+      this.#sqlite.exec(depth === 0 ? 'COMMIT' : `RELEASE nested_${depth}`);
+    } catch (error) {
+      this.#afterCommit.length = listeners;
+      this.#undo(depth, error);
+      throw error;
+    } finally {
+      this.#depth = depth;
+    }
+    if (depth === 0) this.#runAfterCommit();
+    return result;
+  }
+
+  /**
+   * Runs `listener` once the outermost transaction is kept, in the order of the calls, and never when it
+   * is undone; at once when none is open.
+   */
+  afterCommit(listener: () => void): void {
+    this.#afterCommit.push(listener);
+    if (this.#depth === 0) this.#runAfterCommit();
+  }
+
+  close(): void {
+    if (this.#sqlite.isOpen) this.#sqlite.close();
+  }
+
+  /**
+   * A full disk makes SQLite itself undo the whole transaction. A caller that carries on after catching
+   * that must not write outside of one, so an empty one takes its place and the outermost call fails.
+   */
+  #undo(depth: number, cause: unknown): void {
+    if (depth === 0) {
+      this.#lost = undefined;
+      if (this.#sqlite.isTransaction) this.#sqlite.exec('ROLLBACK');
+    } else if (this.#sqlite.isTransaction && !this.#lost) {
+      this.#sqlite.exec(`ROLLBACK TO nested_${depth}; RELEASE nested_${depth}`);
+    } else {
+      this.#lost ??= { cause };
+      if (!this.#sqlite.isTransaction) this.#sqlite.exec('BEGIN IMMEDIATE');
+    }
+  }
+
+  #runAfterCommit(): void {
+    for (const listener of this.#afterCommit.splice(0)) {
+      try {
+        listener();
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+  }
+}

@@ -1,0 +1,94 @@
+import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { DATABASE_VERSION } from './migrations/index.ts';
+
+export const DATABASE_FILE = 'steerwright.db';
+
+/** The data folder's record is damaged, isn't this app's, or was written by a newer release. */
+export class UnsupportedSavedDataError extends Error {
+  readonly code = 'unsupported-saved-data';
+
+  constructor(reason: string, cause?: unknown) {
+    super(`The saved data can't be opened by this version: ${reason}`, { cause });
+    this.name = 'UnsupportedSavedDataError';
+  }
+}
+
+/** Throws when this build can't open the folder's record. Nothing in the folder is made, changed or removed. */
+export function assertSavedDataCompatible(folder: string): void {
+  if (!existsSync(join(folder, DATABASE_FILE))) return;
+  const glimpse = borrowDatabase(folder);
+  try {
+    let db: DatabaseSync | undefined;
+    try {
+      db = new DatabaseSync(join(glimpse.folder, DATABASE_FILE), { readOnly: !glimpse.ownBytes });
+      assertKnownLedger(db);
+    } catch (error) {
+      if (error instanceof UnsupportedSavedDataError) throw error;
+      throw new UnsupportedSavedDataError('it is damaged', error);
+    } finally {
+      db?.close();
+    }
+  } finally {
+    rmSync(glimpse.folder, { recursive: true, force: true });
+  }
+}
+
+/** Throws when the ledger holds a number this build doesn't know, or when tables lie there without one. */
+export function assertKnownLedger(db: Pick<DatabaseSync, 'prepare'>): void {
+  const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
+  if (tables.length === 0) return;
+  const newest = tables.some((table) => table.name === 'schema_migrations')
+    ? db.prepare('SELECT max(version) AS version FROM schema_migrations').get()?.version
+    : undefined;
+  if (typeof newest !== 'number') throw new UnsupportedSavedDataError('it has no record of its version');
+  if (newest > DATABASE_VERSION) throw new UnsupportedSavedDataError('a newer version wrote it');
+}
+
+interface Glimpse {
+  readonly folder: string;
+  /** The files are copies, which may be written. */
+  readonly ownBytes: boolean;
+}
+
+/**
+ * The database and its log under a second name in a folder of their own. SQLite makes its index of the log
+ * beside the file it is given, so the log can be read and the data folder stays as it is. Links share the
+ * bytes and need the same disk; a rollback journal has to be played back, which only copies allow.
+ */
+function borrowDatabase(folder: string): Glimpse {
+  const names = [DATABASE_FILE, `${DATABASE_FILE}-wal`, `${DATABASE_FILE}-journal`].filter((name) =>
+    existsSync(join(folder, name)),
+  );
+  if (!names.includes(`${DATABASE_FILE}-journal`)) {
+    for (const parent of [tmpdir(), dirname(resolve(folder))]) {
+      const linked = inNewFolder(parent, (own) => {
+        for (const name of names) linkSync(join(folder, name), join(own, name));
+      });
+      if (linked) return { folder: linked, ownBytes: false };
+    }
+  }
+  const own = mkdtempSync(join(tmpdir(), 'ambrovex-check-'));
+  try {
+    for (const name of names) copyFileSync(join(folder, name), join(own, name), constants.COPYFILE_FICLONE);
+  } catch (error) {
+    rmSync(own, { recursive: true, force: true });
+    throw error;
+  }
+  return { folder: own, ownBytes: true };
+}
+
+/** The new folder, or nothing when it can't be made or filled. */
+function inNewFolder(parent: string, fill: (folder: string) => void): string | undefined {
+  let own: string | undefined;
+  try {
+    own = mkdtempSync(join(parent, 'ambrovex-check-'));
+    fill(own);
+    return own;
+  } catch {
+    if (own) rmSync(own, { recursive: true, force: true });
+    return undefined;
+  }
+}
