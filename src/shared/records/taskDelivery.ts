@@ -1,0 +1,163 @@
+import { z } from 'zod';
+import { fieldNames } from '../common/fieldNames.ts';
+
+const text = z.string().optional();
+const time = z.number().optional();
+const flag = z.boolean().optional();
+/** A sub-record whose inner fields belong to the area that writes it; they are kept whole. */
+const record = z.looseObject({}).optional();
+const records = z.array(z.looseObject({})).optional();
+
+/** A change's checks as last read. */
+export const CHECK_STATES = ['green', 'red', 'pending', 'merged'] as const;
+
+export const ciWatchSchema = z.looseObject({
+  head: z.string(),
+  since: z.number(),
+  nextAt: time,
+  tries: z.number().optional(),
+});
+
+export const captainWaitSchema = z.looseObject({ at: z.number(), cardId: text, reason: text });
+
+/** A yes that the captain gave: the words shown, what it covers and the card it was given on. */
+export const captainAllowanceSchema = z.looseObject({
+  words: z.string(),
+  covers: z.string(),
+  card: text,
+  at: z.number(),
+  revision: z.number().optional(),
+});
+
+/** An outside write that waits for the captain's approval. */
+export const writeAskSchema = z.looseObject({ id: z.string(), kind: text, outcome: text });
+
+export const completionOfferSchema = z.looseObject({
+  cardId: z.string(),
+  offerId: text,
+  headSha: text,
+  presentationRevision: z.number().optional(),
+});
+
+export const cardRefusalSchema = z.looseObject({
+  at: z.number(),
+  title: z.string(),
+  reason: z.string(),
+  why: z.string(),
+});
+
+export const captainActionSchema = z.looseObject({
+  state: z.enum(['ready', 'deferred', 'confirmed', 'checked']),
+  generation: z.number().optional(),
+  shownGeneration: z.number().optional(),
+  completedAt: time,
+  requirements: z
+    .array(
+      z.looseObject({
+        label: text,
+        completion: z.enum(['manual', 'device-version']).optional(),
+        corrections: z.array(z.looseObject({ label: text, reason: text })).optional(),
+      }),
+    )
+    .optional(),
+});
+
+/** The groups in which the record is saved, each written by its own operation so that a write touches it alone. */
+const grouped = {
+  evidence: {
+    mode: text,
+    validationHead: text,
+    prUrl: text,
+    prNumber: z.number().optional(),
+    changeLabel: text,
+    landedMode: text,
+    mergedAt: time,
+    reviewVerdict: text,
+    reviewSha: text,
+    reviewCarrySha: text,
+    commentCursor: text,
+  },
+  checks: {
+    headSha: text,
+    ci: z.enum(CHECK_STATES).optional(),
+    ciAt: time,
+    checks: record,
+    checkTarget: record,
+    ciWatch: ciWatchSchema.optional(),
+    ciObservation: record,
+    ciRepair: record,
+    mainChecks: record,
+    runWatches: records,
+    checkBack: z.looseObject({ at: z.number(), until: time, waitingFor: text }).optional(),
+    liveValidation: record,
+  },
+  permissions: {
+    cardRefusal: cardRefusalSchema.optional(),
+    mergeOrder: record,
+    requiredActionOffer: record,
+    mergeReviews: records,
+    mergeAuthorization: record,
+    versionReadings: z.union([z.array(z.looseObject({})), z.looseObject({})]).optional(),
+    override: record,
+    captainAllowances: z.array(captainAllowanceSchema).optional(),
+    writeAsks: z.array(writeAskSchema).optional(),
+    readerHolds: records,
+    sentComments: z.array(z.union([z.string(), z.number()])).optional(),
+  },
+  stories: { presentation: record, presentations: record },
+  course: {
+    captainWait: captainWaitSchema.optional(),
+    captainAction: captainActionSchema.optional(),
+    completionOffers: z.array(completionOfferSchema).optional(),
+    mergeClick: z.looseObject({ cardId: z.string(), offerId: text }).optional(),
+    afterMergeSteps: z.array(z.looseObject({ key: z.string(), title: z.string() })).optional(),
+    servedWakes: z.union([z.array(z.string()), z.looseObject({})]).optional(),
+    queueStatus: record,
+    /** The policies as they stood when the task closed. */
+    closedPolicies: record,
+    /** Whether a passed review covers the change; worked out for views, never saved. */
+    reviewCovers: flag,
+  },
+} as const;
+
+export type DeliveryGroup = keyof typeof grouped;
+export const DELIVERY_FIELDS_BY_GROUP = {
+  evidence: fieldNames(grouped.evidence),
+  checks: fieldNames(grouped.checks),
+  permissions: fieldNames(grouped.permissions),
+  stories: fieldNames(grouped.stories),
+  course: fieldNames(grouped.course),
+} as const satisfies Record<DeliveryGroup, readonly string[]>;
+
+/**
+ * Everything known of the change that a task delivers. Open: a field that this build does not know is kept as
+ * it was saved.
+ */
+export const taskDeliverySchema = z.looseObject({
+  ...grouped.evidence,
+  ...grouped.checks,
+  ...grouped.permissions,
+  ...grouped.stories,
+  ...grouped.course,
+});
+export type TaskDelivery = z.infer<typeof taskDeliverySchema>;
+export type CiWatch = z.infer<typeof ciWatchSchema>;
+export type CaptainAllowance = z.infer<typeof captainAllowanceSchema>;
+export type CaptainAction = z.infer<typeof captainActionSchema>;
+
+/** The largest parts of a long record; every view that shows them reads them another way. */
+const LEFT_OUT_OF_VIEWS = [
+  'presentation',
+  'presentations',
+  'liveValidation',
+  'ciRepair',
+  'closedPolicies',
+] as const;
+
+/** What a board row and a task's record send of the delivery. */
+export function deliveryViewOf(delivery: TaskDelivery | null | undefined): TaskDelivery | null {
+  if (!delivery || Object.keys(delivery).length === 0) return null;
+  const view = { ...delivery };
+  for (const field of LEFT_OUT_OF_VIEWS) delete view[field];
+  return view;
+}
