@@ -1,0 +1,6 @@
+#!/usr/bin/env node
+import { begin } from './begin.mjs';
+
+const words = process.argv.slice(2);
+const opensWindow = words.length === 0;
+await begin('src/main/index.ts', words, opensWindow ? ['scripts/browser.ts'] : []);

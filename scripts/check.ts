@@ -1,0 +1,57 @@
+// Everything that can be told about the code without running it. Prints only what is wrong.
+
+import { execFile } from 'node:child_process';
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { forbiddenImports } from './walls.ts';
+
+const ROOT = join(import.meta.dirname, '..');
+const TOOLS = join(ROOT, 'node_modules');
+const PROJECTS = [
+  'tsconfig.shared.json',
+  'tsconfig.core.json',
+  'tsconfig.page.json',
+  'tsconfig.page-tests.json',
+];
+const COLOURED = process.stderr.isTTY === true;
+const NO_FILES_YET = 'TS18003';
+
+const faults = await Promise.all([
+  ...PROJECTS.map(async (project) => {
+    const text = await faultsFrom(join(TOOLS, 'typescript/bin/tsc'), [
+      '-p',
+      project,
+      '--pretty',
+      String(COLOURED),
+    ]);
+    return text.includes(NO_FILES_YET) ? '' : text;
+  }),
+  faultsFrom(join(TOOLS, '@biomejs/biome/bin/biome'), [
+    'check',
+    '--error-on-warnings',
+    `--colors=${COLOURED ? 'force' : 'off'}`,
+  ]),
+  ...globSync('src/**/*.{ts,tsx}', { cwd: ROOT }).flatMap((file) =>
+    forbiddenImports(file, readFileSync(join(ROOT, file), 'utf8')),
+  ),
+]);
+const found = [...new Set(faults)].filter((text) => text !== '');
+if (found.length > 0) {
+  console.error(found.join('\n'));
+  process.exitCode = 1;
+}
+
+/** What a tool prints when it fails, or nothing. */
+function faultsFrom(tool: string, args: readonly string[]): Promise<string> {
+  return new Promise((resolve) => {
+    execFile(
+      process.execPath,
+      [tool, ...args],
+      { cwd: ROOT, maxBuffer: Infinity },
+      (error, stdout, stderr) => {
+        const text = `${stdout}${stderr}`.trim();
+        resolve(error ? text || error.message : '');
+      },
+    );
+  });
+}
