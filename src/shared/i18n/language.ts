@@ -1,0 +1,4 @@
+export * from './catalogLanguages.ts';
+export * from './currentLanguage.ts';
+export * from './formats.ts';
+export * from './languageChoice.ts';

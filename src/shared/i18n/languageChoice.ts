@@ -1,0 +1,67 @@
+import {
+  CATALOG_LANGUAGES,
+  type CatalogLanguage,
+  isCatalogLanguage,
+  isPseudoLanguage,
+  SOURCE_LANGUAGE,
+} from './catalogLanguages.ts';
+import { setCurrentLanguage } from './currentLanguage.ts';
+
+/** The saved choice of someone whose language follows the computer's. */
+export const FOLLOWS_COMPUTER = null;
+
+export interface LikelySubtags {
+  readonly language: string;
+  readonly script: string | undefined;
+  readonly region: string | undefined;
+  /** The region the tag itself named. */
+  readonly namedRegion: string | undefined;
+}
+
+/** A tag with the script and region most of its readers use, or nothing for a tag that is no locale. */
+export function likelySubtags(tag: string): LikelySubtags | undefined {
+  try {
+    const locale = new Intl.Locale(tag);
+    const { language, script, region } = locale.maximize();
+    return { language, script, region, namedRegion: locale.region };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The languages a person can pick. */
+export function choosableLanguages(): readonly CatalogLanguage[] {
+  return CATALOG_LANGUAGES.filter((tag) => !isPseudoLanguage(tag));
+}
+
+/**
+ * The catalog's language for the computer's preferred ones, most preferred first: the first that the catalog has in
+ * the same language and script, whatever the region, so that "pt-PT" reads Brazil's Portuguese and "zh-HK"
+ * Traditional Chinese.
+ */
+export function computerLanguage(preferred: readonly string[]): CatalogLanguage {
+  for (const tag of preferred) {
+    const wanted = likelySubtags(tag);
+    const match = wanted && choosableLanguages().find((candidate) => sameWriting(candidate, wanted));
+    if (match) return match;
+  }
+  return SOURCE_LANGUAGE;
+}
+
+/** The language for a saved choice; without one, or with one that this build doesn't have, the computer's. */
+export function chosenLanguage(
+  choice: string | null | undefined,
+  preferred: readonly string[],
+): CatalogLanguage {
+  return typeof choice === 'string' && isCatalogLanguage(choice) ? choice : computerLanguage(preferred);
+}
+
+/** Gives a process its language before any saved choice can be read. */
+export function startLanguage(preferred: readonly string[], override?: string): void {
+  setCurrentLanguage(chosenLanguage(override, preferred));
+}
+
+function sameWriting(candidate: CatalogLanguage, wanted: LikelySubtags): boolean {
+  const own = likelySubtags(candidate);
+  return own?.language === wanted.language && own.script === wanted.script;
+}
