@@ -22,6 +22,11 @@ export type FeedRun = z.infer<typeof feedRunSchema>;
 
 const taskId = z.string();
 const call = { taskId, callId: z.string(), toolName: z.string() };
+const actor = {
+  actor: z.enum(['captain', 'steerwright']).optional(),
+  /** The panel that the captain's click came from. */
+  panel: z.string().optional(),
+};
 const device = { deviceId: z.string(), name: z.string(), kind: z.enum(['view', 'work', 'mac']) };
 
 /**
@@ -67,6 +72,8 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     actor: z.string().optional(),
     at: z.number().optional(),
     data: z.unknown().optional(),
+    /** Activity shows it too. */
+    feed: z.literal(true).optional(),
     /** The change reached the crewmate that works on the task. */
     reached: z.literal(true).optional(),
   }),
@@ -117,9 +124,9 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     deviceId: z.string(),
     who: z.string(),
     provider: z.string(),
-    login: z.enum(['signed-out', 'kept']).optional(),
+    login: z.enum(['signed-out', 'kept', 'not-signed-out']).optional(),
   }),
-  z.object({ type: z.literal('personalized'), text: z.string(), run: feedRunSchema.optional() }),
+  z.object({ type: z.literal('personalized'), text: z.string(), ...actor, run: feedRunSchema.optional() }),
   z.object({
     type: z.literal('repo_configured'),
     repoId: z.string(),
@@ -134,7 +141,7 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     name: z.string(),
     path: z.string(),
     kind: z.string(),
-    actor: z.enum(['captain', 'steerwright']).optional(),
+    ...actor,
   }),
 ]);
 export type ZwEvent = z.infer<typeof zwEventSchema>;
