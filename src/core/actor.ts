@@ -1,29 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { ActionActor, CaptainActor } from '../shared/actions/actor.ts';
 
-/** The person: at this computer's window, at a paired view or at the phone. */
-export interface CaptainActor {
-  readonly kind: 'captain';
-  /** The paired view or phone that asked. */
-  readonly view?: string;
-  /** The contract version that device said in its hello. */
-  readonly viewVersion?: string;
-  /** The named contract changes that device listed in its hello. */
-  readonly viewChanges?: readonly string[];
-  /** The panel that the click came from. */
-  readonly panel?: string;
-}
-
-export interface SteerwrightActor {
-  readonly kind: 'steerwright';
-  /** What the steerwright's turn serves. */
-  readonly wake: 'captain' | 'captain-choice' | 'scheduled' | 'other';
-  /** The captain's words that the request rests on. */
-  readonly evidence?: string;
-  /** The line of the action catalog that the request carries out. */
-  readonly action?: string;
-  /** For a window's own setting: the computer whose window it is. */
-  readonly window?: { readonly deviceId: string; readonly name: string };
-}
+export type { ActionActor, CaptainActor, SteerwrightActor } from '../shared/actions/actor.ts';
 
 /** A computer that runs work for this home. */
 export interface DeviceActor {
@@ -31,7 +9,6 @@ export interface DeviceActor {
   readonly deviceId: string;
 }
 
-export type ActionActor = CaptainActor | SteerwrightActor;
 export type CoreActor = ActionActor | DeviceActor;
 
 export const CAPTAIN: CaptainActor = { kind: 'captain' };
