@@ -13,7 +13,10 @@ export type CoreActor = ActionActor | DeviceActor;
 
 export const CAPTAIN: CaptainActor = { kind: 'captain' };
 
-/** This computer's own window as the core sees it, given only with that window's requests. */
+/**
+ * This computer's own window as the core sees it, given only with that window's requests, and the same object with
+ * each of them.
+ */
 export interface BrowserViewer {
   /** Hands the window one frame of a page to show. */
   show(frame: unknown): void;
