@@ -70,9 +70,17 @@ export function crewmateResumeToken(handle: ResumeHandle): string {
   return handle.backend === 'claude' ? handle.sessionId : handle.sessionFile;
 }
 
+/** Zero or absent means no such bound. */
+export interface WatchedBounds {
+  /** How long one model request may run. */
+  readonly requestTimeoutMs?: number;
+  /** How long one turn may run, its tool calls included. */
+  readonly turnTimeoutMs?: number;
+}
+
 interface SessionBounds {
-  /** Held by the bounds watcher; zero or absent means no such bound. */
-  readonly watched?: { readonly requestTimeoutMs?: number; readonly turnTimeoutMs?: number };
+  /** Held by the bounds watcher, whichever backend serves the session. */
+  readonly watched?: WatchedBounds;
   /** Held by the backend itself. */
   readonly request?: { readonly maxOutputTokens?: number; readonly maxModelTurns?: number };
 }
