@@ -3,24 +3,26 @@ import { accented, rightToLeft } from './pseudoLanguages.ts';
 import type { Message } from './sources.ts';
 import { mapWording, type Template, type Wording } from './wording.ts';
 
-const MADE = '// Made by scripts/messages.ts from src/shared/i18n/sources; changes here are lost.\n';
+export const CATALOG_FILES = ['catalog.js', 'catalog.d.ts', 'fills.js', 'fills.d.ts'] as const;
 
 /**
  * The catalog's files by name. They are JavaScript with their types beside them: taking the types out of so large a
  * module at every start would cost more than running it.
  */
-export function catalogFiles(messages: readonly Message[]): Readonly<Record<string, string>> {
+export function catalogFiles(
+  messages: readonly Message[],
+): Readonly<Record<(typeof CATALOG_FILES)[number], string>> {
   const counted = messages.filter((message) => message.counted);
   return {
-    'catalog.js': `${MADE}import { currentLanguage } from '../currentLanguage.ts';
+    'catalog.js': `import { currentLanguage } from '../currentLanguage.ts';
 import { formatNumber, pluralCategory } from '../formats.ts';
 ${messages.map(messageFunction).join('')}`,
-    'catalog.d.ts': `${MADE}${messages.map(messageDeclaration).join('')}export {};\n`,
-    'fills.js': `${MADE}export const MESSAGE_FILLS = {
+    'catalog.d.ts': `${messages.map(messageDeclaration).join('')}export {};\n`,
+    'fills.js': `export const MESSAGE_FILLS = {
 ${messages.map(({ name, fills }) => `  ${name}: ${JSON.stringify(fills)},\n`).join('')}};
 export const COUNTED_MESSAGES = new Set(${JSON.stringify(counted.map(({ name }) => name))});
 `,
-    'fills.d.ts': `${MADE}import type * as catalog from './catalog.js';
+    'fills.d.ts': `import type * as catalog from './catalog.js';
 /** The names of each message's fills. */
 export declare const MESSAGE_FILLS: { readonly [Name in keyof typeof catalog]: readonly string[] };
 /** The messages whose words depend on a number, their fill \`count\`. */

@@ -34,6 +34,12 @@ export const TRANSLATIONS: readonly CatalogLanguage[] = CATALOG_LANGUAGES.filter
 );
 
 const COUNT = 'count';
+const PLURAL_CATEGORIES: ReadonlyMap<CatalogLanguage, readonly string[]> = new Map(
+  CATALOG_LANGUAGES.map((language) => [
+    language,
+    new Intl.PluralRules(languageFormatTag(language)).resolvedOptions().pluralCategories,
+  ]),
+);
 // The second word keeps names clear of JavaScript's own.
 const MESSAGE_NAME = /^[a-z][a-z0-9]*[A-Z][A-Za-z0-9]*$/;
 
@@ -136,7 +142,7 @@ function readTranslation(
 function readWording(entry: unknown, language: CatalogLanguage, fault: Report): Wording | undefined {
   const { note: _, ...given } = isRecord(entry) ? entry : { text: entry };
   const counted = !('text' in given);
-  const allowed = counted ? pluralCategories(language) : ['text'];
+  const allowed = counted ? (PLURAL_CATEGORIES.get(language) ?? []) : ['text'];
   const forms = new Map<string, Template>();
   for (const [form, text] of Object.entries(given)) {
     const template = typeof text === 'string' ? parseTemplate(text) : undefined;
@@ -147,10 +153,6 @@ function readWording(entry: unknown, language: CatalogLanguage, fault: Report): 
   const other = forms.get(counted ? 'other' : 'text');
   if (!other && forms.size === Object.keys(given).length) fault('lacks its plural form "other"');
   return other && { other, byCategory: counted ? forms : new Map() };
-}
-
-function pluralCategories(language: CatalogLanguage): readonly string[] {
-  return new Intl.PluralRules(languageFormatTag(language)).resolvedOptions().pluralCategories;
 }
 
 /** The count may be left out: some languages say it in the form itself. */

@@ -4,13 +4,14 @@ interface CatalogLanguageFacts {
   readonly format: string;
   readonly ownName: string;
   readonly englishName: string;
+  readonly rightToLeft?: true;
   /** A pseudo-language is made from the English words and exists to look at the window's layout. */
   readonly pseudo?: true;
 }
 
 const LANGUAGES = {
   en: { format: 'en-US', ownName: 'English', englishName: 'English' },
-  ar: { format: 'ar', ownName: 'العربية', englishName: 'Arabic' },
+  ar: { format: 'ar', ownName: 'العربية', englishName: 'Arabic', rightToLeft: true },
   de: { format: 'de', ownName: 'Deutsch', englishName: 'German' },
   es: { format: 'es', ownName: 'Español', englishName: 'Spanish' },
   fr: { format: 'fr', ownName: 'Français', englishName: 'French' },
@@ -20,7 +21,13 @@ const LANGUAGES = {
   'zh-Hans': { format: 'zh-Hans', ownName: '简体中文', englishName: 'Simplified Chinese' },
   'zh-Hant': { format: 'zh-Hant', ownName: '繁體中文', englishName: 'Traditional Chinese' },
   'en-XA': { format: 'en', ownName: 'Accented English', englishName: 'English', pseudo: true },
-  'ar-XB': { format: 'ar', ownName: 'Right-to-left English', englishName: 'English', pseudo: true },
+  'ar-XB': {
+    format: 'ar',
+    ownName: 'Right-to-left English',
+    englishName: 'English',
+    rightToLeft: true,
+    pseudo: true,
+  },
 } as const satisfies Readonly<Record<string, CatalogLanguageFacts>>;
 
 export type CatalogLanguage = keyof typeof LANGUAGES;
@@ -35,7 +42,11 @@ export function isCatalogLanguage(tag: string): tag is CatalogLanguage {
 }
 
 export function isPseudoLanguage(tag: string): boolean {
-  return 'pseudo' in factsOf(tag);
+  return factsOf(tag).pseudo === true;
+}
+
+export function languageDirection(tag: string): 'ltr' | 'rtl' {
+  return factsOf(tag).rightToLeft ? 'rtl' : 'ltr';
 }
 
 /** The locale for a language's numbers and plural forms; a tag the catalog lacks reads English words, so it takes English's. */
