@@ -2,5 +2,5 @@
 import { begin } from './begin.mjs';
 
 const words = process.argv.slice(2);
-const opensWindow = words.length === 0;
+const opensWindow = words.every((word) => word.startsWith('-'));
 await begin('src/main/index.ts', words, opensWindow ? ['scripts/browser.ts'] : []);

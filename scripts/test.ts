@@ -1,4 +1,5 @@
-// Runs the checks, then every test; words after `npm test --` go to Node's test runner, files among them.
+// Runs the checks, then every test. Words after `npm test --` go to Node's test runner; files among them are run
+// instead of all.
 
 import { spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
@@ -9,17 +10,15 @@ const TEST_LIMIT_MS = 2 * 60_000;
 const RUN_LIMIT_MS = 45 * 60_000;
 
 await import('./check.ts');
-if (!process.exitCode) {
-  const words = process.argv.slice(2);
-  const files = words.some((word) => !word.startsWith('-'))
-    ? []
-    : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
-  const runner = spawn(
-    process.execPath,
-    ['--test', '--test-reporter=spec', `--test-timeout=${TEST_LIMIT_MS}`, ...words, ...files],
-    { cwd: ROOT, stdio: 'inherit', timeout: RUN_LIMIT_MS, killSignal: 'SIGINT' },
-  );
-  runner.on('exit', (code) => {
-    process.exitCode = code ?? 1;
-  });
+if (!process.exitCode) await import('./browser.ts');
+if (!process.exitCode) process.exitCode = await runTests(process.argv.slice(2));
+
+function runTests(words: readonly string[]): Promise<number> {
+  const namesFiles = words.some((word) => !word.startsWith('-'));
+  const files = namesFiles ? [] : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
+  const args = ['--test', '--test-reporter=spec', `--test-timeout=${TEST_LIMIT_MS}`, ...words, ...files];
+  // A test that blocks its process can't time out by itself: the runner, interrupted, names its file.
+  const limits = { timeout: RUN_LIMIT_MS, killSignal: 'SIGINT' } as const;
+  const runner = spawn(process.execPath, args, { cwd: ROOT, stdio: 'inherit', ...limits });
+  return new Promise((resolve) => runner.on('exit', (code) => resolve(code ?? 1)));
 }
