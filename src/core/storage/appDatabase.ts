@@ -10,8 +10,10 @@ export class AppDatabase {
   #depth = 0;
   #lost: { readonly cause: unknown } | undefined;
 
-  constructor(location: string) {
+  /** An `image` that another handle gave is what a handle in memory starts from. */
+  constructor(location: string, image?: Uint8Array) {
     this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: 5_000 });
+    if (image) this.#sqlite.deserialize(image);
     this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
   }
 
@@ -58,6 +60,11 @@ export class AppDatabase {
   afterCommit(listener: () => void): void {
     this.#afterCommit.push(listener);
     if (this.#depth === 0) this.#runAfterCommit();
+  }
+
+  /** The whole database as bytes. */
+  image(): Uint8Array {
+    return this.#sqlite.serialize();
   }
 
   close(): void {

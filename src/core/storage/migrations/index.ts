@@ -1,13 +1,42 @@
+import { answersAndTags } from './answersAndTags.ts';
+import { besideTasks } from './besideTasks.ts';
+import { changesAndIndexes } from './changesAndIndexes.ts';
+import { evidence } from './evidence.ts';
+import { firstRecord } from './firstRecord.ts';
+import { graphAndLanes } from './graphAndLanes.ts';
 import type { Migration } from './migration.ts';
+import { subRecords } from './subRecords.ts';
+import { taskRecord } from './taskRecord.ts';
+import { wakesAndConversations } from './wakesAndConversations.ts';
 
+export {
+  CARD_CONTRIBUTIONS_VERSION,
+  CREW_RESPONSE_VERSION,
+  INTERIM_ANSWERS_VERSION,
+  TASK_PIN_VERSION,
+  TOOL_REPETITION_VERSION,
+} from './answersAndTags.ts';
+export {
+  CAPTAIN_TEXT_VERSION,
+  CHANGES_VERSION,
+  HOUSEKEEPING_INDEXES_MIGRATION_VERSION,
+  REVIEW_EDGES_VERSION,
+} from './changesAndIndexes.ts';
 export { addColumn } from './migration.ts';
+export { SUB_RECORDS_VERSION, TASK_POLICIES_VERSION, TASK_RECORD_RETIREMENT_VERSION } from './subRecords.ts';
+export { TASK_RECORD_VERSION } from './taskRecord.ts';
 
-/** Every step in order; a step's number is its place in the list, from 1, and never changes. */
+/** Every step of the saved record in order. New steps go into a file of their own at the end. */
 export const MIGRATIONS: readonly Migration[] = [
-  {
-    name: 'settings',
-    run: (db) => db.exec('CREATE TABLE IF NOT EXISTS settings (key TEXT PRIMARY KEY, value TEXT NOT NULL)'),
-  },
+  ...firstRecord,
+  ...taskRecord,
+  ...graphAndLanes,
+  ...evidence,
+  ...wakesAndConversations,
+  ...answersAndTags,
+  ...besideTasks,
+  ...subRecords,
+  ...changesAndIndexes,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */
