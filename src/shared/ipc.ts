@@ -1,16 +1,19 @@
 import type { z } from 'zod';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
 import { eventPushes } from './channels/events.ts';
+import { settingsPushes, settingsRequests } from './channels/settings.ts';
 import { shellRequests } from './channels/shell.ts';
 
 /** Every request channel, in declaration order. Each theme module adds one line here. */
 export const invokeContract = {
+  ...settingsRequests,
   ...shellRequests,
 } as const satisfies Readonly<Record<`amx:${string}`, ChannelDeclaration>>;
 
 /** Every push channel. Each theme module adds one line here. */
 export const pushContract = {
   ...eventPushes,
+  ...settingsPushes,
 } as const satisfies Readonly<Record<`amx:${string}`, PushDeclaration>>;
 
 type InvokeContract = typeof invokeContract;

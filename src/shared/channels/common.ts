@@ -5,3 +5,6 @@ export const okSchema = z.object({ ok: z.literal(true) });
 
 /** The request of a channel that takes nothing. */
 export const noArguments = z.tuple([]);
+
+/** An id or a name that a request only looks up. */
+export const idSchema = z.string().min(1);

@@ -1,0 +1,41 @@
+import type { CardAuthor } from './card.ts';
+
+/** How the ids of the steerwright's cards begin, and of the app's cards about its session. */
+export const STEERWRIGHT_CARD_PREFIX = 'card-zw-';
+
+const KEBAB_CASE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
+
+/** Who raised a card, read off its id. */
+export function cardEmitter(cardId: string, taskId: string | undefined): CardAuthor {
+  if (cardId.startsWith(STEERWRIGHT_CARD_PREFIX)) return 'steerwright';
+  return taskId !== undefined && cardId.startsWith(crewmateCardPrefix(taskId)) ? 'crewmate' : 'host';
+}
+
+/**
+ * The id that an author gives a card so that it can revise it, trimmed; none when it gives none. The refusal is
+ * served to the author's model.
+ */
+export function parseStableCardId(given: string | undefined): string | undefined {
+  const id = given?.trim() ?? '';
+  if (id === '') return undefined;
+  if (KEBAB_CASE.test(id)) return id;
+  throw new Error(
+    `The card id ${JSON.stringify(id)} is not kebab-case: use lower-case words of letters and digits joined by ` +
+      'single hyphens, such as "pick-a-colour".',
+  );
+}
+
+/** The full id of a card that the steerwright names by a stable id. */
+export function resolveSteerwrightCardId(stableId: string): string {
+  if (stableId.startsWith(STEERWRIGHT_CARD_PREFIX)) return stableId;
+  return stableId.startsWith('zw-') ? `card-${stableId}` : `${STEERWRIGHT_CARD_PREFIX}${stableId}`;
+}
+
+/** The full id of a card that a crewmate names by a stable id. */
+export function crewmateCardId(taskId: string, stableId: string): string {
+  return crewmateCardPrefix(taskId) + stableId;
+}
+
+export function crewmateCardPrefix(taskId: string): string {
+  return `card-${taskId}-`;
+}

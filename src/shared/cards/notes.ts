@@ -1,0 +1,43 @@
+import { z } from 'zod';
+import { boundedText } from '../common/boundedText.ts';
+
+export const CARD_NOTES_MAX = 50;
+const COMMENT_MAX_CHARS = 4000;
+const EXCERPT_MAX_CHARS = 2000;
+
+/** A place on a picture, in the picture's own pixels. */
+const boxSchema = z.strictObject({
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+});
+
+/** A part of a card that the captain pointed at, with what they say of it. */
+export const cardNoteSchema = z.strictObject({
+  id: z.string().optional(),
+  /** Where the part starts in the body as its author wrote it. */
+  start: z.int().min(0),
+  /** What the part is known by across revisions. */
+  key: z.string(),
+  /** Such as "paragraph". */
+  kind: z.string(),
+  excerpt: boundedText(EXCERPT_MAX_CHARS),
+  comment: boundedText(COMMENT_MAX_CHARS),
+  line: z.string().optional(),
+  /** A range of words, by their places in the part where it begins and the part where it ends. */
+  span: z
+    .strictObject({ from: z.int().min(0), to: z.int().min(0), endPart: z.int().min(0).optional() })
+    .optional(),
+  endKey: z.string().optional(),
+  place: z
+    .strictObject({
+      picture: z.string(),
+      box: boxSchema.optional(),
+      /** A freehand line, as x and y in turn. */
+      path: z.array(z.number()).max(4000).optional(),
+    })
+    .optional(),
+});
+export const cardNotesSchema = z.array(cardNoteSchema).max(CARD_NOTES_MAX);
+export type CardNote = z.infer<typeof cardNoteSchema>;

@@ -1,0 +1,85 @@
+import { z } from 'zod';
+import { appearanceSchema, workedOwnThemeSchema } from '../records/appearance.ts';
+import { dictationSchema } from '../records/dictation.ts';
+import { savedKeymapReadSchema, savedKeymapSchema } from '../records/keymap.ts';
+import { layoutSchema } from '../records/layout.ts';
+import { summaryPointSchema, summaryPointViewSchema } from '../records/summaryPoint.ts';
+import { noArguments } from './common.ts';
+import {
+  homeChange,
+  homeRead,
+  type PushDeclarations,
+  type RequestDeclarations,
+  viewsChange,
+  viewsRead,
+} from './declaration.ts';
+
+const crewGroupingSchema = z.strictObject({ grouping: z.enum(['project', 'computer']) });
+const switchOnly = z.tuple([z.boolean()]);
+
+/** Everything that the windows draw themselves with; pushed whole after every write. */
+export const shellPreferencesSchema = z.object({
+  appearance: appearanceSchema,
+  layout: layoutSchema,
+  panels: z.object({
+    /** Whether the captain's own panels may run. */
+    enabled: z.boolean(),
+    offReason: z.string().nullable(),
+  }),
+});
+export type ShellPreferences = z.infer<typeof shellPreferencesSchema>;
+
+export const settingsRequests = {
+  'amx:shell:preferences': { request: noArguments, response: shellPreferencesSchema, ...viewsRead },
+  'amx:settings:appearance:get': { request: noArguments, response: appearanceSchema, ...viewsRead },
+  'amx:settings:appearance:set': {
+    request: z.tuple([appearanceSchema.strict()]),
+    response: appearanceSchema,
+    ...viewsChange,
+  },
+  'amx:settings:own-themes:get': {
+    request: noArguments,
+    response: z.object({ themes: z.array(workedOwnThemeSchema) }),
+    ...viewsRead,
+  },
+  'amx:settings:layout:get': { request: noArguments, response: layoutSchema, ...viewsRead },
+  'amx:settings:layout:set': {
+    request: z.tuple([layoutSchema.strict()]),
+    response: layoutSchema,
+    ...viewsChange,
+  },
+  /** The keys of this computer's window, which no other computer's window shares. */
+  'amx:settings:keys:get': { request: noArguments, response: savedKeymapReadSchema, ...homeRead },
+  'amx:settings:keys:set': {
+    request: z.tuple([savedKeymapSchema.strict()]),
+    response: savedKeymapReadSchema,
+    ...homeChange,
+  },
+  'amx:settings:crew-grouping:get': { request: noArguments, response: crewGroupingSchema, ...viewsRead },
+  'amx:settings:crew-grouping:set': {
+    request: z.tuple([crewGroupingSchema]),
+    response: crewGroupingSchema,
+    ...viewsChange,
+  },
+  'amx:settings:dictation:get': { request: noArguments, response: dictationSchema, ...viewsRead },
+  'amx:settings:dictation:set': {
+    request: z.tuple([dictationSchema.strict()]),
+    response: dictationSchema,
+    ...viewsChange,
+  },
+  'amx:settings:notifications:get': { request: noArguments, response: z.boolean(), ...viewsRead },
+  'amx:settings:notifications:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
+  'amx:settings:personal-resources:get': { request: noArguments, response: z.boolean(), ...viewsRead },
+  'amx:settings:personal-resources:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
+  'amx:settings:summary-point:get': { request: noArguments, response: summaryPointViewSchema, ...viewsRead },
+  'amx:settings:summary-point:set': {
+    request: z.tuple([summaryPointSchema]),
+    response: summaryPointViewSchema,
+    ...viewsChange,
+  },
+} as const satisfies RequestDeclarations;
+
+export const settingsPushes = {
+  'amx:shell:preferences': { payload: shellPreferencesSchema, surface: 'core' },
+  'amx:settings:dictation': { payload: dictationSchema, surface: 'core' },
+} as const satisfies PushDeclarations;
