@@ -1,6 +1,6 @@
+import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
 
-export type BuildFlavor = 'release' | 'dev';
 export type HostPlatform = 'darwin' | 'win32' | 'linux';
 
 /** Facts of the running build. */
@@ -124,6 +124,6 @@ export interface HostCapabilities {
   readonly keychain?: HostKeychain;
   readonly voice?: HostVoice;
   readonly frameLib?: HostFrameLib;
-  readonly recordReader: HostChildSpawner;
-  readonly queryProcess: HostChildSpawner;
+  readonly recordReader?: HostChildSpawner;
+  readonly queryProcess?: HostChildSpawner;
 }

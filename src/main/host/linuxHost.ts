@@ -1,0 +1,16 @@
+import type { HostApp, HostCapabilities } from '../../core/host.ts';
+import { openOnScreen } from './openOnScreen.ts';
+
+/**
+ * The host of a Linux program without a window. It has no keychain: what keeps credentials finds them in
+ * owner-only files alone.
+ */
+export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCapabilities {
+  return {
+    app: { ...app, platform: 'linux', ownWindow: false },
+    openExternal: openOnScreen,
+    // A program without a window is in no task bar.
+    presence: { setShowInDock: () => {} },
+    notifications: { supported: false, show: () => {} },
+  };
+}

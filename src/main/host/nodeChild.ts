@@ -1,0 +1,45 @@
+import { fork } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { readLines } from '../../core/common/lineReader.ts';
+import type { HostChildProcess, HostChildSpawner } from '../../core/host.ts';
+import { hostEnv } from '../../core/hostEnv.ts';
+
+/**
+ * Starts a module of this program as a process of its own, on the same Node.js. The child ends by itself when this
+ * program is gone, unless it keeps something open.
+ */
+export function nodeChild(module: URL, words: readonly string[] = []): HostChildSpawner {
+  return { spawn: () => startChild(fileURLToPath(module), words) };
+}
+
+function startChild(module: string, words: readonly string[]): HostChildProcess {
+  const child = fork(module, words, {
+    env: hostEnv(),
+    execArgv: [],
+    serialization: 'advanced',
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  });
+  const ended = new Promise<number | undefined>((resolve) => {
+    child.on('exit', (code) => resolve(code ?? undefined));
+    // A child that never started has no exit; one that did reports a failed message here, and its exit tells more.
+    child.on('error', () => child.pid === undefined && resolve(undefined));
+  });
+  child.stdout?.resume();
+  child.stderr?.resume();
+  return {
+    pid: child.pid,
+    postMessage(message) {
+      if (message === undefined || message === null)
+        throw new TypeError('A message to a child holds something');
+      // What is sent to a child that has just ended is lost, and its exit tells so.
+      if (child.connected) child.send(message, () => {});
+    },
+    onMessage: (listener) => void child.on('message', listener),
+    onExit: (listener) => void ended.then(listener),
+    onOutput(listener) {
+      if (child.stdout) readLines(child.stdout, (line) => listener(line, 'stdout'));
+      if (child.stderr) readLines(child.stderr, (line) => listener(line, 'stderr'));
+    },
+    kill: () => void child.kill('SIGKILL'),
+  };
+}
