@@ -11,6 +11,7 @@ import {
   inLanguage,
   languageAttributes,
   languageForModels,
+  languageOverride,
   likelySubtags,
   macLanguageFolders,
   onLanguageChange,
@@ -45,8 +46,14 @@ test('a saved choice wins over the computer, unless this build lacks it', () => 
   assert.equal(chosenLanguage('ja', ['de']), 'ja');
   assert.equal(chosenLanguage(null, ['de']), 'de');
   assert.equal(chosenLanguage('tlh', ['de']), 'de');
-  startLanguage(['fr-CA'], 'en-XA');
+});
+
+test('a run from source can be asked for any language of the catalog', () => {
+  const environment = { AMBROVEX_LANGUAGE: 'en-XA' };
+  startLanguage(['fr-CA'], languageOverride(environment, false));
   assert.equal(currentLanguage(), 'en-XA');
+  startLanguage(['fr-CA'], languageOverride(environment, true));
+  assert.equal(currentLanguage(), 'fr');
 });
 
 test('each change of language is told, until the listener is taken away', () => {

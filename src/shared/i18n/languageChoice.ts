@@ -1,3 +1,4 @@
+import { settingFrom } from '../common/environment.ts';
 import {
   CATALOG_LANGUAGES,
   type CatalogLanguage,
@@ -54,6 +55,14 @@ export function chosenLanguage(
   preferred: readonly string[],
 ): CatalogLanguage {
   return typeof choice === 'string' && isCatalogLanguage(choice) ? choice : computerLanguage(preferred);
+}
+
+/** The language a run from source is asked to speak, pseudo-languages included; an installed app isn't asked. */
+export function languageOverride(
+  environment: Readonly<Record<string, string | undefined>>,
+  packaged: boolean,
+): string | undefined {
+  return packaged ? undefined : settingFrom(environment, 'LANGUAGE');
 }
 
 /** Gives a process its language before any saved choice can be read. */
