@@ -78,7 +78,7 @@ export const changesAndIndexes: readonly Migration[] = [
   sqlStep(
     102,
     'live work, and the live parts of a task',
-    `CREATE INDEX IF NOT EXISTS tasks_live ON tasks (status, created_at) WHERE ${LIVE_TASK};
+    `CREATE INDEX IF NOT EXISTS tasks_live ON tasks (status, kind, created_at) WHERE ${LIVE_TASK};
     CREATE INDEX IF NOT EXISTS tasks_live_parts ON tasks (parent_id) WHERE ${LIVE_TASK}`,
   ),
   sqlStep(
