@@ -1,0 +1,13 @@
+const DATA_BLOCK = '<script type="application/json" data-map>';
+const PACKED_DATA_BLOCK = '<script type="application/json" data-map data-packed>';
+const BLOCK_END = '</script>';
+
+/** The map part with its data put in: JSON, or JSON packed by deflate and base64. */
+export function fillMapPart(part: string, data: string, packed: boolean): string {
+  const start = part.indexOf(DATA_BLOCK);
+  const end = start < 0 ? -1 : part.indexOf(BLOCK_END, start);
+  if (end < 0) throw new Error('The map part has no data block to fill.');
+  // The data must not close its own script element; in JSON an escaped "<" reads the same.
+  const safe = packed ? data : data.replaceAll('<', '\\u003c');
+  return `${part.slice(0, start)}${packed ? PACKED_DATA_BLOCK : DATA_BLOCK}\n${safe}\n${part.slice(end)}`;
+}
