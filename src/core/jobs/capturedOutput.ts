@@ -1,0 +1,54 @@
+/**
+ * The most characters of one command's output that are held in memory: an answer with the line that names the
+ * rest stays below 40,000.
+ */
+export const OUTPUT_CAP = 38_000;
+
+/** Where the output that is not held goes. */
+export interface OverflowFile {
+  /** The same path every time. */
+  readonly path: () => string;
+  readonly append: (path: string, text: string) => void;
+}
+
+/**
+ * What a command printed: its end in memory, and all of it in a file once it is longer. Memory is bounded, and
+ * nothing is lost.
+ */
+export class CapturedOutput {
+  readonly #file: OverflowFile;
+  #held = '';
+  /** How much of what is held stands in the file already. */
+  #filed = 0;
+  #cut = false;
+
+  constructor(file: OverflowFile) {
+    this.#file = file;
+  }
+
+  append(text: string): void {
+    this.#held += text;
+    if (this.#held.length <= OUTPUT_CAP) return;
+    const kept = startOfEnd(this.#held, OUTPUT_CAP);
+    this.#file.append(this.#file.path(), this.#held.slice(this.#filed, kept));
+    this.#held = this.#held.slice(kept);
+    this.#filed = Math.max(0, this.#filed - kept);
+    this.#cut = true;
+  }
+
+  /** The last `limit` characters, behind a line that names the file with the full output when there was more. */
+  read(limit = OUTPUT_CAP): string {
+    const from = startOfEnd(this.#held, limit);
+    const end = this.#held.slice(from).replace(/\r?\n$/, '');
+    if (!this.#cut && from === 0) return end;
+    this.#file.append(this.#file.path(), this.#held.slice(this.#filed));
+    this.#filed = this.#held.length;
+    return `[earlier output truncated; full output: ${this.#file.path()}]\n${end}`;
+  }
+}
+
+/** Where the last `length` characters begin; a character of two units stays whole. */
+function startOfEnd(text: string, length: number): number {
+  const start = Math.max(0, text.length - length);
+  return start > 0 && /[\uDC00-\uDFFF]/.test(text.charAt(start)) ? start + 1 : start;
+}

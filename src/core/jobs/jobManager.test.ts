@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { openInMemoryDatabase } from '../storage/database.ts';
+import { JobStore } from '../storage/jobStore.ts';
+import { type JobExit, JobManager, type JobManagerOptions } from './jobManager.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'jobs-'));
+after(() => rmSync(folder, { recursive: true, force: true }));
+
+const OWNER = { ownerId: 't1', cwd: folder };
+
+/** A manager whose exits can be awaited one by one; the cap is short, so that a test needs no long command. */
+function jobs(options: Partial<JobManagerOptions> = {}) {
+  const rows = new JobStore(openInMemoryDatabase());
+  const exits = new EventTarget();
+  const manager = new JobManager({
+    rows,
+    now: () => 0,
+    capMs: 300,
+    overflowPath: (jobId) => join(folder, `${jobId}.txt`),
+    appendOverflow: appendFileSync,
+    onExit: (exit) => exits.dispatchEvent(new CustomEvent('exit', { detail: exit })),
+    ...options,
+  });
+  const nextExit = async (): Promise<JobExit> => {
+    const [event] = await once(exits, 'exit');
+    return event.detail;
+  };
+  return { manager, rows, nextExit };
+}
+
+test('a command within the cap answers with its output and leaves no row', async () => {
+  const { manager, rows } = jobs({ capMs: 3_000 });
+  const run = (command: string) => manager.run({ ...OWNER, command });
+  assert.deepEqual(await run('echo out; echo err >&2; exit 3'), {
+    kind: 'done',
+    exitCode: 3,
+    output: 'out\nerr',
+  });
+  assert.deepEqual(await run('kill -9 $$'), { kind: 'done', exitCode: 137, output: '' });
+  const halves = await run("printf '\\303'; sleep 0.05; printf '\\251'");
+  assert.deepEqual(halves, { kind: 'done', exitCode: 0, output: 'é' });
+  const leftBehind = await run('sleep 30 & echo started $!');
+  assert(leftBehind.kind === 'done');
+  process.kill(Number(/\d+$/.exec(leftBehind.output)?.[0]));
+  assert.deepEqual(rows.takeInterrupted(), []);
+  await assert.rejects(manager.run({ ...OWNER, cwd: join(folder, 'gone'), command: 'true' }), /gone/);
+});
+
+test("a command sees the session's shell, its cap and when it started on the wall clock", async () => {
+  const { manager, nextExit } = jobs({ now: () => 5, capMs: 3_000 });
+  const shell = { env: { AMBROVEX_AXI_KEY: '/keys/t1' }, path: ['/app/axi-bin'] };
+  const command = 'echo "$AMBROVEX_SHELL_CAP_MS|$AMBROVEX_AXI_KEY|$PATH|$AMBROVEX_SHELL_STARTED_MS"';
+  const before = Date.now();
+  const outcome = await manager.run({ ...OWNER, command, shell });
+  assert(outcome.kind === 'done');
+  const [cap, key, searchPath, started] = outcome.output.split('|');
+  assert.deepEqual([cap, key, searchPath?.split(':')[0]], ['3000', '/keys/t1', '/app/axi-bin']);
+  assert(Number(started) >= before && Number(started) <= Date.now());
+  const exit = nextExit();
+  await manager.run({ ...OWNER, command: 'echo "cap:$AMBROVEX_SHELL_CAP_MS"', background: true });
+  assert.equal((await exit).tail, 'cap:', 'a command started in the background has no cap to keep');
+});
+
+test('a command past the cap is a job: told, found, and its exit reported once', async () => {
+  let now = 1_000_000;
+  const { manager, rows, nextExit } = jobs({ now: () => now });
+  const command = 'echo begun; read < gate; echo done; exit 4';
+  await manager.run({ ...OWNER, command: 'mkfifo gate' });
+  const outcome = await manager.run({ ...OWNER, command });
+  assert(outcome.kind === 'job');
+  assert.equal(outcome.outputSoFar, 'begun');
+  const { jobId } = outcome;
+  assert.deepEqual(manager.oldestRunningJob('t1'), { jobId, command, startedAt: 1_000_000 });
+  assert.deepEqual([manager.hasRunningJobs('t1'), manager.hasRunningJobs('t2')], [true, false]);
+  now += 90_000;
+  const exit = nextExit();
+  await manager.run({ ...OWNER, command: 'echo > gate' });
+  assert.deepEqual(await exit, {
+    ownerId: 't1',
+    jobId,
+    command,
+    exitCode: 4,
+    durationMs: 90_000,
+    tail: 'begun\ndone',
+  });
+  assert.equal(manager.oldestRunningJob('t1'), undefined);
+  assert.deepEqual(rows.takeInterrupted(), []);
+});
+
+test('output of any size is bounded in memory and whole in its file', async () => {
+  const { manager, nextExit } = jobs({ capMs: 10_000 });
+  const lines = 'for i in $(seq 1 5000); do echo "line $i of many"; done';
+  const whole = Array.from({ length: 5_000 }, (_, index) => `line ${index + 1} of many\n`).join('');
+  const outcome = await manager.run({ ...OWNER, command: lines });
+  assert(outcome.kind === 'done');
+  assert(outcome.output.length < 40_000);
+  const [marker, path] = /^\[earlier output truncated; full output: (.*)\]\n/.exec(outcome.output) ?? [];
+  assert(marker && path && outcome.output.endsWith('\nline 5000 of many'));
+  assert.equal(readFileSync(path, 'utf8'), whole);
+  const exit = nextExit();
+  await manager.run({ ...OWNER, command: `${lines} | head -n 1000`, background: true });
+  const { tail } = await exit;
+  assert(tail.endsWith('\nline 1000 of many') && tail.length < 10_000);
+  const file = /full output: (.*)\]/.exec(tail)?.[1] ?? '';
+  assert(
+    readFileSync(file, 'utf8').startsWith('line 1 of many'),
+    'an exit that shows the end names all of it',
+  );
+});
+
+test('an interrupted call ends its command, and an ended owner all of them with what they started', async () => {
+  const { manager, rows, nextExit } = jobs();
+  const call = new AbortController();
+  const interrupted = manager.run({ ...OWNER, command: 'trap "" TERM; sleep 30', signal: call.signal });
+  setTimeout(() => call.abort(), 50);
+  assert.deepEqual(await interrupted, { kind: 'done', exitCode: 137, output: '' });
+  const child = '(trap "touch ended; exit" TERM; while sleep 0.02; do :; done)';
+  await manager.run({ ...OWNER, command: `${child} & wait` });
+  const exit = nextExit();
+  manager.killForOwner('t2');
+  assert(manager.hasRunningJobs('t1'));
+  manager.killForOwner('t1');
+  assert.equal((await exit).exitCode, 143);
+  assert(existsSync(join(folder, 'ended')));
+  assert.deepEqual(rows.takeInterrupted(), []);
+});
+
+test('jobs that a quit stops are kept for the next start, which hears of each once', async () => {
+  const exits: JobExit[] = [];
+  const { manager, rows } = jobs({ onExit: (exit) => exits.push(exit) });
+  rows.add({ id: 'crashed', ownerId: 't0', command: 'make', startedAt: -1 });
+  await manager.run({ ...OWNER, command: 'sleep 30', background: true });
+  await manager.stop();
+  assert.deepEqual(exits, []);
+  await assert.rejects(manager.run({ ...OWNER, command: 'true' }), /closing/);
+  const next = jobs({ rows }).manager;
+  assert.deepEqual(next.reportInterrupted(), [
+    { ownerId: 't0', command: 'make', stoppedByQuit: false },
+    { ownerId: 't1', command: 'sleep 30', stoppedByQuit: true },
+  ]);
+  assert.deepEqual(next.reportInterrupted(), []);
+});

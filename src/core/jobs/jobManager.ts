@@ -1,0 +1,265 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:os';
+import type { Readable } from 'node:stream';
+import { StringDecoder } from 'node:string_decoder';
+import { endProcessTree } from '../common/processTree.ts';
+import { atUtilityQos } from '../common/utilityPriority.ts';
+import { hostEnv, withTaskShell } from '../hostEnv.ts';
+import type { TaskShell } from '../session/contract.ts';
+import { CapturedOutput } from './capturedOutput.ts';
+import type { InterruptedJob, JobRows } from './jobRows.ts';
+
+/** How long a command is waited on before it goes on as a background job. */
+export const SYNC_CAP_MS = 3_000;
+/** The most characters of output that a job's exit or receipt carries. */
+export const JOB_TAIL_CAP = 8_000;
+/** A program that a command left behind may hold its output open: what comes later than this is dropped. */
+const DRAIN_MS = 200;
+/** How long a program that is asked to end has for it. */
+const END_GRACE_MS = 2_000;
+
+export interface RunRequest {
+  readonly ownerId: string;
+  /** A shell command line. */
+  readonly command: string;
+  readonly cwd: string;
+  readonly shell?: TaskShell;
+  /** Makes the command a job at once. */
+  readonly background?: boolean;
+  /** Ends the command while it is waited on; once it is a job, only its owner's end or the quit does. */
+  readonly signal?: AbortSignal;
+}
+
+export type RunOutcome =
+  | { readonly kind: 'done'; readonly exitCode: number; readonly output: string }
+  | { readonly kind: 'job'; readonly jobId: string; readonly outputSoFar: string };
+
+/** Runs a session's shell commands. */
+export interface CommandRunner {
+  run(request: RunRequest): Promise<RunOutcome>;
+}
+
+export interface JobExit {
+  readonly ownerId: string;
+  readonly jobId: string;
+  readonly command: string;
+  readonly exitCode: number;
+  readonly durationMs: number;
+  readonly tail: string;
+}
+
+export interface RunningJob {
+  readonly jobId: string;
+  readonly command: string;
+  readonly startedAt: number;
+}
+
+export interface JobManagerOptions {
+  readonly rows: JobRows;
+  /** Called once for each job: the exit is what wakes its owner. */
+  readonly onExit: (exit: JobExit) => void;
+  /** The host's clock, by which starts and durations are told. */
+  readonly now: () => number;
+  /** The file for the output of a job that is too long for memory. */
+  readonly overflowPath: (jobId: string) => string;
+  readonly appendOverflow: (path: string, text: string) => void;
+  /** The shell and what comes before the command line. */
+  readonly shell?: readonly [program: string, ...args: readonly string[]];
+  readonly capMs?: number;
+}
+
+interface Command {
+  readonly id: string;
+  readonly request: RunRequest;
+  readonly startedAt: number;
+  readonly child: ChildProcess;
+  readonly output: CapturedOutput;
+  readonly exited: Promise<number>;
+}
+
+/**
+ * Runs every shell command of the sessions whose background work is the host's: a command answers with its
+ * output, or goes on as a job whose exit wakes its owner.
+ */
+export class JobManager implements CommandRunner {
+  readonly #options: JobManagerOptions;
+  readonly #commands = new Map<string, Command>();
+  readonly #jobs = new Set<Command>();
+  /** Asked to end: whatever they still take for it, they become no job. */
+  readonly #ending = new WeakSet<Command>();
+  #stopped = false;
+
+  constructor(options: JobManagerOptions) {
+    this.#options = options;
+  }
+
+  async run(request: RunRequest): Promise<RunOutcome> {
+    if (this.#stopped) throw new Error('The app is closing, so no command starts any more.');
+    request.signal?.throwIfAborted();
+    const command = await this.#start(request);
+    if (request.background) return this.#becomeJob(command);
+    const endNow = () => this.#end(command);
+    request.signal?.addEventListener('abort', endNow);
+    const exitCode = await withinCap(command.exited, this.#capMs());
+    request.signal?.removeEventListener('abort', endNow);
+    if (exitCode === undefined && !this.#ending.has(command)) return this.#becomeJob(command);
+    return { kind: 'done', exitCode: await command.exited, output: command.output.read() };
+  }
+
+  /** The owner's job that runs the longest. */
+  oldestRunningJob(ownerId: string): RunningJob | undefined {
+    const oldest = this.#jobsOf(ownerId).reduce<Command | undefined>(
+      (first, job) => (first === undefined || job.startedAt < first.startedAt ? job : first),
+      undefined,
+    );
+    return oldest && { jobId: oldest.id, command: oldest.request.command, startedAt: oldest.startedAt };
+  }
+
+  hasRunningJobs(ownerId: string): boolean {
+    return this.#jobsOf(ownerId).length > 0;
+  }
+
+  /** Ends every command of an owner whose work is over. */
+  killForOwner(ownerId: string): void {
+    for (const command of this.#commands.values()) {
+      if (command.request.ownerId === ownerId) this.#end(command);
+    }
+  }
+
+  /** The jobs that the previous run left behind, once. */
+  reportInterrupted(): readonly InterruptedJob[] {
+    return this.#options.rows.takeInterrupted();
+  }
+
+  /**
+   * Ends everything for a quit. The rows of the jobs stay, marked, and their exits wake nobody: the next run
+   * reports them.
+   */
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    for (const job of this.#jobs) this.#options.rows.markStoppedByQuit(job.id);
+    const running = [...this.#commands.values()];
+    for (const command of running) this.#end(command);
+    await Promise.all(running.map((command) => command.exited));
+  }
+
+  async #start(request: RunRequest): Promise<Command> {
+    const id = randomUUID();
+    const [program, ...args] = this.#options.shell ?? ['bash', '-c'];
+    const launch = atUtilityQos(program, [...args, request.command]);
+    const child = spawn(launch.program, launch.args, {
+      cwd: request.cwd,
+      env: this.#environment(request),
+      detached: process.platform !== 'win32',
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    });
+    const output = new CapturedOutput({
+      path: () => this.#options.overflowPath(id),
+      append: this.#options.appendOverflow,
+    });
+    const exited = exitOf(child, output);
+    await started(child, request.cwd);
+    const command = { id, request, startedAt: this.#options.now(), child, output, exited };
+    this.#commands.set(id, command);
+    void exited.then(() => this.#commands.delete(id));
+    return command;
+  }
+
+  /** The command-line tools compare the start with their own wall clock, and answer within the cap. */
+  #environment({ shell, background }: RunRequest): NodeJS.ProcessEnv {
+    return {
+      ...withTaskShell(hostEnv(), shell),
+      AMBROVEX_SHELL_STARTED_MS: String(Date.now()),
+      AMBROVEX_SHELL_CAP_MS: background ? undefined : String(this.#capMs()),
+    };
+  }
+
+  #capMs(): number {
+    return this.#options.capMs ?? SYNC_CAP_MS;
+  }
+
+  #becomeJob(command: Command): RunOutcome {
+    const { id, request, startedAt, output } = command;
+    this.#jobs.add(command);
+    this.#options.rows.add({ id, ownerId: request.ownerId, command: request.command, startedAt });
+    void command.exited.then((exitCode) => this.#jobExited(command, exitCode));
+    return { kind: 'job', jobId: id, outputSoFar: output.read(JOB_TAIL_CAP) };
+  }
+
+  #jobExited(job: Command, exitCode: number): void {
+    this.#jobs.delete(job);
+    if (this.#stopped) return;
+    const { id, request, startedAt, output } = job;
+    this.#options.rows.remove(id);
+    this.#options.onExit({
+      ownerId: request.ownerId,
+      jobId: id,
+      command: request.command,
+      exitCode,
+      durationMs: this.#options.now() - startedAt,
+      tail: output.read(JOB_TAIL_CAP),
+    });
+  }
+
+  #jobsOf(ownerId: string): readonly Command[] {
+    return [...this.#jobs].filter((job) => job.request.ownerId === ownerId);
+  }
+
+  /** Asks the command and all it started to end, and ends them when they don't. */
+  #end(command: Command): void {
+    this.#ending.add(command);
+    endProcessTree(command.child, 'SIGTERM');
+    const force = setTimeout(() => endProcessTree(command.child, 'SIGKILL'), END_GRACE_MS);
+    void command.exited.then(() => clearTimeout(force));
+  }
+}
+
+/** A folder that is gone reads like a missing shell, so the failure names the folder. */
+function started(child: ChildProcess, cwd: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    child.once('spawn', resolve);
+    child.once('error', (cause) => reject(new Error(`No command could be started in ${cwd}`, { cause })));
+  });
+}
+
+/** The exit code, as a shell tells it for a program that a signal ended, once the output is read. */
+function exitOf(child: ChildProcess, output: CapturedOutput): Promise<number> {
+  const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
+  const stopReading = streams.map((stream) => readText(stream, (text) => output.append(text)));
+  return new Promise((resolve) => {
+    child.once('exit', (code, signal) => {
+      const settle = () => {
+        clearTimeout(late);
+        for (const stop of stopReading) stop();
+        resolve(code ?? 128 + (signal === null ? 0 : constants.signals[signal]));
+      };
+      const late = setTimeout(settle, DRAIN_MS);
+      child.once('close', settle);
+    });
+  });
+}
+
+/** Decodes a stream as one text, so that a character that lies across two pieces stays whole. */
+function readText(stream: Readable, onText: (text: string) => void): () => void {
+  const decoder = new StringDecoder('utf8');
+  const read = (chunk: Buffer) => onText(decoder.write(chunk));
+  stream.on('data', read);
+  return () => {
+    stream.off('data', read);
+    stream.resume();
+    onText(decoder.end());
+  };
+}
+
+/** What settles in time, or nothing. */
+async function withinCap<Result>(result: Promise<Result>, capMs: number): Promise<Result | undefined> {
+  const cap = Promise.withResolvers<undefined>();
+  const timer = setTimeout(() => cap.resolve(undefined), capMs);
+  try {
+    return await Promise.race([result, cap.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
