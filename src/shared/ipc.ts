@@ -1,19 +1,43 @@
 import type { z } from 'zod';
+import { activityRequests } from './channels/activity.ts';
+import { cardPushes, cardRequests } from './channels/cards.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
+import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
+import { modelPushes, modelRequests } from './channels/models.ts';
+import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
+import { panelRequests } from './channels/panels.ts';
 import { settingsPushes, settingsRequests } from './channels/settings.ts';
-import { shellRequests } from './channels/shell.ts';
+import { shellPushes, shellRequests } from './channels/shell.ts';
+import { signInPushes, signInRequests } from './channels/signIns.ts';
+import { talkRequests } from './channels/talk.ts';
+import { taskRequests } from './channels/tasks.ts';
 
 /** Every request channel, in declaration order. Each theme module adds one line here. */
 export const invokeContract = {
+  ...activityRequests,
+  ...cardRequests,
+  ...deviceRequests,
+  ...modelRequests,
+  ...ownWindowRequests,
+  ...panelRequests,
   ...settingsRequests,
   ...shellRequests,
+  ...signInRequests,
+  ...talkRequests,
+  ...taskRequests,
 } as const satisfies Readonly<Record<`amx:${string}`, ChannelDeclaration>>;
 
 /** Every push channel. Each theme module adds one line here. */
 export const pushContract = {
+  ...cardPushes,
+  ...devicePushes,
   ...eventPushes,
+  ...modelPushes,
+  ...ownWindowPushes,
   ...settingsPushes,
+  ...shellPushes,
+  ...signInPushes,
 } as const satisfies Readonly<Record<`amx:${string}`, PushDeclaration>>;
 
 type InvokeContract = typeof invokeContract;

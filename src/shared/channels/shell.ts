@@ -1,6 +1,19 @@
 import { z } from 'zod';
-import { noArguments } from './common.ts';
-import type { RequestDeclarations } from './declaration.ts';
+import { boundedText } from '../common/boundedText.ts';
+import { CHOSEN_FILES_MAX, chosenFileSchema, FILE_PATH_MAX_CHARS } from '../records/attachment.ts';
+import { CREW_WORDS, firstRunViewSchema } from '../records/firstRun.ts';
+import { keyChordSchema } from '../records/keymap.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
+import {
+  homeChange,
+  homeRead,
+  hostChange,
+  hostRead,
+  type PushDeclarations,
+  type RequestDeclarations,
+  viewsChange,
+  viewsRead,
+} from './declaration.ts';
 
 export const healthcheckSchema = z.object({
   ok: z.literal(true),
@@ -9,15 +22,70 @@ export const healthcheckSchema = z.object({
   protocolVersion: z.string(),
   /** Open: a name this build does not know is kept. */
   capabilities: z.array(z.string()),
+  /** The named changes of the contract that the home speaks. */
   changes: z.array(z.string()).default([]),
 });
 
+const presenceSchema = z.object({ startAtLogin: z.boolean(), showInDock: z.boolean() });
+const url = z.object({ url: z.string() });
+/** The folder that a dialog opens in. */
+const startAt = z.tuple([boundedText(FILE_PATH_MAX_CHARS).nullish()]);
+
 export const shellRequests = {
-  'amx:app:healthcheck': {
-    request: noArguments,
-    response: healthcheckSchema,
-    surface: 'core',
-    reach: 'views',
-    effect: 'read',
+  'amx:app:healthcheck': { request: noArguments, response: healthcheckSchema, ...viewsRead },
+  'amx:app:first-run': { request: noArguments, response: firstRunViewSchema, ...viewsRead },
+  /** The stage taught a word of the crew. */
+  'amx:app:note-crew-word': {
+    request: z.tuple([z.enum(CREW_WORDS)]),
+    response: firstRunViewSchema,
+    ...viewsChange,
   },
+  /** Answers once every push that the core sent before it has reached the window. */
+  'amx:app:fence': { request: noArguments, response: okSchema, ...hostRead },
+  'amx:app:open-external': { request: z.tuple([z.string()]), response: okSchema, ...hostRead },
+  'amx:app:open-runbook-folder': {
+    request: z.tuple([idSchema.nullish()]),
+    response: okSchema,
+    ...hostRead,
+  },
+  'amx:app:choose-file': { request: startAt, response: z.string().nullable(), ...hostRead },
+  'amx:app:choose-folder': { request: startAt, response: z.string().nullable(), ...hostRead },
+  'amx:files:choose': {
+    request: noArguments,
+    response: z.array(chosenFileSchema).max(CHOSEN_FILES_MAX).nullable(),
+    ...hostRead,
+  },
+  /** Starts this computer's own steerwright in the window; false when that is not offered now. */
+  'amx:app:start-here': { request: noArguments, response: z.boolean(), ...hostChange },
+  /** Starts the command run beside the window again; false when that is not offered now. */
+  'amx:app:restart-command': { request: noArguments, response: z.boolean(), ...hostChange },
+  'amx:app:quit': { request: noArguments, response: okSchema, ...hostChange },
+  'amx:presence:get': { request: noArguments, response: presenceSchema, ...homeRead },
+  'amx:presence:set': {
+    request: z.tuple([z.strictObject(presenceSchema.shape)]),
+    response: presenceSchema,
+    ...homeChange,
+  },
+  /** While the keyboard settings record a key, every press goes to them alone. */
+  'amx:keyboard:record': { request: z.tuple([z.boolean()]), response: okSchema, ...hostRead },
+  'amx:voice:ensure-model': { request: noArguments, response: okSchema, ...homeChange },
 } as const satisfies RequestDeclarations;
+
+export const shellPushes = {
+  /** A page to open on the computer that shows the captain's screen. */
+  'amx:app:open-page': { payload: url, surface: 'core' },
+  /** A sign-in page, with the port on this computer that waits for its answer. */
+  'amx:app:sign-in-page': {
+    payload: url.extend({ id: z.string(), port: z.int() }),
+    surface: 'core',
+  },
+  'amx:app:sign-in-ended': { payload: z.object({ id: z.string() }), surface: 'core' },
+  'amx:window:captain-on-phone': { payload: z.object({}), surface: 'core' },
+  /** The id of a command whose key was pressed; never the key, never anything typed. */
+  'amx:keyboard:command': { payload: z.object({ command: z.string() }), surface: 'host' },
+  /** The keys that would finish the two-key shortcut just begun; none once it ended. */
+  'amx:keyboard:next-keys': {
+    payload: z.object({ keys: z.array(z.object({ key: keyChordSchema, command: z.string() })) }),
+    surface: 'host',
+  },
+} as const satisfies PushDeclarations;

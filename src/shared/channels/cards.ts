@@ -1,0 +1,136 @@
+import { z } from 'zod';
+import { cardSchema, cardsSnapshotSchema } from '../cards/card.ts';
+import {
+  cardFilePieceSchema,
+  cardMediaPieceSchema,
+  cardMediaSchema,
+  pictureSaveSourceSchema,
+  savedCardFileBatchSchema,
+  savedCardFileSchema,
+  savedCardFilesSchema,
+  savedFileSchema,
+} from '../cards/files.ts';
+import {
+  cardActResultSchema,
+  cardPressSourceSchema,
+  cardReplySchema,
+  carriedPressSchema,
+} from '../cards/press.ts';
+import { cardThreadSchema, pastCardSchema } from '../cards/thread.ts';
+import { boundedText } from '../common/boundedText.ts';
+import { FILE_NAME_MAX_CHARS } from '../records/attachment.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
+import {
+  hostChange,
+  hostRead,
+  type PushDeclarations,
+  type RequestDeclarations,
+  viewsChange,
+  viewsRead,
+} from './declaration.ts';
+
+const oneCard = z.tuple([idSchema]);
+const servedFile = z.tuple([idSchema]);
+const offset = z.int().min(0);
+const saveName = boundedText(FILE_NAME_MAX_CHARS).min(1);
+
+export const cardRequests = {
+  'amx:cards:list': { request: noArguments, response: cardsSnapshotSchema, ...viewsRead },
+  'amx:cards:thread': { request: oneCard, response: cardThreadSchema, ...viewsRead },
+  /** Card, action, source, value and submission. The last two are taken as they come. */
+  'amx:cards:act': {
+    request: z.tuple([
+      idSchema,
+      idSchema,
+      cardPressSourceSchema,
+      z.unknown().optional(),
+      z.unknown().optional(),
+    ]),
+    response: cardActResultSchema,
+    ...viewsChange,
+  },
+  'amx:cards:close': {
+    request: z.tuple([idSchema, z.strictObject({ unreadable: z.boolean().optional() }).optional()]),
+    response: okSchema,
+    ...viewsChange,
+  },
+  /** Puts a card aside, or brings it back. */
+  'amx:cards:minimize': {
+    request: z.tuple([idSchema, z.boolean()]),
+    response: okSchema,
+    ...viewsChange,
+  },
+  /** The one press of a note: the card, whether its body was drawn, and what its field holds. */
+  'amx:cards:note-done': {
+    request: z.tuple([idSchema, z.boolean().nullish(), carriedPressSchema.optional()]),
+    response: okSchema,
+    ...viewsChange,
+  },
+  'amx:cards:reply': {
+    request: z.tuple([idSchema, cardReplySchema, z.unknown().optional()]),
+    response: cardThreadSchema,
+    ...viewsChange,
+  },
+  /** The captain looked at an offer of a card. */
+  'amx:cards:seen': { request: z.tuple([idSchema, idSchema]), response: okSchema, ...viewsChange },
+  /** The captain looked at exactly this update of this opening of a card. */
+  'amx:cards:seen-update': {
+    request: z.tuple([idSchema, idSchema, idSchema]),
+    response: okSchema,
+    ...viewsChange,
+  },
+  /** Brings an open card forward, or answers the closed one. */
+  'amx:cards:show': { request: oneCard, response: z.union([pastCardSchema, cardSchema]), ...viewsChange },
+  'amx:cards:show-past': { request: oneCard, response: pastCardSchema, ...viewsChange },
+
+  'amx:cards:picture': { request: servedFile, response: cardMediaSchema.nullable(), ...viewsRead },
+  'amx:cards:typeface': { request: servedFile, response: cardMediaSchema.nullable(), ...viewsRead },
+  'amx:cards:data': { request: servedFile, response: cardMediaSchema.nullable(), ...viewsRead },
+  'amx:cards:log': { request: servedFile, response: cardMediaSchema.nullable(), ...viewsRead },
+  /** A recording's piece from a byte offset; its beginning without one. */
+  'amx:cards:media': {
+    request: z.tuple([idSchema, offset.optional()]),
+    response: cardMediaPieceSchema.nullable(),
+    ...viewsRead,
+  },
+  'amx:cards:file': {
+    request: z.tuple([idSchema, idSchema, offset]),
+    response: cardFilePieceSchema,
+    ...viewsRead,
+  },
+
+  'amx:cards:save-file': {
+    request: z.tuple([idSchema, idSchema]),
+    response: savedCardFileSchema,
+    ...hostChange,
+  },
+  'amx:cards:save-files': {
+    request: z.tuple([idSchema, z.array(idSchema).min(1), saveName]),
+    response: savedCardFileBatchSchema,
+    ...hostChange,
+  },
+  'amx:cards:save-picture': {
+    request: z.tuple([saveName, pictureSaveSourceSchema]),
+    response: savedFileSchema,
+    ...hostChange,
+  },
+  'amx:cards:saved-files': { request: oneCard, response: savedCardFilesSchema, ...hostRead },
+  'amx:cards:open-saved-file': {
+    request: z.tuple([idSchema, idSchema]),
+    response: z.object({ outcome: z.enum(['opened', 'shown', 'missing']) }),
+    ...hostRead,
+  },
+  /** What the card overlay opens with: the card of the newest notice, and the main message's words. */
+  'amx:overlay:start': {
+    request: noArguments,
+    response: z.object({ cardId: z.string().nullable(), lent: z.object({ text: z.string() }).nullable() }),
+    ...hostRead,
+  },
+} as const satisfies RequestDeclarations;
+
+export const cardPushes = {
+  'amx:cards': { payload: cardsSnapshotSchema, surface: 'core' },
+  'amx:cards:thread': { payload: cardThreadSchema, surface: 'core' },
+  /** The person clicked the notification of a card. */
+  'amx:cards:notified': { payload: z.object({}), surface: 'host' },
+} as const satisfies PushDeclarations;
