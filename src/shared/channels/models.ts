@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { modelSlotsViewSchema, slotSchema } from '../records/modelSlots.ts';
+import { modelSlotsViewSchema, slotSchema } from '../records/modelSlotsView.ts';
 import { quotaSnapshotViewSchema } from '../records/quota.ts';
 import {
   localOrchestratorSettingSchema,
