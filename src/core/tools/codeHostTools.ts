@@ -1,0 +1,70 @@
+import { z } from 'zod';
+import { crewmateTool } from './crewmateTool.ts';
+
+/** How long one attempt of a code-host read may take. */
+export const GITHUB_READ_ATTEMPT_MS = 30_000;
+const READ_ATTEMPTS = 2;
+
+export const GITHUB_READ_TOOL = crewmateTool({
+  name: 'github_read',
+  label: 'Read the code host',
+  description:
+    "Reads the API of the code host where the project lives (GitHub or GitLab) with the captain's sign-in. The answer is JSON text with the status and the body that the host gave. For a long list, ask for one page at a time in the query.",
+  parameters: z.object({
+    path: z
+      .string()
+      .trim()
+      .min(1, 'path is required')
+      .describe(
+        'The API path with its query, such as "/repos/{owner}/{repo}/pulls?state=open" on GitHub or "/projects/{id}/merge_requests?state=opened" on GitLab.',
+      ),
+  }),
+  bind: ({ onGithubRead }) =>
+    onGithubRead &&
+    ((request, signal) => readWithinAttempts((attempt) => onGithubRead(request, attempt), signal)),
+});
+
+/** Never tried again: a write whose outcome is unknown may have happened. */
+export const GITHUB_WRITE_TOOL = crewmateTool({
+  name: 'github_write',
+  label: 'Write to the code host',
+  description:
+    "Writes to the API of the code host where the project lives (GitHub or GitLab) with the captain's sign-in. Some writes wait for the captain's approval first. The answer is JSON text with the status and the body that the host gave. To dispatch a GitHub workflow, send \"return_run_details\":true in the body yourself, the app adds nothing; then read the run and confirm the run's head_sha before you rely on it.",
+  parameters: z.object({
+    method: z.enum(['POST', 'PUT', 'PATCH', 'DELETE']).describe('The HTTP method.'),
+    path: z
+      .string()
+      .trim()
+      .min(1, 'path is required')
+      .describe(
+        'The API path, such as "/repos/{owner}/{repo}/issues/{number}/comments" on GitHub or "/projects/{id}/releases/{tag}" for a GitLab release. A full address is for uploads alone, and accepted only on GitHub\'s upload address.',
+      ),
+    body: z.string().optional().describe('The request body as JSON text.'),
+  }),
+  bind: ({ onGithubWrite }) => onGithubWrite && ((request, signal) => onGithubWrite(request, signal)),
+});
+
+/** Gives up an attempt that does not answer in time, and reads once more. */
+async function readWithinAttempts(
+  read: (signal: AbortSignal) => Promise<string>,
+  signal: AbortSignal,
+): Promise<string> {
+  for (let attempt = 0; attempt < READ_ATTEMPTS; attempt += 1) {
+    signal.throwIfAborted();
+    const late = new AbortController();
+    const timer = setTimeout(() => late.abort(), GITHUB_READ_ATTEMPT_MS);
+    const either = AbortSignal.any([signal, late.signal]);
+    const givenUp = Promise.withResolvers<never>();
+    either.addEventListener('abort', () => givenUp.reject(either.reason), { once: true });
+    try {
+      return await Promise.race([read(either), givenUp.promise]);
+    } catch (error) {
+      if (!late.signal.aborted || signal.aborted) throw error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+  throw new Error(
+    `The code host did not answer within ${GITHUB_READ_ATTEMPT_MS / 1_000} seconds, twice. Read it again later, or ask for less.`,
+  );
+}

@@ -1,0 +1,116 @@
+import type { CardAction } from '../../shared/cards/actions.ts';
+import type { CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
+import type { CardRefusalReason } from './cardRefusedError.ts';
+
+export type EmittedAction = CardAction;
+
+/** A card as an agent's tool hands it to the app, parsed and trimmed. */
+export interface EmittedCardInput {
+  readonly title: string;
+  /** Empty when the card draws its body from a saved story. */
+  readonly body: string;
+  readonly actions: readonly EmittedAction[];
+  readonly id?: string;
+  readonly width?: Exclude<CardWidth, 'regular'>;
+  readonly holdsPlace?: true;
+  readonly presentationRevision?: number;
+  readonly sinceSeen?: string;
+  readonly riskDeclaration?: RiskDeclaration;
+  readonly taskId?: string;
+  readonly reviewTaskId?: string;
+  readonly relatedTaskIds?: readonly string[];
+  readonly answering?: true;
+  readonly attachment?: LiveAttachment;
+}
+
+/** What the model sent, handed on as it is. */
+type WholeInput = Readonly<Record<string, unknown>>;
+
+export interface ReportDeclaration {
+  readonly finished?: boolean;
+  readonly wait?: { readonly reason: string; readonly cardId?: string };
+  readonly needsSteerwright?: string;
+  readonly responses?: readonly {
+    readonly requestId: string;
+    readonly responseId: string;
+    readonly status: string;
+  }[];
+  readonly result?: unknown;
+  readonly validation?: unknown;
+}
+
+export interface PlanItem {
+  readonly label: string;
+  readonly shortLabel?: string;
+  readonly state: string;
+}
+
+/**
+ * The callbacks through which a crewmate's tools reach the app, and the facts that they read. A tool is served
+ * only when the members that it needs are there. Every callback hears when the call is cancelled.
+ */
+export interface CrewmateToolDelegate {
+  /** Answers the card's id, or throws the app's refusal. */
+  readonly onCard?: (card: EmittedCardInput, signal: AbortSignal) => Promise<string>;
+  readonly onCloseCard?: (
+    end: { cardId: string; reason?: string | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  /** Misses, such as an unknown card, are answered in words and never thrown. */
+  readonly onReply?: (
+    reply: { cardId: string; words: string; answersMessage?: string | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onCardRefused?: (refused: { title: string; reason: CardRefusalReason; why: string }) => void;
+  readonly onReport?: (
+    report: { text: string; summary?: string | undefined; declaration?: ReportDeclaration | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onProgress?: (
+    note: { text: string; plan?: readonly PlanItem[] | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onFollowup?: (
+    task: { title: string; goal: string; why: string; blocksMe: boolean },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  /** Without a declaration, only reads the checks. */
+  readonly onCheckChange?: (declaration: WholeInput | undefined, signal: AbortSignal) => Promise<string>;
+  readonly onOpenChange?: (
+    change: {
+      title: string;
+      body?: string | undefined;
+      presentation?: number | undefined;
+      branch?: string | undefined;
+      around?: unknown;
+    },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onShowMergeCard?: (
+    card: { id: string; reply?: string | undefined; answersMessage?: string | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onReadWorkflow?: (request: WholeInput, signal: AbortSignal) => Promise<string>;
+  readonly onDownloadArtifact?: (
+    request: { runId: number; artifactId: number; file: string },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onQueryTasks?: (
+    query: WholeInput,
+    signal: AbortSignal,
+  ) => Promise<{ rows: readonly unknown[]; total: number; projects?: readonly unknown[]; order?: unknown }>;
+  readonly onGithubRead?: (request: { path: string }, signal: AbortSignal) => Promise<string>;
+  readonly onGithubWrite?: (
+    request: { method: string; path: string; body?: string | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  readonly onStartProgram?: (program: WholeInput, signal: AbortSignal) => Promise<string>;
+
+  readonly taskId?: string;
+  readonly cwd?: string;
+  readonly picturesDir?: string;
+  readonly cardBodiesDir?: string;
+  readonly contributionNotes?: boolean;
+  /** The task's browser, where it has one. */
+  readonly browser?: object;
+}

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, mock, test } from 'node:test';
+import { z } from 'zod';
+import { ANSWER_WHOLE_MAX_CHARACTERS, serveAnswerFiles } from './answerFiles.ts';
+import { type BoundTool, boundTool } from './boundTool.ts';
+import { GITHUB_READ_ATTEMPT_MS, GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
+import { bindTool, bindTools, crewmateTool } from './crewmateTool.ts';
+import { longDescriptions } from './descriptions.ts';
+import { OpenReads } from './openReads.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tools-'));
+after(() => rmSync(folder, { recursive: true, force: true }));
+
+const never = new AbortController().signal;
+const tools = [GITHUB_READ_TOOL, GITHUB_WRITE_TOOL];
+
+test('a tool is served only when its callback is there, in the order of the list', () => {
+  const read = async () => '';
+  const names = (bound: readonly BoundTool[]) => bound.map((tool) => tool.name);
+  assert.deepEqual(names(bindTools(tools, { onGithubWrite: read, onGithubRead: read })), [
+    'github_read',
+    'github_write',
+  ]);
+  assert.deepEqual(names(bindTools(tools, { onGithubWrite: read })), ['github_write']);
+  const wider = boundTool({ ...GITHUB_READ_TOOL, parameters: z.object({ wide: z.string() }), run: read });
+  const byDelegate = crewmateTool({
+    ...GITHUB_READ_TOOL,
+    bind: ({ browser }) => (browser ? wider : async () => 'narrow'),
+  });
+  assert.equal(bindTool(byDelegate, { browser: {} }), wider);
+  assert.equal(bindTool(byDelegate, {})?.parameters, GITHUB_READ_TOOL.parameters);
+});
+
+test('a call that does not fit reaches no callback, and its words name the misfit', async () => {
+  const seen: unknown[] = [];
+  const tool = boundTool({
+    name: 'file',
+    label: 'File',
+    description: '',
+    parameters: z.object({
+      goal: z.string(),
+      parent: z.string().nullable(),
+      at: z.object({ line: z.int() }),
+    }),
+    run: async (args) => {
+      seen.push(args);
+      return 'done';
+    },
+  });
+  await assert.rejects(tool.run({ goal: 'g', parent: 7, at: { line: 1 } }, never), /parent: /);
+  await assert.rejects(tool.run({ goal: 'g', parent: null, at: { line: 'x' } }, never), /at\.line: /);
+  await assert.rejects(tool.run('text', never), /does not fit/);
+  assert.deepEqual(seen, []);
+  const fitting = { goal: 'g', parent: null, at: { line: 1 } };
+  assert.deepEqual(await tool.run(fitting, never), { text: 'done' });
+  assert.deepEqual(seen, [fitting]);
+});
+
+test('every description that a model is served stays under what the client cuts', () => {
+  const described = (length: number) =>
+    crewmateTool({
+      ...GITHUB_READ_TOOL,
+      name: 'long',
+      description: '',
+      parameters: z.object({
+        items: z.array(
+          z.discriminatedUnion('kind', [
+            z.object({ kind: z.literal('a') }),
+            z.object({ kind: z.literal('b'), why: z.string().describe('x'.repeat(length)) }),
+          ]),
+        ),
+      }),
+      bind: () => undefined,
+    });
+  assert.deepEqual(longDescriptions([...tools, described(2_047)]), []);
+  assert.deepEqual(longDescriptions([described(2_048)]), ['long.items[].b.why']);
+});
+
+test('an answer past the whole length goes to a file that only this account reads', async () => {
+  const answer = (length: number) => boundTool({ ...GITHUB_READ_TOOL, run: async () => 'é'.repeat(length) });
+  const [whole, long] = serveAnswerFiles(
+    [answer(ANSWER_WHOLE_MAX_CHARACTERS), answer(ANSWER_WHOLE_MAX_CHARACTERS + 1)],
+    join(folder, 'answers'),
+  );
+  const args = { path: '/repos' };
+  assert.equal((await whole?.run(args, never))?.text.length, ANSWER_WHOLE_MAX_CHARACTERS);
+  const words = (await long?.run(args, never))?.text ?? '';
+  const file = /is in (\S+\.txt)/.exec(words)?.[1] ?? '';
+  assert.equal(readFileSync(file, 'utf8').length, ANSWER_WHOLE_MAX_CHARACTERS + 1);
+  assert.equal(statSync(file).mode & 0o777, 0o600);
+});
+
+test('a code-host read that never answers is tried twice, and known as open meanwhile', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  try {
+    const attempts: AbortSignal[] = [];
+    const onGithubRead = (_: object, signal: AbortSignal) => {
+      attempts.push(signal);
+      return new Promise<string>(() => {});
+    };
+    const reads = new OpenReads(() => 42);
+    const [tool] = reads.serve(bindTools(tools, { onGithubRead }));
+    const answer = tool?.run({ path: '/repos' }, never);
+    const failed = assert.rejects(async () => answer, /did not answer within 30 seconds, twice/);
+    await settled();
+    assert.deepEqual(reads.list(), [{ toolName: 'github_read', since: 42 }]);
+    for (const expected of [1, 2]) {
+      assert.equal(attempts.length, expected);
+      mock.timers.tick(GITHUB_READ_ATTEMPT_MS);
+      await settled();
+    }
+    await failed;
+    assert(attempts.every((signal) => signal.aborted));
+    assert.deepEqual(reads.list(), []);
+  } finally {
+    mock.timers.reset();
+  }
+});
+
+test('an interrupted read is given up and not tried again', async () => {
+  const call = new AbortController();
+  let attempts = 0;
+  const onGithubRead = () => {
+    attempts += 1;
+    return new Promise<string>(() => {});
+  };
+  const answer = bindTool(GITHUB_READ_TOOL, { onGithubRead })?.run({ path: '/repos' }, call.signal);
+  call.abort(new Error('interrupted'));
+  await assert.rejects(async () => answer, /interrupted/);
+  assert.equal(attempts, 1);
+});
+
+function settled(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
+}
