@@ -245,10 +245,13 @@ test('the wide row reads back whole from its sub-records', () => {
   for (const id of ['t2', 't3']) {
     assert.deepEqual([read.get(id)?.shape_json, read.get(id)?.delivery_json], [null, null]);
   }
-  assert.deepEqual(db.prepare('SELECT task_id, field, text FROM task_unread_texts').all().map(plain), [
-    { task_id: 't2', field: 'delivery_json', text: '[]' },
-    { task_id: 't2', field: 'shape_json', text: '{"kind":"fi' },
-  ]);
+  assert.deepEqual(
+    db.prepare('SELECT task_id, field, text FROM task_unread_texts ORDER BY field').all().map(plain),
+    [
+      { task_id: 't2', field: 'delivery_json', text: '[]' },
+      { task_id: 't2', field: 'shape_json', text: '{"kind":"fi' },
+    ],
+  );
 });
 
 test('policy asks saved between the two moves are read on the shape and kept as policies', () => {
