@@ -1,9 +1,28 @@
 import { fieldNames } from '../common/fieldNames.ts';
 import type { InvokeChannel } from '../ipc.ts';
+import { accountActions } from './accounts.ts';
 import type { ActionLine } from './actionLine.ts';
+import { ambientMusicActions } from './ambientMusic.ts';
+import { appearanceActions } from './appearance.ts';
+import { generalActions } from './general.ts';
+import { intelligenceActions } from './intelligence.ts';
+import { modelActions } from './models.ts';
+import { panelActions } from './panels.ts';
+import { showingActions } from './showing.ts';
+import { themeActions } from './themes.ts';
 
 /** Every line, by area module. Each area adds one line here. */
-const lines = {} as const satisfies Readonly<Record<string, ActionLine>>;
+const lines = {
+  ...themeActions,
+  ...appearanceActions,
+  ...ambientMusicActions,
+  ...generalActions,
+  ...intelligenceActions,
+  ...modelActions,
+  ...accountActions,
+  ...panelActions,
+  ...showingActions,
+} as const satisfies Readonly<Record<string, ActionLine>>;
 
 export type ActionName = keyof typeof lines;
 

@@ -21,6 +21,8 @@ export const EXCUSE_GROUNDS = [
   'erasure',
   /** It is asked by a program or another computer, never by a person. */
   'machinery',
+  /** Its line joins together with an area that this build doesn't have yet. */
+  'area-to-come',
 ] as const;
 export type ExcuseGround = (typeof EXCUSE_GROUNDS)[number];
 

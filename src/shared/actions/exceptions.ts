@@ -1,0 +1,61 @@
+import type { CoreInvokeChannel, HostInvokeChannel, InvokeChannel } from '../ipc.ts';
+import type { Excuse } from './inventory.ts';
+
+/** Requests to the core that change something and are no line of the catalog. */
+export const ACTION_EXCEPTIONS = {
+  'amx:converse': ['conversation', 'The captain talks with the steerwright here.'],
+  'amx:conversation:take-back': ['conversation', 'Only who said something can take it back.'],
+  'amx:cards:act': ['conversation', 'A card asks the captain; its author reads the answer.'],
+  'amx:cards:reply': ['conversation', 'A card asks the captain; its author reads the answer.'],
+  'amx:cards:close': ['conversation', 'The steerwright takes down its own cards with its card tools.'],
+  'amx:cards:note-done': ['conversation', 'The captain says that a note was read.'],
+  'amx:cards:minimize': ['window-state', 'It clears the stage and decides nothing.'],
+  'amx:cards:seen': ['window-state', 'It records what stood on the screen.'],
+  'amx:cards:seen-update': ['window-state', 'It records what stood on the screen.'],
+  'amx:cards:show': ['conversation', 'The steerwright brings a card forward with its card tools.'],
+  'amx:cards:show-past': ['conversation', 'The steerwright brings a card forward with its card tools.'],
+  'amx:app:note-crew-word': ['window-state', 'It records which words of the crew the stage has taught.'],
+  'amx:own-window:here': ['machinery', 'The window says by itself that it is there.'],
+  'amx:own-window:focused': ['machinery', 'The window says by itself whether it has the focus.'],
+  'amx:own-window:answer': ['step-of-another', 'It answers what the core asked of the window.'],
+  'amx:accounts:add': ['credential', 'The person signs in.'],
+  'amx:accounts:sign-in': ['credential', 'The person signs in.'],
+  'amx:auth:prompt-reply': ['credential', "It answers a sign-in's question, which can ask for a key."],
+  'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],
+  'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
+  'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
+  'amx:voice:ensure-model': ['step-of-another', 'Dictation fetches the model that it needs.'],
+} as const satisfies Readonly<Partial<Record<CoreInvokeChannel, Excuse>>>;
+
+/** The same for requests that the window's own program answers. */
+export const HOST_ACTION_EXCEPTIONS = {
+  'amx:cards:save-file': ['own-screen', "It saves to the person's own downloads."],
+  'amx:cards:save-files': ['own-screen', "It saves to the person's own downloads."],
+  'amx:cards:save-picture': ['own-screen', "It saves to the person's own downloads."],
+  'amx:devices:join': ['credential', 'It takes a link that is as good as a sign-in.'],
+  'amx:devices:leave': ['own-screen', 'The window that would be asked is the one that leaves.'],
+  'amx:frames:mount': ['machinery', 'The page asks for the frames that it draws.'],
+  'amx:frames:unmount': ['machinery', 'The page lets go of the frames that it drew.'],
+  'amx:app:start-here': ['own-screen', 'The steerwright that would be asked does not run yet.'],
+  'amx:app:restart-command': ['own-screen', 'It starts the steerwright itself anew.'],
+  'amx:app:quit': ['own-screen', 'It ends the steerwright itself.'],
+} as const satisfies Readonly<Partial<Record<HostInvokeChannel, Excuse>>>;
+
+/** Parts of a request that no line claims, by channel. */
+export const ACTION_FIELD_EXCEPTIONS = {
+  'amx:settings:appearance:set': {
+    ownColorThemes: ['own-screen', 'Colours are chosen by looking at them.'],
+    ambientOwnStyles: [
+      'area-to-come',
+      'Its line joins with the player, which checks what a style is made of.',
+    ],
+    crewGrouping: ['step-of-another', 'It has a request, and a line, of its own.'],
+  },
+  'amx:settings:layout:set': {
+    focusedProjectId: ['window-state', 'It is where the captain looks.'],
+    hiddenPanels: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
+    placements: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
+    arrangement: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
+    morePick: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
+  },
+} as const satisfies Readonly<Partial<Record<InvokeChannel, Readonly<Record<string, Excuse>>>>>;

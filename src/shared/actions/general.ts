@@ -1,0 +1,66 @@
+import { z } from 'zod';
+import { dictationSchema } from '../records/dictation.ts';
+import { type ActionLine, actionLine } from './actionLine.ts';
+
+const presence = {
+  area: 'general',
+  tier: 'asked',
+  change: 'amx:presence:set',
+  current: 'amx:presence:get',
+} as const;
+
+export const generalActions = {
+  notifications: actionLine({
+    area: 'general',
+    tier: 'asked',
+    line: 'Turns the notices that a card waits on or off.',
+    change: 'amx:settings:notifications:set',
+    current: 'amx:settings:notifications:get',
+    value: z.strictObject({ enabled: z.boolean() }),
+    toRequest: ({ enabled }) => [enabled],
+    readValue: (enabled) => ({ enabled }),
+    done: ({ enabled }) => `notifications ${onOrOff(enabled)}`,
+  }),
+
+  dictation: actionLine({
+    area: 'general',
+    tier: 'own-words',
+    line: 'Turns dictation on or off, and sets the key that is held while speaking.',
+    change: 'amx:settings:dictation:set',
+    current: 'amx:settings:dictation:get',
+    value: z.strictObject(dictationSchema.partial().shape),
+    toRequest: ({ enabled, key }, current) => [
+      { enabled: enabled ?? current.enabled, key: key ?? current.key },
+    ],
+    readValue: (current) => current,
+    done: ({ enabled, key }) => `dictation ${onOrOff(enabled === true)}${key ? `, with ${key}` : ''}`,
+  }),
+
+  'start-at-login': actionLine({
+    ...presence,
+    line: 'Starts Ambrovex when the captain logs in to this computer, or stops doing so.',
+    fields: ['startAtLogin'],
+    value: z.strictObject({ on: z.boolean() }),
+    toRequest: ({ on }, current) => [{ ...current, startAtLogin: on }],
+    readValue: ({ startAtLogin }) => ({ on: startAtLogin }),
+    done: ({ on }) => `start at login ${onOrOff(on)}`,
+  }),
+
+  'show-in-dock': actionLine({
+    ...presence,
+    line: 'Shows Ambrovex in the Dock, or keeps it out.',
+    lineOn: (platform) =>
+      platform === 'darwin'
+        ? 'Shows Ambrovex in the Dock, or keeps it out.'
+        : 'Shows Ambrovex in the Dock of a Mac, or keeps it out. This computer has none.',
+    fields: ['showInDock'],
+    value: z.strictObject({ on: z.boolean() }),
+    toRequest: ({ on }, current) => [{ ...current, showInDock: on }],
+    readValue: ({ showInDock }) => ({ on: showInDock }),
+    done: ({ on }) => (on ? 'shown in the Dock' : 'kept out of the Dock'),
+  }),
+} as const satisfies Readonly<Record<string, ActionLine>>;
+
+function onOrOff(on: boolean): string {
+  return on ? 'on' : 'off';
+}

@@ -1,0 +1,155 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseInvokeRequest } from '../ipc.ts';
+import type { ActionLine } from './actionLine.ts';
+import { ACTIONS, type ActionName } from './catalog.ts';
+
+const look = { theme: 'dark', washStrength: 5 } as const;
+const layout = { collapsedPanels: { now: true }, hiddenPanels: {}, placements: {} };
+const account = {
+  id: 'a1',
+  providerId: 'anthropic-claude',
+  kind: 'subscription_oauth',
+  label: 'Work',
+  enabled: true,
+  createdAt: 1,
+  connected: true,
+  pinned: false,
+};
+const model = { provider: 'openai', providerLabel: 'OpenAI', id: 'gpt/5', label: 'GPT 5', slots: ['low'] };
+
+/** What a line sends for a value, having passed the line's own schema and its channel's. */
+function request(name: ActionName, value: unknown, current: unknown): readonly unknown[] {
+  const line: ActionLine = ACTIONS[name];
+  const args = line.toRequest?.(line.value.parse(value), current, (path) => path);
+  assert.ok(args && line.change);
+  return parseInvokeRequest(line.change, args);
+}
+
+test('a value becomes the request that applies it and keeps what is not its own', () => {
+  const cases: readonly [ActionName, value: unknown, current: unknown, expected: readonly unknown[]][] = [
+    ['theme', { theme: 'dracula' }, { ...look, theme: 'light' }, [{ ...look, colorTheme: 'dracula' }]],
+    ['theme', { theme: 'dark' }, { ...look, colorTheme: 'dracula' }, [look]],
+    [
+      'font',
+      { slot: 'app', font: 'Inter' },
+      { ...look, fonts: { code: 'Iosevka' } },
+      [{ ...look, fonts: { app: 'Inter', code: 'Iosevka' } }],
+    ],
+    ['font', { slot: 'app', font: null }, { ...look, fonts: { app: 'Inter' } }, [look]],
+    ['window-size', { size: 125 }, look, [{ ...look, size: 125 }]],
+    ['language', { language: null }, { ...look, language: 'ja' }, [look]],
+    [
+      'ambient-music',
+      { on: true },
+      { ...look, ambientPaused: true, ambientVolume: 7 },
+      [{ ...look, ambientMusic: true, ambientPaused: false, ambientVolume: 7 }],
+    ],
+    ['ambient-away', { pause: false }, look, [{ ...look, ambientPlaysWhenAway: true }]],
+    ['dictation', { enabled: false }, { enabled: true, key: 'F9' }, [{ enabled: false, key: 'F9' }]],
+    [
+      'start-at-login',
+      { on: true },
+      { startAtLogin: false, showInDock: true },
+      [{ startAtLogin: true, showInDock: true }],
+    ],
+    ['summary-point', { point: 200_000 }, { point: 'model', steps: [] }, [200_000]],
+    [
+      'panel-collapse',
+      { surface: 'activity', collapsed: true },
+      layout,
+      [{ ...layout, collapsedPanels: { now: true, activity: true } }],
+    ],
+    [
+      'steerwright-model',
+      { model: 'openrouter/vendor/x' },
+      { model: null, accountId: null },
+      [{ provider: 'openrouter', id: 'vendor/x' }],
+    ],
+    ['account-pause', { account: 'a1', paused: true }, [account], ['a1', false]],
+    ['refresh-usage', {}, null, []],
+  ];
+  for (const [name, value, current, expected] of cases) {
+    assert.deepEqual(request(name, value, current), expected, name);
+  }
+});
+
+test('a value that cannot apply is refused with what to do instead', () => {
+  const cases: readonly [ActionName, value: unknown, current: unknown, words: RegExp][] = [
+    ['theme', { theme: 'sepia' }, look, /dark, light, rose-pine,/],
+    ['window-size', { size: 120 }, look, /Invalid/],
+    ['summary-point', { point: 250_000 }, { point: 'model', steps: [] }, /Invalid/],
+    ['ambient-music', { style: 'polka' }, look, /No ambient style "polka"\. Choose one of: deep-drift,/],
+    ['account-prefer', { account: 'a2' }, [account], /Look with app_state/],
+  ];
+  for (const [name, value, current, words] of cases) {
+    assert.throws(() => request(name, value, current), words, name);
+  }
+});
+
+test('a change is reported in the words of what it changed', () => {
+  const words = (name: ActionName, from: unknown, to: unknown): string => {
+    const line: ActionLine = ACTIONS[name];
+    return line.settled ? line.settled(from, to) : line.done(line.readValue(to));
+  };
+  const cases: readonly [ActionName, from: unknown, to: unknown, string][] = [
+    ['theme', look, { ...look, theme: 'light' }, 'switched to the light theme'],
+    ['theme', look, { ...look, colorTheme: 'catppuccin-frappe' }, 'switched to the Catppuccin Frappé theme'],
+    [
+      'font',
+      look,
+      { ...look, fonts: { app: 'Inter', code: 'Iosevka' } },
+      "app font Ambrovex's own → Inter, code font Ambrovex's own → Iosevka",
+    ],
+    ['font', look, look, 'kept the fonts'],
+    ['window-size', look, look, 'window size 100%'],
+    ['language', look, { ...look, language: 'pt-BR' }, 'language pt-BR'],
+    ['language', look, look, 'language default'],
+    ['crew-grouping', {}, { grouping: 'project' }, 'Crew animation grouped by project'],
+    ['ambient-away', look, look, "ambient music pauses while you're away"],
+    [
+      'ambient-music',
+      look,
+      { ...look, ambientMusic: true, ambientStyle: 'quiet-cove' },
+      'ambient music on, Quiet cove',
+    ],
+    ['personal-resources', true, false, 'global instructions and skills off'],
+    ['summary-point', {}, { point: 200_000 }, 'long conversations summarized past 200,000 tokens'],
+  ];
+  for (const [name, from, to, expected] of cases) assert.equal(words(name, from, to), expected);
+});
+
+test('a request that answers with the changed record leaves a line only when it changed something', () => {
+  const trail = (name: ActionName, args: readonly unknown[], result: unknown, before: unknown) => {
+    const line: ActionLine = ACTIONS[name];
+    const facts = line.trailOf?.(args, result, before);
+    return facts === undefined ? undefined : line.done(facts);
+  };
+  const slots = { models: [model], byName: [] };
+  const cases: readonly [
+    ActionName,
+    args: readonly unknown[],
+    result: unknown,
+    before: unknown,
+    string | undefined,
+  ][] = [
+    ['account-pause', ['a1', false], account, [account], 'paused the account Work'],
+    ['account-pause', ['a1', true], account, [account], undefined],
+    [
+      'account-rename',
+      ['a1', 'Home'],
+      { ...account, label: 'Home' },
+      [account],
+      'renamed the account Work to Home',
+    ],
+    ['account-disconnect', ['a1'], { ok: true }, [account], 'disconnected the account Work'],
+    ['crew-slots', ['openai/gpt/5', 'high', true], slots, slots, 'GPT 5 takes hard tasks'],
+    ['crew-slots', ['openai/gpt/5', 'low', true], slots, slots, undefined],
+    ['panel-collapse', [{ ...layout, collapsedPanels: {} }], layout, layout, 'Tasks opened'],
+    ['panel-collapse', [{ ...layout, morePick: 'now' }], layout, layout, undefined],
+    ['show-task', ['SCR-1'], { id: 't', key: 'SCR-1', title: 'Fix it' }, {}, 'opened SCR-1 "Fix it"'],
+  ];
+  for (const [name, args, result, before, expected] of cases) {
+    assert.equal(trail(name, args, result, before), expected, name);
+  }
+});
