@@ -13,6 +13,8 @@ import { signInPushes, signInRequests } from './channels/signIns.ts';
 import { talkRequests } from './channels/talk.ts';
 import { taskRequests } from './channels/tasks.ts';
 
+export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
+
 /** Every request channel, in declaration order. Each theme module adds one line here. */
 export const invokeContract = {
   ...activityRequests,
@@ -102,7 +104,7 @@ export function declarationOf(channel: InvokeChannel): ChannelDeclaration {
   return invokeContract[channel];
 }
 
-function declarationOfPush(channel: PushChannel): PushDeclaration {
+export function declarationOfPush(channel: PushChannel): PushDeclaration {
   return pushContract[channel];
 }
 
@@ -123,8 +125,14 @@ export function parseInvokeRequest(channel: string, args: readonly unknown[]): u
 
 /** A field that names its own limit says so in a person's words; everything else is just malformed. */
 function refusalReason(error: z.ZodError): string {
-  const named = error.issues.find(
-    (issue) => issue.code === 'too_big' && / is longer than /.test(issue.message),
-  );
-  return named?.message ?? 'malformed request';
+  return limitNamedIn(error.issues) ?? 'malformed request';
+}
+
+function limitNamedIn(issues: readonly z.core.$ZodIssue[]): string | undefined {
+  for (const issue of issues) {
+    if (issue.code === 'custom' && issue.params?.namesLimit === true) return issue.message;
+    const inner = issue.code === 'invalid_union' ? limitNamedIn(issue.errors.flat()) : undefined;
+    if (inner !== undefined) return inner;
+  }
+  return undefined;
 }
