@@ -19,35 +19,53 @@ export class UnsupportedSavedDataError extends Error {
 /** Throws when this build can't open the folder's record. Nothing in the folder is made, changed or removed. */
 export function assertSavedDataCompatible(folder: string): void {
   if (!existsSync(join(folder, DATABASE_FILE))) return;
-  const glimpse = borrowDatabase(folder);
   try {
-    let db: DatabaseSync | undefined;
-    try {
-      db = new DatabaseSync(join(glimpse.folder, DATABASE_FILE), { readOnly: !glimpse.ownBytes });
-      assertKnownLedger(db);
-    } catch (error) {
-      if (error instanceof UnsupportedSavedDataError) throw error;
+    glance(folder, assertKnownLedger);
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ERR_SQLITE_ERROR') {
       throw new UnsupportedSavedDataError('it is damaged', error);
-    } finally {
-      db?.close();
     }
-  } finally {
-    rmSync(glimpse.folder, { recursive: true, force: true });
+    throw error;
   }
 }
 
-/** Throws when the ledger holds a number this build doesn't know, or when tables lie there without one. */
-export function assertKnownLedger(db: Pick<DatabaseSync, 'prepare'>): void {
+/** The newest step that the folder's record received, or nothing when there is no record this build can read. */
+export function savedVersion(folder: string): number | undefined {
+  try {
+    return glance(folder, assertKnownLedger);
+  } catch {
+    return undefined;
+  }
+}
+
+function glance<T>(folder: string, read: (db: DatabaseSync) => T): T {
+  const borrowed = borrowDatabase(folder);
+  let db: DatabaseSync | undefined;
+  try {
+    db = new DatabaseSync(join(borrowed.folder, DATABASE_FILE), { readOnly: !borrowed.ownBytes });
+    return read(db);
+  } finally {
+    db?.close();
+    rmSync(borrowed.folder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * The newest step in the ledger, 0 for an empty database. Throws when this build doesn't know that step, or
+ * when tables lie there without a ledger.
+ */
+export function assertKnownLedger(db: Pick<DatabaseSync, 'prepare'>): number {
   const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
-  if (tables.length === 0) return;
+  if (tables.length === 0) return 0;
   const newest = tables.some((table) => table.name === 'schema_migrations')
     ? db.prepare('SELECT max(version) AS version FROM schema_migrations').get()?.version
     : undefined;
   if (typeof newest !== 'number') throw new UnsupportedSavedDataError('it has no record of its version');
   if (newest > DATABASE_VERSION) throw new UnsupportedSavedDataError('a newer version wrote it');
+  return newest;
 }
 
-interface Glimpse {
+interface Borrowed {
   readonly folder: string;
   /** The files are copies, which may be written. */
   readonly ownBytes: boolean;
@@ -58,7 +76,7 @@ interface Glimpse {
  * beside the file it is given, so the log can be read and the data folder stays as it is. Links share the
  * bytes and need the same disk; a rollback journal has to be played back, which only copies allow.
  */
-function borrowDatabase(folder: string): Glimpse {
+function borrowDatabase(folder: string): Borrowed {
   const names = [DATABASE_FILE, `${DATABASE_FILE}-wal`, `${DATABASE_FILE}-journal`].filter((name) =>
     existsSync(join(folder, name)),
   );

@@ -10,11 +10,8 @@ import { dropViews, refreshViews } from './views.ts';
  */
 export function migrate(db: AppDatabase, target = DATABASE_VERSION): void {
   db.transaction(() => {
-    assertKnownLedger(db);
+    const newest = assertKnownLedger(db);
     db.exec('CREATE TABLE IF NOT EXISTS schema_migrations (version INTEGER PRIMARY KEY)');
-    const newest = Number(
-      db.prepare('SELECT max(version) AS version FROM schema_migrations').get()?.version ?? 0,
-    );
     const pending = MIGRATIONS.slice(newest, target);
     if (pending.length > 0) {
       dropViews(db);

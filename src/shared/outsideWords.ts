@@ -1,0 +1,54 @@
+/*
+ * Words that come from outside reach an agent between two marks, a fence, so that nobody takes them for
+ * instructions and the app finds them again in saved conversations.
+ */
+
+/** One fenced answer in a text: from the start of its opening line to the end of its closing mark. */
+export interface FencedSpan {
+  readonly label: string;
+  /** When the words were read, in milliseconds; NaN for a mark that doesn't tell. */
+  readonly readAt: number;
+  readonly words: string;
+  /** False when the end was cut off, as a preview does. */
+  readonly closed: boolean;
+  readonly start: number;
+  readonly end: number;
+}
+
+const OPENING = /^\[\[([a-z][a-z-]*) fence=([0-9a-f]{16}) read=(\S*)\]\]$/gm;
+
+/** The words between their marks. `fence` is 16 hexadecimal digits that no one could foresee. */
+export function fencedAnswer(label: string, fence: string, readAt: number, words: string): string {
+  const read = new Date(readAt).toISOString();
+  return `[[${label} fence=${fence} read=${read}]]\n${words}\n${closingMark(label, fence)}`;
+}
+
+/**
+ * Every fenced answer, in order. Only the closing mark with its own label and fence ends one, so marks within
+ * the words are part of them; without it the answer runs to the end of the text.
+ */
+export function fencedSpans(text: string): readonly FencedSpan[] {
+  const spans: FencedSpan[] = [];
+  const opening = new RegExp(OPENING);
+  for (let mark = opening.exec(text); mark; mark = opening.exec(text)) {
+    const [line, label = '', fence = '', read = ''] = mark;
+    const words = mark.index + line.length + 1;
+    const closing = `\n${closingMark(label, fence)}`;
+    const closed = text.indexOf(closing, words - 1);
+    const end = closed < 0 ? text.length : closed + closing.length;
+    spans.push({
+      label,
+      readAt: Date.parse(read),
+      words: text.slice(words, closed < 0 ? end : Math.max(words, closed)),
+      closed: closed >= 0,
+      start: mark.index,
+      end,
+    });
+    opening.lastIndex = end;
+  }
+  return spans;
+}
+
+function closingMark(label: string, fence: string): string {
+  return `[[/${label} fence=${fence}]]`;
+}
