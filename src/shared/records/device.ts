@@ -1,0 +1,15 @@
+import { z } from 'zod';
+import { boundedText } from '../common/boundedText.ts';
+
+export const DEVICE_NAME_MAX_CHARS = 64;
+
+/** What breaks a line, turns the text around it or cannot be seen. */
+const UNSHOWABLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u;
+
+/** A device's own words for itself, as every list shows them. */
+export const deviceNameSchema = z
+  .string()
+  .trim()
+  .min(1)
+  .refine((name) => !UNSHOWABLE.test(name))
+  .pipe(boundedText(DEVICE_NAME_MAX_CHARS));
