@@ -1,10 +1,11 @@
 import type { CorePushChannel, PushPayload } from '../shared/ipc.ts';
 
-/** Takes one push of the core; the payload always fits its channel. */
-export type CoreEventSink = <Channel extends CorePushChannel>(
-  channel: Channel,
-  payload: PushPayload<Channel>,
-) => void;
+/** One push of the core: comparing its channel tells the compiler what the payload is. */
+export type CorePush = {
+  [Channel in CorePushChannel]: [channel: Channel, payload: PushPayload<Channel>];
+}[CorePushChannel];
+
+export type CoreEventSink = (...push: CorePush) => void;
 
 /** The core's only way out. Services emit and never know who listens. */
 export interface CoreEventBus {
@@ -19,10 +20,14 @@ export function createCoreEventBus(): CoreEventBus {
   return {
     subscribe(sink) {
       sinks.add(sink);
-      return () => sinks.delete(sink);
+      let subscribed = true;
+      return () => {
+        if (subscribed) sinks.delete(sink);
+        subscribed = false;
+      };
     },
-    emit(channel, payload) {
-      for (const sink of sinks) sink(channel, payload);
+    emit(...push) {
+      for (const sink of sinks) sink(...push);
     },
   };
 }

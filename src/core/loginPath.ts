@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { isAbsolute } from 'node:path';
+import { endProcessTree } from './common/processTree.ts';
 
 /** How long a start-up file may take. One that waits for input never ends by itself. */
 export const SHELL_LOOKUP_TIMEOUT_MS = 10_000;
@@ -100,7 +101,7 @@ export function readLoginShellPath(
       if (entries !== undefined) answer(entries);
     };
     const limit = setTimeout(() => {
-      endGroup(shell.pid);
+      endProcessTree(shell, 'SIGKILL');
       answer(ended ? 'unparsable' : 'timeout');
     }, limitMs);
     shell.stdout.setEncoding('utf8').on('data', (text: string) => {
@@ -123,13 +124,4 @@ export function parseMarkedPath(output: string): readonly string[] | undefined {
   if (path === undefined || after.length === 0) return undefined;
   const entries = path.split(':').filter((entry) => isAbsolute(entry));
   return entries.length === 0 ? undefined : entries;
-}
-
-function endGroup(leader: number | undefined): void {
-  if (leader === undefined) return;
-  try {
-    process.kill(process.platform === 'win32' ? leader : -leader, 'SIGKILL');
-  } catch {
-    // It ended by itself in the meantime.
-  }
 }

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { ActionLine } from '../../shared/actions/actionLine.ts';
+import { inLanguage, SOURCE_LANGUAGE } from '../../shared/i18n/language.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import { currentActor } from '../actor.ts';
+
+/** How long the captain's next step on the same setting still belongs to the line of the last one. */
+export const SETTLE_MS = 10_000;
+
+/** Keeps the changes that were made, each as a closed task of kind "operation" titled with its words. */
+export interface ActivityTrail {
+  /** Keeps a change and answers its operation's id. */
+  record(title: string): string;
+  /** Titles an operation anew; false when it is no longer there. */
+  reword(operationId: string, title: string): boolean;
+}
+
+/** For a core that keeps no tasks: whoever listens hears of each change, and nothing keeps it. */
+export function unsavedTrail(): ActivityTrail {
+  return { record: () => '', reword: () => true };
+}
+
+export interface ActionTrailOptions {
+  readonly activity: ActivityTrail;
+  /** The run whose line is Activity's newest, if its newest line is a run's. */
+  readonly activityRun: () => string | undefined;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+  readonly now: () => number;
+}
+
+/** A request that was carried out, with what the line's read answered before and after it. */
+export interface CarriedOut {
+  readonly args: readonly unknown[];
+  readonly result: unknown;
+  readonly from: unknown;
+  readonly to: unknown;
+  /** What the change says of itself, where only its owner knows what came of it. */
+  readonly said?: string | undefined;
+}
+
+/** Where the captain changes something: steps that agree in all of it run together. */
+interface Place {
+  /** The catalog line. */
+  readonly name: string;
+  /** What of several things the line can change, such as a project or an account. */
+  readonly target: string;
+  readonly panel: string | undefined;
+}
+
+/** The captain's steps on one setting in quick succession, which share one line in Activity. */
+interface Run {
+  readonly id: string;
+  readonly place: Place;
+  readonly operationId: string;
+  /** What the line's read answered before the first step. */
+  readonly from: unknown;
+  /** The time of the latest step. */
+  readonly at: number;
+}
+
+/** Leaves one line in Activity for each change of a setting, and none for a request that changed nothing. */
+export class ActionTrail {
+  readonly #options: ActionTrailOptions;
+  #open: Run | undefined;
+
+  constructor(options: ActionTrailOptions) {
+    this.#options = options;
+  }
+
+  settle(name: string, line: ActionLine, step: CarriedOut): void {
+    const words = wordsOf(line, step);
+    if (words === undefined) return;
+    const actor = currentActor();
+    const [target] = step.args;
+    const place = {
+      name,
+      target: typeof target === 'string' ? target : '',
+      panel: actor?.kind === 'captain' ? actor.panel : undefined,
+    };
+    const open = actor?.kind === 'captain' ? this.#runAt(place) : undefined;
+    // Back at the first value the line says the last step, which did happen.
+    const runWords = open && (wordsOf(line, { ...step, from: open.from }) ?? words);
+    const { activity, broadcastEvent, now } = this.#options;
+    if (open && runWords && activity.reword(open.operationId, runWords)) {
+      this.#open = { ...open, at: now() };
+      broadcastEvent({ type: 'personalized', text: runWords, run: { id: open.id } });
+      return;
+    }
+    const run = { id: randomUUID(), place, operationId: activity.record(words), from: step.from, at: now() };
+    this.#open = actor?.kind === 'captain' ? run : undefined;
+    broadcastEvent({ type: 'personalized', text: words, run: { id: run.id } });
+  }
+
+  /** The open run, when a step at this place still belongs to it. */
+  #runAt(place: Place): Run | undefined {
+    const open = this.#open;
+    return open !== undefined &&
+      isDeepStrictEqual(open.place, place) &&
+      this.#options.now() - open.at <= SETTLE_MS &&
+      this.#options.activityRun() === open.id
+      ? open
+      : undefined;
+  }
+}
+
+/** The line's English words for what a change settled, or nothing when it settled nothing. */
+function wordsOf(line: ActionLine, { args, result, from, to, said }: CarriedOut): string | undefined {
+  if (said !== undefined) return said;
+  return inLanguage(SOURCE_LANGUAGE, () => {
+    if (line.trailOf !== undefined) {
+      const facts = line.trailOf(args, result, from);
+      return facts === undefined ? undefined : line.done(facts);
+    }
+    const value = line.readValue(to);
+    if (isDeepStrictEqual(line.readValue(from), value)) return undefined;
+    return line.settled === undefined ? line.done(value) : line.settled(from, to);
+  });
+}

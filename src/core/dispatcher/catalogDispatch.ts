@@ -1,0 +1,108 @@
+import type { ActionLine } from '../../shared/actions/actionLine.ts';
+import { actionRefusal } from '../../shared/actions/actionRefusal.ts';
+import type { InvokeChannel } from '../../shared/ipc.ts';
+import { currentActor } from '../actor.ts';
+import type { ViewWindows, WindowChange } from '../viewWindows.ts';
+import type { ActionTrail } from './actionTrail.ts';
+import { SettingsQueue, saidOfThisChange } from './settingsTurn.ts';
+
+/** Downloads that no other change waits for. */
+const BESIDE_THE_QUEUE: ReadonlySet<string> = new Set(['amx:repos:setup', 'amx:voice:ensure-model']);
+
+/** Answers one request with its parsed arguments, in the context of whoever asks. */
+export type Answer = (channel: InvokeChannel, args: readonly unknown[]) => unknown;
+
+export interface CatalogDispatchOptions {
+  readonly lines: Readonly<Record<string, ActionLine>>;
+  readonly answer: Answer;
+  readonly trail: ActionTrail;
+  readonly windows: ViewWindows;
+}
+
+type NamedLine = readonly [name: string, line: ActionLine];
+
+/**
+ * Carries out the changes that lines of the action catalog claim, whoever asks: one at a time, and each with its line
+ * in Activity. Every other request goes straight to its handler.
+ */
+export function createCatalogDispatch({ lines, answer, trail, windows }: CatalogDispatchOptions): Answer {
+  const claims = claimedChannels(lines);
+  const queue = new SettingsQueue();
+  return (channel, args) => {
+    const claiming = claims.get(channel);
+    if (claiming === undefined) return answer(channel, args);
+    refuseSteerwright(claiming, args);
+    let before = currentValues(answer);
+    const readBefore = async () => {
+      before = currentValues(answer);
+      await Promise.all(claiming.map(([, line]) => before(line.current)));
+    };
+    const change = async () => {
+      const inWindow = await changeInWindow(windows, channel, args);
+      if (inWindow === undefined) await readBefore();
+      const result = inWindow === undefined ? await answer(channel, args) : inWindow.result;
+      try {
+        const after = currentValues(answer);
+        for (const [name, line] of claiming) {
+          const { from, to } = inWindow ?? {
+            from: await before(line.current),
+            to: await after(line.current),
+          };
+          trail.settle(name, line, { args, result, from, to, said: saidOfThisChange() });
+        }
+      } catch (error) {
+        // The change is made, so its asker must not be told that it failed.
+        console.error(`[settings] ${channel} is done, but Activity has no line of it:`, error);
+      }
+      return result;
+    };
+    return BESIDE_THE_QUEUE.has(channel) ? change() : queue.run(change, readBefore);
+  };
+}
+
+function claimedChannels(
+  lines: Readonly<Record<string, ActionLine>>,
+): ReadonlyMap<InvokeChannel, readonly NamedLine[]> {
+  const claims = new Map<InvokeChannel, NamedLine[]>();
+  for (const [name, line] of Object.entries(lines)) {
+    const channels = new Set([line.change, ...(line.channels ?? [])]);
+    for (const channel of channels) {
+      if (channel !== undefined) claims.set(channel, [...(claims.get(channel) ?? []), [name, line]]);
+    }
+  }
+  return claims;
+}
+
+/** Answers the value of each read as it is now, and asks each only once. */
+function currentValues(answer: Answer): (channel: InvokeChannel) => Promise<unknown> {
+  const asked = new Map<InvokeChannel, Promise<unknown>>();
+  return (channel) => {
+    const value = asked.get(channel) ?? Promise.resolve(answer(channel, []));
+    asked.set(channel, value);
+    return value;
+  };
+}
+
+/** The steerwright names the line it carries out; without one, every line of the request has to allow it. */
+function refuseSteerwright(claiming: readonly NamedLine[], args: readonly unknown[]): void {
+  const actor = currentActor();
+  if (actor?.kind !== 'steerwright') return;
+  const named = claiming.filter(([name]) => name === actor.action);
+  for (const [, line] of named.length > 0 ? named : claiming) {
+    const refusal = actionRefusal(line, actor) ?? line.refuses?.(args);
+    if (refusal !== undefined) throw new Error(refusal);
+  }
+}
+
+/** The steerwright's change of what a window keeps as its own is made in that window, or not at all. */
+async function changeInWindow(
+  windows: ViewWindows,
+  channel: InvokeChannel,
+  args: readonly unknown[],
+): Promise<WindowChange | undefined> {
+  const actor = currentActor();
+  if (actor?.kind !== 'steerwright' || actor.window === undefined) return undefined;
+  const changed = await windows.change(actor.window.deviceId, channel, args);
+  if (changed === undefined) throw new Error(`The window on ${actor.window.name} is not connected now.`);
+  return changed;
+}

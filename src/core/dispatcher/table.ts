@@ -1,0 +1,26 @@
+import type { CoreEventSink } from '../events.ts';
+import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
+import type { HostCapabilities } from '../host.ts';
+import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
+import type { CoreServices } from '../services.ts';
+import { AWAITED_CHANNELS } from './awaitedChannels.ts';
+import { type HandlerTable, joinHandlers } from './handlers.ts';
+
+/** Every area's handlers in one table. Each area adds one line here. */
+export function coreHandlers(
+  services: CoreServices,
+  host: HostCapabilities,
+  emit: CoreEventSink,
+): HandlerTable {
+  return joinHandlers(
+    [
+      appHandlers(host),
+      ownWindowHandlers(services.ownWindow),
+      presenceHandlers(services.presence),
+      preferenceHandlers(services.preferences),
+      settingsHandlers(services.settings, emit),
+      signInHandlers(services.signIns),
+    ],
+    AWAITED_CHANNELS,
+  );
+}

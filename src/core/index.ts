@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { chosenLanguage, languageOverride, setCurrentLanguage } from '../shared/i18n/language.ts';
+import { coreStopped } from '../shared/i18n/messages.ts';
+import { NEW_PROFILE_PRESET, presetKeymap } from '../shared/records/keymap.ts';
+import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
+import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
+import { type CoreEventBus, createCoreEventBus } from './events.ts';
+import type { HostCapabilities, HostPlatform } from './host.ts';
+import { captureLoginPath } from './loginPath.ts';
+import { type CoreServices, createServices } from './services.ts';
+import { DATABASE_FILE, openDatabase } from './storage/database.ts';
+import { SettingsStore } from './storage/settings/settingsStore.ts';
+import { wireServices } from './wiring.ts';
+
+export interface CoreOptions {
+  /** The language that the computer itself speaks, for a person who chose none. */
+  readonly computerLanguage?: string;
+}
+
+/** The key held while speaking: on Linux the right Alt key types accents. */
+const DICTATION_KEYS: Readonly<Record<HostPlatform, string>> = {
+  darwin: 'AltRight',
+  linux: 'ControlRight',
+  win32: 'AltRight',
+};
+
+/** A started core. Its two doors are `dispatch` for requests and `events` for what it tells. */
+export interface Core {
+  readonly services: CoreServices;
+  readonly events: CoreEventBus;
+  readonly dispatch: CoreDispatch;
+  /** Ends everything the core holds open, the saved record last; a core can then be started on the folder again. */
+  dispose(): Promise<void>;
+}
+
+/**
+ * Starts the home's core on a host. Saved data that this build can't read is refused with the code
+ * "unsupported-saved-data" before anything in the data folder changes; after any failed start nothing stays open.
+ */
+export async function startCore(host: HostCapabilities, options: CoreOptions = {}): Promise<Core> {
+  const closing = new AsyncDisposableStack();
+  try {
+    return openCore(host, options, closing);
+  } catch (error) {
+    await closing.disposeAsync();
+    throw error;
+  }
+}
+
+function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDisposableStack): Core {
+  const { userDataDir, platform, packaged } = host.app;
+  makeOwnerOnlyFolder(userDataDir);
+  const isNewProfile = !existsSync(join(userDataDir, DATABASE_FILE));
+  const db = closing.adopt(openDatabase(userDataDir), (opened) => opened.close());
+  const settings = new SettingsStore(db, DICTATION_KEYS[platform]);
+  if (isNewProfile) settings.setKeymap(presetKeymap(NEW_PROFILE_PRESET));
+
+  const computer = options.computerLanguage === undefined ? [] : [options.computerLanguage];
+  const asked = languageOverride(process.env, packaged);
+  const speak = (choice?: string) => setCurrentLanguage(chosenLanguage(asked ?? choice, computer));
+  speak(settings.getAppearance().language);
+
+  const events = createCoreEventBus();
+  const services = createServices({ host, db, events, closing, settings, speak });
+  wireServices(services, closing);
+  const dispatch = createCoreDispatcher(services, host, events.emit);
+  void captureLoginPath();
+
+  let ended: Promise<void> | undefined;
+  return {
+    services,
+    events,
+    dispatch: async (...request) => {
+      if (ended !== undefined) throw new Error(coreStopped());
+      return dispatch(...request);
+    },
+    dispose() {
+      ended ??= closing.disposeAsync();
+      return ended;
+    },
+  };
+}

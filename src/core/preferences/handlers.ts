@@ -1,0 +1,76 @@
+import type { HandlersFor } from '../dispatcher/handlers.ts';
+import type { CoreEventSink } from '../events.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import { NOTIFICATIONS } from './notifications.ts';
+import type { ShellPreferencesService } from './shellPreferences.ts';
+
+type PreferenceChannels =
+  | 'amx:shell:preferences'
+  | 'amx:settings:appearance:get'
+  | 'amx:settings:appearance:set'
+  | 'amx:settings:layout:get'
+  | 'amx:settings:layout:set'
+  | 'amx:settings:keys:get'
+  | 'amx:settings:keys:set'
+  | 'amx:settings:crew-grouping:get'
+  | 'amx:settings:crew-grouping:set';
+
+export function preferenceHandlers(preferences: ShellPreferencesService): HandlersFor<PreferenceChannels> {
+  const crewGrouping = () => ({ grouping: preferences.get().appearance.crewGrouping ?? 'computer' });
+  return {
+    'amx:shell:preferences': () => preferences.get(),
+    'amx:settings:appearance:get': () => preferences.get().appearance,
+    'amx:settings:appearance:set': (look) => preferences.setAppearance(look),
+    'amx:settings:layout:get': () => preferences.get().layout,
+    'amx:settings:layout:set': (layout) => preferences.setLayout(layout),
+    'amx:settings:keys:get': () => preferences.keymap(),
+    'amx:settings:keys:set': (keymap) => preferences.setKeymap(keymap),
+    'amx:settings:crew-grouping:get': crewGrouping,
+    'amx:settings:crew-grouping:set': ({ grouping }) => {
+      preferences.setAppearance({ ...preferences.get().appearance, crewGrouping: grouping });
+      return crewGrouping();
+    },
+  };
+}
+
+type SettingsChannels =
+  | 'amx:settings:dictation:get'
+  | 'amx:settings:dictation:set'
+  | 'amx:settings:notifications:get'
+  | 'amx:settings:notifications:set'
+  | 'amx:settings:personal-resources:get'
+  | 'amx:settings:personal-resources:set'
+  | 'amx:settings:summary-point:get'
+  | 'amx:settings:summary-point:set';
+
+/** The choices that their services read from the store when they need them. */
+export function settingsHandlers(
+  settings: SettingsStore,
+  emit: CoreEventSink,
+): HandlersFor<SettingsChannels> {
+  // No account is here yet whose models' prices could step up.
+  const summaryPoint = () => ({ point: settings.getSummaryPoint(), steps: [] });
+  return {
+    'amx:settings:dictation:get': () => settings.getDictation(),
+    'amx:settings:dictation:set': (dictation) => {
+      settings.setDictation(dictation);
+      emit('amx:settings:dictation', dictation);
+      return settings.getDictation();
+    },
+    'amx:settings:notifications:get': () => settings.get(NOTIFICATIONS),
+    'amx:settings:notifications:set': (on) => {
+      settings.set(NOTIFICATIONS, on);
+      return settings.get(NOTIFICATIONS);
+    },
+    'amx:settings:personal-resources:get': () => settings.getPersonalResourcesEnabled(),
+    'amx:settings:personal-resources:set': (on) => {
+      settings.setPersonalResourcesEnabled(on);
+      return settings.getPersonalResourcesEnabled();
+    },
+    'amx:settings:summary-point:get': summaryPoint,
+    'amx:settings:summary-point:set': (point) => {
+      settings.setSummaryPoint(point);
+      return summaryPoint();
+    },
+  };
+}

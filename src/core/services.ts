@@ -1,0 +1,63 @@
+import type { ZwEvent } from '../shared/records/event.ts';
+import { followActivityRun } from './activityRun.ts';
+import { Ticker } from './clock/ticker.ts';
+import { tickPeriodFor } from './clock/tickPeriod.ts';
+import { type ActivityTrail, unsavedTrail } from './dispatcher/actionTrail.ts';
+import type { CoreEventBus } from './events.ts';
+import type { HostCapabilities } from './host.ts';
+import { createPageOpener } from './openExternal.ts';
+import { OwnWindow } from './ownWindow.ts';
+import { appPathsFor } from './paths.ts';
+import { ShellPreferencesService } from './preferences/shellPreferences.ts';
+import { Presence } from './presence.ts';
+import { SignIns } from './signIns.ts';
+import type { AppDatabase } from './storage/database.ts';
+import type { SettingsStore } from './storage/settings/settingsStore.ts';
+import { NO_VIEW_WINDOWS, type ViewWindows } from './viewWindows.ts';
+
+/** What a core is built over. */
+export interface CoreGround {
+  readonly host: HostCapabilities;
+  readonly db: AppDatabase;
+  readonly events: CoreEventBus;
+  /** Whoever holds something open registers its end here; the ends run in reverse order when the core stops. */
+  readonly closing: AsyncDisposableStack;
+  readonly settings: SettingsStore;
+  readonly speak: (language: string | undefined) => void;
+}
+
+/** Every service of the home, by the name that handlers and wiring know it under. */
+export type CoreServices = ReturnType<typeof createServices>;
+
+/**
+ * Builds every service. Each takes only what is built above it; where two need each other, the later half is handed over
+ * in `wireServices`.
+ */
+export function createServices({ host, events, settings, speak }: CoreGround) {
+  const { emit } = events;
+  const broadcastEvent = (event: ZwEvent) => emit('amx:event', event);
+  const paths = appPathsFor(host.app.userDataDir);
+  const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
+  const preferences = new ShellPreferencesService({ settings, emit, speak });
+  const pages = createPageOpener(host, emit);
+  const signIns = new SignIns(emit, pages);
+  const ownWindow = new OwnWindow(emit);
+  const presence = new Presence({ settings, ownWindow, host: host.presence, emit });
+  const activityTrail: ActivityTrail = unsavedTrail();
+  const activityRun = followActivityRun(events);
+  const viewWindows: ViewWindows = NO_VIEW_WINDOWS;
+  return {
+    paths,
+    settings,
+    broadcastEvent,
+    ticker,
+    preferences,
+    pages,
+    signIns,
+    ownWindow,
+    presence,
+    activityTrail,
+    activityRun,
+    viewWindows,
+  };
+}
