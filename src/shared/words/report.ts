@@ -1,0 +1,49 @@
+import { excerpt } from '../common/cutText.ts';
+
+/** The sections that a crewmate's report is written under, in their order. */
+export const EVIDENCE_HEADINGS = ['Intent', 'What changed', 'Verified', 'Risk', 'Not done'] as const;
+export type EvidenceHeading = (typeof EVIDENCE_HEADINGS)[number];
+
+/** The most characters of a report that an Activity line shows. */
+export const FEED_REPORT_LIMIT = 200;
+
+/** Whether a report must stand under the evidence headings. */
+export function rigorRequiresEvidence(rigor: string | null | undefined): boolean {
+  return rigor === 'standard' || rigor === 'reviewed';
+}
+
+/** The heading that a line opens, with the words that follow it there. */
+export function evidenceHeadingOf(line: string): { heading: EvidenceHeading; rest: string } | undefined {
+  const text = line.trim().replace(/^[#>\-*_ ]+/, '');
+  for (const heading of EVIDENCE_HEADINGS) {
+    if (!text.toLowerCase().startsWith(heading.toLowerCase())) continue;
+    const after = text
+      .slice(heading.length)
+      .replace(/^[*_`]+/, '')
+      .trimStart();
+    if (after === '' || after.startsWith(':')) {
+      return { heading, rest: after.replace(/^:[*_`]*/, '').trim() };
+    }
+  }
+  return undefined;
+}
+
+/** A report from past its Intent section, which says what was asked rather than what was done. */
+export function withoutIntentLead(report: string): string {
+  const lines = report.split(/\r?\n/);
+  const first = lines.findIndex((line) => line.trim() !== '');
+  const intent = evidenceHeadingOf(lines[first] ?? '');
+  if (intent?.heading !== 'Intent') return report;
+  for (const [index, line] of lines.entries()) {
+    const next = index > first ? evidenceHeadingOf(line) : undefined;
+    if (next) return [next.rest, ...lines.slice(index + 1)].join('\n');
+  }
+  return [intent.rest, ...lines.slice(first + 1)].join('\n');
+}
+
+/** A report's first sentence, or as much of it as fits. */
+export function reportSummary(report: string, limit: number = FEED_REPORT_LIMIT): string {
+  const text = withoutIntentLead(report).replace(/\s+/g, ' ').trim();
+  const sentence = /^.*?[.!?](?=\s|$)/.exec(text)?.[0] ?? text;
+  return excerpt(sentence, limit);
+}
