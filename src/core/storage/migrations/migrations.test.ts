@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -33,6 +34,15 @@ test('a file upgraded one version at a time has the schema and the ledger of a f
     { id: 'scratch', key: 'SCR', name: 'Scratch', next_seq: 1 },
   ]);
   stepped.close();
+});
+
+test('no step that files have received is changed: a change is a new step', () => {
+  const db = openInMemoryDatabase(107);
+  const tables = db.prepare("SELECT sql FROM sqlite_schema WHERE type <> 'view' ORDER BY type, name").all();
+  const digest = createHash('sha256')
+    .update(JSON.stringify(tables.map((table) => table.sql)))
+    .digest('hex');
+  assert.equal(digest, '948c8da73d60005fc3f3e33e503cb5de986cb31160787b82b8ae032e6895617d');
 });
 
 /** Rows as releases of these versions left them. */
