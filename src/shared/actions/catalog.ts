@@ -1,5 +1,4 @@
 import { fieldNames } from '../common/fieldNames.ts';
-import type { InvokeChannel } from '../ipc.ts';
 import { accountActions } from './accounts.ts';
 import type { ActionLine } from './actionLine.ts';
 import { ambientMusicActions } from './ambientMusic.ts';
@@ -36,12 +35,4 @@ export const ACTION_NAMES = fieldNames(lines);
 
 export function isActionName(name: string): name is ActionName {
   return Object.hasOwn(lines, name);
-}
-
-/** The lines that a request carries out, in the catalog's order. */
-export function actionsChangedBy(channel: InvokeChannel): readonly ActionName[] {
-  return ACTION_NAMES.filter((name) => {
-    const line: ActionLine = ACTIONS[name];
-    return line.change === channel || line.channels?.includes(channel) === true;
-  });
 }

@@ -24,7 +24,6 @@ export const ACTION_EXCEPTIONS = {
   'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
-  'amx:voice:ensure-model': ['step-of-another', 'Dictation fetches the model that it needs.'],
 } as const satisfies Readonly<Partial<Record<CoreInvokeChannel, Excuse>>>;
 
 /** The same for requests that the window's own program answers. */

@@ -36,6 +36,20 @@ export const generalActions = {
     done: ({ enabled, key }) => `dictation ${onOrOff(enabled === true)}${key ? `, with ${key}` : ''}`,
   }),
 
+  'voice-model': actionLine({
+    area: 'general',
+    tier: 'asked',
+    line: 'Fetches the speech model that dictation needs, when it is not there yet.',
+    change: 'amx:voice:ensure-model',
+    current: 'amx:settings:dictation:get',
+    value: z.strictObject({}),
+    toRequest: () => [],
+    readValue: () => null,
+    /** Dictation asks for it by itself each time it starts. */
+    trailOf: () => undefined,
+    done: () => 'the speech model is there',
+  }),
+
   'start-at-login': actionLine({
     ...presence,
     line: 'Starts Ambrovex when the captain logs in to this computer, or stops doing so.',

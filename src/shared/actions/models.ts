@@ -61,6 +61,8 @@ export const modelActions = {
     value: z.strictObject({}),
     toRequest: () => [],
     readValue: (current) => ({ readAt: current?.fetchedAt ?? null }),
+    /** A reading changes nothing that Activity would tell. */
+    trailOf: () => undefined,
     done: () => 'usage refreshed',
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
