@@ -3,8 +3,8 @@ import { boundedText } from '../common/boundedText.ts';
 
 export const DEVICE_NAME_MAX_CHARS = 64;
 
-/** What breaks a line, turns the text around it or cannot be seen. */
-const UNSHOWABLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u;
+/** What breaks a line, turns the text around it or cannot be seen, but for the joiners inside words and emoji. */
+const UNSHOWABLE = /[\p{Cc}\p{Zl}\p{Zp}]|(?![\u200c\u200d])\p{Cf}/u;
 
 /** A device's own words for itself, as every list shows them. */
 export const deviceNameSchema = z
