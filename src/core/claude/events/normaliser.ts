@@ -1,0 +1,243 @@
+import { type ClaudeSignals, type CutOff, classifyClaudeSignal } from '../../../shared/authFailure.ts';
+import type { SessionEvent } from '../../session/contract.ts';
+import type { ClientMessage, ClientMessageOf } from '../client/messages.ts';
+import { canonicalClaudeModelId } from '../models.ts';
+import { bareToolName } from '../toolNames.ts';
+import { type ClientTotals, TurnUsage } from './turnUsage.ts';
+
+/** What a failed turn says when the client gave no words of its own. */
+export const STOPPED_EARLY_TEXT = 'Claude stopped before it finished its answer.';
+
+/** One reading of a plan's allowance, as the client pushes it while it works. */
+export interface ClaudeRateLimit {
+  readonly status: 'allowed' | 'allowed_warning' | 'rejected';
+  readonly utilization?: number;
+  /** In milliseconds. */
+  readonly resetsAt?: number;
+  /** Such as "five_hour" or "seven_day". */
+  readonly windowId?: string;
+}
+
+export interface TurnFailure {
+  readonly error: string;
+  readonly cutOff?: CutOff;
+  readonly contextOverflow?: true;
+  readonly outputCapped?: true;
+}
+
+/** What one message of the client means to its session. */
+export interface MessageOutcome {
+  readonly events: readonly SessionEvent[];
+  /** Of a result that failed. */
+  readonly failure?: TurnFailure;
+  /** Of a result that did not fail: its words, as given. */
+  readonly finalText?: string;
+  readonly rateLimit?: ClaudeRateLimit;
+}
+
+/** What the reading of one client process's messages remembers between them. */
+export interface NormalizerState {
+  readonly usage: TurnUsage;
+  /** The calls begun and not yet answered, by id. */
+  readonly calls: Map<string, string>;
+  signals: ClaudeSignals;
+  /** The model that was last told to answer. */
+  served: string | undefined;
+  /** The model the session asked for, whose name stands for every mark that the client sets on it. */
+  readonly asked: string | undefined;
+  compacting: boolean;
+}
+
+export function createNormalizerState(
+  known: {
+    readonly asked?: string | undefined;
+    readonly served?: string | undefined;
+    /** The totals of the conversation that this process resumes. */
+    readonly totals?: ClientTotals | undefined;
+  } = {},
+): NormalizerState {
+  return {
+    usage: new TurnUsage(known.totals),
+    calls: new Map(),
+    signals: {},
+    served: known.served,
+    asked: known.asked,
+    compacting: false,
+  };
+}
+
+/** Reads one message; the events carry `taskId`, and the state is brought up to date. */
+export function zwEventsFromClaudeMessage(
+  message: ClientMessage,
+  taskId: string,
+  state: NormalizerState,
+): MessageOutcome {
+  switch (message.type) {
+    case 'stream_event':
+      return { events: ofSubagent(message) ? [] : streamed(message.event, taskId) };
+    case 'assistant':
+      return { events: ofSubagent(message) ? [] : callsOf(message, taskId, state) };
+    case 'user':
+      return { events: resultsOf(message, taskId, state) };
+    case 'rate_limit_event':
+      return readRateLimit(message.rate_limit_info, state);
+    case 'result':
+      return finishTurn(message, taskId, state);
+    case 'system':
+      return { events: noticed(message, taskId, state) };
+  }
+}
+
+function ofSubagent(message: { readonly parent_tool_use_id?: string | null | undefined }): boolean {
+  return typeof message.parent_tool_use_id === 'string';
+}
+
+function streamed(event: ClientMessageOf<'stream_event'>['event'], taskId: string): readonly SessionEvent[] {
+  if (event.type === 'message_start') return [{ type: 'request_started' }];
+  if (event.type !== 'content_block_delta') return [];
+  const { delta } = event;
+  if (delta.type === 'text_delta') return [{ type: 'assistant_delta', taskId, text: delta.text }];
+  if (delta.type === 'thinking_delta') return [{ type: 'thinking_delta', taskId, text: delta.thinking }];
+  return [];
+}
+
+function callsOf(
+  { message, error }: ClientMessageOf<'assistant'>,
+  taskId: string,
+  state: NormalizerState,
+): readonly SessionEvent[] {
+  if (error !== undefined) state.signals = { ...state.signals, assistantError: error };
+  return message.content.flatMap((block): SessionEvent[] => {
+    if (block.type !== 'tool_use') return [];
+    const toolName = bareToolName(block.name);
+    state.calls.set(block.id, toolName);
+    return [{ type: 'tool_start', taskId, callId: block.id, toolName }];
+  });
+}
+
+/** A subagent's calls were never begun here, so their results end nothing. */
+function resultsOf(
+  { message }: ClientMessageOf<'user'>,
+  taskId: string,
+  state: NormalizerState,
+): readonly SessionEvent[] {
+  return message.content.flatMap((block): SessionEvent[] => {
+    if (block.type !== 'tool_result') return [];
+    const { tool_use_id: callId, is_error: isError = false } = block;
+    const toolName = state.calls.get(callId);
+    if (toolName === undefined) return [];
+    state.calls.delete(callId);
+    return [{ type: 'tool_end', taskId, callId, toolName, isError }];
+  });
+}
+
+function readRateLimit(
+  info: ClientMessageOf<'rate_limit_event'>['rate_limit_info'],
+  state: NormalizerState,
+): MessageOutcome {
+  const { status, utilization, rateLimitType: windowId, overageStatus } = info;
+  const resetsAt = info.resetsAt === undefined ? undefined : info.resetsAt * 1_000;
+  state.signals = { ...state.signals, rateLimitStatus: status, resetsAt, overageStatus };
+  const rateLimit: ClaudeRateLimit = {
+    status,
+    ...(utilization === undefined ? {} : { utilization }),
+    ...(resetsAt === undefined ? {} : { resetsAt }),
+    ...(windowId === undefined ? {} : { windowId }),
+  };
+  return { events: [], rateLimit };
+}
+
+function finishTurn(
+  result: ClientMessageOf<'result'>,
+  taskId: string,
+  state: NormalizerState,
+): MessageOutcome {
+  const usage = state.usage.take(result);
+  const events: readonly SessionEvent[] = [{ type: 'turn_end', taskId, ...(usage ? { usage } : {}) }];
+  const { signals } = state;
+  state.signals = {};
+  const reading = classifyClaudeSignal({
+    ...signals,
+    resultSubtype: result.subtype,
+    isError: result.is_error,
+    terminalReason: result.terminal_reason,
+    apiErrorStatus: result.api_error_status ?? undefined,
+  });
+  if (reading.kind === 'ok') {
+    return { events, ...(result.result === undefined ? {} : { finalText: result.result }) };
+  }
+  const failure: TurnFailure = {
+    error: failureWords(result),
+    ...(reading.kind === 'cut-off' ? { cutOff: reading.cutOff } : {}),
+    ...(result.terminal_reason === 'prompt_too_long' ? { contextOverflow: true } : {}),
+    ...(signals.assistantError === 'max_output_tokens' ? { outputCapped: true } : {}),
+  };
+  return { events, failure };
+}
+
+function failureWords({ subtype, result, errors }: ClientMessageOf<'result'>): string {
+  if (subtype === 'success') return result || STOPPED_EARLY_TEXT;
+  return errors?.filter(Boolean).join('\n') || `The turn stopped before it finished (${subtype}).`;
+}
+
+function noticed(
+  notice: ClientMessageOf<'system'>,
+  taskId: string,
+  state: NormalizerState,
+): readonly SessionEvent[] {
+  switch (notice.subtype) {
+    case 'init':
+      return notice.model === undefined ? [] : serve(notice.model, state);
+    case 'model_refusal_fallback': {
+      if (notice.scope === 'local') return [];
+      const from = nameOf(notice.original_model, state);
+      const category = notice.api_refusal_category ?? 'unknown';
+      return serve(notice.fallback_model, state, { from, category });
+    }
+    case 'compact_boundary':
+      return [{ type: 'context_compacted', turn: 'unknown' }];
+    case 'status':
+      return followCompaction(notice, taskId, state);
+    case 'background_tasks_changed': {
+      // What the client calls ambient, such as a watcher of its own, is no work that anybody waits for.
+      const tasks = notice.tasks.filter((task) => !task.ambient);
+      const named = tasks.map(({ task_id: id, description }) => ({ id, description }));
+      return [{ type: 'background_work_changed', count: tasks.length, tasks: named }];
+    }
+    case 'session_state_changed':
+      return [];
+  }
+}
+
+function serve(
+  named: string,
+  state: NormalizerState,
+  fallback?: { readonly from: string; readonly category: string },
+): readonly SessionEvent[] {
+  const model = nameOf(named, state);
+  if (model === state.served) return [];
+  state.served = model;
+  return [{ type: 'model_served', model, ...(fallback ? { fallback } : {}) }];
+}
+
+function nameOf(model: string, { asked }: NormalizerState): string {
+  const canonical = canonicalClaudeModelId(model);
+  return asked !== undefined && canonicalClaudeModelId(asked) === canonical ? asked : canonical;
+}
+
+/** The shortening of a conversation is told as a call, so that its time shows. */
+function followCompaction(
+  { status, compact_result }: Extract<ClientMessageOf<'system'>, { subtype: 'status' }>,
+  taskId: string,
+  state: NormalizerState,
+): readonly SessionEvent[] {
+  const compacting = status === 'compacting';
+  if (compacting === state.compacting) return [];
+  state.compacting = compacting;
+  const call = { taskId, callId: `${taskId}:compaction`, toolName: 'compact_context' };
+  return [
+    compacting
+      ? { type: 'tool_start', ...call }
+      : { type: 'tool_end', ...call, isError: compact_result === 'failed' },
+  ];
+}
