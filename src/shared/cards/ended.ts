@@ -19,15 +19,15 @@ export function endedLineWords({ reason }: Pick<CardEnded, 'reason'>): SaidLine 
 /** A card as the stack draws it once its author has ended it: as the captain last saw it, with one way to leave. */
 export function endedView(card: Card, ended: CardEnded): Card {
   const {
-    awaiting: _awaiting,
-    sentBackAt: _sentBackAt,
-    minimized: _minimized,
-    changes: _changes,
-    answerDone: _answerDone,
-    requiredActions: _requiredActions,
-    afterMerge: _afterMerge,
-    currentUpdateId: _currentUpdateId,
-    currentUpdateSeen: _currentUpdateSeen,
+    awaiting,
+    sentBackAt,
+    minimized,
+    changes,
+    answerDone,
+    requiredActions,
+    afterMerge,
+    currentUpdateId,
+    currentUpdateSeen,
     ...kept
   } = card;
   return {
