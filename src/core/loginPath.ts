@@ -90,7 +90,11 @@ export function readLoginShellPath(
     });
     let printed = '';
     let ended = false;
+    const end = () => endProcessTree(shell, 'SIGKILL');
+    // The shell would outlive this process, and one that hangs would never end.
+    process.once('exit', end);
     const answer = (result: readonly string[] | LoginPathMiss) => {
+      process.off('exit', end);
       clearTimeout(limit);
       shell.stdout.destroy();
       resolve(result);
@@ -101,7 +105,7 @@ export function readLoginShellPath(
       if (entries !== undefined) answer(entries);
     };
     const limit = setTimeout(() => {
-      endProcessTree(shell, 'SIGKILL');
+      end();
       answer(ended ? 'unparsable' : 'timeout');
     }, limitMs);
     shell.stdout.setEncoding('utf8').on('data', (text: string) => {

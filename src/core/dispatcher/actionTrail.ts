@@ -69,27 +69,26 @@ export class ActionTrail {
   }
 
   settle(name: string, line: ActionLine, step: CarriedOut): void {
-    const words = wordsOf(line, step);
-    if (words === undefined) return;
+    const settled = settledBy(line, step);
+    if (settled === undefined) return;
+    const { activity, now } = this.#options;
     const actor = currentActor();
-    const [target] = step.args;
-    const place = {
-      name,
-      target: typeof target === 'string' ? target : '',
-      panel: actor?.kind === 'captain' ? actor.panel : undefined,
-    };
-    const open = actor?.kind === 'captain' ? this.#runAt(place) : undefined;
-    // Back at the first value the line says the last step, which did happen.
-    const runWords = open && (wordsOf(line, { ...step, from: open.from }) ?? words);
-    const { activity, broadcastEvent, now } = this.#options;
-    if (open && runWords && activity.reword(open.operationId, runWords)) {
-      this.#open = { ...open, at: now() };
-      broadcastEvent({ type: 'personalized', text: runWords, run: { id: open.id } });
-      return;
+    const captain = actor?.kind === 'captain';
+    const place = { name, target: settled.target, panel: captain ? actor.panel : undefined };
+    const open = captain ? this.#runAt(place) : undefined;
+    if (open !== undefined) {
+      // Back at the run's first value, the line tells the last step, which did happen.
+      const words = settledBy(line, { ...step, from: open.from })?.words ?? settled.words;
+      if (activity.reword(open.operationId, words)) {
+        this.#open = { ...open, at: now() };
+        this.#show(open.id, words);
+        return;
+      }
     }
-    const run = { id: randomUUID(), place, operationId: activity.record(words), from: step.from, at: now() };
-    this.#open = actor?.kind === 'captain' ? run : undefined;
-    broadcastEvent({ type: 'personalized', text: words, run: { id: run.id } });
+    const operationId = activity.record(settled.words);
+    const run = { id: randomUUID(), place, operationId, from: step.from, at: now() };
+    this.#open = captain ? run : undefined;
+    this.#show(run.id, settled.words);
   }
 
   /** The open run, when a step at this place still belongs to it. */
@@ -102,18 +101,36 @@ export class ActionTrail {
       ? open
       : undefined;
   }
+
+  /** Activity writes a run's line once and rewrites it in place from then on. */
+  #show(runId: string, text: string): void {
+    this.#options.broadcastEvent({ type: 'personalized', text, run: { id: runId } });
+  }
 }
 
-/** The line's English words for what a change settled, or nothing when it settled nothing. */
-function wordsOf(line: ActionLine, { args, result, from, to, said }: CarriedOut): string | undefined {
-  if (said !== undefined) return said;
+interface Settled {
+  /** The line's English words. */
+  readonly words: string;
+  readonly target: string;
+}
+
+/** What a step settled, or nothing when it changed nothing. */
+function settledBy(line: ActionLine, { args, result, from, to, said }: CarriedOut): Settled | undefined {
+  const target = textsIn(args.slice(0, 1));
+  if (said !== undefined) return { words: said, target };
   return inLanguage(SOURCE_LANGUAGE, () => {
     if (line.trailOf !== undefined) {
       const facts = line.trailOf(args, result, from);
-      return facts === undefined ? undefined : line.done(facts);
+      return facts === undefined ? undefined : { words: line.done(facts), target: target || textsIn(facts) };
     }
     const value = line.readValue(to);
     if (isDeepStrictEqual(line.readValue(from), value)) return undefined;
-    return line.settled === undefined ? line.done(value) : line.settled(from, to);
+    return { words: line.settled === undefined ? line.done(value) : line.settled(from, to), target };
   });
+}
+
+/** The thing a step changed is what its request begins with by name, or else what the line's facts name. */
+function textsIn(record: unknown): string {
+  const members = typeof record === 'object' && record !== null ? Object.values(record) : [];
+  return members.filter((member) => typeof member === 'string').join(' ');
 }

@@ -35,24 +35,24 @@ export function createCatalogDispatch({ lines, answer, trail, windows }: Catalog
     let before = currentValues(answer);
     const readBefore = async () => {
       before = currentValues(answer);
-      await Promise.all(claiming.map(([, line]) => before(line.current)));
+      // A value that can't be read stops no change; it only leaves the change without its line.
+      await Promise.allSettled(claiming.map(([, line]) => before(line.current)));
     };
     const change = async () => {
       const inWindow = await changeInWindow(windows, channel, args);
       if (inWindow === undefined) await readBefore();
       const result = inWindow === undefined ? await answer(channel, args) : inWindow.result;
-      try {
-        const after = currentValues(answer);
-        for (const [name, line] of claiming) {
+      const after = currentValues(answer);
+      for (const [name, line] of claiming) {
+        try {
           const { from, to } = inWindow ?? {
             from: await before(line.current),
             to: await after(line.current),
           };
           trail.settle(name, line, { args, result, from, to, said: saidOfThisChange() });
+        } catch (error) {
+          console.error(`[settings] ${channel} is done, but Activity has no line of it:`, error);
         }
-      } catch (error) {
-        // The change is made, so its asker must not be told that it failed.
-        console.error(`[settings] ${channel} is done, but Activity has no line of it:`, error);
       }
       return result;
     };
@@ -77,7 +77,7 @@ function claimedChannels(
 function currentValues(answer: Answer): (channel: InvokeChannel) => Promise<unknown> {
   const asked = new Map<InvokeChannel, Promise<unknown>>();
   return (channel) => {
-    const value = asked.get(channel) ?? Promise.resolve(answer(channel, []));
+    const value = asked.get(channel) ?? Promise.try(() => answer(channel, []));
     asked.set(channel, value);
     return value;
   };

@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import type { HostCapabilities } from '../../src/core/host.ts';
+import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts';
+import { linuxHost } from '../../src/main/host/linuxHost.ts';
+
+/** A folder of the test's own, gone after it. */
+export function testFolder(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'ambrovex-test-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** The host of a program without a window, with what the test puts in its place. */
+export function testHost(folder: string, instead: Partial<HostCapabilities> = {}): HostCapabilities {
+  // No test waits for the start-up files of whoever runs it.
+  delete process.env.SHELL;
+  const app = { version: '1.0.0', packaged: false, userDataDir: folder, flavor: 'dev' } as const;
+  return { ...linuxHost(app), ...instead };
+}
+
+/** A core on a folder of its own, or on the given host; it stops with the test. */
+export async function testCore(
+  t: TestContext,
+  host?: HostCapabilities,
+  options?: CoreOptions,
+): Promise<Core> {
+  const core = await startCore(host ?? testHost(testFolder(t)), options);
+  t.after(() => core.dispose());
+  return core;
+}
