@@ -1,0 +1,153 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { Readable, Writable } from 'node:stream';
+import { DevToolsPipe, type DevToolsSession } from '../devtools/pipe.ts';
+import type { Events } from '../devtools/protocol.ts';
+
+export interface BrowserOptions {
+  readonly program: string;
+  readonly switches: readonly string[];
+  readonly headless: boolean;
+  readonly env: NodeJS.ProcessEnv;
+  /** Hears the address of a page that nobody here opened. It is closed at once. */
+  onStrayPage(address: string, opener: string | undefined): void;
+}
+
+/** A window of the browser, with nothing in it yet. */
+export interface BlankPage {
+  /** Of the empty document that it begins with. */
+  readonly address: string;
+  readonly targetId: string;
+  readonly sessionId: string;
+  readonly session: DevToolsSession;
+}
+
+type AttachedTarget = Events['Target.attachedToTarget'];
+
+interface AwaitedPage {
+  readonly address: string;
+  resolve(page: BlankPage): void;
+  reject(error: Error): void;
+}
+
+const START_LIMIT_MS = 30_000;
+const CLOSE_LIMIT_MS = 3_000;
+const COMPLAINTS_KEPT = 2_000;
+
+/** One running browser and the pages it opened. It ends with this process, whose end of the pipe it reads. */
+export class Browser {
+  readonly pipe: DevToolsPipe;
+  readonly #options: BrowserOptions;
+  readonly #child: ChildProcess;
+  #awaited: AwaitedPage | null;
+  #complaints = '';
+
+  private constructor(options: BrowserOptions, firstPage: AwaitedPage) {
+    this.#options = options;
+    this.#awaited = firstPage;
+    const { program, switches, env } = options;
+    // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
+    const child = spawn(program, [...switches, `--app=${firstPage.address}`], {
+      env,
+      detached: true,
+      windowsHide: false,
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    this.#child = child;
+    child.on('error', (error) => this.#fail(error.message));
+    child.stderr?.on('data', (text) => {
+      this.#complaints = `${this.#complaints}${text}`.slice(-COMPLAINTS_KEPT);
+    });
+    this.pipe = pipeOf(child);
+    // The processes of a killed browser hold its end of the pipe for seconds.
+    child.on('exit', () => this.pipe.end());
+    this.pipe.ended.then(() => this.#fail(this.#complaints));
+    this.pipe.browser.on('Target.attachedToTarget', (target) => this.#take(target));
+  }
+
+  /** Starts the browser with its first window, empty at a `blankAddress`. */
+  static async start(
+    options: BrowserOptions,
+    address: string,
+  ): Promise<{ browser: Browser; page: BlankPage }> {
+    const { promise, resolve, reject } = Promise.withResolvers<BlankPage>();
+    const browser = new Browser(options, { address, resolve, reject });
+    // Nothing waits for the answers: the browser reads its commands in order, before any page can load.
+    ignoreEnd(
+      browser.pipe.browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      browser.pipe.browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+      browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true }),
+      browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    );
+    return { browser, page: await browser.#within(START_LIMIT_MS, promise) };
+  }
+
+  /** Opens one more window. Calls must not overlap. */
+  async openPage(address: string): Promise<BlankPage> {
+    const { promise, resolve, reject } = Promise.withResolvers<BlankPage>();
+    this.#awaited = { address, resolve, reject };
+    if (this.#options.headless) {
+      await this.pipe.browser.send('Target.createTarget', { url: address, newWindow: true });
+    } else {
+      // A second start on the same profile hands its window to the browser that runs, and ends.
+      const { program, switches, env } = this.#options;
+      const others = switches.filter((name) => name !== '--remote-debugging-pipe');
+      const messenger = spawn(program, [...others, `--app=${address}`], { env, stdio: 'ignore' });
+      messenger.on('error', (error) => this.#fail(error.message));
+    }
+    return this.#within(START_LIMIT_MS, promise);
+  }
+
+  async close(): Promise<void> {
+    ignoreEnd(this.pipe.browser.send('Browser.close'));
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_LIMIT_MS);
+    await this.pipe.ended;
+    clearTimeout(timer);
+  }
+
+  #take({ sessionId, targetInfo }: AttachedTarget): void {
+    const session = this.pipe.session(sessionId);
+    const { targetId, url: address } = targetInfo;
+    if (this.#awaited?.address === address) {
+      this.#awaited.resolve({ address, targetId, sessionId, session });
+      this.#awaited = null;
+      return;
+    }
+    ignoreEnd(this.pipe.browser.send('Target.closeTarget', { targetId }));
+    this.#options.onStrayPage(address, targetInfo.openerId);
+  }
+
+  #fail(why: string): void {
+    this.#awaited?.reject(new Error(`${this.#options.program} opened no window. ${why.trim()}`));
+    this.#awaited = null;
+  }
+
+  async #within(limit: number, page: Promise<BlankPage>): Promise<BlankPage> {
+    const timer = setTimeout(() => this.#fail(`It took more than ${limit} ms.`), limit);
+    try {
+      return await page;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+}
+
+/** For commands whose outcome nobody needs: they fail only when their page or the browser has gone. */
+export function ignoreEnd(...calls: readonly (Promise<unknown> | undefined)[]): void {
+  for (const call of calls) call?.catch(() => {});
+}
+
+/** What a window holds before its page. The browser remembers the window's size and place by this address. */
+export function blankAddress(title: string, kind: 'window' | 'box'): string {
+  return `data:text/html,<title>${encodeURIComponent(title)}</title>${kind === 'box' ? '<form>' : ''}`;
+}
+
+function pipeOf({ stdio: [, , , commands, messages] }: ChildProcess): DevToolsPipe {
+  if (!(commands instanceof Writable && messages instanceof Readable))
+    throw new Error('No pipe to the browser.');
+  return new DevToolsPipe(commands, messages);
+}

@@ -1,0 +1,53 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { settingFrom } from '../../../shared/common/environment.ts';
+
+const PROGRAM_NAMES = [
+  'chromium',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'chromium-browser',
+];
+const MAC_APPS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+/** The browser whose windows the app uses, or null: the one that `AMBROVEX_BROWSER` names, else an installed one. */
+export function findBrowser(
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform,
+  isProgram: (path: string) => boolean = isExecutable,
+): string | null {
+  const named = settingFrom(env, 'BROWSER');
+  if (named) return isProgram(named) ? named : null;
+  return placesOf(env, platform).find(isProgram) ?? null;
+}
+
+function placesOf(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): readonly string[] {
+  if (platform === 'darwin') {
+    const folders = ['/Applications', ...(env.HOME ? [`${env.HOME}/Applications`] : [])];
+    return MAC_APPS.flatMap((app) => folders.map((folder) => `${folder}/${app}.app/Contents/MacOS/${app}`));
+  }
+  if (platform === 'win32') {
+    const folders = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA];
+    return WINDOWS_PROGRAMS.flatMap((program) =>
+      folders.flatMap((folder) => (folder ? [`${folder}\\${program}`] : [])),
+    );
+  }
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin', '/snap/bin'];
+  return PROGRAM_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

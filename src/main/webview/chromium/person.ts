@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import type { WebWindow } from '../webview.ts';
+import { ChromiumWindow } from './window.ts';
+
+const point = z.object({ x: z.number(), y: z.number() });
+const SHIFT = 8;
+const SWITCHES: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: SHIFT };
+const KEY_CODES: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9, F5: 116, F6: 117 };
+
+/** Sits at a window in the person's place, for tests that run the real browser. */
+export class Person {
+  readonly #window: ChromiumWindow;
+
+  constructor(window: WebWindow) {
+    if (!(window instanceof ChromiumWindow)) throw new Error('Only a real window has someone before it.');
+    this.#window = window;
+  }
+
+  /** The value of an expression in the page, awaited, as JSON carries it. */
+  read(expression: string): Promise<unknown> {
+    return this.#window.evaluate(expression);
+  }
+
+  /** Presses a key once, such as `k` or `Control+Shift+K`, wherever the keyboard is. */
+  async press(keys: string): Promise<void> {
+    const [key = '', ...held] = keys.split(/(?<=.)\+/).reverse();
+    const modifiers = held.reduce((sum, name) => sum | (SWITCHES[name] ?? 0), 0);
+    const isLetter = /^[a-z]$/i.test(key);
+    const press = {
+      key,
+      modifiers,
+      code: isLetter ? `Key${key.toUpperCase()}` : key,
+      windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
+    };
+    const types = key.length === 1 && !(modifiers & ~SHIFT);
+    const { session } = this.#window;
+    await session.send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      ...press,
+      ...(types ? { text: key } : {}),
+    });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
+  }
+
+  /** Clicks in the middle of the first element that a selector finds, a frame among them. */
+  async click(selector: string): Promise<void> {
+    const middle = await this.read(`(() => {
+      const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
+      return { x: x + width / 2, y: y + height / 2 };
+    })()`);
+    const place = { ...point.parse(middle), button: 'left', clickCount: 1 } as const;
+    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place });
+    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });
+  }
+
+  /** What the window shows now, as a PNG. */
+  async picture(): Promise<Uint8Array> {
+    const { data } = await this.#window.session.send('Page.captureScreenshot');
+    return Buffer.from(data, 'base64');
+  }
+}

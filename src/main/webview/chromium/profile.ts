@@ -1,0 +1,51 @@
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+
+const PREFERENCES = 'Default/Preferences';
+const record = z.record(z.string(), z.unknown());
+
+/** What the browser would otherwise offer in the app's window: to translate it, and to keep what is typed. */
+const APP_PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  profile: { password_manager_enabled: false, exit_type: 'Normal' },
+} as const;
+
+/**
+ * Makes the browser's profile ready for a start. Only for a caller that holds the app's own lock: the locks that
+ * an earlier browser left are taken away, since one that names another computer would stop the start with a
+ * question. Gives the addresses of the windows whose size and place the browser remembers.
+ */
+export async function prepareProfile(folder: string): Promise<Set<string>> {
+  await mkdir(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const locks = (await readdir(folder)).filter((name) => name.startsWith('Singleton'));
+  await Promise.all(locks.map((name) => rm(join(folder, name), { force: true })));
+  const path = join(folder, PREFERENCES);
+  const saved = readRecord(await readFile(path, 'utf8').catch(() => ''));
+  await writeFile(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
+  const places =
+    record.safeParse(record.safeParse(saved['browser']).data?.['app_window_placement']).data ?? {};
+  return new Set(Object.keys(places).map((name) => name.replace('_', 'data:')));
+}
+
+/** The browser starts afresh from preferences that it can't read, and so does this. */
+function readRecord(text: string): Readonly<Record<string, unknown>> {
+  try {
+    return record.parse(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}
+
+function merged(
+  below: Readonly<Record<string, unknown>>,
+  above: Readonly<Record<string, unknown>>,
+): Readonly<Record<string, unknown>> {
+  const changes = Object.entries(above).map(([name, value]) => {
+    const inner = record.safeParse(value);
+    return [name, inner.success ? merged(record.safeParse(below[name]).data ?? {}, inner.data) : value];
+  });
+  return { ...below, ...Object.fromEntries(changes) };
+}

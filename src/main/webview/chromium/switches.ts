@@ -1,0 +1,59 @@
+import { OWN_IDENTITY } from '../../../shared/codeNames.ts';
+
+export interface SwitchOptions {
+  readonly profile: string;
+  readonly headless: boolean;
+  /** As root the browser's sandbox can't start, and the browser refuses to run without being told so. */
+  readonly asRoot: boolean;
+  /** The person's own switches for the engine, such as one that names the display system. */
+  readonly extra: readonly string[];
+}
+
+/** Reads and appends switches, the later of one name standing for all. */
+interface CommandLine {
+  getSwitchValue(name: string): string;
+  appendSwitch(name: string, value: string): void;
+}
+
+/**
+ * Each sandboxed document gets a process of its own, and a frame can't take the keyboard by itself. The browser
+ * keeps only the last switch of this name.
+ */
+const ENABLED_FEATURES = [
+  'IsolateSandboxedIframes:grouping/per-document',
+  'BlockingFocusWithoutUserActivation',
+];
+
+/** Switches the bounce-tracking store off and keeps what was switched off before. */
+export function disableChromiumFeatures(commandLine: CommandLine): void {
+  const before = commandLine.getSwitchValue('disable-features');
+  commandLine.appendSwitch('disable-features', before ? `${before},DIPS` : 'DIPS');
+}
+
+export function browserSwitches({ profile, headless, asRoot, extra }: SwitchOptions): readonly string[] {
+  const switches = [...extra];
+  disableChromiumFeatures({
+    getSwitchValue: (name) =>
+      switches.findLast((each) => each.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
+    appendSwitch: (name, value) => switches.push(`--${name}=${value}`),
+  });
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    `--class=${OWN_IDENTITY.name}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--disable-sync',
+    ...(headless ? ['--headless'] : []),
+    // The second keeps the browser from telling so in a bar across each window.
+    ...(asRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...switches,
+    `--enable-features=${ENABLED_FEATURES.join(',')}`,
+  ];
+}

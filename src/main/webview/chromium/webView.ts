@@ -1,0 +1,299 @@
+import { webviewBrowserMissing, webviewChooserMissing } from '../../../shared/i18n/messages.ts';
+import type { Events } from '../devtools/protocol.ts';
+import { ownAddress, servedAddress } from '../page/addresses.ts';
+import type {
+  AddressHandler,
+  DesktopFeature,
+  MessageBox,
+  Notice,
+  OpenDialog,
+  PageRequest,
+  RequestHandler,
+  SaveDialog,
+  ShownNotice,
+  WebView,
+  WebWindow,
+  WindowOptions,
+} from '../webview.ts';
+import { type BlankPage, Browser, blankAddress, ignoreEnd } from './browser.ts';
+import { choosersFor, runChooser, type SystemDialog } from './choosers.ts';
+import { pickFiles } from './filePicker.ts';
+import { findBrowser } from './find.ts';
+import { fitToMessage, MESSAGE_BOX_SIZE, messageBoxPage, pressedButton } from './messageBox.ts';
+import { showNotice } from './notice.ts';
+import { prepareProfile } from './profile.ts';
+import { answerAddress, byLowerName } from './servedAnswer.ts';
+import { browserSwitches } from './switches.ts';
+import { ChromiumWindow } from './window.ts';
+
+export interface ChromiumOptions {
+  /** The browser's own folder. Only one running program may use it: the caller holds a lock over it. */
+  readonly profile: string;
+  readonly env?: NodeJS.ProcessEnv;
+  readonly platform?: NodeJS.Platform;
+  /** Switches for the engine that stood on the program's own command line. */
+  readonly switches?: readonly string[];
+  /** Draws windows that nobody sees. */
+  readonly headless?: boolean;
+  /** Chooses in the person's place, where nobody can see a dialog. */
+  readonly choose?: (dialog: OpenDialog | SaveDialog) => readonly string[] | null;
+  readonly log?: (line: string) => void;
+}
+
+const LOSS_WINDOW_MS = 60_000;
+const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-write'];
+
+/** The app's windows as those of a browser that is installed on this computer. It starts with the first window. */
+export class ChromiumWebView implements WebView {
+  readonly #options: Required<Omit<ChromiumOptions, 'choose'>> & Pick<ChromiumOptions, 'choose'>;
+  readonly #windows = new Set<ChromiumWindow>();
+  readonly #boxes = new Set<ChromiumWindow>();
+  readonly #requestHandler = Promise.withResolvers<RequestHandler>();
+  readonly #addressHandler = Promise.withResolvers<AddressHandler>();
+  readonly #lostListeners = new Set<(reason: string) => void>();
+  #browser: Browser | null = null;
+  /** The blank addresses of the windows whose size and place the browser remembers. */
+  #placedWindows = new Set<string>();
+  #lastLoss = Number.NEGATIVE_INFINITY;
+  #opening: Promise<unknown> = Promise.resolve();
+  #disposed = false;
+
+  constructor(options: ChromiumOptions) {
+    this.#options = {
+      env: process.env,
+      platform: process.platform,
+      switches: [],
+      headless: false,
+      log: (line) => console.error(`[window] ${line}`),
+      ...options,
+    };
+  }
+
+  get windows(): readonly WebWindow[] {
+    return [...this.#windows];
+  }
+
+  get canNotify(): boolean {
+    return this.#windows.size > 0;
+  }
+
+  answerRequests(handler: RequestHandler): void {
+    this.#requestHandler.resolve(handler);
+  }
+
+  serveAddresses(handler: AddressHandler): void {
+    this.#addressHandler.resolve(handler);
+  }
+
+  openWindow(options: WindowOptions): Promise<WebWindow> {
+    return this.#open(options, this.#windows);
+  }
+
+  async askMessage(box: MessageBox, signal?: AbortSignal): Promise<number | null> {
+    if (signal?.aborted) return null;
+    const answer = Promise.withResolvers<number | null>();
+    const options = { address: messageBoxPage(box), title: box.title, size: MESSAGE_BOX_SIZE };
+    const window = await this.#open(options, this.#boxes);
+    const withdraw = () => answer.resolve(null);
+    signal?.addEventListener('abort', withdraw);
+    if (signal?.aborted) withdraw();
+    window.on('leave', ({ address }) => answer.resolve(pressedButton(address)));
+    window.on('closed', () => answer.resolve(box.cancelButton ?? 0));
+    window.on('key', ({ taken }) => taken && answer.resolve(box.cancelButton ?? 0));
+    window.takeKeys([{ key: 'Escape' }]);
+    ignoreEnd(window.filled.then(() => fitToMessage(window)));
+    const pressed = await answer.promise;
+    signal?.removeEventListener('abort', withdraw);
+    await window.close();
+    return pressed;
+  }
+
+  async chooseFiles(dialog: OpenDialog): Promise<readonly string[] | null> {
+    const { kind, title, startAt } = dialog;
+    if (this.#options.choose) return this.#options.choose(dialog);
+    if (kind !== 'files') {
+      const path = await this.#askDesktop({ kind, title, ...(startAt ? { startAt } : {}) });
+      if (path !== 'absent') return path === null ? null : [path];
+    }
+    const window = [...this.#windows].find((each) => each === dialog.owner) ?? [...this.#windows][0];
+    if (kind === 'folder' || !window) throw new Error(webviewChooserMissing());
+    return pickFiles(window.session, kind === 'files');
+  }
+
+  async chooseSavePath(dialog: SaveDialog): Promise<string | null> {
+    if (this.#options.choose) return this.#options.choose(dialog)?.[0] ?? null;
+    const path = await this.#askDesktop(dialog);
+    if (path === 'absent') throw new Error(webviewChooserMissing());
+    return path;
+  }
+
+  showNotice(notice: Notice): ShownNotice {
+    const window = [...this.#windows][0];
+    if (!window) throw new Error('A notice needs an open window.');
+    return showNotice(window.session, notice);
+  }
+
+  has(_feature: DesktopFeature): boolean {
+    return false;
+  }
+
+  onLost(listener: (reason: string) => void): () => void {
+    this.#lostListeners.add(listener);
+    return () => this.#lostListeners.delete(listener);
+  }
+
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    await this.#opening.catch(() => {});
+    await this.#browser?.close();
+  }
+
+  /** One window opens at a time: the browser tells them apart by their blank page alone. */
+  #open(options: WindowOptions, among: Set<ChromiumWindow>): Promise<ChromiumWindow> {
+    const opened = this.#opening
+      .catch(() => {})
+      .then(async () => {
+        const { browser, page } = await this.#blankPage(
+          blankAddress(options.title, among === this.#boxes ? 'box' : 'window'),
+        );
+        const { platform, log } = this.#options;
+        const answer = async (request: PageRequest) => (await this.#requestHandler.promise)(request);
+        const window = new ChromiumWindow(options, { platform, log, answer }, browser, page);
+        among.add(window);
+        window.on('closed', () => among.delete(window));
+        this.#grant(browser, options.address);
+        if (options.size && !this.#placedWindows.has(page.address)) ignoreEnd(window.setBounds(options.size));
+        this.#placedWindows.add(page.address);
+        return window;
+      });
+    this.#opening = opened;
+    return opened;
+  }
+
+  async #blankPage(address: string): Promise<{ readonly browser: Browser; readonly page: BlankPage }> {
+    if (this.#disposed) throw new Error('The windows have been closed for good.');
+    if (this.#browser && this.#openWindows().length === 0) {
+      // A browser without a window ends by itself, and could do so in the middle of opening one.
+      await this.#browser.close();
+      this.#browser = null;
+    }
+    if (this.#browser) return { browser: this.#browser, page: await this.#browser.openPage(address) };
+    const { env, platform, profile, headless, switches } = this.#options;
+    const program = findBrowser(env, platform);
+    if (!program) throw new Error(webviewBrowserMissing());
+    this.#placedWindows = await prepareProfile(profile);
+    const started = await Browser.start(
+      {
+        program,
+        switches: browserSwitches({
+          profile,
+          headless,
+          asRoot: process.getuid?.() === 0 && platform === 'linux',
+          extra: switches,
+        }),
+        headless,
+        env,
+        onStrayPage: (stray, opener) => this.#refusePage(stray, opener),
+      },
+      address,
+    );
+    const { browser } = started;
+    this.#browser = browser;
+    browser.pipe.browser.on('Fetch.requestPaused', (request) => this.#serve(browser, request));
+    browser.pipe.ended.then(() => this.#recover(browser));
+    return started;
+  }
+
+  /** A question for any of these would name a host that no person knows. */
+  #grant({ pipe }: Browser, address: string): void {
+    if (!ownAddress(servedAddress(address))) return;
+    const { origin } = new URL(servedAddress(address));
+    for (const name of GRANTED) {
+      ignoreEnd(
+        pipe.browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin }),
+      );
+    }
+  }
+
+  #openWindows(): readonly ChromiumWindow[] {
+    return [...this.#windows, ...this.#boxes];
+  }
+
+  /** Answers one request of any document, worker or style sheet. None of them reaches a network. */
+  async #serve({ pipe }: Browser, paused: Events['Fetch.requestPaused']): Promise<void> {
+    const { requestId, frameId, resourceType, request } = paused;
+    const address = ownAddress(request.url);
+    const window = this.#openWindows().find((each) => each.isTopFrame(frameId));
+    const leaves = resourceType === 'Document' && window && !window.admits(address ?? request.url);
+    if (leaves || address === null) {
+      // An aborted navigation leaves the page standing; a blocked one would put the browser's words in its place.
+      const errorReason = leaves ? 'Aborted' : 'BlockedByClient';
+      ignoreEnd(pipe.browser.send('Fetch.failRequest', { requestId, errorReason }));
+      return;
+    }
+    const answer = await answerAddress(
+      await this.#addressHandler.promise,
+      {
+        address,
+        method: request.method,
+        headers: byLowerName(request.headers),
+        ...(request.postData === undefined ? {} : { body: request.postData }),
+      },
+      this.#options.log,
+    );
+    ignoreEnd(
+      pipe.browser.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: answer.status,
+        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
+        body: Buffer.from(answer.body).toString('base64'),
+      }),
+    );
+  }
+
+  #refusePage(address: string, opener: string | undefined): void {
+    const window = this.#openWindows().find((each) => opener !== undefined && each.isTopFrame(opener));
+    if (window) window.refuse(address);
+    else this.#options.log(`a page that the browser opened by itself was closed: ${address}`);
+  }
+
+  async #askDesktop(dialog: SystemDialog): Promise<string | null | 'absent'> {
+    for (const chooser of choosersFor(dialog, this.#options.platform)) {
+      const path = await runChooser(chooser, this.#options.env);
+      if (path !== 'absent') return path;
+    }
+    return 'absent';
+  }
+
+  /** The browser has ended. Windows that nobody closed come back in a new one, once a minute at most. */
+  #recover(browser: Browser): void {
+    if (this.#browser !== browser) return;
+    this.#browser = null;
+    for (const box of this.#boxes) box.end();
+    if (this.#windows.size === 0) return;
+    const now = performance.now();
+    const recent = now - this.#lastLoss < LOSS_WINDOW_MS;
+    this.#lastLoss = now;
+    if (this.#disposed || recent) {
+      this.#lose('The browser ended twice within one minute.');
+      return;
+    }
+    this.#options.log('the browser ended; its windows are opened again');
+    this.#opening = this.#opening
+      .catch(() => {})
+      .then(async () => {
+        for (const window of this.#windows) {
+          const { browser: next, page } = await this.#blankPage(blankAddress(window.options.title, 'window'));
+          await window.moveTo(next, page);
+        }
+      })
+      .catch((error) => this.#lose(String(error)));
+  }
+
+  #lose(reason: string): void {
+    for (const window of this.#windows) window.end();
+    if (this.#disposed) return;
+    this.#options.log(`the windows are lost: ${reason}`);
+    for (const listener of this.#lostListeners) listener(reason);
+  }
+}

@@ -1,0 +1,341 @@
+import { z } from 'zod';
+import type { DevToolsSession } from '../devtools/pipe.ts';
+import type { Events } from '../devtools/protocol.ts';
+import { servedAddress } from '../page/addresses.ts';
+import type { KeyChord } from '../page/keys.ts';
+import type { PageMessage } from '../page/linkPage.ts';
+import type { WatchMessage } from '../page/watchDocument.ts';
+import type {
+  CrashDetail,
+  PageRequest,
+  WebWindow,
+  WindowBounds,
+  WindowEvents,
+  WindowOptions,
+} from '../webview.ts';
+import { WindowListeners } from '../windowListeners.ts';
+import { type BlankPage, type Browser, ignoreEnd } from './browser.ts';
+import { filePath } from './filePicker.ts';
+import { LINK, LINK_BINDING, linkSource, WATCH_BINDING, WATCH_WORLD, watchSource } from './injected.ts';
+import { Outbox } from './outbox.ts';
+
+export interface WindowSurroundings {
+  readonly platform: NodeJS.Platform;
+  answer(request: PageRequest): unknown;
+  log(line: string): void;
+}
+
+const pageMessage: z.ZodType<PageMessage> = z.union([
+  z.tuple([z.literal('request'), z.string(), z.string(), z.array(z.unknown()), z.array(z.number())]),
+  z.tuple([z.literal('file'), z.string()]),
+  z.tuple([z.literal('open'), z.string()]),
+]);
+
+/** How the browser names the end of a page's process, where it is a fault. */
+const CRASH_REASONS: Readonly<Record<string, CrashDetail['reason']>> = {
+  crashed: 'crashed',
+  'abnormal termination': 'abnormal-exit',
+  'failed to launch': 'abnormal-exit',
+  oom: 'out-of-memory',
+  'oom killed': 'out-of-memory',
+};
+
+/** One window of the app. It outlives its page's process, and the browser when that has to start again. */
+export class ChromiumWindow implements WebWindow {
+  focused = false;
+  focusedFrame: string | null = null;
+  closed = false;
+
+  readonly options: WindowOptions;
+  /** Resolves when the page has begun. */
+  filled: Promise<void>;
+  readonly #surroundings: WindowSurroundings;
+  readonly #listeners = new WindowListeners();
+  readonly #outbox = new Outbox((messages) => this.#deliver(messages));
+  #browser: Browser;
+  #page: BlankPage;
+  /** The top document's own world, which alone may send requests. */
+  readonly #topContexts = new Set<number>();
+  /** For each process of the page, the script that watches its documents. */
+  readonly #watchers = new Map<DevToolsSession, Promise<{ readonly identifier: string }>>();
+  #keys: readonly KeyChord[] | 'all' = [];
+  #crashed = false;
+  #focusMoves = 0;
+
+  constructor(options: WindowOptions, surroundings: WindowSurroundings, browser: Browser, page: BlankPage) {
+    this.options = options;
+    this.#surroundings = surroundings;
+    this.#browser = browser;
+    this.#page = page;
+    this.filled = this.#fill();
+    ignoreEnd(this.filled);
+  }
+
+  /** Goes on in a new browser, after the one it was in has ended. */
+  async moveTo(browser: Browser, page: BlankPage): Promise<void> {
+    this.#browser = browser;
+    this.#page = page;
+    this.filled = this.#fill();
+    await this.filled;
+  }
+
+  get session(): DevToolsSession {
+    return this.#page.session;
+  }
+
+  isTopFrame(id: string): boolean {
+    return this.#page.targetId === id;
+  }
+
+  /** Whether a top document may be loaded here. Any other address is told and not loaded. */
+  admits(address: string): boolean {
+    if (withoutHash(address) === withoutHash(this.options.address)) return true;
+    this.#listeners.tell('leave', { address });
+    return false;
+  }
+
+  /** Tells that the page asked for a window of its own. */
+  refuse(address: string): void {
+    this.#listeners.tell('open', { address });
+  }
+
+  push(channel: string, payload: unknown): void {
+    this.#outbox.send(['push', channel, payload]);
+  }
+
+  settled(): Promise<void> {
+    return this.#outbox.settled();
+  }
+
+  takeKeys(keys: readonly KeyChord[] | 'all'): void {
+    this.#keys = keys;
+    for (const session of this.#watchers.keys()) ignoreEnd(this.#watch(session));
+  }
+
+  on<Name extends keyof WindowEvents>(
+    event: Name,
+    listener: (detail: WindowEvents[Name]) => void,
+  ): () => void {
+    return this.#listeners.on(event, listener);
+  }
+
+  async show(): Promise<void> {
+    const { windowId, bounds } = await this.#place();
+    if (bounds.windowState === 'minimized') {
+      await this.#browser.pipe.browser.send('Browser.setWindowBounds', {
+        windowId,
+        bounds: { windowState: 'normal' },
+      });
+    }
+    await this.session.send('Page.bringToFront');
+  }
+
+  async reload(): Promise<void> {
+    await this.session.send('Page.reload');
+  }
+
+  async bounds(): Promise<Required<WindowBounds>> {
+    const { left = 0, top = 0, width = 0, height = 0 } = (await this.#place()).bounds;
+    return { left, top, width, height };
+  }
+
+  async setBounds(bounds: WindowBounds): Promise<void> {
+    const { windowId } = await this.#place();
+    await this.#browser.pipe.browser.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  async close(): Promise<void> {
+    if (this.closed) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.on('closed', resolve);
+    ignoreEnd(this.session.send('Page.close'));
+    await promise;
+  }
+
+  /** The value of an expression in the page's own world, awaited, as JSON carries it. */
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Ends the window for its listeners, when it was closed or can't come back. */
+  end(): void {
+    if (this.closed) return;
+    this.#blur();
+    this.closed = true;
+    this.#listeners.tell('closed', undefined);
+  }
+
+  async #fill(): Promise<void> {
+    this.#topContexts.clear();
+    this.#watchers.clear();
+    this.#crashed = false;
+    const [browser, page] = [this.#browser, this.#page];
+    const { session, targetId } = page;
+    browser.pipe.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId === page.sessionId) this.end();
+    });
+    browser.pipe.browser.on('Target.targetCrashed', (crash) => {
+      if (crash.targetId === targetId) this.#crash(crash.status);
+    });
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (!context.auxData?.isDefault || context.auxData.frameId !== targetId) return;
+      this.#crashed = false;
+      this.#topContexts.add(context.id);
+    });
+    session.on('Runtime.executionContextDestroyed', (gone) =>
+      this.#topContexts.delete(gone.executionContextId),
+    );
+    session.on('Runtime.executionContextsCleared', () => this.#topContexts.clear());
+    session.on('Runtime.bindingCalled', (call) => this.#hearPage(call));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) =>
+      this.#surroundings.log(`uncaught in the page: ${exception?.description ?? text}`),
+    );
+    session.on('Page.javascriptDialogOpening', ({ type }) =>
+      ignoreEnd(session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })),
+    );
+    ignoreEnd(session.send('Page.enable'), session.send('Runtime.enable'));
+    // A page that is loaded before its process took these in would begin without them.
+    const ready: Promise<unknown>[] = [this.#watch(session)];
+    if (this.options.pageScript !== undefined) {
+      const source = linkSource(this.options.pageScript);
+      ready.push(
+        session.send('Runtime.addBinding', { name: LINK_BINDING }),
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      );
+    }
+    ignoreEnd(session.send('Runtime.runIfWaitingForDebugger'));
+    await Promise.all(ready);
+    const { errorText } = await session.send('Page.navigate', { url: servedAddress(this.options.address) });
+    if (errorText) this.#surroundings.log(`${this.options.address} did not load: ${errorText}`);
+    // The blank page that the window began with is no place to go back to.
+    ignoreEnd(session.send('Page.resetNavigationHistory'));
+  }
+
+  #place() {
+    return this.#browser.pipe.browser.send('Browser.getWindowForTarget', { targetId: this.#page.targetId });
+  }
+
+  /** Watches every document of one process, and of the processes of the frames in it. */
+  #watch(session: DevToolsSession): Promise<unknown> {
+    const before = this.#watchers.get(session);
+    const source = watchSource(this.#keys, this.#surroundings.platform);
+    const script = { source, worldName: WATCH_WORLD, runImmediately: true };
+    if (!before) {
+      ignoreEnd(
+        session.send('Runtime.addBinding', { name: WATCH_BINDING, executionContextName: WATCH_WORLD }),
+        session.send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          filter: [{ type: 'iframe' }],
+        }),
+      );
+      session.on('Target.attachedToTarget', (frame) => this.#watchFrame(frame));
+    }
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', script);
+    this.#watchers.set(session, added);
+    ignoreEnd(before?.then((earlier) => session.send('Page.removeScriptToEvaluateOnNewDocument', earlier)));
+    return added;
+  }
+
+  #watchFrame({ sessionId }: Events['Target.attachedToTarget']): void {
+    const session = this.#browser.pipe.session(sessionId);
+    session.on('Runtime.bindingCalled', (call) => this.#hearDocument(call.name, call.payload));
+    ignoreEnd(session.send('Page.enable'), session.send('Runtime.enable'));
+    ignoreEnd(this.#watch(session), session.send('Runtime.runIfWaitingForDebugger'));
+  }
+
+  #hearPage({ name, payload, executionContextId }: Events['Runtime.bindingCalled']): void {
+    if (name !== LINK_BINDING) this.#hearDocument(name, payload);
+    if (name !== LINK_BINDING || !this.#topContexts.has(executionContextId)) return;
+    const message = pageMessage.parse(JSON.parse(payload));
+    if (message[0] === 'request') this.#answer(message);
+    else if (message[0] === 'file') this.#answerPath(message[1]);
+    else this.#listeners.tell('open', { address: message[1] });
+  }
+
+  async #answer([, id, channel, sent, missing]: Extract<PageMessage, readonly ['request', ...unknown[]]>) {
+    const args = sent.map((argument, place) => (missing.includes(place) ? undefined : argument));
+    try {
+      const value = await this.#surroundings.answer({ window: this, channel, args });
+      this.#outbox.send(['answer', id, value]);
+    } catch (error) {
+      const { name, message } = error instanceof Error ? error : new Error(String(error));
+      this.#outbox.send(['refuse', id, name, message]);
+    }
+  }
+
+  async #answerPath(id: string): Promise<void> {
+    const { session } = this;
+    const path = await session
+      .send('Runtime.evaluate', { expression: `${LINK}.file(${JSON.stringify(id)})` })
+      .then(({ result }) => filePath(session, result))
+      .catch(() => null);
+    this.#outbox.send(['answer', id, path]);
+  }
+
+  #hearDocument(name: string, payload: string): void {
+    if (name !== WATCH_BINDING) return;
+    const message: WatchMessage = JSON.parse(payload);
+    const { frame } = message;
+    if (message.type === 'key') {
+      this.#listeners.tell('key', { frame, press: message.press, taken: message.taken });
+    } else if (message.type === 'open') {
+      this.#listeners.tell('open', { address: message.address });
+    } else {
+      if (message.type === 'document' && !this.#isBlank(message)) this.#listeners.tell('document', { frame });
+      if (message.focused) this.#focus(frame);
+      else if (message.type === 'focus') this.#checkFocus();
+    }
+  }
+
+  /** Whether a document is one that the window began with, before its page. */
+  #isBlank({ frame, address }: { readonly frame: string | null; readonly address: string }): boolean {
+    return frame === null && (address === this.#page.address || address === 'about:blank');
+  }
+
+  #focus(frame: string | null): void {
+    this.#focusMoves += 1;
+    this.focusedFrame = frame;
+    if (this.focused) return;
+    this.focused = true;
+    this.#listeners.tell('focus', undefined);
+  }
+
+  /** A document lost the keyboard: to another one of this window, or to another window. */
+  async #checkFocus(): Promise<void> {
+    const moves = this.#focusMoves;
+    const focused = await this.evaluate('document.hasFocus()').catch(() => false);
+    if (focused !== true && moves === this.#focusMoves) this.#blur();
+  }
+
+  #blur(): void {
+    if (!this.focused) return;
+    this.focused = false;
+    this.#listeners.tell('blur', undefined);
+  }
+
+  #crash(status: string): void {
+    this.#crashed = true;
+    this.#topContexts.clear();
+    this.session.failPending('The page has crashed.');
+    this.#listeners.tell('crashed', { reason: CRASH_REASONS[status] ?? 'ended' });
+  }
+
+  async #deliver(messages: string): Promise<void> {
+    if (this.#crashed || this.closed) return;
+    await this.session.send('Runtime.evaluate', {
+      expression: `globalThis.${LINK}?.take(${JSON.stringify(messages)})`,
+    });
+  }
+}
+
+function withoutHash(address: string): string {
+  return address.replace(/#.*$/s, '');
+}
