@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isSafeCardHref } from '../shared/cardMarkup/links.ts';
 
 /**
  * Git runs this with a question such as "Password for 'https://name@host': " and reads the answer from the
@@ -27,9 +28,8 @@ const hosts = process.env.AMBROVEX_ASKPASS_HOSTS?.split(' ') ?? [];
 if (url === undefined || !hosts.includes(url.host)) askThePersonsOwn();
 else answer(url);
 
-function answer({ protocol, hostname }: URL): void {
-  const here = /^(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(hostname);
-  const signIn = protocol === 'https:' || here ? readSignIn(hostname) : undefined;
+function answer({ href, hostname }: URL): void {
+  const signIn = isSafeCardHref(href) ? readSignIn(hostname) : undefined;
   const word = signIn && (question.startsWith('Username') ? userOf(signIn) : tokenOf(signIn, hostname));
   if (word) process.stdout.write(`${word}\n`);
   else process.exitCode = 1;

@@ -13,6 +13,7 @@ test('what was changed is there after the next start, in the same process', asyn
   const host = testHost(testFolder(t));
   const first = await startCore(host, { computerLanguage: 'de' });
   assert.equal(currentLanguage(), 'de');
+  assert.equal((await first.dispatch('amx:settings:keys:get', [])).saved.preset, 'vim');
   const look = await first.dispatch('amx:settings:appearance:get', []);
   await first.dispatch('amx:settings:appearance:set', [{ ...look, theme: 'light', language: 'ja' }]);
   assert.equal(currentLanguage(), 'ja');

@@ -116,21 +116,19 @@ interface Settled {
 
 /** What a step settled, or nothing when it changed nothing. */
 function settledBy(line: ActionLine, { args, result, from, to, said }: CarriedOut): Settled | undefined {
-  const target = textsIn(args.slice(0, 1));
-  if (said !== undefined) return { words: said, target };
+  const [first] = args;
+  const named = typeof first === 'string' ? first : '';
+  if (said !== undefined) return { words: said, target: named };
   return inLanguage(SOURCE_LANGUAGE, () => {
-    if (line.trailOf !== undefined) {
-      const facts = line.trailOf(args, result, from);
-      return facts === undefined ? undefined : { words: line.done(facts), target: target || textsIn(facts) };
-    }
-    const value = line.readValue(to);
-    if (isDeepStrictEqual(line.readValue(from), value)) return undefined;
-    return { words: line.settled === undefined ? line.done(value) : line.settled(from, to), target };
+    const facts =
+      line.trailOf === undefined ? changedValue(line, from, to) : line.trailOf(args, result, from);
+    if (facts === undefined) return undefined;
+    const words = line.trailOf === undefined && line.settled ? line.settled(from, to) : line.done(facts);
+    return { words, target: line.targetOf?.(facts) ?? named };
   });
 }
 
-/** The thing a step changed is what its request begins with by name, or else what the line's facts name. */
-function textsIn(record: unknown): string {
-  const members = typeof record === 'object' && record !== null ? Object.values(record) : [];
-  return members.filter((member) => typeof member === 'string').join(' ');
+function changedValue(line: ActionLine, from: unknown, to: unknown): unknown {
+  const value = line.readValue(to);
+  return isDeepStrictEqual(line.readValue(from), value) ? undefined : value;
 }

@@ -97,6 +97,20 @@ test("the captain's quick steps on one setting share a line", async (t) => {
   );
 });
 
+test('quick steps on different things keep a line each', async (t) => {
+  const core = await testCore(t);
+  const activity = activityOf(core);
+  for (const collapsedPanels of [{ now: true }, { now: true, activity: true }]) {
+    await core.dispatch('amx:settings:layout:set', [{ collapsedPanels }]);
+  }
+  await core.dispatch('amx:settings:summary-point:set', ['model']);
+  await core.dispatch('amx:settings:summary-point:set', [200_000]);
+  assert.deepEqual(
+    [...activity.values()],
+    ['Tasks folded', 'Activity folded', 'long conversations summarized past 200,000 tokens'],
+  );
+});
+
 /** This computer's window, which answers what starts at login only when it is told to. */
 async function openWindow(core: Core) {
   const gone: (() => void)[] = [];

@@ -95,6 +95,11 @@ export interface ActionLine {
   settled?(from: unknown, to: unknown): string;
   /** The facts that `done` words, for a request that answers with the changed record; none when nothing changed. */
   trailOf?(args: readonly unknown[], result: unknown, before: unknown): unknown;
+  /**
+   * Which of several things was changed, from the facts that `done` words. The captain's quick steps on one thing share
+   * an Activity line. Without this, a text that the request begins with names the thing.
+   */
+  targetOf?(facts: unknown): string;
   refuses?(args: readonly unknown[]): string | undefined;
   offer?(value: unknown, current: unknown, here: ActionHere): ActionOffer;
 }
@@ -106,7 +111,16 @@ interface TypedLine<
   Facts,
 > extends Omit<
     ActionLine,
-    'change' | 'current' | 'value' | 'toRequest' | 'readValue' | 'done' | 'settled' | 'trailOf' | 'offer'
+    | 'change'
+    | 'current'
+    | 'value'
+    | 'toRequest'
+    | 'readValue'
+    | 'done'
+    | 'settled'
+    | 'trailOf'
+    | 'targetOf'
+    | 'offer'
   > {
   readonly change?: Change;
   readonly current: Current;
@@ -124,6 +138,7 @@ interface TypedLine<
     result: InvokeResponse<Change>,
     before: InvokeResponse<Current>,
   ): Facts | undefined;
+  targetOf?(facts: Facts): string;
   offer?(value: z.output<Value>, current: InvokeResponse<Current>, here: ActionHere): ActionOffer;
 }
 

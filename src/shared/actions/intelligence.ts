@@ -24,6 +24,7 @@ export const intelligenceActions = {
     value: z.strictObject({ point: summaryPointSchema }),
     toRequest: ({ point }) => [point],
     readValue: ({ point }) => ({ point }),
+    targetOf: () => '',
     done: ({ point }) => `long conversations summarized ${pointWords(point)}`,
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;

@@ -31,6 +31,7 @@ export const modelActions = {
     value: z.strictObject({ account: z.string().min(1) }),
     toRequest: ({ account }) => [account],
     readValue: ({ accountId }) => ({ account: accountId }),
+    targetOf: () => '',
     done: () => 'the steerwright moved to another account',
   }),
 
@@ -48,6 +49,7 @@ export const modelActions = {
       const was = modelOf(key, before)?.slots.includes(slot) === true;
       return was === on ? undefined : { name: modelOf(key, result)?.label ?? key, slot, on };
     },
+    targetOf: ({ name, slot }) => `${name} ${slot}`,
     done: ({ name, slot, on }) =>
       `${name} ${on ? 'takes' : 'no longer takes'} ${inLanguage(SOURCE_LANGUAGE, () => levelName(slot))}`,
   }),

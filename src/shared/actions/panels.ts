@@ -27,6 +27,7 @@ export const panelActions = {
       const surface = Object.keys({ ...was, ...now }).find((id) => (was[id] === true) !== (now[id] === true));
       return surface === undefined ? undefined : { surface, collapsed: now[surface] === true };
     },
+    targetOf: ({ surface }) => surface,
     done: ({ surface, collapsed }) => `${PANEL_NAMES[surface] ?? surface} ${collapsed ? 'folded' : 'opened'}`,
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
