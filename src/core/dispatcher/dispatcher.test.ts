@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
-import type { CoreInvokeChannel } from '../../shared/ipc.ts';
+import { CORE_INVOKE_CHANNELS, type CoreInvokeChannel, declarationOf } from '../../shared/ipc.ts';
 import type { BrowserViewer, CoreActor } from '../actor.ts';
 import type { Core } from '../index.ts';
 import { SETTLE_MS } from './actionTrail.ts';
+import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 
 const VIEW: CoreActor = { kind: 'captain', view: 'device-1' };
 const STEERWRIGHT: CoreActor = { kind: 'steerwright', wake: 'captain', evidence: 'asked' };
@@ -52,6 +53,20 @@ test('a request is refused whole before anything runs', async (t) => {
   assert.equal((await core.dispatch('amx:settings:summary-point:get', [])).point, 'automatic');
   assert.equal(await core.dispatch('amx:settings:notifications:get', []), true);
   assert.equal((await core.dispatch('amx:app:healthcheck', [], VIEW)).ok, true);
+});
+
+test('every read that takes nothing answers what the contract declares', async (t) => {
+  const core = await testCore(t);
+  const awaited: ReadonlySet<string> = new Set(AWAITED_CHANNELS);
+  const reads = CORE_INVOKE_CHANNELS.filter((channel) => {
+    const { effect, request } = declarationOf(channel);
+    return effect === 'read' && !awaited.has(channel) && request.safeParse([]).success;
+  });
+  assert(reads.length > 0);
+  for (const channel of reads) {
+    const parsed = declarationOf(channel).response.safeParse(await core.dispatch(channel, []));
+    assert(parsed.success, `${channel}: ${parsed.error?.message}`);
+  }
 });
 
 test('whoever changes a setting leaves the same line, and none when nothing changed', async (t) => {
