@@ -1,4 +1,5 @@
 import type { CutOff, ZwEvent } from '../../shared/records/event.ts';
+import type { CommandRunner } from '../jobs/jobManager.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 
 export type SessionBackend = 'claude' | 'pi';
@@ -117,6 +118,11 @@ export interface CrewmateSpec extends CommonSpec {
   readonly role: 'crewmate';
   readonly sessionsDir: string;
   readonly resumeToken?: string;
+  /**
+   * The host's own runner of shell commands, for a backend whose background work is the host's: a command that
+   * takes long goes on as a job of the owner's.
+   */
+  readonly commands?: CommandRunner;
 }
 
 /** One question and one answer; nothing of it is recorded. */
@@ -128,12 +134,16 @@ export type SessionSpec = SeatSpec | CrewmateSpec | QuestionSpec;
 
 /** The fingerprint of what serves a seat; its record keeps one line per change. */
 export interface ContractStamp {
-  readonly version: number;
+  /** Such as "1.1". */
+  readonly version: string;
   readonly promptSha: string;
   readonly instructionsSha?: string;
   readonly toolsSha: string;
   readonly tools?: Readonly<Record<string, string>>;
 }
+
+/** The part of its contract that made a seat leave its conversation. */
+export type RenewalCause = 'version' | 'prompt' | 'instructions' | 'tools';
 
 export interface ClientBackgroundTask {
   readonly id: string;
@@ -240,7 +250,7 @@ export interface ModelSession {
   /** What the seat's record holds of the last prompt it served, in the seat's own form. */
   servedState?(): unknown;
   /** Once: the conversation the seat left, and why. */
-  takeRenewal?(): { readonly from: string; readonly changed: readonly 'instructions'[] } | undefined;
+  takeRenewal?(): { readonly from: string; readonly changed: readonly RenewalCause[] } | undefined;
   /** Stops a crewmate where nothing is lost: after its running calls, before a further request. */
   stopSafely?(options?: {
     readonly signal?: AbortSignal;

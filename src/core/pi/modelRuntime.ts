@@ -1,0 +1,181 @@
+import type {
+  Api,
+  ApiKeyAuth,
+  AuthContext,
+  Model,
+  ModelsStore,
+  ModelsStoreEntry,
+  Provider,
+} from '@earendil-works/pi-ai';
+import type { ModelRuntime } from '@earendil-works/pi-coding-agent';
+import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
+import { overlay } from '../common/overlay.ts';
+import type { ModelRef, PromptPicture } from '../session/contract.ts';
+import { CredentialFile } from './credentialFile.ts';
+import { runtimeLibrary } from './runtimeLibrary.ts';
+
+export type { ModelRuntime, ToolDefinition } from '@earendil-works/pi-coding-agent';
+
+/** The bound of one live fetch of the model catalog. */
+export const MODEL_REFRESH_TIMEOUT_MS = 20_000;
+
+export interface ModelRuntimeOptions {
+  /** The account's credential store. */
+  readonly authPath: string;
+  /** The app's file of further providers and of what it overrides in the known ones. */
+  readonly modelsPath: string;
+  /** Where the live catalog comes from; the runtime library's own service unless given. */
+  readonly catalogBaseUrl?: string;
+  /** Called once a live catalog has been taken in. */
+  readonly onCatalogRefreshed?: () => void;
+  /** Clients that this account brings itself, each in the place of the one with its id. */
+  readonly clients?: readonly Provider[];
+}
+
+const catalogRefreshes = new Set<Promise<void>>();
+
+/**
+ * The models, clients and sign-ins of one account, or of none. It answers from the built-in catalog at once;
+ * the live one is fetched behind it and laid over it.
+ */
+export async function createModelRuntime(options: ModelRuntimeOptions): Promise<ModelRuntime> {
+  const { agent } = await runtimeLibrary();
+  const catalogs = new LiveCatalogs();
+  const runtime = await agent.ModelRuntime.create({
+    credentials: new CredentialFile(options.authPath),
+    modelsPath: options.modelsPath,
+    modelsStore: catalogs,
+    refreshOnCreate: false,
+    ...(options.catalogBaseUrl === undefined ? {} : { catalogBaseUrl: options.catalogBaseUrl }),
+  });
+  registerClients(runtime, [...ownKeyClients(runtime), ...(options.clients ?? [])]);
+  await runtime.refresh({ allowNetwork: false });
+  const refresh = refreshCatalog(runtime, catalogs, options.onCatalogRefreshed);
+  catalogRefreshes.add(refresh);
+  void refresh.then(() => catalogRefreshes.delete(refresh));
+  return withHonestReasoning(runtime);
+}
+
+/** Resolves once every live fetch started so far has settled, however it ended. */
+export async function catalogRefreshesSettled(): Promise<void> {
+  await Promise.all(catalogRefreshes);
+}
+
+async function refreshCatalog(
+  runtime: ModelRuntime,
+  catalogs: LiveCatalogs,
+  onRefreshed: (() => void) | undefined,
+): Promise<void> {
+  await runtime
+    .refresh({ allowNetwork: true, signal: AbortSignal.timeout(MODEL_REFRESH_TIMEOUT_MS) })
+    .catch(() => {
+      // The built-in catalog stays in force.
+    });
+  if (catalogs.taken) onRefreshed?.();
+}
+
+/** Keeps the live catalogs of one runtime, and whether one has been taken in. */
+class LiveCatalogs implements ModelsStore {
+  readonly #entries = new Map<string, ModelsStoreEntry>();
+  taken = false;
+
+  async read(providerId: string): Promise<ModelsStoreEntry | undefined> {
+    return this.#entries.get(providerId);
+  }
+
+  async write(providerId: string, entry: ModelsStoreEntry): Promise<void> {
+    this.#entries.set(providerId, entry);
+    if (entry.models.length > 0) this.taken = true;
+  }
+
+  async delete(providerId: string): Promise<void> {
+    this.#entries.delete(providerId);
+  }
+}
+
+/**
+ * Every client that signs in with a key, taking it from the account's own store alone. Amazon Bedrock would
+ * also find sign-ins of the computer: without a client of the account's own it serves nothing.
+ */
+function ownKeyClients(runtime: ModelRuntime): readonly Provider[] {
+  return runtime.getProviders().flatMap((provider) => {
+    const { apiKey } = provider.auth;
+    if (apiKey === undefined) return [];
+    const client = { ...provider, auth: { ...provider.auth, apiKey: storedKeyOnly(apiKey) } };
+    return provider.id === BEDROCK_PROVIDER_ID
+      ? { ...client, auth: { apiKey: noKey(apiKey) }, getModels: () => [], getAllModels: () => [] }
+      : client;
+  });
+}
+
+const nothingAround: AuthContext = { env: async () => undefined, fileExists: async () => false };
+
+function storedKeyOnly({ check: _, ...auth }: ApiKeyAuth): ApiKeyAuth {
+  return {
+    ...auth,
+    resolve: async (input) =>
+      input.credential?.key ? auth.resolve({ ...input, ctx: nothingAround }) : undefined,
+  };
+}
+
+function noKey({ name }: ApiKeyAuth): ApiKeyAuth {
+  return { name, resolve: async () => undefined };
+}
+
+/** Registering a client makes the runtime check them all again; here one check follows the last of them. */
+function registerClients(runtime: ModelRuntime, clients: readonly Provider[]): void {
+  const unchecked = async () => ({ aborted: false, errors: new Map() });
+  const quiet = new Proxy(runtime, {
+    get: (target, name, receiver) => (name === 'refresh' ? unchecked : Reflect.get(target, name, receiver)),
+  });
+  for (const client of clients) quiet.registerNativeProvider(client);
+}
+
+/** A provider may refuse any request that names an effort, so a model without one is served as not reasoning. */
+function withHonestReasoning(runtime: ModelRuntime): ModelRuntime {
+  return overlay(runtime, {
+    getModel: (providerId, modelId) => {
+      const model = runtime.getModel(providerId, modelId);
+      return model?.reasoning && !takesAnEffort(model) ? { ...model, reasoning: false } : model;
+    },
+  });
+}
+
+/** A level that the map leaves out has the provider's own token; null takes it away. */
+function takesAnEffort({ thinkingLevelMap: map }: Model<Api>): boolean {
+  if (map === undefined) return true;
+  const ordinary = [map.low, map.medium, map.high].some((token) => token !== null);
+  return ordinary || Object.values(map).some((token) => typeof token === 'string');
+}
+
+export interface ModelCapabilities {
+  readonly reasoning: boolean;
+  readonly pictures: boolean;
+  readonly contextWindow: number;
+}
+export type ModelCapabilityLookup = (model: ModelRef) => ModelCapabilities | undefined;
+
+/** What routing asks of a model; nothing for one that the runtime does not know. */
+export function createModelCapabilityLookup(runtime: ModelRuntime): ModelCapabilityLookup {
+  return ({ provider, id }) => {
+    const model = runtime.getModel(provider, id);
+    return (
+      model && {
+        reasoning: model.reasoning,
+        pictures: model.input.includes('image'),
+        contextWindow: model.contextWindow,
+      }
+    );
+  };
+}
+
+/** Pictures are never dropped without a word: a model known to read none refuses the prompt that carries one. */
+export function refuseUnreadablePictures(
+  model: (Pick<Model<Api>, 'name'> & Partial<Pick<Model<Api>, 'input'>>) | undefined,
+  pictures: readonly PromptPicture[] | undefined,
+): void {
+  if (!pictures?.length || !model?.input || model.input.includes('image')) return;
+  throw new Error(
+    `${model.name} cannot read pictures. Send the words alone, or choose a model that reads them.`,
+  );
+}

@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { SessionManager } from '@earendil-works/pi-coding-agent';
+import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import type { CrewmateSpec, SeatSpec } from '../session/contract.ts';
+import { runtimeLibrary } from './runtimeLibrary.ts';
+
+/** The record that the spec resumes, or a new one when there is none to go on with. */
+export async function openRecord(spec: SeatSpec | CrewmateSpec): Promise<SessionManager> {
+  const { agent } = await runtimeLibrary();
+  makeOwnerOnlyFolder(spec.sessionsDir);
+  const path = resumedPath(spec);
+  if (path !== undefined) {
+    try {
+      if (!existsSync(path)) throw new Error('there is no such file');
+      return withoutFailedThoughts(agent.SessionManager.open(path, spec.sessionsDir, spec.cwd));
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      spec.log?.(`[pi] the conversation in ${path} cannot go on (${reason}); starting fresh`);
+    }
+  }
+  return agent.SessionManager.create(spec.cwd, spec.sessionsDir);
+}
+
+/** Another backend's token names a conversation that this one never had. */
+function resumedPath(spec: SeatSpec | CrewmateSpec): string | undefined {
+  if (spec.role === 'seat') return spec.resume?.backend === 'pi' ? spec.resume.sessionFile : undefined;
+  return spec.resumeToken && isAbsolute(spec.resumeToken) ? spec.resumeToken : undefined;
+}
+
+/** The thoughts of an answer that failed were never finished, and a provider may refuse them. */
+function withoutFailedThoughts(record: SessionManager): SessionManager {
+  for (const entry of record.getEntries()) {
+    if (entry.type !== 'message' || entry.message.role !== 'assistant') continue;
+    const { message } = entry;
+    if (message.stopReason !== 'error') continue;
+    message.content = message.content.filter((part) => part.type !== 'thinking');
+  }
+  return record;
+}

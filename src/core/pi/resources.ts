@@ -1,0 +1,98 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ResourceLoader, Skill } from '@earendil-works/pi-coding-agent';
+import { runtimeLibrary } from './runtimeLibrary.ts';
+
+/** Where a working copy keeps its skills; the first folder that holds a name wins. */
+const PROJECT_SKILL_ROOTS = ['.claude/skills', '.agents/skills'] as const;
+/** The one file of a working copy that speaks to every agent. */
+const PROJECT_INSTRUCTIONS = 'AGENTS.md';
+
+export interface SessionResources extends ResourceLoader {
+  /** The text that the system prompt opens with from the next request on. */
+  instructions: string;
+}
+
+/**
+ * What a crewmate's session is given: its instructions, and its working copy's own instructions and skills, which
+ * `reload` reads afresh. Nothing else that the runtime would find on this computer reaches it.
+ */
+export async function createCrewmateResourceLoader(
+  instructions: string,
+  { cwd }: { readonly cwd: string },
+): Promise<SessionResources> {
+  const { agent } = await runtimeLibrary();
+  const resources = await createFixedResources(instructions);
+  let agentsFiles: { path: string; content: string }[] = [];
+  let skills: ReturnType<ResourceLoader['getSkills']> = { skills: [], diagnostics: [] };
+  const loader: SessionResources = {
+    ...resources,
+    getAgentsFiles: () => ({ agentsFiles }),
+    getSkills: () => skills,
+    getSystemPrompt: () => loader.instructions,
+    reload: async () => {
+      agentsFiles = projectInstructions(cwd);
+      skills = firstOfEachName(
+        PROJECT_SKILL_ROOTS.map((root) =>
+          agent.loadSkillsFromDir({ dir: join(cwd, root), source: 'project' }),
+        ),
+      );
+    },
+  };
+  await loader.reload();
+  return loader;
+}
+
+/** Instructions and nothing else. */
+export async function createFixedResources(instructions: string): Promise<SessionResources> {
+  const { agent } = await runtimeLibrary();
+  const extensions = { extensions: [], errors: [], runtime: agent.createExtensionRuntime() };
+  const resources: SessionResources = {
+    instructions,
+    getExtensions: () => extensions,
+    getSkills: () => ({ skills: [], diagnostics: [] }),
+    getPrompts: () => ({ prompts: [], diagnostics: [] }),
+    getThemes: () => ({ themes: [], diagnostics: [] }),
+    getAgentsFiles: () => ({ agentsFiles: [] }),
+    getSystemPrompt: () => resources.instructions,
+    getSystemPromptSource: () => undefined,
+    getAppendSystemPrompt: () => [],
+    getAppendSystemPromptSources: () => [],
+    extendResources: () => {},
+    reload: async () => {},
+  };
+  return resources;
+}
+
+function projectInstructions(cwd: string): { path: string; content: string }[] {
+  const path = join(cwd, PROJECT_INSTRUCTIONS);
+  return existsSync(path) ? [{ path, content: readFileSync(path, 'utf8') }] : [];
+}
+
+type LoadedSkills = ReturnType<ResourceLoader['getSkills']>;
+
+/** A name already held is never replaced; the one that loses is told beside the skills that did load. */
+function firstOfEachName(ranked: readonly LoadedSkills[]): LoadedSkills {
+  const held = new Map<string, Skill>();
+  const diagnostics = ranked.flatMap((rank) => rank.diagnostics);
+  for (const skill of ranked.flatMap((rank) => rank.skills)) {
+    const winner = held.get(skill.name);
+    if (winner === undefined) held.set(skill.name, skill);
+    else diagnostics.push(collision(winner, skill));
+  }
+  return { skills: [...held.values()], diagnostics };
+}
+
+function collision(winner: Skill, loser: Skill): LoadedSkills['diagnostics'][number] {
+  return {
+    type: 'collision',
+    message: `name "${winner.name}" collision`,
+    path: loser.filePath,
+    collision: {
+      resourceType: 'skill',
+      name: winner.name,
+      winnerPath: winner.filePath,
+      loserPath: loser.filePath,
+    },
+  };
+}

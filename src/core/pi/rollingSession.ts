@@ -1,0 +1,487 @@
+import type { AssistantMessage, ImageContent, UserMessage } from '@earendil-works/pi-ai';
+import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
+import { isCustomApiProvider } from '../../shared/providers.ts';
+import { isProgressTool } from '../../shared/records/event.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
+import { modelTurnsErrorMessage, outputCapErrorMessage } from '../session/boundWords.ts';
+import { compactionNow } from '../session/compaction.ts';
+import {
+  type CrewmateSpec,
+  type ModelRef,
+  type ModelSession,
+  type PromptPicture,
+  type ResumeHandle,
+  type RunningCall,
+  type SeatSpec,
+  type ServedInstructions,
+  type SessionEvent,
+  StoppedBeforeStartError,
+  type ThinkingLevel,
+} from '../session/contract.ts';
+import { compactionBudget } from './compactionBudget.ts';
+import { PI_CONTROL_PROFILE } from './controlProfile.ts';
+import type { ConversationMessages, CountTokens } from './conversationSize.ts';
+import { compactionCall, zwEventsFromPiEvent } from './events.ts';
+import type { ModelCalls } from './modelCalls.ts';
+import { refuseUnreadablePictures } from './modelRuntime.ts';
+import type { SessionResources } from './resources.ts';
+import { shortenToFit } from './shortenToFit.ts';
+import { usageFromMessage } from './usage.ts';
+
+export interface RollingSessionParts {
+  readonly spec: SeatSpec | CrewmateSpec;
+  readonly session: AgentSession;
+  readonly calls: ModelCalls;
+  readonly resources: SessionResources;
+  readonly count: CountTokens;
+  /** Whether a failed answer says that the conversation is longer than the model takes. */
+  readonly overflows: (answer: AssistantMessage) => boolean;
+  /** A picture in a size that providers take. */
+  readonly resized: (picture: PromptPicture) => Promise<ImageContent>;
+}
+
+type TurnFailure = Omit<Extract<SessionEvent, { type: 'turn_failed' }>, 'type' | 'taskId'>;
+type TurnEnd = Extract<SessionEvent, { type: 'turn_end' }>;
+
+/** A prompt under way. */
+interface Turn {
+  readonly settled: PromiseWithResolvers<void>;
+  /** The requests that began to answer. */
+  requests: number;
+  /** A request with the prompt's words went out. */
+  sent: boolean;
+  /** Nothing more is sent: the turn was interrupted, or a bound is reached. */
+  ending: boolean;
+  /** A safe stop waits for the running calls, and steers are kept back meanwhile. */
+  stopping: boolean;
+  /** Why the turn fails, told first: what ended it, else what its last answer failed with. */
+  endedBy?: TurnFailure;
+  answerFailure?: TurnFailure;
+  /** The end of the last answer, told behind the failure that it may belong to. */
+  heldEnd?: TurnEnd;
+  closingWords: string;
+  /** Steers that it took in. */
+  readonly taken: Steer[];
+}
+
+interface Steer {
+  readonly message: UserMessage;
+  readonly text: string;
+  handedOver: boolean;
+}
+
+/** The steerwright's seat or a crewmate's coding session, on its own record. */
+export class PiRollingSession implements ModelSession {
+  readonly controlProfile = PI_CONTROL_PROFILE;
+  readonly #parts: RollingSessionParts;
+  readonly #session: AgentSession;
+  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #steering = new QueueOfOne();
+  readonly #openCalls = new Map<string, RunningCall>();
+  readonly #closed = Promise.withResolvers<void>();
+  readonly #openedAt: ThinkingLevel | undefined;
+  /** What no turn took in yet, in order. */
+  #steers: Steer[] = [];
+  #turn: Turn | undefined;
+  #disposed = false;
+
+  constructor(parts: RollingSessionParts) {
+    this.#parts = parts;
+    this.#session = parts.session;
+    this.#openedAt = levelOf(parts);
+    this.#closed.promise.catch(() => {
+      // Whoever asks `closed` hears of it.
+    });
+    this.#session.subscribe((event) => this.#hear(event));
+    this.#guardRequests();
+  }
+
+  get sessionId(): string {
+    return this.#session.sessionId;
+  }
+
+  async prompt(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
+    if (this.#disposed) throw new Error('This conversation has ended.');
+    if (this.#turn) throw new Error('The agent is still working on the last prompt.');
+    refuseUnreadablePictures(this.#session.model, pictures);
+    const turn: Turn = {
+      settled: Promise.withResolvers(),
+      requests: 0,
+      sent: false,
+      ending: false,
+      stopping: false,
+      closingWords: '',
+      taken: [],
+    };
+    this.#turn = turn;
+    try {
+      await this.#run(turn, text, pictures);
+    } finally {
+      this.#turn = undefined;
+      this.#openCalls.clear();
+      this.#session.agent.clearSteeringQueue();
+      for (const steer of this.#steers) steer.handedOver = false;
+      turn.settled.resolve();
+    }
+  }
+
+  async steer(text: string, pictures: readonly PromptPicture[] = []): Promise<void> {
+    refuseUnreadablePictures(this.#session.model, pictures);
+    await this.#steering.run(async () => {
+      const images = await Promise.all(pictures.map(this.#parts.resized));
+      const content = [{ type: 'text' as const, text }, ...images];
+      this.#steers.push({
+        message: { role: 'user', content, timestamp: Date.now() },
+        text,
+        handedOver: false,
+      });
+    });
+  }
+
+  takeUndeliveredSteers(): readonly string[] {
+    if (this.#turn) return [];
+    return this.#steers.splice(0).map((steer) => steer.text);
+  }
+
+  async abort(reason?: string): Promise<void> {
+    const turn = this.#turn;
+    if (turn === undefined) return;
+    if (reason !== undefined) turn.endedBy ??= { error: reason };
+    await this.#end(turn);
+  }
+
+  isStreaming(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  subscribe(listener: (event: SessionEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  dispose(): void {
+    if (this.#disposed) return;
+    this.#disposed = true;
+    this.#release().then(this.#closed.resolve, this.#closed.reject);
+  }
+
+  closed(): Promise<void> {
+    return this.#closed.promise;
+  }
+
+  resume(): ResumeHandle | undefined {
+    const sessionFile = this.recordPath();
+    return sessionFile === undefined ? undefined : { backend: 'pi', sessionFile };
+  }
+
+  recordPath(): string | undefined {
+    return this.#session.sessionFile;
+  }
+
+  modelRef(): ModelRef | undefined {
+    const { model } = this.#session;
+    return model && { provider: model.provider, id: model.id };
+  }
+
+  modelLabel(): string | undefined {
+    return this.#session.model?.name;
+  }
+
+  reasoning(): { readonly level: ThinkingLevel } | undefined {
+    return this.#openedAt && { level: this.#openedAt };
+  }
+
+  /** From the next request on. */
+  setThinkingLevel(level: ThinkingLevel): void {
+    this.#session.setThinkingLevel(level);
+  }
+
+  /** The conversation goes on under the changed instructions, which every request carries anew. */
+  serveInstructions(instructions: ServedInstructions): void {
+    this.#parts.resources.instructions = systemText(this.#parts.spec, instructions);
+    this.#session.setActiveToolsByName(this.#session.getActiveToolNames());
+  }
+
+  async stopSafely(
+    options: {
+      readonly signal?: AbortSignal;
+      readonly waiting?: (calls: readonly RunningCall[]) => void;
+    } = {},
+  ): Promise<'stopped' | 'withdrawn'> {
+    const { signal, waiting } = options;
+    if (signal?.aborted) return 'withdrawn';
+    const turn = this.#turn;
+    if (turn === undefined) return 'stopped';
+    turn.stopping = true;
+    const calls = [...this.#openCalls.values()].filter((call) => !isProgressTool(call.toolName));
+    waiting?.(calls);
+    if (calls.length === 0) {
+      await this.#end(turn);
+      return 'stopped';
+    }
+    const withdrawn = Promise.withResolvers<'withdrawn'>();
+    const withdraw = () => {
+      if (turn.ending) return;
+      turn.stopping = false;
+      withdrawn.resolve('withdrawn');
+    };
+    signal?.addEventListener('abort', withdraw);
+    const stopped = turn.settled.promise.then(() => 'stopped' as const);
+    const outcome = await Promise.race([stopped, withdrawn.promise]);
+    signal?.removeEventListener('abort', withdraw);
+    return outcome;
+  }
+
+  /** Whether a prompt of these words and pictures, added to the conversation, fits the model's window. */
+  fits(text: string, pictures?: readonly PromptPicture[]): boolean {
+    const content = [{ type: 'text' as const, text }, ...imagesOf(pictures)];
+    return this.#fitsWindow([...this.#session.messages, { role: 'user', content, timestamp: Date.now() }]);
+  }
+
+  async #run(turn: Turn, text: string, pictures: readonly PromptPicture[] | undefined): Promise<void> {
+    const { model, settingsManager } = this.#session;
+    if (model) {
+      const rule = compactionNow(this.#parts.spec);
+      settingsManager.applyOverrides({ compaction: compactionBudget(model, rule) });
+      if (!(await this.#signedIn(model.provider))) {
+        turn.endedBy ??= { error: `No API key found for ${model.provider}.` };
+        turn.ending = true;
+      }
+    }
+    const before = this.#session.sessionManager.getLeafId();
+    if (!turn.ending) {
+      await this.#session.prompt(text, { expandPromptTemplates: false, images: imagesOf(pictures) });
+    }
+    if (turn.stopping && !turn.sent) {
+      this.#takeBackWords(turn, before);
+      throw new StoppedBeforeStartError();
+    }
+    this.#close(turn);
+  }
+
+  async #signedIn(provider: string): Promise<boolean> {
+    const { runtime } = this.#parts.calls;
+    return runtime.hasConfiguredAuth(provider) || (await runtime.checkAuth(provider)) !== undefined;
+  }
+
+  /** The words of a prompt that reached no model leave the conversation: its owner sends them again. */
+  #takeBackWords(turn: Turn, before: string | null): void {
+    const { sessionManager } = this.#session;
+    const branch = sessionManager.getBranch();
+    const added = branch.slice(branch.findIndex((entry) => entry.id === before) + 1);
+    const words = added.find((entry) => entry.type === 'message' && entry.message.role === 'user');
+    this.#steers.unshift(...turn.taken);
+    if (words === undefined) return;
+    if (words.parentId === null) sessionManager.resetLeaf();
+    else sessionManager.branch(words.parentId);
+    // The record's last entry is where a reopened conversation goes on.
+    sessionManager.appendCustomEntry('prompt-taken-back');
+    this.#session.refreshContext();
+  }
+
+  #close(turn: Turn): void {
+    const { owner: taskId } = this.#parts.spec;
+    const failure = turn.endedBy ?? turn.answerFailure;
+    if (failure) this.#tell({ type: 'turn_failed', taskId, ...failure });
+    const end = turn.heldEnd ?? (failure && { type: 'turn_end', taskId });
+    if (end) this.#tell(end);
+    const text = failure || turn.ending ? '' : turn.closingWords;
+    this.#tell({ type: 'turn_closed', ...(text === '' ? {} : { text }) });
+  }
+
+  async #end(turn: Turn): Promise<void> {
+    turn.ending = true;
+    await this.#session.abort();
+    await turn.settled.promise;
+  }
+
+  /** Ends the turn from within its own work, which must not wait for itself. */
+  #endFromWithin(turn: Turn): void {
+    turn.ending = true;
+    this.#session.abort().catch(() => {});
+  }
+
+  async #release(): Promise<void> {
+    if (this.#turn) await this.#end(this.#turn);
+    else await this.#session.abort();
+    this.#session.dispose();
+  }
+
+  #tell(event: SessionEvent): void {
+    for (const listener of this.#listeners) listener(event);
+  }
+
+  #hear(event: AgentSessionEvent): void {
+    const turn = this.#turn;
+    if (turn === undefined) return;
+    if (event.type === 'agent_start') {
+      if (turn.ending) this.#endFromWithin(turn);
+      else this.#handOverSteers(turn);
+    } else if (event.type === 'message_start' && event.message.role === 'user') {
+      this.#steerTakenIn(turn, event.message);
+    } else if (event.type === 'message_end' && event.message.role === 'assistant') {
+      turn.closingWords = event.message.content
+        .map((part) => (part.type === 'text' ? part.text : ''))
+        .join('')
+        .trim();
+      this.#noteFailure(turn, event.message);
+    }
+    const { owner } = this.#parts.spec;
+    for (const told of zwEventsFromPiEvent(event, owner, this.#session.model?.provider))
+      this.#pass(turn, told);
+  }
+
+  /** Hands an event on, and keeps back what a recovery may yet turn around. */
+  #pass(turn: Turn, event: SessionEvent): void {
+    if (event.type === 'turn_failed') {
+      turn.answerFailure ??= { error: event.error };
+      return;
+    }
+    if (event.type === 'turn_end') {
+      this.#tellHeldEnd(turn);
+      if (turn.answerFailure || turn.ending) turn.heldEnd = event;
+      else this.#tell(event);
+      return;
+    }
+    if (event.type === 'request_started') {
+      turn.requests += 1;
+      delete turn.answerFailure;
+      this.#tellHeldEnd(turn);
+    } else if (event.type === 'tool_start') {
+      this.#openCalls.set(event.callId, event);
+    } else if (event.type === 'tool_end' && !this.#openCalls.delete(event.callId)) {
+      return;
+    }
+    this.#tell(event);
+  }
+
+  #tellHeldEnd(turn: Turn): void {
+    if (turn.heldEnd) this.#tell(turn.heldEnd);
+    delete turn.heldEnd;
+  }
+
+  /** Types what an answer failed with, as far as it can be told. */
+  #noteFailure(turn: Turn, answer: AssistantMessage): void {
+    const { spec, calls, overflows } = this.#parts;
+    const cap = spec.bounds?.request?.maxOutputTokens;
+    if (answer.stopReason === 'length' && cap !== undefined) {
+      turn.answerFailure = { error: outputCapErrorMessage(cap), outputCapped: true };
+    } else if (answer.stopReason === 'error' && answer.errorMessage) {
+      const error = answer.errorMessage;
+      const cutOff = calls.cutOff(error);
+      if (cutOff) turn.answerFailure = { error, cutOff };
+      else if (overflows(answer)) turn.answerFailure = this.#tooLong(error);
+    }
+  }
+
+  #tooLong(reason: string): TurnFailure {
+    const custom = isCustomApiProvider(this.#session.model?.provider ?? '');
+    const error = `The conversation no longer fits the model, and the app could not shorten it: ${reason}`;
+    return { error: custom ? reason : error, contextOverflow: true };
+  }
+
+  #steerTakenIn(turn: Turn, message: UserMessage): void {
+    const steer = this.#steers.find((waiting) => waiting.message === message);
+    if (steer === undefined) return;
+    this.#steers.splice(this.#steers.indexOf(steer), 1);
+    turn.taken.push(steer);
+  }
+
+  /** Into the running turn, whose next request reads them. */
+  #handOverSteers(turn: Turn): void {
+    if (turn.stopping || turn.ending) return;
+    for (const steer of this.#steers) {
+      if (!steer.handedOver) this.#session.agent.steer(steer.message);
+      steer.handedOver = true;
+    }
+  }
+
+  /** Decides before every request whether it may be sent. */
+  #guardRequests(): void {
+    const { agent } = this.#session;
+    const { finishTurn, prepareNextTurnWithContext, prepareRequest } = agent;
+    agent.finishTurn = async (finished, signal) => {
+      const decision = await finishTurn?.(finished, signal);
+      return this.#mayGoOn(finished.toolResults.length > 0) ? (decision ?? undefined) : { action: 'end' };
+    };
+    agent.prepareNextTurnWithContext = async (finished, signal) => {
+      const next = await prepareNextTurnWithContext?.(finished, signal);
+      if (this.#turn) this.#handOverSteers(this.#turn);
+      return next;
+    };
+    agent.prepareRequest = async (request, signal) => {
+      const prepared = await prepareRequest?.(request, signal);
+      signal?.throwIfAborted();
+      const { messages } = prepared?.context ?? request.context;
+      const fitting = this.#fitsWindow(messages) || (await this.#shorten(signal));
+      signal?.throwIfAborted();
+      if (this.#turn) this.#turn.sent = true;
+      return (fitting === true ? prepared : await prepareRequest?.(request, signal)) ?? undefined;
+    };
+  }
+
+  /** After an answer and its calls: hands over what came meanwhile, unless the turn ends here. */
+  #mayGoOn(called: boolean): boolean {
+    const turn = this.#turn;
+    if (turn === undefined) return true;
+    const cap = this.#parts.spec.bounds?.request?.maxModelTurns;
+    const capped = cap !== undefined && turn.requests >= cap;
+    if (capped && called) turn.endedBy ??= { error: modelTurnsErrorMessage(cap) };
+    if (called && (capped || turn.stopping)) {
+      this.#endFromWithin(turn);
+      return false;
+    }
+    if (!capped) this.#handOverSteers(turn);
+    return true;
+  }
+
+  /** A server of the person's own decides itself what fits; an unknown window takes everything. */
+  #fitsWindow(messages: ConversationMessages): boolean {
+    const { model } = this.#session;
+    if (!model || model.contextWindow <= 0 || isCustomApiProvider(model.provider)) return true;
+    return this.#parts.count(messages) <= model.contextWindow;
+  }
+
+  /** Shortens the conversation in the middle of a turn; the turn fails when that is not enough. */
+  async #shorten(signal: AbortSignal | undefined): Promise<'shortened'> {
+    const { owner: taskId } = this.#parts.spec;
+    const provider = this.#session.model?.provider ?? '';
+    this.#tell({ type: 'tool_start', ...compactionCall(taskId) });
+    try {
+      const counts = await shortenToFit(this.#session, this.#parts.count, signal);
+      if (!this.#fitsWindow(this.#session.sessionManager.buildSessionProjection().messages)) {
+        throw new Error('it is still too long');
+      }
+      const usage = usageFromMessage({ provider, stopReason: 'stop', usage: counts });
+      this.#tell({ type: 'tool_end', ...compactionCall(taskId), isError: false, ...(usage && { usage }) });
+      this.#tell({ type: 'context_compacted', turn: 'goes-on' });
+      return 'shortened';
+    } catch (error) {
+      this.#tell({ type: 'tool_end', ...compactionCall(taskId), isError: true });
+      const turn = this.#turn;
+      if (turn && !turn.ending) {
+        const reason = error instanceof Error ? error.message : String(error);
+        turn.endedBy = this.#tooLong(reason);
+        this.#endFromWithin(turn);
+      }
+      throw error;
+    }
+  }
+}
+
+export function systemText(
+  { instructions }: Pick<SeatSpec, 'instructions'>,
+  served: ServedInstructions | undefined = instructions.served,
+): string {
+  return [instructions.base, served?.text ?? ''].filter((text) => text !== '').join('\n\n');
+}
+
+/** The level as it was asked for, unless the model does not reason. */
+function levelOf({ spec, session }: RollingSessionParts): ThinkingLevel | undefined {
+  if (!session.model?.reasoning) return undefined;
+  return spec.thinking?.quick ? 'off' : spec.thinking?.level;
+}
+
+function imagesOf(pictures: readonly PromptPicture[] = []): ImageContent[] {
+  return pictures.map(({ mimeType, data }) => ({ type: 'image', mimeType, data }));
+}

@@ -1,0 +1,9 @@
+import { startPiWorld } from '../../../test/standins/piWorld.ts';
+import { testSessionContract } from '../../../test/suites/sessionContract.ts';
+
+for (const dialect of ['completions', 'responses', 'messages', 'ollama'] as const) {
+  testSessionContract({
+    name: `the in-process runtime, ${dialect}`,
+    start: (t, folder) => startPiWorld(t, folder, { dialect }),
+  });
+}

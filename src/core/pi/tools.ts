@@ -1,0 +1,85 @@
+import type { ToolDefinition } from '@earendil-works/pi-coding-agent';
+import { z } from 'zod';
+import { backgroundJobReceipt } from '../jobs/backgroundJobReceipt.ts';
+import { type CommandRunner, SYNC_CAP_MS } from '../jobs/jobManager.ts';
+import type { TaskShell } from '../session/contract.ts';
+import { type BoundTool, boundTool, checkedArguments } from '../tools/boundTool.ts';
+import { bindTools, type CrewmateTool } from '../tools/crewmateTool.ts';
+import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
+
+const never = new AbortController().signal;
+
+/** One schema for each declaration, however many sessions are served it. */
+const schemas = new WeakMap<z.ZodObject, object>();
+
+function jsonSchemaOf(parameters: z.ZodObject): object {
+  let schema = schemas.get(parameters);
+  if (schema === undefined) {
+    const { $schema: _, ...published } = z.toJSONSchema(parameters, { io: 'input' });
+    schema = published;
+    schemas.set(parameters, schema);
+  }
+  return schema;
+}
+
+/** A bound tool as the in-process runtime takes it. A run that throws is a failed result with the same words. */
+export function piToolOf({ name, label, description, parameters, run }: BoundTool): ToolDefinition {
+  return {
+    name,
+    label,
+    description,
+    parameters: jsonSchemaOf(parameters),
+    // The runtime would bend a value until it fits; a call must be taken or refused as on the other runtime.
+    prepareArguments: (args) => {
+      checkedArguments(parameters, args);
+      return args;
+    },
+    execute: async (_callId, args, signal = never) => {
+      const { text, refusal } = await run(args, signal);
+      return { content: [{ type: 'text', text }], details: refusal === undefined ? {} : { refusal } };
+    },
+  };
+}
+
+export function piToolsOf(tools: readonly BoundTool[]): ToolDefinition[] {
+  return tools.map(piToolOf);
+}
+
+/** The crewmate tools that the delegate can answer, as the in-process runtime takes them. */
+export function createCrewmateTools(
+  delegate: CrewmateToolDelegate,
+  tools: readonly CrewmateTool[],
+): ToolDefinition[] {
+  return piToolsOf(bindTools(tools, delegate));
+}
+
+export interface ShellToolOptions {
+  readonly commands: CommandRunner;
+  readonly ownerId: string;
+  readonly cwd: string;
+  readonly shell?: TaskShell;
+}
+
+/** The crewmate's shell, run by the host: what takes long goes on as a job. */
+export function createShellTool({ commands, ...where }: ShellToolOptions): BoundTool {
+  return boundTool({
+    name: 'bash',
+    label: 'Shell',
+    description: `Runs a bash command in your working folder and answers its output. A command that takes longer than ${SYNC_CAP_MS / 1_000} seconds goes on as a background job: you get its result by yourself when it exits, so never wait or poll for it. End your turn when nothing else is left to do.`,
+    parameters: z.object({
+      command: z.string().trim().min(1, 'command is required').describe('The command line.'),
+      background: z
+        .boolean()
+        .optional()
+        .describe('True starts it as a background job at once, such as a server or a long build.'),
+    }),
+    run: async ({ command, background = false }, signal) => {
+      const outcome = await commands.run({ ...where, command, background, signal });
+      signal.throwIfAborted();
+      if (outcome.kind === 'job') return backgroundJobReceipt(outcome.jobId, outcome.outputSoFar);
+      const { exitCode, output } = outcome;
+      if (exitCode === 0) return output || '(no output)';
+      throw new Error(`${output}\n\nThe command failed with exit code ${exitCode}.`.trimStart());
+    },
+  });
+}

@@ -1,0 +1,109 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { z } from 'zod';
+import type { Channel } from './channel.ts';
+
+export interface ToolAnswer {
+  readonly text: string;
+  readonly isError?: boolean;
+}
+
+type Input = Readonly<Record<string, unknown>>;
+
+/** The tools of the stand-in client: a few of the real one's, those of the program's server, and two for tests. */
+export class Tools {
+  readonly #channel: Channel;
+  readonly #background = new Map<string, string>();
+  /** Called with the words that tell of a background command's end. */
+  onBackgroundEnd: (notice: string) => void = () => {};
+
+  constructor(channel: Channel) {
+    this.#channel = channel;
+  }
+
+  async run(id: string, name: string, input: Input, signal: AbortSignal): Promise<ToolAnswer> {
+    const [, server, tool] = /^mcp__([^_]+)__(.+)$/.exec(name) ?? [];
+    if (server && tool) return this.#callServer(server, tool, input, signal);
+    switch (name) {
+      case 'Bash':
+        return this.#bash(id, input, signal);
+      case 'Write':
+        writeFileSync(resolve(String(input.file_path)), String(input.content));
+        return { text: 'Written.' };
+      /** Says messages of the client's stream just as the test gives them. */
+      case 'Say':
+        for (const message of Array.isArray(input.messages) ? input.messages : []) this.#channel.say(message);
+        return { text: 'Said.' };
+      /** The client dies in the midst of its turn. */
+      case 'Die':
+        return process.exit(Number(input.code ?? 1));
+      default:
+        return { text: `No such tool available: ${name}`, isError: true };
+    }
+  }
+
+  async #callServer(server: string, name: string, args: Input, signal: AbortSignal): Promise<ToolAnswer> {
+    const id = Math.floor(Math.random() * 1e9);
+    const send = (message: object) =>
+      this.#channel.ask({
+        subtype: 'mcp_message',
+        server_name: server,
+        message: { jsonrpc: '2.0', ...message },
+      });
+    const cancel = () => void send({ method: 'notifications/cancelled', params: { requestId: id } });
+    signal.addEventListener('abort', cancel, { once: true });
+    const answer = await send({ id, method: 'tools/call', params: { name, arguments: args } });
+    signal.removeEventListener('abort', cancel);
+    return readCallResult(answer);
+  }
+
+  async #bash(id: string, input: Input, signal: AbortSignal): Promise<ToolAnswer> {
+    const command = String(input.command);
+    const shell = spawn('sh', ['-c', command], { stdio: ['ignore', 'pipe', 'inherit'] });
+    if (input.run_in_background) {
+      this.#keepInBackground(id, command, shell);
+      return { text: `Command running in background with ID: ${id}` };
+    }
+    const stop = () => shell.kill('SIGKILL');
+    signal.addEventListener('abort', stop, { once: true });
+    const output = await text(shell.stdout);
+    signal.removeEventListener('abort', stop);
+    return { text: output };
+  }
+
+  #keepInBackground(id: string, command: string, shell: ChildProcess): void {
+    this.#background.set(id, command);
+    this.#tellBackground();
+    shell.on('exit', (code) => {
+      this.#background.delete(id);
+      this.#tellBackground();
+      this.onBackgroundEnd(`Background command "${command}" completed (exit code ${code})`);
+    });
+  }
+
+  #tellBackground(): void {
+    const tasks = [...this.#background].map(([task_id, description]) => ({
+      task_id,
+      task_type: 'local_bash',
+      description,
+    }));
+    this.#channel.say({ type: 'system', subtype: 'background_tasks_changed', tasks });
+  }
+}
+
+const callAnswer = z.object({
+  mcp_response: z.object({
+    result: z
+      .object({ content: z.array(z.object({ text: z.string() })), isError: z.boolean().optional() })
+      .optional(),
+    error: z.object({ message: z.string() }).optional(),
+  }),
+});
+
+function readCallResult(answer: unknown): ToolAnswer {
+  const { result, error } = callAnswer.parse(answer).mcp_response;
+  if (error) return { text: error.message, isError: true };
+  return { text: result?.content.map((part) => part.text).join('') ?? '', isError: result?.isError ?? false };
+}

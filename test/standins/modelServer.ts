@@ -1,0 +1,112 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
+
+/** One request for an answer, told alike for every way to ask. */
+export interface ModelRequest {
+  readonly dialect: ModelDialect;
+  readonly model: string;
+  readonly effort: string | undefined;
+  readonly system: string;
+  readonly turns: readonly SaidTurn[];
+  readonly tools: readonly string[];
+  /** As it was sent. */
+  readonly body: Readonly<Record<string, unknown>>;
+  readonly headers: IncomingMessage['headers'];
+  /** Aborts when the client lets go of the request. */
+  readonly gone: AbortSignal;
+}
+
+/** The provider refuses instead of answering. */
+export interface ModelRefusal {
+  readonly status: number;
+  readonly body: unknown;
+  readonly headers?: Readonly<Record<string, string>>;
+}
+
+export type ModelAnswer = ModelReply | ModelRefusal | string;
+type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
+
+/**
+ * A model provider on loopback. It speaks chat completions, responses, messages and Ollama's own chat, and each
+ * of its answers is the next one the test gave, or what `otherwise` says.
+ */
+export class ModelServer {
+  readonly requests: ModelRequest[] = [];
+  readonly #next: Answering[] = [];
+  readonly #server = createServer((request, response) => void this.#serve(request, response));
+  /** Answers what has no answer of its own. */
+  otherwise: Answering = () => 'Aye.';
+  /** What the server tells of its models on Ollama's own paths. */
+  modelFacts: Readonly<Record<string, unknown>> = { capabilities: ['completion', 'tools'] };
+
+  static async start(): Promise<ModelServer> {
+    const server = new ModelServer();
+    await new Promise<void>((resolve) => server.#server.listen(0, '127.0.0.1', resolve));
+    return server;
+  }
+
+  get url(): string {
+    const { port } = this.#server.address() as AddressInfo;
+    return `http://127.0.0.1:${port}`;
+  }
+
+  /** Queues answers, each for one request; a function may look at the request, or keep it waiting. */
+  answer(...answers: readonly (ModelAnswer | Answering)[]): void {
+    for (const answer of answers) this.#next.push(typeof answer === 'function' ? answer : () => answer);
+  }
+
+  /** Keeps the next request waiting until it is let go; resolves once the request is there. */
+  hold(): { readonly asked: Promise<ModelRequest>; readonly release: (answer: ModelAnswer) => void } {
+    const asked = Promise.withResolvers<ModelRequest>();
+    const answer = Promise.withResolvers<ModelAnswer>();
+    this.answer((request) => {
+      asked.resolve(request);
+      return answer.promise;
+    });
+    return { asked: asked.promise, release: answer.resolve };
+  }
+
+  close(): Promise<void> {
+    this.#server.closeAllConnections();
+    return new Promise((resolve) => this.#server.close(() => resolve()));
+  }
+
+  async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = new URL(incoming.url ?? '/', this.url).pathname;
+    const body = parseBody(await text(incoming));
+    const dialect = dialectOf(path);
+    if (dialect === undefined) return this.#serveFacts(path, response);
+    const client = new AbortController();
+    response.on('close', () => client.abort());
+    const { headers } = incoming;
+    const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
+    this.requests.push(request);
+    const answer = await (this.#next.shift() ?? this.otherwise)(request);
+    if (response.destroyed) return;
+    if (typeof answer === 'object' && 'status' in answer) {
+      response.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers });
+      response.end(typeof answer.body === 'string' ? answer.body : JSON.stringify(answer.body));
+      return;
+    }
+    const reply = typeof answer === 'string' ? { text: answer } : answer;
+    response.writeHead(200, { 'content-type': dialects[dialect].contentType });
+    for (const line of dialects[dialect].write(reply, request.model)) response.write(line);
+    response.end();
+  }
+
+  #serveFacts(path: string, response: ServerResponse): void {
+    const facts: Readonly<Record<string, unknown>> = {
+      '/api/show': this.modelFacts,
+      '/api/tags': { models: [] },
+      '/api/version': { version: '0.99.0' },
+    };
+    response.writeHead(path in facts ? 200 : 404, { 'content-type': 'application/json' });
+    response.end(JSON.stringify(facts[path] ?? { error: 'not found' }));
+  }
+}
+
+function parseBody(body: string): Readonly<Record<string, unknown>> {
+  return body === '' ? {} : JSON.parse(body);
+}
