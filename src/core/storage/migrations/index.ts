@@ -1,6 +1,7 @@
 import { answersAndTags } from './answersAndTags.ts';
 import { besideTasks } from './besideTasks.ts';
 import { changesAndIndexes } from './changesAndIndexes.ts';
+import { closingsAndAsks } from './closingsAndAsks.ts';
 import { evidence } from './evidence.ts';
 import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
@@ -37,6 +38,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...besideTasks,
   ...subRecords,
   ...changesAndIndexes,
+  ...closingsAndAsks,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */
