@@ -132,7 +132,7 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     repoId: z.string(),
     name: z.string(),
     delivery: z.string(),
-    autonomy: z.string(),
+    autonomy: z.boolean(),
     rigor: z.string(),
   }),
   z.object({

@@ -73,6 +73,8 @@ const owned = {
     kind: text,
     /** Who said so: "classifier:" and the model, "host:review", "none". */
     kind_source: text,
+    /** How sure a classifier was of the kind. */
+    kind_confidence: text,
     intelligence: z.enum(INTELLIGENCE_LEVELS).optional(),
     premium_ask: flag,
     override_model_id: text,
@@ -144,3 +146,54 @@ export const workShapeSchema = z.object({
   basis_verified: flag,
 });
 export type WorkShape = z.infer<typeof workShapeSchema>;
+
+type FieldClass = 'captain' | 'derived' | 'kept' | 'stamp';
+
+/** Who may change each field: the captain's own asks, what a classifier derives, and what the app keeps or stamps. */
+const FIELD_CLASSES = {
+  delivery_ask: 'captain',
+  autonomy_ask: 'captain',
+  rigor_ask: 'captain',
+  runs_on_ask: 'captain',
+  premium_ask: 'captain',
+  override_model_id: 'captain',
+  override_reasoning: 'captain',
+  override_speed: 'captain',
+  deliverable: 'derived',
+  kind: 'derived',
+  kind_source: 'derived',
+  kind_confidence: 'derived',
+  intelligence: 'derived',
+  rigor: 'derived',
+  computer_move: 'kept',
+  home_copy: 'kept',
+  in_place: 'kept',
+  escalation: 'kept',
+  program_part: 'kept',
+  basis_verified: 'kept',
+  ongoing: 'stamp',
+  side_effect: 'stamp',
+  internal_step: 'stamp',
+  unsafe_data_reader: 'stamp',
+  skipped_plan_because: 'stamp',
+  result_schema: 'stamp',
+  issue: 'stamp',
+  program: 'stamp',
+  in_folder: 'stamp',
+  branch: 'stamp',
+  basis: 'stamp',
+  review_of: 'stamp',
+  branch_from: 'stamp',
+  escalate_from: 'stamp',
+  start_at_approval: 'stamp',
+  needs_merge: 'stamp',
+} as const satisfies Record<keyof WorkShape, FieldClass>;
+
+const fieldsOfClass = (wanted: FieldClass) =>
+  fieldNames(FIELD_CLASSES).filter((field) => FIELD_CLASSES[field] === wanted);
+
+export const CAPTAIN_OWNED_SHAPE_FIELDS = fieldsOfClass('captain');
+/** The only fields that a classifier's result may change. */
+export const DERIVED_SHAPE_FIELDS = fieldsOfClass('derived');
+export const HOST_KEPT_SHAPE_FIELDS = fieldsOfClass('kept');
+export const HOST_STAMP_FIELDS = fieldsOfClass('stamp');
