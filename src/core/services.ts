@@ -12,6 +12,7 @@ import { ShellPreferencesService } from './preferences/shellPreferences.ts';
 import { Presence } from './presence.ts';
 import { SignIns } from './signIns.ts';
 import type { AppDatabase } from './storage/database.ts';
+import { openInbox } from './storage/inbox/inboxStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
 import { NO_VIEW_WINDOWS, type ViewWindows } from './viewWindows.ts';
 
@@ -33,11 +34,12 @@ export type CoreServices = ReturnType<typeof createServices>;
  * Builds every service. Each takes only what is built above it; where two need each other, the later half is handed over
  * in `wireServices`.
  */
-export function createServices({ host, events, settings, speak }: CoreGround) {
+export function createServices({ host, db, events, settings, speak }: CoreGround) {
   const { emit } = events;
   const broadcastEvent = (event: ZwEvent) => emit('amx:event', event);
   const paths = appPathsFor(host.app.userDataDir);
   const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
+  const inbox = openInbox(db, ticker.now);
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
@@ -51,6 +53,7 @@ export function createServices({ host, events, settings, speak }: CoreGround) {
     settings,
     broadcastEvent,
     ticker,
+    inbox,
     preferences,
     pages,
     signIns,

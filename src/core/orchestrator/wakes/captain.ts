@@ -1,0 +1,58 @@
+import { z } from 'zod';
+import { CAPTAIN_SAYS, kindWords, OPERATIONAL } from './kindWords.ts';
+import type { TypedWake } from './wake.ts';
+
+/** The message's own copy of a picture; its owner says in further fields where the copy lies. */
+const attachment = z.looseObject({ kind: z.literal('image'), mimeType: z.string(), bytes: z.number() });
+export type TurnAttachment = z.infer<typeof attachment>;
+
+const cardChoice = {
+  /** Whose card it is. */
+  to: z.enum(['steerwright', 'crewmate']),
+  /** A script in a card's body can choose too, and never speaks for the captain. */
+  by: z.enum(['captain', 'script']),
+  choice: z.object({ id: z.string(), label: z.string() }),
+  card: z.object({ id: z.string(), title: z.string() }),
+  /** What the script handed over with its choice. */
+  value: z.json().optional(),
+};
+
+/** What the captain said and chose. */
+export const CAPTAIN_WORDS = {
+  'captain-turn': kindWords(
+    {
+      words: z.string(),
+      /** A picture of the message could not be kept. */
+      imagesDropped: z.boolean(),
+      attachments: z.array(attachment).readonly().optional(),
+      askId: z.string().optional(),
+    },
+    ({ words }) => `${CAPTAIN_SAYS}\n${words}`,
+  ),
+  'card-choice': kindWords(cardChoice, choiceWords),
+};
+
+/** The captain's typed message, waiting on the steerwright's lane. */
+export function captainTurn(
+  words: string,
+  imagesDropped: boolean,
+  attachments?: readonly TurnAttachment[],
+  askId?: string,
+): TypedWake {
+  return { facts: { kind: 'captain-turn', words, imagesDropped, attachments, askId } };
+}
+
+function choiceWords({ to, by, choice, card, value }: z.infer<z.ZodObject<typeof cardChoice>>): string {
+  const onCard = `"${card.title}" (${card.id}).`;
+  const chosen = `"${choice.label}" (${choice.id})`;
+  if (by === 'captain') {
+    return to === 'steerwright'
+      ? `${CAPTAIN_SAYS}\n${choice.label}\nChoice on card ${onCard}`
+      : `The user chose ${chosen} on your card ${onCard}`;
+  }
+  const words =
+    to === 'steerwright'
+      ? `${OPERATIONAL} a script chose ${chosen} on card ${onCard}`
+      : `A script chose ${chosen} on your card ${onCard}`;
+  return value === undefined ? words : `${words}\nCard action value (JSON): ${JSON.stringify(value)}`;
+}

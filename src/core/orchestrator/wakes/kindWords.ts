@@ -1,0 +1,32 @@
+import { z } from 'zod';
+import type { SavedWake } from './wake.ts';
+
+/** Opens every wake that tells the steerwright of the crew and the home, as its instructions name it. */
+export const OPERATIONAL = '[zw-op]';
+/** Stands on a line of its own before what the captain said or chose. */
+export const CAPTAIN_SAYS = '[user]';
+
+/** One kind of wake: its facts, and the words that a model is served for them. */
+export interface KindWords<Facts> {
+  readonly facts: z.ZodType<Facts>;
+  /** Nothing when the wake's facts are not those of the kind. */
+  readonly words: (wake: SavedWake) => string | undefined;
+}
+
+/**
+ * Declares a kind for its family's map. The facts are saved data: a field keeps its name and meaning, and one that is
+ * added later is optional. They hold what happened, never a sentence of the wake's own.
+ */
+export function kindWords<Fields extends z.ZodRawShape>(
+  fields: Fields,
+  words: (facts: z.infer<z.ZodObject<Fields>>, wake: SavedWake) => string,
+): KindWords<z.infer<z.ZodObject<Fields>>> {
+  const facts = z.object(fields);
+  return {
+    facts,
+    words: (wake) => {
+      const read = facts.safeParse(wake.facts);
+      return read.success ? words(read.data, wake) : undefined;
+    },
+  };
+}

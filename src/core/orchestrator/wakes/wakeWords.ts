@@ -1,0 +1,31 @@
+import type { z } from 'zod';
+import { CAPTAIN_WORDS } from './captain.ts';
+import { JOB_WORDS } from './jobs.ts';
+import type { KindWords } from './kindWords.ts';
+import { QUESTION_WORDS } from './questions.ts';
+import { RETIRED_WORDS } from './retired.ts';
+import { SEAT_WORDS } from './seat.ts';
+import type { SavedFacts } from './wake.ts';
+
+/** Every kind, by the name that saved rows know it under. Each family adds one line. */
+const families = {
+  ...CAPTAIN_WORDS,
+  ...JOB_WORDS,
+  ...QUESTION_WORDS,
+  ...SEAT_WORDS,
+  ...RETIRED_WORDS,
+};
+
+type FactsByKind = { [Kind in keyof typeof families]: z.infer<(typeof families)[Kind]['facts']> };
+export type WakeKind = keyof FactsByKind;
+export type WakeFacts = { [Kind in WakeKind]: { readonly kind: Kind } & FactsByKind[Kind] }[WakeKind];
+
+export const WAKE_WORDS: { readonly [Kind in WakeKind]: KindWords<FactsByKind[Kind]> } = families;
+
+/** The facts of a row's wake when it is of this kind, for owners that act on more than its words. */
+export function factsOf<Kind extends WakeKind>(
+  { facts }: { readonly facts?: SavedFacts | undefined },
+  kind: Kind,
+): FactsByKind[Kind] | undefined {
+  return facts?.kind === kind ? WAKE_WORDS[kind].facts.safeParse(facts).data : undefined;
+}
