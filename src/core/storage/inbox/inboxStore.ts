@@ -347,11 +347,12 @@ export class InboxStore {
     ref: string | undefined,
     origin: ServedOrigin | undefined,
   ): number {
-    const row = prepared(
+    // `all` runs the statement to its end, where a commit that fails throws; `get` would leave that unheard.
+    const [row] = prepared(
       this.#db,
       `INSERT INTO inbox (recipient, payload, created_at, ref, content_hash, origin)
       VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
-    ).get(recipient, JSON.stringify(envelope), this.#now(), ref ?? null, hash, origin ?? null);
+    ).all(recipient, JSON.stringify(envelope), this.#now(), ref ?? null, hash, origin ?? null);
     if (row === undefined) throw new Error(`No row was queued for ${recipient}`);
     const queued = readInboxRow(row);
     for (const listener of this.#queueListeners) this.#db.afterCommit(() => listener(queued));
