@@ -1,39 +1,41 @@
 import type { AgentSession } from '@earendil-works/pi-coding-agent';
-import type { CountTokens } from './conversationSize.ts';
+import type { ConversationMessages, CountTokens } from './conversationSize.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
 
-/** The share of the window that the summarised conversation may take, and that what stays whole may take. */
-const SHARE = 0.5;
+/** The share of the window that the latest words may take with all that came after them, to stay as they are. */
+const KEPT_SHARE = 0.8;
+/** The share that the conversation may take in the request that summarises it. */
+const SUMMARISED_SHARE = 0.5;
 const CHARACTERS_PER_TOKEN = 3;
 
+type Conversation = Pick<AgentSession, 'sessionManager' | 'agent' | 'model'>;
+
+interface Plan {
+  readonly summarised: ConversationMessages;
+  /** The entry from which on the conversation stays, or nothing of it. */
+  readonly keptFrom: string | null;
+  /** The person's latest words, where they do not stay as they are. */
+  readonly words: string;
+}
+
 /**
- * Puts a summary in the place of a conversation that no longer fits its model's window. The person's latest
- * words stay as they are; a result that is too large reaches the summarising request as an excerpt only.
- * Answers what the summary used; throws when the conversation cannot be shortened.
+ * Puts a summary in the place of a conversation that no longer fits its model's window. A result that is too
+ * large reaches the summarising request as an excerpt only. Answers what the summary used; throws when the
+ * conversation cannot be shortened.
  */
 export async function shortenToFit(
-  { sessionManager, agent, model }: Pick<AgentSession, 'sessionManager' | 'agent' | 'model'>,
+  conversation: Conversation,
   count: CountTokens,
   signal: AbortSignal | undefined,
 ) {
-  const { agent: library, ai } = await runtimeLibrary();
+  const { sessionManager, agent, model } = conversation;
   if (model === undefined) throw new Error('it has no model');
-  const room = model.contextWindow * SHARE;
-  const { entries, messages } = sessionManager.buildSessionProjection();
-  const latest = entries.findLastIndex((entry) => entry.messages.some(({ role }) => role === 'user'));
-  const recent = latest === -1 ? [] : entries.slice(latest).flatMap((entry) => entry.messages);
-  const keep = recent.length > 0 && count(recent) <= room ? latest : entries.length;
-  const earlier = entries
-    .slice(0, keep)
-    .flatMap((entry) => entry.messages.filter(({ role }) => role !== 'system'));
-  if (!earlier.some(({ role }) => role === 'assistant'))
-    throw new Error('the latest words alone are too long');
-  const said = excerpt(
-    library.serializeConversation(library.convertToLlm(earlier)),
-    room * CHARACTERS_PER_TOKEN,
-  );
+  const { agent: library } = await runtimeLibrary();
+  const { summarised, keptFrom, words } = await plan(conversation, count, model.contextWindow);
+  const said = library.serializeConversation(library.convertToLlm(summarised));
+  const length = model.contextWindow * SUMMARISED_SHARE * CHARACTERS_PER_TOKEN;
   const summary = await library.generateSummaryWithUsage(
-    [{ role: 'user', content: said, timestamp: Date.now() }],
+    [{ role: 'user', content: excerpt(said, length), timestamp: Date.now() }],
     model,
     undefined,
     undefined,
@@ -44,23 +46,36 @@ export async function shortenToFit(
     agent.state.thinkingLevel,
     agent.streamFunction,
   );
-  const request = recent.flatMap((message) =>
-    message.role === 'user' ? ai.contentText(message.content, '') : [],
-  );
-  const words =
-    keep === latest || request.length === 0
-      ? ''
-      : `\n\nThe latest request, word for word:\n${excerpt(request.join('\n\n'), (room / 2) * CHARACTERS_PER_TOKEN)}`;
-  const kept = entries[keep]?.sourceEntry.id ?? null;
-  sessionManager.appendCompaction(
-    `${summary.text}${words}`,
-    kept,
-    count(messages),
-    undefined,
-    false,
-    summary.usage,
-  );
+  const text =
+    words === '' ? summary.text : `${summary.text}\n\nThe latest request, word for word:\n${words}`;
+  const before = count(sessionManager.buildSessionProjection().messages);
+  sessionManager.appendCompaction(text, keptFrom, before, undefined, false, summary.usage);
   return summary.usage;
+}
+
+/** Keeps the latest words with all that followed them, or the words alone where a result is too large. */
+async function plan({ sessionManager }: Conversation, count: CountTokens, window: number): Promise<Plan> {
+  const { ai } = await runtimeLibrary();
+  const { entries, messages } = sessionManager.buildSessionProjection();
+  const isSaid = ({ role }: ConversationMessages[number]) => role !== 'system';
+  const fixed = count(messages.filter((message) => !isSaid(message)));
+  const latest = entries.findLastIndex((entry) => entry.messages.some(({ role }) => role === 'user'));
+  const recent = latest === -1 ? [] : entries.slice(latest).flatMap((entry) => entry.messages);
+  const whole = recent.length > 0 && fixed + count(recent) <= window * KEPT_SHARE;
+  const keep = whole ? latest : entries.length;
+  const summarised = entries.slice(0, keep).flatMap((entry) => entry.messages.filter(isSaid));
+  const asked = sessionManager
+    .getBranch()
+    .flatMap((entry) => (entry.type === 'message' && entry.message.role === 'user' ? [entry.message] : []))
+    .slice(-1);
+  if (summarised.length === 0 || (!whole && fixed + count(asked) > window * SUMMARISED_SHARE)) {
+    throw new Error('the latest words alone are too long');
+  }
+  return {
+    summarised,
+    keptFrom: entries[keep]?.sourceEntry.id ?? null,
+    words: whole ? '' : asked.map(({ content }) => ai.contentText(content, '')).join(''),
+  };
 }
 
 /** The beginning and the end, which tell what was asked and where it stands. */

@@ -1,0 +1,287 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
+import { z } from 'zod';
+import type { ModelRefusal, ModelRequest } from '../../../test/standins/modelServer.ts';
+import { type PiWorldOptions, startPiWorld } from '../../../test/standins/piWorld.ts';
+import type { CrewmateSpec, SeatSpec, SessionEvent } from '../session/contract.ts';
+import { type BoundTool, boundTool } from '../tools/boundTool.ts';
+import { PiRollingSession } from './rollingSession.ts';
+import { toolsOf } from './sessionFactory.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'pi-session-'));
+after(() => rmSync(root, { recursive: true, force: true }));
+
+async function crewmate(
+  t: TestContext,
+  options: PiWorldOptions & { readonly spec?: Partial<CrewmateSpec> } = {},
+) {
+  const folder = mkdtempSync(join(root, 'case-'));
+  const { factory, binding, model, server } = await startPiWorld(t, folder, options);
+  const spec: CrewmateSpec = {
+    role: 'crewmate',
+    owner: 't1',
+    binding,
+    model,
+    instructions: { base: 'You are crew.' },
+    cwd: folder,
+    sessionsDir: join(folder, 'sessions'),
+    tools: [],
+    ...options.spec,
+  };
+  const session = await factory.open(spec);
+  assert(session instanceof PiRollingSession);
+  t.after(() => session.dispose());
+  const events: SessionEvent[] = [];
+  session.subscribe((event) => events.push(event));
+  const failures = () => events.filter((event) => event.type === 'turn_failed');
+  return { session, server, events, failures, factory, spec, folder };
+}
+
+function tool(name: string, run: () => Promise<string>): BoundTool {
+  return boundTool({ name, label: name, description: name, parameters: z.object({}), run });
+}
+
+const tooLong: ModelRefusal = {
+  status: 400,
+  body: { error: { message: "This model's maximum context length is 20000 tokens" } },
+};
+const withTools = (requests: readonly ModelRequest[]) => requests.filter(({ tools }) => tools.length > 0);
+
+test('a result too large for the window never goes out whole, and the turn goes on from a summary', async (t) => {
+  const { session, server, events, failures } = await crewmate(t, {
+    model: { contextWindow: 40_000, maxTokens: 4_000 },
+    spec: { tools: [tool('read_log', async () => `start ${'large result '.repeat(30_000)}`)] },
+  });
+  server.otherwise = ({ tools }) => (tools.length > 0 ? 'Read what fits.' : 'They asked for the log.');
+  server.answer({ calls: [{ name: 'read_log' }] });
+  await session.prompt('read the log');
+  assert.deepEqual(failures(), []);
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Read what fits.' });
+  assert(server.requests.every(({ body }) => JSON.stringify(body).length < 100_000));
+  const last =
+    server.requests
+      .at(-1)
+      ?.turns.map(({ text }) => text)
+      .join('\n') ?? '';
+  assert.match(last, /They asked for the log\.(.|\n)*read the log/);
+  assert(events.some((event) => event.type === 'context_compacted'));
+});
+
+test('a conversation that cannot be shortened fails the turn, and nothing too long was sent', async (t) => {
+  const shown: string[] = [];
+  const emitted = tool('emit_card', async () => `Card ${shown.push('4')}`);
+  const { session, server, failures } = await crewmate(t, {
+    model: { contextWindow: 40_000, maxTokens: 4_000 },
+    spec: { tools: [emitted, tool('read_log', async () => 'large result '.repeat(30_000))] },
+  });
+  server.otherwise = ({ tools }) => (tools.length > 0 ? 'Aye.' : tooLong);
+  server.answer({ calls: [{ name: 'emit_card' }, { name: 'read_log' }] });
+  await session.prompt('read the log');
+  const [failure, ...others] = failures();
+  assert.match(failure?.type === 'turn_failed' ? failure.error : '', /could not shorten/);
+  assert(failure?.type === 'turn_failed' && failure.contextOverflow);
+  assert.deepEqual([others, shown, withTools(server.requests).length], [[], ['4'], 1]);
+});
+
+test('words that fit go out as they are, and the latest ones stay whole when the rest must go', async (t) => {
+  const { session, server, failures } = await crewmate(t, {
+    model: { contextWindow: 40_000, maxTokens: 4_000 },
+  });
+  server.otherwise = ({ tools }) => ({
+    text: tools.length > 0 ? 'Aye.' : 'Earlier: pasted words.',
+    usage: null,
+  });
+  assert(session.fits('short') && !session.fits('x'.repeat(200_000)));
+  await session.prompt('a'.repeat(80_000));
+  const paste = 'b'.repeat(80_000);
+  await session.prompt(paste);
+  assert.deepEqual(failures(), []);
+  const last = server.requests.at(-1)?.turns.map(({ text }) => text) ?? [];
+  assert(last.includes(paste) && !last.some((text) => text.includes('aaaa')));
+  await session.prompt('c'.repeat(200_000));
+  assert.equal(failures().length, 1);
+});
+
+test("a connection of the person's own decides itself what fits", async (t) => {
+  const provider = 'zw-custom-0123456789abcdef';
+  const { session, server, events, failures } = await crewmate(t, {
+    provider,
+    model: { contextWindow: 20_000, maxTokens: 4_000 },
+  });
+  await session.prompt('x'.repeat(90_000));
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Aye.' });
+  server.otherwise = () => tooLong;
+  await session.prompt('y'.repeat(90_000));
+  const [failure, ...others] = failures();
+  assert(failure?.type === 'turn_failed' && failure.contextOverflow && others.length === 0);
+  assert(!failure.error.includes('could not shorten'));
+});
+
+test('an overflow that a shortening turns around leaves only the shortening in the events', async (t) => {
+  const { session, server, events, failures } = await crewmate(t);
+  await session.prompt('hello');
+  await session.prompt('x'.repeat(100_000));
+  server.answer(tooLong);
+  events.length = 0;
+  await session.prompt('go on');
+  assert.deepEqual(failures(), []);
+  const types = events.map((event) => (event.type === 'tool_end' ? event.callId : event.type));
+  assert(types.includes('t1:compaction'));
+  assert.deepEqual(
+    events.find((event) => event.type === 'context_compacted'),
+    { type: 'context_compacted', turn: 'goes-on' },
+  );
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Aye.' });
+});
+
+test('a refusal is sent once and told with the time at which the allowance returns', async (t) => {
+  const now = Date.UTC(2030, 0, 1);
+  const { session, server, failures } = await crewmate(t, { now: () => now });
+  server.answer({
+    status: 429,
+    body: { error: { message: 'slow down' } },
+    headers: { 'retry-after': '7200' },
+  });
+  await session.prompt('hello');
+  const [failure] = failures();
+  assert(failure?.type === 'turn_failed');
+  assert.deepEqual(failure.cutOff, { class: 'no_headroom', resetsAt: now + 7_200_000 });
+  server.answer({ status: 503, body: 'busy' });
+  await session.prompt('hello');
+  assert.equal(server.requests.length, 2);
+});
+
+test('a turn is stopped where one more request would pass its cap', async (t) => {
+  const bounds = { request: { maxModelTurns: 2 } };
+  const call = { calls: [{ name: 'look' }] };
+  const { session, server, events, failures } = await crewmate(t, {
+    spec: { bounds, tools: [tool('look', async () => 'seen')] },
+  });
+  server.answer(call, 'Aye.');
+  await session.prompt('look once');
+  assert.deepEqual([failures(), events.at(-1)], [[], { type: 'turn_closed', text: 'Aye.' }]);
+  server.answer(call, call, 'never sent');
+  await session.prompt('look for ever');
+  assert.deepEqual(failures(), [
+    { type: 'turn_failed', taskId: 't1', error: 'Turn stopped after 2 model requests' },
+  ]);
+  assert.equal(server.requests.length, 4);
+});
+
+test('an answer that runs past its cap fails the turn', async (t) => {
+  const { session, server, failures } = await crewmate(t, {
+    spec: { bounds: { request: { maxOutputTokens: 64 } } },
+  });
+  server.answer({ text: 'and on and on', usage: { input: 10, output: 64 }, cut: true });
+  await session.prompt('hello');
+  assert.deepEqual(failures(), [
+    {
+      type: 'turn_failed',
+      taskId: 't1',
+      error: 'Answer kept running past the 64-token limit',
+      outputCapped: true,
+    },
+  ]);
+  assert.equal(server.requests[0]?.body.max_completion_tokens, 64);
+});
+
+test('pictures for a model that reads none, and a missing sign-in, send nothing', async (t) => {
+  const picture = { mimeType: 'image/png', data: 'iVBORw0KGgo=' };
+  const { session, server, events } = await crewmate(t, { model: { input: ['text'] } });
+  await assert.rejects(session.prompt('look', [picture]), /Model One cannot read pictures/);
+  await assert.rejects(session.steer('look', [picture]), /Model One cannot read pictures/);
+  const signedOut = await crewmate(t, { spec: { model: { provider: 'xai', id: 'grok-4.5' } } }).catch(
+    (error) => error,
+  );
+  assert(!(signedOut instanceof Error), String(signedOut));
+  await signedOut.session.prompt('hello');
+  assert.deepEqual(signedOut.events, [
+    { type: 'turn_failed', taskId: 't1', error: 'No API key found for xai.' },
+    { type: 'turn_end', taskId: 't1' },
+    { type: 'turn_closed' },
+  ]);
+  assert.deepEqual([server.requests, events], [[], []]);
+});
+
+test('a reopened conversation is rid of thoughts that failed, and goes on behind a torn line', async (t) => {
+  const { session, server, factory, spec } = await crewmate(t);
+  await session.prompt('the word is heron');
+  session.dispose();
+  await session.closed();
+  const path = session.recordPath() ?? '';
+  const lines = readFileSync(path, 'utf8')
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+  const answer = lines.findLast((line) => line.message?.role === 'assistant');
+  answer.message.stopReason = 'error';
+  answer.message.content = [
+    { type: 'thinking', thinking: 'half a thought', thinkingSignature: 's' },
+    { type: 'text', text: '' },
+  ];
+  writeFileSync(path, lines.map((line) => JSON.stringify(line)).join('\n'));
+  appendFileSync(path, '\n{"type":"message","id":"torn');
+  for (const word of ['which word?', 'and now?']) {
+    const reopened = await factory.open({ ...spec, resumeToken: path });
+    await reopened.prompt(word);
+    reopened.dispose();
+    await reopened.closed();
+  }
+  const said = JSON.stringify(server.requests.at(-1)?.body);
+  assert(said.includes('heron') && said.includes('which word?') && !said.includes('half a thought'));
+});
+
+test('a session whose work cannot be stopped is not let go of', async (t) => {
+  const { session } = await crewmate(t);
+  const stuck = new Error('the request does not end');
+  t.mock.method(Object.getPrototypeOf(session), 'abort');
+  const { agent } = await (await import('./runtimeLibrary.ts')).runtimeLibrary();
+  const abort = t.mock.method(agent.AgentSession.prototype, 'abort', async () => Promise.reject(stuck));
+  const released = t.mock.method(agent.AgentSession.prototype, 'dispose');
+  session.dispose();
+  await assert.rejects(session.closed(), stuck);
+  assert.deepEqual([abort.mock.callCount(), released.mock.callCount()], [1, 0]);
+});
+
+test("a crewmate's tools are the runtime's own, the spec's, and the host's shell where there is one", () => {
+  const spec = {
+    role: 'crewmate',
+    owner: 't1',
+    cwd: '/',
+    tools: [tool('emit_card', async () => '')],
+  } as const;
+  const names = (given: Partial<CrewmateSpec>) => {
+    const { builtIn, own } = toolsOf({ ...minimal, ...spec, ...given });
+    return [...builtIn, '|', ...own.map(({ name }) => name)].join(' ');
+  };
+  assert.equal(names({}), 'read bash edit write | emit_card');
+  const commands = { run: async () => ({ kind: 'done' as const, exitCode: 0, output: '' }) };
+  assert.equal(names({ commands }), 'read edit write | emit_card bash');
+});
+
+const minimal: Omit<SeatSpec, 'role'> = {
+  owner: 't1',
+  binding: { backend: 'pi', runtime: undefined },
+  instructions: { base: '' },
+  cwd: '/',
+  sessionsDir: '/',
+  tools: [],
+};
+
+test('nothing loads the runtime before the first session opens', async () => {
+  const script = `
+    import { registerHooks } from 'node:module';
+    registerHooks({ resolve(name, context, next) {
+      if (name.startsWith('@earendil-works/')) throw new Error('loaded ' + name);
+      return next(name, context);
+    } });
+    for (const module of ['pi/sessionFactory', 'pi/tools', 'tools/codeHostTools', 'jobs/backgroundJobReceipt']) {
+      await import(new URL('../' + module + '.ts', ${JSON.stringify(import.meta.url)}));
+    }`;
+  await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', script]);
+});
