@@ -1,0 +1,4 @@
+import { config } from 'zod';
+
+/** The pages' policy forbids code made at run time, which schemas would use to check faster. */
+config({ jitless: true });
