@@ -1,3 +1,4 @@
+import { activityTasks } from './activityTasks.ts';
 import { answersAndTags } from './answersAndTags.ts';
 import { besideTasks } from './besideTasks.ts';
 import { changesAndIndexes } from './changesAndIndexes.ts';
@@ -39,6 +40,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...subRecords,
   ...changesAndIndexes,
   ...closingsAndAsks,
+  ...activityTasks,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */
