@@ -1,4 +1,5 @@
 import type { ZwEvent } from '../shared/records/event.ts';
+import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
 import { Ticker } from './clock/ticker.ts';
 import { tickPeriodFor } from './clock/tickPeriod.ts';
@@ -11,6 +12,7 @@ import { appPathsFor } from './paths.ts';
 import { ShellPreferencesService } from './preferences/shellPreferences.ts';
 import { Presence } from './presence.ts';
 import { SignIns } from './signIns.ts';
+import { ActivityStore } from './storage/activityStore.ts';
 import type { AppDatabase } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
@@ -40,6 +42,7 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
   const paths = appPathsFor(host.app.userDataDir);
   const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
   const inbox = openInbox(db, ticker.now);
+  const activity = keepActivity(events, new ActivityStore(db, ticker.now));
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
@@ -54,6 +57,7 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
     broadcastEvent,
     ticker,
     inbox,
+    activity,
     preferences,
     pages,
     signIns,

@@ -5,7 +5,6 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
  * this list when its owner adds its handler.
  */
 export const AWAITED_CHANNELS = [
-  'amx:feed:recent',
   'amx:usage:summary',
   'amx:usage:tasks',
   'amx:cards:list',

@@ -1,3 +1,4 @@
+import { activityHandlers } from '../activityFeed.ts';
 import type { CoreEventSink } from '../events.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
@@ -14,6 +15,7 @@ export function coreHandlers(
 ): HandlerTable {
   return joinHandlers(
     [
+      activityHandlers(services.activity),
       appHandlers(host),
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),
