@@ -1,0 +1,30 @@
+import { z } from 'zod';
+import { CARD_WIDTHS, type CardWidth } from '../cards/card.ts';
+
+export const cardWidthSchema = z.enum(CARD_WIDTHS);
+
+/** In pixels; the widest card takes what the stage has, up to this. */
+export const CARD_WIDTH_PX = { regular: 560, wide: 800, full: 1040 } as const satisfies Readonly<
+  Record<CardWidth, number>
+>;
+
+export function widerCardWidth(one: CardWidth, other: CardWidth = one): CardWidth {
+  return CARD_WIDTHS.indexOf(other) > CARD_WIDTHS.indexOf(one) ? other : one;
+}
+
+/** The content that every screen is laid out to fit, in pixels. */
+export const SMALLEST_WINDOW = { width: 960, height: 640 } as const;
+
+/** Whether the system's own material shows through the window. */
+export type WindowMaterial = 'translucent' | 'opaque';
+
+const MATERIAL_ARGUMENT = '--zw-window-material=';
+
+/** How the program tells a window's page script about the material. */
+export function windowMaterialArgument(material: WindowMaterial): string {
+  return MATERIAL_ARGUMENT + material;
+}
+
+export function windowMaterialFromArgv(argv: readonly string[]): WindowMaterial {
+  return argv.includes(windowMaterialArgument('translucent')) ? 'translucent' : 'opaque';
+}
