@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { TestContext } from 'node:test';
 import { createModelRuntime } from '../../src/core/pi/modelRuntime.ts';
 import { connectOllama } from '../../src/core/pi/ollama/connection.ts';
 import { createPiSessionFactory } from '../../src/core/pi/sessionFactory.ts';
@@ -25,7 +24,7 @@ export interface PiWorldOptions {
 
 /** The in-process runtime in a folder of its own, on a model of the loopback server. */
 export async function startPiWorld(
-  t: Pick<TestContext, 'after'>,
+  t: { readonly after: (end: () => unknown) => void },
   folder: string,
   { dialect = 'completions', model = {}, provider = 'standin', now = Date.now }: PiWorldOptions = {},
 ): Promise<ContractWorld> {

@@ -65,7 +65,7 @@ export function createShellTool({ commands, ...where }: ShellToolOptions): Bound
   return boundTool({
     name: 'bash',
     label: 'Shell',
-    description: `Runs a bash command in your working folder and answers its output. A command that takes longer than ${SYNC_CAP_MS / 1_000} seconds goes on as a background job: you get its result by yourself when it exits, so never wait or poll for it. End your turn when nothing else is left to do.`,
+    description: `Runs a bash command in your working folder and answers its output. A command that takes longer than ${SYNC_CAP_MS / 1_000} seconds goes on as a background job: its result comes to you when it exits, so never wait or poll for it. End your turn when nothing else is left to do.`,
     parameters: z.object({
       command: z.string().trim().min(1, 'command is required').describe('The command line.'),
       background: z

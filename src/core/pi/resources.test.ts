@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { startPiWorld } from '../../../test/standins/piWorld.ts';
+import { createCrewmateResourceLoader } from './resources.ts';
+
+function newFolder(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'pi-resources-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+function addSkill(cwd: string, root: string, name: string): string {
+  const folder = join(cwd, root, name);
+  mkdirSync(folder, { recursive: true });
+  const path = join(folder, 'SKILL.md');
+  writeFileSync(path, `---\nname: ${name}\ndescription: How to ${name}.\n---\nSteps.\n`);
+  return path;
+}
+
+test('the first folder that holds a skill wins, and a reload reads them afresh', async (t) => {
+  const cwd = newFolder(t);
+  const loser = addSkill(cwd, '.agents/skills', 'release');
+  const loader = await createCrewmateResourceLoader('You are crew.', { cwd });
+  const paths = () => loader.getSkills().skills.map(({ filePath }) => filePath);
+  assert.deepEqual(paths(), [loser]);
+  const winner = addSkill(cwd, '.claude/skills', 'release');
+  const other = addSkill(cwd, '.agents/skills', 'review');
+  assert.deepEqual(paths(), [loser]);
+  await loader.reload();
+  assert.deepEqual(paths(), [winner, other]);
+  const [told] = loader.getSkills().diagnostics;
+  assert.equal(told?.message, 'name "release" collision');
+  assert.deepEqual([told.collision?.winnerPath, told.collision?.loserPath], [winner, loser]);
+});
+
+test('a crewmate reads what its working copy says, a seat only its own words, and both leave the home alone', async (t) => {
+  const home = newFolder(t);
+  const before = process.env.HOME;
+  process.env.HOME = home;
+  t.after(() => {
+    process.env.HOME = before;
+  });
+  const cwd = newFolder(t);
+  writeFileSync(join(cwd, 'AGENTS.md'), 'Use tabs here.');
+  addSkill(cwd, '.claude/skills', 'release');
+  const { factory, binding, model, server } = await startPiWorld(t, newFolder(t));
+  const common = { binding, model, cwd, sessionsDir: newFolder(t), tools: [] };
+  const crew = { ...common, role: 'crewmate', owner: 't1', instructions: { base: 'You are crew.' } } as const;
+  const crewmate = await factory.open(crew);
+  t.after(() => crewmate.dispose());
+  await crewmate.prompt('hello');
+  const read = server.requests.at(-1)?.system ?? '';
+  assert(
+    read.startsWith('You are crew.') && read.includes('Use tabs here.') && read.includes('How to release.'),
+  );
+
+  const seat = await factory.open({
+    ...common,
+    role: 'seat',
+    owner: 's1',
+    instructions: { base: 'You steer.' },
+  });
+  t.after(() => seat.dispose());
+  await seat.prompt('hello');
+  assert.equal(server.requests.at(-1)?.system, 'You steer.');
+  seat.serveInstructions?.({ text: 'Speak of ships.', sha: 'a1' });
+  await seat.prompt('and now?');
+  const last = server.requests.at(-1);
+  assert.deepEqual([last?.system, last?.turns.length], ['You steer.\n\nSpeak of ships.', 3]);
+  assert.deepEqual(readdirSync(home), []);
+});
