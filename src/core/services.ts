@@ -12,6 +12,7 @@ import { appPathsFor } from './paths.ts';
 import { ShellPreferencesService } from './preferences/shellPreferences.ts';
 import { Presence } from './presence.ts';
 import { SignIns } from './signIns.ts';
+import { SomeoneHere } from './someoneHere.ts';
 import { ActivityStore } from './storage/activityStore.ts';
 import type { AppDatabase } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
@@ -48,6 +49,7 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
   const signIns = new SignIns(emit, pages);
   const ownWindow = new OwnWindow(emit);
   const presence = new Presence({ settings, ownWindow, host: host.presence, emit });
+  const someoneHere = new SomeoneHere();
   const activityTrail: ActivityTrail = unsavedTrail();
   const activityRun = followActivityRun(events);
   const viewWindows: ViewWindows = NO_VIEW_WINDOWS;
@@ -63,6 +65,7 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
     signIns,
     ownWindow,
     presence,
+    someoneHere,
     activityTrail,
     activityRun,
     viewWindows,

@@ -7,6 +7,8 @@ import { eventPushes } from './channels/events.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelRequests } from './channels/panels.ts';
+import { runbookRequests } from './channels/runbooks.ts';
+import { secretRequests } from './channels/secrets.ts';
 import { settingsPushes, settingsRequests } from './channels/settings.ts';
 import { shellPushes, shellRequests } from './channels/shell.ts';
 import { signInPushes, signInRequests } from './channels/signIns.ts';
@@ -23,6 +25,8 @@ export const invokeContract = {
   ...modelRequests,
   ...ownWindowRequests,
   ...panelRequests,
+  ...runbookRequests,
+  ...secretRequests,
   ...settingsRequests,
   ...shellRequests,
   ...signInRequests,

@@ -82,6 +82,7 @@ export const PAGE_API = {
   },
   files: {
     choose: 'amx:files:choose',
+    place: 'amx:files:place',
   },
   keyboard: {
     record: 'amx:keyboard:record',
@@ -115,6 +116,13 @@ export const PAGE_API = {
     refresh: 'amx:quota:refresh',
     snapshot: 'amx:quota:snapshot',
     onSnapshot: 'amx:quota',
+  },
+  runbooks: {
+    folder: 'amx:runbooks:folder',
+  },
+  secrets: {
+    export: 'amx:secrets:export',
+    history: 'amx:secrets:history',
   },
   settings: {
     getAppearance: 'amx:settings:appearance:get',
@@ -167,7 +175,7 @@ export const PROGRAM_PUSHES = [
 
 type Heard<Name> = Name extends `on${infer Rest}` ? (Rest extends Capitalize<Rest> ? true : false) : false;
 
-type PageMethods<Table> = {
+export type PageMethods<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends string
     ? PageMethod<Heard<Name>, Table[Name]>
     : PageMethods<Table[Name]>;

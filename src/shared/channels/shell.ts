@@ -1,6 +1,11 @@
 import { z } from 'zod';
 import { boundedText } from '../common/boundedText.ts';
-import { CHOSEN_FILES_MAX, chosenFileSchema, FILE_PATH_MAX_CHARS } from '../records/attachment.ts';
+import {
+  CHOSEN_FILES_MAX,
+  chosenFileSchema,
+  droppedPathSchema,
+  FILE_PATH_MAX_CHARS,
+} from '../records/attachment.ts';
 import { CREW_WORDS, firstRunViewSchema } from '../records/firstRun.ts';
 import { keyChordSchema } from '../records/keymap.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
@@ -53,6 +58,12 @@ export const shellRequests = {
   'amx:files:choose': {
     request: noArguments,
     response: z.array(chosenFileSchema).max(CHOSEN_FILES_MAX).nullable(),
+    ...hostRead,
+  },
+  /** What lies where a dropped file came from; null for a file that came from no place on disk. */
+  'amx:files:place': {
+    request: z.tuple([boundedText(FILE_PATH_MAX_CHARS).nullable()]),
+    response: droppedPathSchema,
     ...hostRead,
   },
   /** Starts this computer's own steerwright in the window; false when that is not offered now. */
