@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { orAborted } from '../common/orAborted.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 
 /**
@@ -151,18 +152,5 @@ class ClaudeStore {
       this.#onChange = () => {};
       ended.abort();
     }
-  }
-}
-
-/** Settles with the promise, or rejects with the signal's reason when that aborts first. */
-async function orAborted(promise: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
-  if (signal === undefined) return promise;
-  const aborted = Promise.withResolvers<never>();
-  const abort = () => aborted.reject(signal.reason);
-  signal.addEventListener('abort', abort, { once: true });
-  try {
-    await Promise.race([promise, aborted.promise]);
-  } finally {
-    signal.removeEventListener('abort', abort);
   }
 }

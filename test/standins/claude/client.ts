@@ -2,15 +2,10 @@
  * Stands in for the person's Claude Code client in tests: the same arguments, messages and files, with the model
  * that `ANTHROPIC_BASE_URL` names. `standIn.ts` makes the program that starts it.
  */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { parseArgs } from 'node:util';
-import { Channel } from './channel.ts';
-import { Conversation, totalsFileOf } from './conversation.ts';
-import { type Control, noteControl, noteLaunch, readOrders } from './orders.ts';
-import { Tools } from './tools.ts';
-import { Transcript } from './transcript.ts';
+import { noteLaunch, readOrders } from './orders.ts';
 
 const { STANDIN_CLAUDE_FOLDER: folder = '', ...env } = process.env;
 const orders = readOrders(folder);
@@ -29,7 +24,9 @@ if (orders.failsToStart !== undefined) {
 } else if (args[0] === 'auth') {
   answerAuth(args[1]);
 } else {
-  converse();
+  // Short commands answer without loading what a conversation takes.
+  const { converse } = await import('./converse.ts');
+  converse(args, configDir, folder, orders);
 }
 
 function answerAuth(command: string | undefined): void {
@@ -55,127 +52,4 @@ function answerAuth(command: string | undefined): void {
     };
     writeFileSync(login, JSON.stringify({ claudeAiOauth }));
   }
-}
-
-function converse(): void {
-  const { values } = parseArgs({
-    args,
-    strict: false,
-    options: {
-      model: { type: 'string', default: 'claude-sonnet-5-5' },
-      'session-id': { type: 'string', default: crypto.randomUUID() },
-      resume: { type: 'string' },
-      settings: { type: 'string', default: '{}' },
-      'setting-sources': { type: 'string', default: 'user,project,local' },
-      tools: { type: 'string', default: 'default' },
-      effort: { type: 'string', default: 'medium' },
-      thinking: { type: 'string' },
-      'plugin-dir': { type: 'string', multiple: true, default: [] },
-      'no-session-persistence': { type: 'boolean', default: false },
-    },
-  });
-  const sessionId = String(values.resume ?? values['session-id']);
-  const channel = new Channel(sessionId);
-  const transcript = new Transcript(configDir, process.cwd(), sessionId, !values['no-session-persistence']);
-  if (values.resume !== undefined) transcript.resume();
-  const tools = new Tools(channel);
-  let conversation: Conversation | undefined;
-  let ended = false;
-
-  const initialize = (request: Control) => {
-    const servers = namesIn(request.sdkMcpServerManifests);
-    const own = values.tools === '' ? [] : ['Bash', 'Read', 'Write'].map((name) => ({ name }));
-    conversation = new Conversation(channel, transcript, tools, {
-      model: String(values.model),
-      system: systemPrompt(request, values),
-      tools: [...own, ...servers],
-      thinking: values.thinking !== 'disabled',
-      maxTokens: Number(process.env.CLAUDE_CODE_MAX_OUTPUT_TOKENS ?? 32_000),
-      totalsFile: orders.countsOn ? totalsFileOf(configDir, sessionId) : undefined,
-    });
-    conversation.effort = String(values.effort);
-    conversation.hooks = hookIds(request.hooks);
-    conversation.onIdle = () => {
-      if (ended && !orders.ignoresEnd) process.exit();
-    };
-    const models = orders.models ?? [{ value: 'claude-haiku-4-5', displayName: 'Haiku' }];
-    return {
-      commands: [],
-      agents: [],
-      output_style: 'default',
-      available_output_styles: [],
-      models,
-      account: {},
-    };
-  };
-
-  channel.listen({
-    onMessage: (message) => conversation?.push(message),
-    onEnd: () => {
-      ended = true;
-      if (!conversation?.isRunning && !orders.ignoresEnd) process.exit();
-    },
-    onRequest: (request) => {
-      if (request.subtype !== 'initialize') noteControl(folder, request);
-      switch (request.subtype) {
-        case 'initialize':
-          return initialize(request);
-        case 'interrupt':
-          return orders.ignoresInterrupts
-            ? undefined
-            : conversation?.interrupt(request.cancel_queued === true);
-        case 'cancel_async_message':
-          return { cancelled: conversation?.cancel(String(request.message_uuid)) };
-        case 'apply_flag_settings': {
-          const { effortLevel } = Object(request.settings);
-          if (conversation && effortLevel) conversation.effort = effortLevel;
-          return {};
-        }
-        default:
-          return {};
-      }
-    },
-  });
-  // Keeps a client that ignores the end of its input alive.
-  if (orders.ignoresEnd) setInterval(() => {}, 60_000);
-}
-
-/** The program's words, and what the client serves beside them unless it is told not to. */
-function systemPrompt(request: Control, values: Readonly<Record<string, unknown>>): string {
-  const { systemPrompt: own, appendSystemPrompt: added } = request;
-  const settings = JSON.parse(String(values.settings));
-  const projectFile = join(process.cwd(), 'CLAUDE.md');
-  const notes = join(configDir, 'memory.md');
-  const words = own === undefined ? ['You are Claude Code.', added] : [own].flat();
-  if (String(values['setting-sources']).includes('project') && existsSync(projectFile)) {
-    words.push(readFileSync(projectFile, 'utf8'));
-  }
-  if (settings.autoMemoryEnabled !== false && existsSync(notes))
-    words.push(notes, readFileSync(notes, 'utf8'));
-  if (own === undefined && settings.attribution?.commit !== '') words.push('Co-Authored-By: Claude');
-  for (const plugin of [values['plugin-dir']].flat()) words.push(...skillsOf(String(plugin)));
-  return words.filter(Boolean).join('\n\n');
-}
-
-function skillsOf(plugin: string): readonly string[] {
-  const { name } = JSON.parse(readFileSync(join(plugin, '.claude-plugin', 'plugin.json'), 'utf8'));
-  const skills = join(plugin, 'skills');
-  return existsSync(skills) ? readdirSync(skills).map((skill) => `Skill ${name}:${skill}`) : [];
-}
-
-function namesIn(manifests: unknown): readonly object[] {
-  return Object.entries(Object(manifests)).flatMap(([server, manifest]) =>
-    Object(manifest).toolsListResult.tools.map(
-      (tool: { name: string; description?: string; inputSchema: object }) => ({
-        name: `mcp__${server}__${tool.name}`,
-        description: tool.description,
-        input_schema: tool.inputSchema,
-      }),
-    ),
-  );
-}
-
-function hookIds(hooks: unknown): readonly string[] {
-  const matchers: readonly { hookCallbackIds: string[] }[] = Object(hooks).PreToolUse ?? [];
-  return matchers.flatMap((matcher) => matcher.hookCallbackIds);
 }

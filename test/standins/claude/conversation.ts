@@ -1,17 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { z } from 'zod';
 import type { Channel, PushedMessage } from './channel.ts';
 import { ApiError, askModel, type ContentBlock } from './model.ts';
 import type { Tools } from './tools.ts';
 import type { Transcript } from './transcript.ts';
 
-const hookAnswer = z.object({
-  hookSpecificOutput: z
-    .object({ permissionDecision: z.string().optional(), permissionDecisionReason: z.string().optional() })
-    .optional(),
-});
+interface HookAnswer {
+  readonly continue?: boolean;
+  readonly hookSpecificOutput?: {
+    readonly permissionDecision?: string;
+    readonly permissionDecisionReason?: string;
+  };
+}
 
 export interface Setup {
   readonly model: string;
@@ -144,8 +145,10 @@ export class Conversation {
       if (calls.length === 0) return answer.content.map((block) => block.text ?? '').join('');
       turn.inTools = true;
       const results = await orAborted(Promise.all(calls.map((call) => this.#call(call, signal))), signal);
-      const folded = this.#queue.splice(0).flatMap((steer) => this.#acknowledge(steer, turn));
+      const goesOn = await this.#askAfterCalls();
+      const folded = !goesOn ? [] : this.#queue.splice(0).flatMap((steer) => this.#acknowledge(steer, turn));
       this.#transcript.add('user', [...results, ...folded]);
+      if (!goesOn) return '';
     }
   }
 
@@ -159,25 +162,33 @@ export class Conversation {
     return result;
   }
 
-  /** The ids of the program's own hooks, each asked before a tool runs. */
-  hooks: readonly string[] = [];
+  /** The program's own hooks: the ids to call, by their event. */
+  hooks: Readonly<Record<string, readonly string[]>> = {};
 
+  /** Why a call may not run, when a hook of the program says so. */
   async #askHooks(tool_use_id: string, tool_name: string, tool_input: object): Promise<string | undefined> {
-    for (const callback_id of this.hooks) {
-      const input = {
-        hook_event_name: 'PreToolUse',
-        session_id: this.#channel.sessionId,
-        transcript_path: this.#transcript.path,
-        cwd: process.cwd(),
-        tool_name,
-        tool_input,
-        tool_use_id,
-      };
-      const request = { subtype: 'hook_callback', callback_id, input, tool_use_id };
-      const { hookSpecificOutput: decided } = hookAnswer.parse(await this.#channel.ask(request));
-      if (decided?.permissionDecision === 'deny') return decided.permissionDecisionReason;
-    }
-    return undefined;
+    const answers = await this.#callHooks('PreToolUse', { tool_name, tool_input, tool_use_id });
+    const denial = answers.find((answer) => answer.hookSpecificOutput?.permissionDecision === 'deny');
+    return denial?.hookSpecificOutput?.permissionDecisionReason;
+  }
+
+  async #askAfterCalls(): Promise<boolean> {
+    const answers = await this.#callHooks('PostToolBatch', { tool_calls: [] });
+    return answers.every((answer) => answer.continue !== false);
+  }
+
+  #callHooks(event: string, facts: object): Promise<readonly HookAnswer[]> {
+    const input = {
+      hook_event_name: event,
+      session_id: this.#channel.sessionId,
+      transcript_path: this.#transcript.path,
+      cwd: process.cwd(),
+      ...facts,
+    };
+    const calls = (this.hooks[event] ?? []).map((callback_id) =>
+      this.#channel.ask({ subtype: 'hook_callback', callback_id, input }),
+    );
+    return Promise.all(calls.map(async (call): Promise<HookAnswer> => Object(await call)));
   }
 
   #request(): object {

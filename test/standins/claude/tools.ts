@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { z } from 'zod';
 import type { Channel } from './channel.ts';
 
 export interface ToolAnswer {
@@ -93,17 +92,9 @@ export class Tools {
   }
 }
 
-const callAnswer = z.object({
-  mcp_response: z.object({
-    result: z
-      .object({ content: z.array(z.object({ text: z.string() })), isError: z.boolean().optional() })
-      .optional(),
-    error: z.object({ message: z.string() }).optional(),
-  }),
-});
-
 function readCallResult(answer: unknown): ToolAnswer {
-  const { result, error } = callAnswer.parse(answer).mcp_response;
+  const { result, error } = Object(answer).mcp_response;
   if (error) return { text: error.message, isError: true };
-  return { text: result?.content.map((part) => part.text).join('') ?? '', isError: result?.isError ?? false };
+  const parts: readonly { readonly text: string }[] = result.content;
+  return { text: parts.map((part) => part.text).join(''), isError: result.isError === true };
 }

@@ -1,0 +1,79 @@
+import type { UUID } from 'node:crypto';
+import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { PromptPicture } from '../../session/contract.ts';
+import type { BoundTool } from '../../tools/boundTool.ts';
+import type { ClientMessage } from './messages.ts';
+
+export type ClientEffort = 'low' | 'medium' | 'high' | 'xhigh';
+
+/** Words pushed to a running client; it tells that it took them in by their id. */
+export interface ClientInput {
+  readonly uuid: UUID;
+  readonly text: string;
+  readonly pictures?: readonly PromptPicture[] | undefined;
+  /** Taken in at the next step of the running turn, not after it. */
+  readonly joinsTurn?: boolean;
+}
+
+/** A call that the client is about to run. */
+export interface ClientCall {
+  readonly sessionId: string;
+  readonly toolUseId: string;
+  readonly toolName: string;
+  readonly input: unknown;
+  readonly cwd: string;
+}
+
+/** Answers why a call may not run, in words for the model, or nothing. */
+export type RefuseCall = (call: ClientCall) => string | undefined | Promise<string | undefined>;
+
+/** The client's own settings that the app lays over the person's. */
+export interface ClientSettings {
+  readonly autoMemoryEnabled: false;
+  readonly attribution?: { readonly commit: string; readonly pr: string };
+  readonly autoCompactEnabled?: true;
+  readonly autoCompactWindow?: number;
+  /** The person's token command. */
+  readonly apiKeyHelper?: string;
+}
+
+/** Everything that one client process is started with. */
+export interface ClientLaunch {
+  readonly executable: string;
+  readonly cwd: string;
+  readonly env: ChildEnvironment;
+  readonly model?: string | undefined;
+  /** A new conversation under an id, one to go on with, or one that leaves no transcript. */
+  readonly conversation: { readonly startAs: string } | { readonly resume: string } | 'unrecorded';
+  readonly instructions: string;
+  /** With the client's own coding tools and instructions, which the app's then follow. */
+  readonly coding: boolean;
+  readonly effort: ClientEffort;
+  readonly thinking: boolean;
+  readonly tools: readonly BoundTool[];
+  /** Folders of plugins. */
+  readonly plugins: readonly string[];
+  readonly settings: ClientSettings;
+  readonly refuseCall?: RefuseCall | undefined;
+  /** Asked once the calls of a request have ended; the turn ends there when it answers false. */
+  readonly afterCalls?: () => boolean;
+  /** The client exits by itself once it has read to the end. */
+  readonly input: AsyncIterable<ClientInput>;
+}
+
+export interface RunningClient {
+  /** Throws when the process fails. */
+  readonly messages: AsyncIterable<ClientMessage>;
+  /** Resolves once the process is gone, however it ended. */
+  readonly exited: Promise<void>;
+  /** Ends the running turn, and takes back what waited behind it. */
+  interrupt(): Promise<void>;
+  /** Takes back pushed words; false when a turn has them, or will. */
+  takeBack(uuid: string): Promise<boolean>;
+  setEffort(effort: ClientEffort): Promise<void>;
+  /** Ends the process with everything it started. */
+  stop(): void;
+}
+
+/** Starts one client; throws when it can't be started. */
+export type ClaudeQuery = (launch: ClientLaunch) => Promise<RunningClient>;

@@ -1,0 +1,185 @@
+import { spawn } from 'node:child_process';
+import {
+  type HookCallback,
+  type Options,
+  query,
+  type SDKUserMessage,
+  type SpawnedProcess,
+  type SpawnOptions,
+} from '@anthropic-ai/claude-agent-sdk';
+import { endProcessTree } from '../../common/processTree.ts';
+import type { PromptPicture } from '../../session/contract.ts';
+import { CLAUDE_SEAT_TOOL_SERVER } from '../toolNames.ts';
+import { toolServer } from '../toolServer.ts';
+import type { ClaudeQuery, ClientInput, ClientLaunch, RefuseCall } from './launch.ts';
+import { type ClientMessage, readClientMessage } from './messages.ts';
+
+/** How long a client that is told to end may take before it is killed. */
+const END_GRACE_MS = 2_000;
+
+/** The longest that the client's timer for a tool's answer can be: an answer may wait for a person. */
+export const TOOL_WAIT_MS = 2 ** 31 - 1;
+
+/** They ask the person at the client's own terminal, where nobody sits. */
+const ASKS_AT_TERMINAL = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'];
+
+/** What the client answers beyond the calls that its kit types. */
+interface ClientControls {
+  interrupt(options: { readonly cancelQueued: boolean }): Promise<unknown>;
+  cancelAsyncMessage?(uuid: string): Promise<boolean>;
+}
+
+/** Starts the client through the agent kit published for it. Loading this module loads the kit. */
+export const sdkQuery: ClaudeQuery = async (launch) => {
+  const client = new ClientProcess();
+  const running = query({ prompt: sent(launch.input), options: optionsFor(launch, client.spawn) });
+  const controls: ClientControls = running;
+  return {
+    messages: read(running),
+    exited: client.exited,
+    interrupt: async () => {
+      await controls.interrupt({ cancelQueued: true });
+    },
+    takeBack: async (uuid) => (await controls.cancelAsyncMessage?.(uuid)) ?? true,
+    setEffort: (effortLevel) => running.applyFlagSettings({ effortLevel }),
+    stop: client.stop,
+  };
+};
+
+/**
+ * The client sees none of the settings files of the person or the project: what a session is served is the app's
+ * to say, and a file in a working copy can't make it run commands. Managed settings hold always.
+ */
+function optionsFor(
+  launch: ClientLaunch,
+  spawnClaudeCodeProcess: (options: SpawnOptions) => SpawnedProcess,
+): Options {
+  const { conversation, coding, tools, instructions, refuseCall, afterCalls } = launch;
+  const server = tools.length === 0 ? undefined : toolServer(tools);
+  const isRoot = process.getuid?.() === 0;
+  return {
+    pathToClaudeCodeExecutable: launch.executable,
+    cwd: launch.cwd,
+    env: {
+      ...launch.env,
+      MCP_TOOL_TIMEOUT: String(TOOL_WAIT_MS),
+      CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
+    },
+    ...(launch.model === undefined ? {} : { model: launch.model }),
+    ...(conversation === 'unrecorded'
+      ? { persistSession: false }
+      : 'resume' in conversation
+        ? { resume: conversation.resume }
+        : { sessionId: conversation.startAs }),
+    systemPrompt: coding ? { type: 'preset', preset: 'claude_code', append: instructions } : instructions,
+    tools: coding ? { type: 'preset', preset: 'claude_code' } : [],
+    disallowedTools: coding ? ASKS_AT_TERMINAL : [],
+    // The client takes no order to skip its questions from root; they are answered instead.
+    ...(isRoot ? { permissionMode: 'default' } : BYPASS),
+    canUseTool: async (_, updatedInput) => ({ behavior: 'allow', updatedInput }),
+    effort: launch.effort,
+    ...(launch.thinking ? {} : { thinking: { type: 'disabled' } }),
+    ...(server && {
+      mcpServers: {
+        [CLAUDE_SEAT_TOOL_SERVER]: {
+          type: 'sdk',
+          name: CLAUDE_SEAT_TOOL_SERVER,
+          instance: server,
+          timeout: TOOL_WAIT_MS,
+        },
+      },
+    }),
+    strictMcpConfig: true,
+    plugins: launch.plugins.map((path) => ({ type: 'local', path })),
+    settingSources: [],
+    settings: { ...launch.settings },
+    settingsDelivery: 'argv',
+    includePartialMessages: true,
+    extraArgs: { 'replay-user-messages': null },
+    hooks: {
+      ...(refuseCall && { PreToolUse: [{ hooks: [refusing(refuseCall)] }] }),
+      ...(afterCalls && { PostToolBatch: [{ hooks: [stopping(afterCalls)] }] }),
+    },
+    spawnClaudeCodeProcess,
+  };
+}
+
+const BYPASS = { permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true } as const;
+
+function refusing(refuseCall: RefuseCall): HookCallback {
+  return async (input, toolUseId = '') => {
+    if (input.hook_event_name !== 'PreToolUse') return {};
+    const { session_id: sessionId, tool_name: toolName, tool_input, cwd } = input;
+    const reason = await refuseCall({ sessionId, toolUseId, toolName, input: tool_input, cwd });
+    if (reason === undefined) return {};
+    return {
+      hookSpecificOutput: {
+        hookEventName: 'PreToolUse',
+        permissionDecision: 'deny',
+        permissionDecisionReason: reason,
+      },
+    };
+  };
+}
+
+/** A subagent's calls end nothing of the turn. */
+function stopping(afterCalls: () => boolean): HookCallback {
+  return async ({ agent_id }) => ({ continue: agent_id !== undefined || afterCalls() });
+}
+
+async function* sent(input: AsyncIterable<ClientInput>): AsyncGenerator<SDKUserMessage> {
+  for await (const { uuid, text, pictures = [], joinsTurn } of input) {
+    yield {
+      type: 'user',
+      message: { role: 'user', content: [...pictures.map(pictureBlock), { type: 'text', text }] },
+      parent_tool_use_id: null,
+      uuid,
+      ...(joinsTurn ? { priority: 'next' } : {}),
+      // Words that begin with a slash would be taken for a command of the client.
+      ...(/^\s*\//.test(text) ? { client_composed: true } : {}),
+    };
+  }
+}
+
+type ContentBlock = Exclude<SDKUserMessage['message']['content'], string>[number];
+const READABLE_PICTURES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
+
+function pictureBlock({ mimeType, data }: PromptPicture): ContentBlock {
+  const media_type = READABLE_PICTURES.find((type) => type === mimeType);
+  return media_type === undefined
+    ? { type: 'text', text: `[A picture of the type ${mimeType}, which this model cannot read]` }
+    : { type: 'image', source: { type: 'base64', media_type, data } };
+}
+
+async function* read(messages: AsyncIterable<unknown>): AsyncGenerator<ClientMessage> {
+  for await (const message of messages) {
+    const known = readClientMessage(message);
+    if (known !== undefined) yield known;
+  }
+}
+
+/** The process of one client, in a group of its own so that what it started ends with it. */
+class ClientProcess {
+  readonly #exited = Promise.withResolvers<void>();
+  readonly exited = this.#exited.promise;
+  #end: ((signal: 'SIGTERM' | 'SIGKILL') => void) | undefined;
+
+  readonly spawn = ({ command, args, cwd, env }: SpawnOptions): SpawnedProcess => {
+    const child = spawn(command, args, {
+      cwd,
+      env,
+      stdio: ['pipe', 'pipe', 'ignore'],
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    });
+    child.on('exit', () => this.#exited.resolve()).on('error', () => this.#exited.resolve());
+    this.#end = (signal) => endProcessTree(child, signal);
+    return child;
+  };
+
+  readonly stop = (): void => {
+    this.#end?.('SIGTERM');
+    const kill = setTimeout(() => this.#end?.('SIGKILL'), END_GRACE_MS);
+    void this.exited.then(() => clearTimeout(kill));
+  };
+}

@@ -1,0 +1,23 @@
+import { existsSync } from 'node:fs';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Where a working copy keeps its skills; the first folder that holds a name wins. */
+const PROJECT_SKILL_ROOTS = ['.claude/skills', '.agents/skills'] as const;
+
+/**
+ * Copies the working copy's skills into a plugin named "project", since the client reads no settings folder of a
+ * working copy. Answers the plugin's folder, or nothing when there are no skills.
+ */
+export async function stageProjectSkills(cwd: string, into: string): Promise<string | undefined> {
+  const roots = PROJECT_SKILL_ROOTS.map((root) => join(cwd, root)).filter(existsSync);
+  await rm(into, { recursive: true, force: true });
+  if (roots.length === 0) return undefined;
+  const manifest = join(into, '.claude-plugin');
+  await mkdir(manifest, { recursive: true, mode: 0o700 });
+  await writeFile(join(manifest, 'plugin.json'), JSON.stringify({ name: 'project', version: '1.0.0' }));
+  for (const root of roots) {
+    await cp(root, join(into, 'skills'), { recursive: true, dereference: true, force: false });
+  }
+  return into;
+}

@@ -1,0 +1,170 @@
+import { randomUUID, type UUID } from 'node:crypto';
+import { z } from 'zod';
+import type { SessionClock } from '../../session/clock.ts';
+import type { ContractStamp, PromptPicture, RenewalCause } from '../../session/contract.ts';
+import type { SessionRecordStore } from '../../session/records/sessionRecordStore.ts';
+import type { ClientTotals } from '../events/turnUsage.ts';
+import {
+  type ContractRecord,
+  contractChanges,
+  contractRecord,
+  contractRecordSchema,
+} from './contractChanges.ts';
+import { chainTo, PrefixDigest, type PrefixFingerprint } from './prefixDigest.ts';
+import type { ClaudeTranscriptLookup } from './transcripts.ts';
+
+export interface Words {
+  readonly text: string;
+  readonly pictures?: readonly PromptPicture[] | undefined;
+}
+
+/** Words pushed to the client in the running turn. */
+export interface Pushed extends Words {
+  readonly uuid: UUID;
+  readonly kind: 'prompt' | 'steer';
+  /** A turn took them in. */
+  acked: boolean;
+}
+
+export function pushed(kind: Pushed['kind'], { text, pictures }: Words): Pushed {
+  return { uuid: randomUUID(), kind, text, pictures, acked: false };
+}
+
+const figures = z.object({
+  input: z.number(),
+  output: z.number(),
+  cacheRead: z.number(),
+  cacheWrite: z.number(),
+  cost: z.number(),
+});
+const servedMessage = z.object({ entryId: z.string() });
+const servedRecord = z.object({
+  kind: z.literal('served'),
+  at: z.number(),
+  prompt: servedMessage
+    .extend({ prefix: z.object({ messageCount: z.number(), sha256: z.string() }) })
+    .nullable(),
+  steers: z.array(servedMessage),
+  /** The client's running totals at the turn's end, from which a resumed client may count on. */
+  totals: z.record(z.string(), figures).optional(),
+});
+
+export interface ServedMessage {
+  /** The entry that the message became in the conversation's record. */
+  readonly entryId: string;
+}
+
+/** What the last turn served the model. */
+export interface ServedState {
+  /** Nothing for a turn that the client began by itself. */
+  readonly prompt: (ServedMessage & { readonly prefix: PrefixFingerprint }) | null;
+  readonly steers: readonly ServedMessage[];
+}
+
+export interface ClaudeSessionRecordParts {
+  readonly sessionId: string;
+  readonly cwd: string;
+  readonly store: SessionRecordStore;
+  readonly transcripts: ClaudeTranscriptLookup;
+  readonly clock: Pick<SessionClock, 'now'>;
+  readonly log: (line: string) => void;
+}
+
+/** The app's side of one Claude conversation: its copy, and the stamps of what served it. */
+export class ClaudeSessionRecord {
+  readonly #parts: ClaudeSessionRecordParts;
+  readonly #prefixes = new PrefixDigest();
+  #served: ServedState | undefined;
+  #totals: ClientTotals | undefined;
+  /** The last contract stamped. */
+  #contract: ContractRecord | undefined;
+
+  constructor(parts: ClaudeSessionRecordParts) {
+    this.#parts = parts;
+  }
+
+  get sessionId(): string {
+    return this.#parts.sessionId;
+  }
+
+  get path(): string {
+    return this.#parts.store.transcriptPath(this.#parts.sessionId);
+  }
+
+  get servedState(): ServedState | undefined {
+    return this.#served;
+  }
+
+  /** The totals that a client which resumes the conversation may count on from. */
+  get totals(): ClientTotals | undefined {
+    return this.#totals;
+  }
+
+  /** Whether the client still holds the conversation. */
+  get isHeldByClient(): boolean {
+    return this.#source() !== undefined;
+  }
+
+  /** Takes up what earlier sessions stamped. */
+  async load(): Promise<void> {
+    const { store, sessionId } = this.#parts;
+    const stamps = await store.sidecar(sessionId);
+    const last = stamps.flatMap((stamp) => servedRecord.safeParse(stamp).data ?? []).at(-1);
+    this.#served = last && { prompt: last.prompt, steers: last.steers };
+    this.#totals = last?.totals;
+    this.#contract = stamps.flatMap((stamp) => contractRecordSchema.safeParse(stamp).data ?? []).at(-1);
+  }
+
+  /** What changed since the conversation was last served; nothing for one that was never stamped. */
+  changesUnder(stamp: ContractStamp): readonly RenewalCause[] {
+    return this.#contract === undefined ? [] : contractChanges(this.#contract, stamp);
+  }
+
+  /** Stamps the contract when it is not the one last stamped. */
+  async stampContract(stamp: ContractStamp): Promise<void> {
+    const { store, sessionId, clock } = this.#parts;
+    if (this.#contract !== undefined && this.changesUnder(stamp).length === 0) return;
+    this.#contract = contractRecord(stamp, clock.now());
+    await store.stamp(sessionId, this.#contract);
+  }
+
+  /** Takes in what the client wrote since, and stamps what the turn served. Nothing here fails a turn. */
+  async keep(turn?: { readonly messages: readonly Pushed[]; readonly totals: ClientTotals }): Promise<void> {
+    const { store, sessionId, log } = this.#parts;
+    try {
+      const copied = await store.mirror(sessionId, this.#source() ?? null);
+      if (copied.kind === 'diverged') {
+        log(`the client's file of session ${sessionId} was rewritten; its copy stays as it is`);
+      }
+      if (turn) await this.#stampServed(turn.messages, turn.totals);
+    } catch (error) {
+      log(`the record of session ${sessionId} could not be kept: ${String(error)}`);
+    }
+  }
+
+  /** Lets go of what it holds in memory; the files stay. */
+  release(): void {
+    this.#parts.store.release(this.#parts.sessionId);
+  }
+
+  async #stampServed(messages: readonly Pushed[], totals: ClientTotals): Promise<void> {
+    const { store, sessionId, clock } = this.#parts;
+    const { byUuid } = await store.index(sessionId);
+    const taken = messages.filter((message) => message.acked && byUuid.has(message.uuid));
+    const prompt = byUuid.get(taken.find((message) => message.kind === 'prompt')?.uuid ?? '');
+    const parentId = typeof prompt?.parentUuid === 'string' ? prompt.parentUuid : null;
+    this.#served = {
+      prompt:
+        typeof prompt?.uuid === 'string'
+          ? { entryId: prompt.uuid, prefix: this.#prefixes.fingerprint(chainTo(byUuid, parentId)) }
+          : null,
+      steers: taken.filter(({ kind }) => kind === 'steer').map(({ uuid }) => ({ entryId: uuid })),
+    };
+    this.#totals = totals;
+    await store.stamp(sessionId, { kind: 'served', at: clock.now(), ...this.#served, totals });
+  }
+
+  #source(): string | undefined {
+    return this.#parts.transcripts.find(this.#parts.sessionId, this.#parts.cwd);
+  }
+}

@@ -1,0 +1,60 @@
+import type { ClientEffort, ClientInput, RunningClient } from '../client/launch.ts';
+import { createNormalizerState, type NormalizerState } from '../events/normaliser.ts';
+import type { MessageQueue } from '../messageQueue.ts';
+
+/** How long a client may take for its last writes after its input ended. */
+const LAST_WRITES_MS = 5_000;
+
+export interface AttachmentParts {
+  readonly client: RunningClient;
+  readonly input: MessageQueue<ClientInput>;
+  /** The conversation that the client was started on. */
+  readonly sessionId: string;
+  /** What it was started to serve. */
+  readonly instructions: string;
+  readonly effort: ClientEffort;
+  readonly reading: Parameters<typeof createNormalizerState>[0];
+}
+
+/** One client process and what belongs to it. */
+export class Attachment {
+  readonly client: RunningClient;
+  readonly sessionId: string;
+  readonly instructions: string;
+  readonly state: NormalizerState;
+  /** The level that it runs at. */
+  effort: ClientEffort;
+  /** How many background tasks the client last told of. */
+  backgroundTasks = 0;
+  readonly #input: MessageQueue<ClientInput>;
+  #endedAt: number | undefined;
+
+  constructor({ client, input, sessionId, instructions, effort, reading }: AttachmentParts) {
+    this.client = client;
+    this.#input = input;
+    this.sessionId = sessionId;
+    this.instructions = instructions;
+    this.effort = effort;
+    this.state = createNormalizerState(reading);
+  }
+
+  get isEnding(): boolean {
+    return this.#endedAt !== undefined;
+  }
+
+  /** Resolves once the client was handed the words. */
+  push(words: ClientInput): Promise<void> {
+    return this.#input.push(words);
+  }
+
+  /** Ends the client's input: it exits by itself after its last writes. */
+  end(now: number): void {
+    this.#endedAt ??= now;
+    this.#input.close();
+  }
+
+  /** Stops a client that should have exited by now. */
+  tick(now: number): void {
+    if (this.#endedAt !== undefined && now - this.#endedAt >= LAST_WRITES_MS) this.client.stop();
+  }
+}

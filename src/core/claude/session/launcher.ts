@@ -1,0 +1,90 @@
+import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
+import type { ClaudeClientCheck } from '../client/check.ts';
+import { claudeClientIssueText } from '../client/check.ts';
+import { clientEnvironment } from '../client/environment.ts';
+import type { ClaudeQuery, ClientLaunch, RunningClient } from '../client/launch.ts';
+import { acquireSessionLease, type StoreClient } from '../storeLease.ts';
+
+export interface LauncherParts {
+  readonly configDir: string;
+  readonly env: () => ChildEnvironment;
+  readonly checkClient: (env: ChildEnvironment) => Promise<ClaudeClientCheck>;
+  /** Rejects with a sentence when the person's settings send work elsewhere. */
+  readonly admitWork: () => Promise<void>;
+  readonly query: ClaudeQuery;
+}
+
+/** What a session decides of its client's start. */
+export type SessionLaunch = Omit<ClientLaunch, 'executable' | 'env'> & {
+  readonly access: ClaudeAccessSettings;
+  /** Lays the session's own variables over the client's environment. */
+  readonly over: (env: ChildEnvironment) => ChildEnvironment;
+};
+
+/** Starts the clients of one configuration folder, each only once it may. */
+export class ClientLauncher {
+  readonly #parts: LauncherParts;
+
+  constructor(parts: LauncherParts) {
+    this.#parts = parts;
+  }
+
+  get configDir(): string {
+    return this.#parts.configDir;
+  }
+
+  /** The path of the client; rejects with the sentence that says what is wrong with it. */
+  async readyClient(): Promise<string> {
+    const check = await this.#parts.checkClient(this.#parts.env());
+    if (check.state === 'ready') return check.executable;
+    throw new Error(claudeClientIssueText(check));
+  }
+
+  /**
+   * Checks client and settings, waits for the store and starts a client, which holds the store until it has
+   * exited. When the signal aborts first, it rejects with the signal's reason and nothing is started or held.
+   */
+  async attach(
+    launch: SessionLaunch,
+    holder: StoreClient & { readonly onLease?: () => void },
+    signal: AbortSignal,
+  ): Promise<RunningClient> {
+    const executable = await this.readyClient();
+    signal.throwIfAborted();
+    await this.#parts.admitWork();
+    const release = await acquireSessionLease(this.configDir, holder, signal);
+    holder.onLease?.();
+    return this.start(executable, launch, release, signal);
+  }
+
+  /** Settings alone, for a session that holds the store already. */
+  admitWork(): Promise<void> {
+    return this.#parts.admitWork();
+  }
+
+  /** Starts a client under a lease, which is released however this ends. */
+  async start(
+    executable: string,
+    { over, access, ...launch }: SessionLaunch,
+    release: () => void,
+    signal: AbortSignal,
+  ): Promise<RunningClient> {
+    try {
+      signal.throwIfAborted();
+      const base = clientEnvironment(this.#parts.env());
+      const env = { ...over(base), ...access.env, CLAUDE_CONFIG_DIR: this.configDir };
+      const client = await this.#parts.query({
+        ...launch,
+        settings: { ...launch.settings, ...access.settings },
+        executable,
+        env,
+      });
+      void client.exited.then(release);
+      return client;
+    } catch (error) {
+      release();
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,591 @@
+import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
+import type { SessionClock } from '../../session/clock.ts';
+import {
+  type CrewmateSpec,
+  type ModelRef,
+  type ModelSession,
+  type PromptPicture,
+  type RenewalCause,
+  type ResumeHandle,
+  type RunningCall,
+  type SeatSpec,
+  type ServedInstructions,
+  type SessionEvent,
+  StoppedBeforeStartError,
+  type ThinkingLevel,
+} from '../../session/contract.ts';
+import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
+import type { ClientInput, RefuseCall } from '../client/launch.ts';
+import type { ClientMessage } from '../client/messages.ts';
+import { CLAUDE_CONTROL_PROFILE } from '../controlProfile.ts';
+import {
+  type ClaudeRateLimit,
+  type MessageOutcome,
+  type TurnFailure,
+  zwEventsFromClaudeMessage,
+} from '../events/normaliser.ts';
+import { MessageQueue } from '../messageQueue.ts';
+import { claudeModelName } from '../models.ts';
+import { GO_ON_WORDS } from '../modelWords.ts';
+import { type ClaudeSessionRecord, pushed, type ServedState, type Words } from '../record/sessionRecord.ts';
+import { LET_GO_LIMIT_MS } from '../storeLease.ts';
+import { Attachment } from './attachment.ts';
+import type { ClientLauncher } from './launcher.ts';
+import { effortOf, instructionsOf, rollingLaunch } from './rollingLaunch.ts';
+import { Turn } from './turn.ts';
+
+/** After this long an interrupt that the client left unanswered is given up, and so is its idle notice. */
+const WEDGED_MS = 60_000;
+
+export interface Renewal {
+  readonly from: string;
+  readonly changed: readonly RenewalCause[];
+}
+
+export interface RollingSessionParts {
+  readonly spec: SeatSpec | CrewmateSpec;
+  readonly launcher: ClientLauncher;
+  readonly clock: SessionClock;
+  /** The conversation to open; a seat gets a new one when its instructions change. */
+  readonly record: ClaudeSessionRecord;
+  readonly newRecord: () => ClaudeSessionRecord;
+  readonly renewal?: Renewal | undefined;
+  /** The person's own way to the models, as their settings had it when the session opened. */
+  readonly access: ClaudeAccessSettings;
+  readonly plugins: () => Promise<readonly string[]>;
+  readonly refuseCall?: RefuseCall | undefined;
+  readonly log: (line: string) => void;
+  readonly onRateLimit: (reading: ClaudeRateLimit) => void;
+  readonly onClosed: () => void;
+}
+
+/**
+ * The steerwright's seat or a crewmate's coding session. It runs a client only from a prompt on until its owner
+ * lets go of it, and every client goes on with the same conversation.
+ */
+export class ClaudeRollingSession implements ModelSession {
+  readonly controlProfile = CLAUDE_CONTROL_PROFILE;
+  readonly #parts: RollingSessionParts;
+  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #closed = Promise.withResolvers<void>();
+  #record: ClaudeSessionRecord;
+  /** The client has taken a prompt under the conversation's id. */
+  #taken: boolean;
+  #served: ServedInstructions | undefined;
+  #level: ThinkingLevel;
+  #instructions: string;
+  #model: string | undefined;
+  /** What the client last said it serves. */
+  #servedModel: string | undefined;
+  #renewal: Renewal | undefined;
+  #attachment: Attachment | undefined;
+  /** Settles once the last client has exited and its writes are kept. */
+  #gone: Promise<void> = Promise.resolve();
+  #turn: Turn | undefined;
+  #undelivered: string[] = [];
+  /** A sign-in needs the store, unless this aborted. */
+  #storeNeeded: AbortSignal | undefined;
+  #disposed = false;
+
+  constructor(parts: RollingSessionParts) {
+    this.#parts = parts;
+    const { spec, record, renewal } = parts;
+    this.#record = record;
+    this.#taken = record.isHeldByClient;
+    this.#served = spec.instructions.served;
+    this.#instructions = instructionsOf(spec, this.#served);
+    this.#level = spec.thinking?.quick ? 'off' : (spec.thinking?.level ?? 'medium');
+    this.#model = spec.model?.id;
+    this.#renewal = renewal;
+  }
+
+  get sessionId(): string {
+    return this.#record.sessionId;
+  }
+
+  async prompt(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
+    if (this.#disposed) throw new Error('This conversation has ended.');
+    if (this.#turn) throw new Error('The agent is still working on the last prompt.');
+    const turn = new Turn('prompt');
+    this.#turn = turn;
+    try {
+      await this.#serve(turn, { text, pictures });
+    } finally {
+      this.#leave(turn);
+      turn.settled.resolve();
+    }
+  }
+
+  async steer(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
+    const turn = this.#turn;
+    if (turn === undefined || turn.cut) this.#undelivered.push(text);
+    else if (turn.phase === 'sent' && turn.ending?.for !== 'stop')
+      await this.#push(turn, 'steer', { text, pictures });
+    else turn.heldSteers.push({ text, pictures });
+  }
+
+  takeUndeliveredSteers(): readonly string[] {
+    return this.#undelivered.splice(0);
+  }
+
+  async abort(reason?: string): Promise<void> {
+    const turn = this.#turn;
+    if (turn === undefined) return;
+    if (turn.phase === 'sent') await this.#cut(turn, reason);
+    else {
+      turn.cut ??= { at: this.#parts.clock.now(), reason };
+      turn.calledOff.abort();
+    }
+    await turn.settled.promise;
+  }
+
+  async stopSafely(
+    options: {
+      readonly signal?: AbortSignal;
+      readonly waiting?: (calls: readonly RunningCall[]) => void;
+    } = {},
+  ): Promise<'stopped' | 'withdrawn'> {
+    const { signal, waiting } = options;
+    if (signal?.aborted) return 'withdrawn';
+    const turn = this.#turn;
+    if (turn === undefined) return 'stopped';
+    if (turn.phase !== 'sent') {
+      turn.calledOff.abort(new StoppedBeforeStartError());
+      await turn.settled.promise;
+      return 'stopped';
+    }
+    turn.ending = { for: 'stop', since: this.#parts.clock.now() };
+    const outcome = this.#stoppedOrWithdrawn(turn, signal);
+    // A call that has just begun is not heard of before this moment is over.
+    await new Promise(setImmediate);
+    if (turn.ending?.for === 'stop' && !turn.cut) {
+      const calls = [...(this.#attachment?.state.calls ?? [])];
+      waiting?.(calls.map(([callId, toolName]) => ({ callId, toolName })));
+      if (calls.length === 0) await this.#cut(turn);
+    }
+    return outcome;
+  }
+
+  isStreaming(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  subscribe(listener: (event: SessionEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** A turn that waits for the store holds nothing, and a task that asks for the store now goes before it. */
+  async detach(): Promise<void> {
+    for (let turn = this.#turn; turn && turn.phase !== 'waiting'; turn = this.#turn)
+      await turn.settled.promise;
+    this.#attachment?.end(this.#parts.clock.now());
+    await this.#gone;
+    this.#record.release();
+  }
+
+  dispose(): void {
+    if (this.#disposed) return;
+    this.#disposed = true;
+    void this.#end();
+  }
+
+  closed(): Promise<void> {
+    return this.#closed.promise;
+  }
+
+  resume(): ResumeHandle {
+    return { backend: 'claude', sessionId: this.sessionId };
+  }
+
+  recordPath(): string {
+    return this.#record.path;
+  }
+
+  modelRef(): ModelRef | undefined {
+    return this.#model === undefined ? undefined : { provider: CLAUDE_PROVIDER_ID, id: this.#model };
+  }
+
+  modelLabel(): string | undefined {
+    return this.#model === undefined ? undefined : claudeModelName(this.#model);
+  }
+
+  reasoning(): { readonly level: ThinkingLevel } {
+    return { level: this.#level };
+  }
+
+  /** From the next prompt on; only the seat changes its level. */
+  setThinkingLevel(level: ThinkingLevel): void {
+    if (this.#parts.spec.role === 'seat') this.#level = level;
+  }
+
+  /** A conversation that the client has begun keeps its instructions, so changed ones begin another. */
+  serveInstructions(instructions: ServedInstructions): void {
+    if (instructions.sha === this.#served?.sha) return;
+    this.#served = instructions;
+    this.#instructions = instructionsOf(this.#parts.spec, instructions);
+    if (!this.#taken) return;
+    this.#renewal = { from: this.sessionId, changed: ['instructions'] };
+    this.#record.release();
+    this.#record = this.#parts.newRecord();
+    this.#taken = false;
+    if (this.#turn === undefined) this.#attachment?.end(this.#parts.clock.now());
+  }
+
+  servedState(): ServedState | undefined {
+    return this.#record.servedState;
+  }
+
+  takeRenewal(): Renewal | undefined {
+    const renewal = this.#renewal;
+    this.#renewal = undefined;
+    return renewal;
+  }
+
+  /** Ends what should have ended by itself: a client after its last writes, a turn that no client answers for. */
+  tick(now: number): void {
+    this.#attachment?.tick(now);
+    const turn = this.#turn;
+    if (turn?.phase !== 'sent') return;
+    const overdue = turn.ending?.for === 'sign-in' && now - turn.ending.since >= LET_GO_LIMIT_MS;
+    if (overdue && !turn.cut) void this.#cut(turn).catch(() => {});
+    const isWedged = turn.cut && now - turn.cut.at >= WEDGED_MS;
+    const endedUnheard =
+      turn.outcome && now - turn.heardAt >= WEDGED_MS && !this.#attachment?.backgroundTasks;
+    if (isWedged || endedUnheard) this.#attachment?.client.stop();
+  }
+
+  /** Runs the prompt on one client after another, until its turn has settled. */
+  async #serve(turn: Turn, prompt: Words): Promise<void> {
+    for (let words = prompt; ; words = { text: GO_ON_WORDS }) {
+      const attachment = await this.#attached(turn);
+      // Whatever calls a prompt off in the moment of its call comes before its words are sent.
+      await new Promise(setImmediate);
+      if (attachment === undefined || turn.calledOff.signal.aborted) return this.#closeCalledOff(turn);
+      if (turn.outcome) this.#tellClosed(turn);
+      turn.outcome = undefined;
+      turn.phase = 'sent';
+      turn.heardAt = this.#parts.clock.now();
+      await this.#push(turn, 'prompt', words);
+      for (const steer of turn.heldSteers.splice(0)) await this.#push(turn, 'steer', steer);
+      if ((await turn.round.promise) === 'settled') return;
+      turn.round = Promise.withResolvers();
+    }
+  }
+
+  /** The client that serves this conversation now, at the wanted level; nothing when the turn was called off. */
+  async #attached(turn: Turn): Promise<Attachment | undefined> {
+    const { signal } = turn.calledOff;
+    try {
+      const present = this.#attachment;
+      const serves = present?.sessionId === this.sessionId && present.instructions === this.#instructions;
+      if (present && !present.isEnding && serves) {
+        const effort = effortOf(this.#level);
+        if (effort !== present.effort) await present.client.setEffort(effort);
+        present.effort = effort;
+        return present;
+      }
+      present?.end(this.#parts.clock.now());
+      await this.#gone;
+      signal.throwIfAborted();
+      return await this.#attach(turn);
+    } catch (error) {
+      if (signal.aborted) return undefined;
+      throw error;
+    }
+  }
+
+  async #attach(turn: Turn): Promise<Attachment> {
+    const { spec, launcher, access, plugins, log } = this.#parts;
+    const { sessionId, isHeldByClient, totals } = this.#record;
+    if (this.#taken && !isHeldByClient)
+      log(`the client has no transcript for session ${sessionId}; starting fresh`);
+    const input = new MessageQueue<ClientInput>();
+    const launch = {
+      ...rollingLaunch(spec, this.#level),
+      conversation: isHeldByClient ? { resume: sessionId } : { startAs: sessionId },
+      instructions: this.#instructions,
+      access,
+      plugins: await plugins(),
+      refuseCall: this.#parts.refuseCall,
+      afterCalls: () => this.#goesOn(),
+      input,
+    };
+    turn.phase = 'waiting';
+    const holder = {
+      owner: spec.owner,
+      letGo: (withdrawn: AbortSignal) => this.#letGo(withdrawn),
+      onLease: () => {
+        turn.phase = 'attaching';
+      },
+    };
+    const client = await launcher.attach(launch, holder, turn.calledOff.signal);
+    const attachment = new Attachment({
+      client,
+      input,
+      sessionId,
+      instructions: this.#instructions,
+      effort: launch.effort,
+      reading: {
+        asked: spec.model?.id,
+        served: this.#servedModel,
+        totals: isHeldByClient ? (totals ?? {}) : undefined,
+      },
+    });
+    this.#attachment = attachment;
+    this.#gone = this.#read(attachment, this.#record);
+    return attachment;
+  }
+
+  async #push(turn: Turn, kind: 'prompt' | 'steer', words: Words): Promise<void> {
+    const message = pushed(kind, words);
+    turn.messages.push(message);
+    const { uuid, text, pictures } = message;
+    await this.#attachment?.push({ uuid, text, pictures, joinsTurn: kind === 'steer' });
+  }
+
+  /** Hears the client until its process is gone, and keeps what it wrote last. */
+  async #read(attachment: Attachment, record: ClaudeSessionRecord): Promise<void> {
+    let failure: unknown;
+    try {
+      for await (const message of attachment.client.messages) this.#hear(attachment, message);
+    } catch (error) {
+      failure = error;
+    }
+    attachment.end(this.#parts.clock.now());
+    await attachment.client.exited;
+    this.#attachment = undefined;
+    this.#storeNeeded = undefined;
+    this.#tell({ type: 'background_work_changed' });
+    await record.keep();
+    await this.#lose(failure);
+  }
+
+  async #lose(failure: unknown): Promise<void> {
+    const turn = this.#turn;
+    if (turn?.phase !== 'sent') return;
+    if (turn.cut || turn.outcome) return this.#settle(turn);
+    const error = failure instanceof Error ? failure : new Error('Claude stopped before the turn finished.');
+    if (turn.kind === 'prompt') return turn.round.reject(error);
+    this.#tell({ type: 'continuation_ended', error: error.message });
+    turn.outcome = {};
+    return this.#settle(turn);
+  }
+
+  #hear(attachment: Attachment, message: ClientMessage): void {
+    this.#acknowledge(message);
+    if (beginsWork(message)) this.#beginWork(attachment);
+    const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, attachment.state);
+    if (outcome.rateLimit) this.#parts.onRateLimit(outcome.rateLimit);
+    if (message.type === 'result') this.#answer(outcome);
+    else for (const event of outcome.events) this.#pass(attachment, event);
+    if (isIdleNotice(message)) void this.#idle(attachment);
+  }
+
+  #acknowledge(message: ClientMessage): void {
+    const turn = this.#turn;
+    if (turn === undefined) return;
+    turn.heardAt = this.#parts.clock.now();
+    const replayed = message.type === 'user' && message.isReplay && message.uuid ? [message.uuid] : [];
+    const taken = 'user_message_uuids' in message ? (message.user_message_uuids ?? []) : replayed;
+    for (const pushedMessage of turn.messages) pushedMessage.acked ||= taken.includes(pushedMessage.uuid);
+    if (turn.isTaken) this.#taken = true;
+  }
+
+  /** The client begins a turn: the prompt's, one behind it for words it still held, or one of its own. */
+  #beginWork(attachment: Attachment): void {
+    const turn = this.#turn;
+    if (turn === undefined) {
+      const own = new Turn('continuation');
+      own.phase = 'sent';
+      this.#turn = own;
+      this.#tell({ type: 'continuation_started' });
+    } else if (turn.outcome && turn.phase === 'sent') {
+      this.#tellClosed(turn);
+      turn.outcome = undefined;
+      if (turn.kind === 'continuation') this.#tell({ type: 'continuation_started' });
+      if (turn.cut) void attachment.client.interrupt().catch(() => {});
+    }
+  }
+
+  #pass(attachment: Attachment, event: SessionEvent): void {
+    const turn = this.#turn;
+    if (event.type === 'model_served') {
+      this.#servedModel = event.model;
+      this.#model = event.model;
+    } else if (event.type === 'background_work_changed') {
+      attachment.backgroundTasks = event.count ?? 0;
+    } else if (event.type === 'request_started' && turn && (turn.cut || turn.ending?.for === 'stop')) {
+      // A client that can't be held after its calls has gone on already.
+      void this.#cut(turn).catch(() => {});
+    }
+    this.#tell(event);
+  }
+
+  #answer(outcome: MessageOutcome): void {
+    const turn = this.#turn;
+    const failure = failureOf(turn, outcome);
+    const { owner: taskId } = this.#parts.spec;
+    if (failure && turn?.kind !== 'continuation') this.#tell({ type: 'turn_failed', taskId, ...failure });
+    for (const event of outcome.events) this.#tell(event);
+    if (turn === undefined) return;
+    if (turn.kind === 'continuation') {
+      const { error, cutOff } = failure ?? {};
+      this.#tell({ type: 'continuation_ended', ...(error && { error }), ...(cutOff && { cutOff }) });
+    }
+    turn.outcome = { text: failure ? undefined : outcome.finalText?.trim() };
+  }
+
+  async #idle(attachment: Attachment): Promise<void> {
+    const turn = this.#turn;
+    if (turn?.phase !== 'sent' || !(turn.isTaken || turn.cut)) return;
+    const steers = turn.unreadSteers;
+    const given = await Promise.all(
+      steers.map(({ uuid }) => attachment.client.takeBack(uuid).catch(() => true)),
+    );
+    // The client has one after all, and serves it before it is idle again.
+    if (given.includes(false) || turn.phase !== 'sent') return;
+    if (turn.cut?.parts) this.#part(turn, attachment);
+    else await this.#settle(turn);
+  }
+
+  /** Lets the client go in the midst of the turn, which goes on with the next one. */
+  #part(turn: Turn, attachment: Attachment): void {
+    turn.heldSteers.unshift(...turn.unreadSteers);
+    turn.messages = turn.messages.filter(({ acked }) => acked);
+    turn.cut = undefined;
+    turn.ending = undefined;
+    turn.outcome = undefined;
+    turn.phase = 'attaching';
+    attachment.end(this.#parts.clock.now());
+    turn.round.resolve('parted');
+  }
+
+  async #settle(turn: Turn): Promise<void> {
+    this.#tellClosed(turn);
+    this.#leave(turn);
+    const totals = this.#attachment?.state.usage.totals;
+    await this.#stampContract();
+    await this.#record.keep(totals && { messages: turn.messages, totals });
+    if (this.#storeNeeded?.aborted === false && !this.#turn) this.#attachment?.end(this.#parts.clock.now());
+    turn.round.resolve('settled');
+    turn.settled.resolve();
+  }
+
+  async #stampContract(): Promise<void> {
+    const { spec } = this.#parts;
+    if (spec.role !== 'seat' || spec.stamp === undefined || !this.#taken) return;
+    const instructionsSha = this.#served?.sha ?? spec.stamp.instructionsSha;
+    await this.#record.stampContract({ ...spec.stamp, ...(instructionsSha && { instructionsSha }) });
+  }
+
+  /** Tells the turn's close; one whose client never answered ends here as well. */
+  #tellClosed(turn: Turn): void {
+    const { owner: taskId } = this.#parts.spec;
+    if (turn.outcome === undefined) {
+      const error = turn.cut?.reason;
+      if (error && turn.kind === 'prompt') this.#tell({ type: 'turn_failed', taskId, error });
+      this.#tell({ type: 'turn_end', taskId });
+      if (turn.kind === 'continuation') this.#tell({ type: 'continuation_ended' });
+    }
+    const text = turn.outcome?.text;
+    this.#tell({ type: 'turn_closed', ...(text ? { text } : {}) });
+  }
+
+  /** Nothing of the prompt reached the client. */
+  #closeCalledOff(turn: Turn): void {
+    const { reason } = turn.calledOff.signal;
+    if (reason instanceof StoppedBeforeStartError) throw reason;
+    this.#tellClosed(turn);
+  }
+
+  /** Gives back what no turn took in. */
+  #leave(turn: Turn): void {
+    if (turn.phase === 'over') return;
+    turn.phase = 'over';
+    this.#undelivered.push(...[...turn.unreadSteers, ...turn.heldSteers].map(({ text }) => text));
+    if (this.#turn === turn) this.#turn = undefined;
+  }
+
+  async #cut(turn: Turn, reason?: string): Promise<void> {
+    const before = turn.cut;
+    turn.cut = { at: this.#parts.clock.now(), reason: reason ?? before?.reason };
+    try {
+      await Promise.race([this.#attachment?.client.interrupt(), turn.settled.promise]);
+    } catch (error) {
+      turn.cut = before;
+      throw error;
+    }
+  }
+
+  /** Asked between the calls of a turn and its next request. */
+  #goesOn(): boolean {
+    const turn = this.#turn;
+    if (turn?.phase !== 'sent' || turn.ending === undefined) return true;
+    const parts = turn.ending.for === 'sign-in';
+    if (parts && (turn.kind === 'continuation' || this.#attachment?.backgroundTasks)) return true;
+    turn.cut ??= { at: this.#parts.clock.now(), parts };
+    return false;
+  }
+
+  #letGo(withdrawn: AbortSignal): void {
+    const since = this.#parts.clock.now();
+    const turn = this.#turn;
+    this.#storeNeeded = withdrawn;
+    if (turn === undefined) {
+      this.#attachment?.end(since);
+      return;
+    }
+    turn.ending ??= { for: 'sign-in', since };
+    withdrawn.addEventListener('abort', () => {
+      if (turn.ending?.for === 'sign-in' && !turn.cut) turn.ending = undefined;
+    });
+  }
+
+  async #stoppedOrWithdrawn(turn: Turn, signal: AbortSignal | undefined): Promise<'stopped' | 'withdrawn'> {
+    const withdrawn = Promise.withResolvers<'withdrawn'>();
+    const withdraw = () => {
+      if (turn.cut) return;
+      turn.ending = undefined;
+      for (const steer of turn.heldSteers.splice(0)) void this.#push(turn, 'steer', steer);
+      withdrawn.resolve('withdrawn');
+    };
+    signal?.addEventListener('abort', withdraw);
+    const stopped = turn.settled.promise.then(() => 'stopped' as const);
+    const outcome = await Promise.race([stopped, withdrawn.promise]);
+    signal?.removeEventListener('abort', withdraw);
+    return outcome;
+  }
+
+  async #end(): Promise<void> {
+    await this.abort().catch(() => {});
+    this.#attachment?.end(this.#parts.clock.now());
+    await this.#gone;
+    this.#record.release();
+    this.#parts.onClosed();
+    this.#closed.resolve();
+  }
+
+  #tell(event: SessionEvent): void {
+    for (const listener of this.#listeners) listener(event);
+  }
+}
+
+function beginsWork(message: ClientMessage): boolean {
+  if (message.type !== 'system') return false;
+  if (message.subtype === 'session_state_changed') return message.state === 'running';
+  return message.subtype === 'init';
+}
+
+function isIdleNotice(message: ClientMessage): boolean {
+  return message.type === 'system' && message.subtype === 'session_state_changed' && message.state === 'idle';
+}
+
+/** A cut turn fails only with the reason it was cut for, or with a cut-off behind it. */
+function failureOf(turn: Turn | undefined, { failure, finalText }: MessageOutcome): TurnFailure | undefined {
+  if (!turn?.cut) return failure;
+  const { reason } = turn.cut;
+  if (failure?.cutOff) return reason === undefined ? failure : { ...failure, error: reason };
+  const answered = failure === undefined && Boolean(finalText);
+  return reason === undefined || answered ? undefined : { error: reason };
+}

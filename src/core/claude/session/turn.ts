@@ -1,0 +1,40 @@
+import type { Pushed, Words } from '../record/sessionRecord.ts';
+
+/** A prompt's turn from its call on, or one that the client began by itself. */
+export class Turn {
+  readonly kind: 'prompt' | 'continuation';
+  readonly settled = Promise.withResolvers<void>();
+  /** Aborts when the turn is given up before its words were sent. */
+  readonly calledOff = new AbortController();
+  /** How the client's part in it ended; a turn that parts from its client goes on with another one. */
+  round = Promise.withResolvers<'settled' | 'parted'>();
+  /** Only a turn that waits holds nothing; one that is sent is in the client's hands. */
+  phase: 'attaching' | 'waiting' | 'sent' | 'over' = 'attaching';
+  /** What the client was handed. */
+  messages: Pushed[] = [];
+  /** Steers that wait: no client is there yet, or a safe stop holds them back. */
+  heldSteers: Words[] = [];
+  /** It ends once no call runs: for an update, or to let a sign-in have the store. */
+  ending: { readonly for: 'stop' | 'sign-in'; readonly since: number } | undefined;
+  /** The client was told to end it; one that only parts from its client goes on behind that. */
+  cut: { readonly at: number; readonly reason?: string | undefined; readonly parts?: boolean } | undefined;
+  /** The client's answer, whose close is told once the client is idle or goes on. */
+  outcome: { readonly text?: string | undefined } | undefined;
+  /** When the client last said anything. */
+  heardAt = 0;
+
+  constructor(kind: Turn['kind']) {
+    this.kind = kind;
+  }
+
+  /** The client took in its prompt, or began it by itself. */
+  get isTaken(): boolean {
+    return (
+      this.kind === 'continuation' || this.messages.some(({ kind, acked }) => kind === 'prompt' && acked)
+    );
+  }
+
+  get unreadSteers(): readonly Pushed[] {
+    return this.messages.filter(({ kind, acked }) => kind === 'steer' && !acked);
+  }
+}
