@@ -57,7 +57,7 @@ interface Case extends ContractWorld {
 interface Heard {
   readonly session: ModelSession;
   readonly events: readonly SessionEvent[];
-  /** The types of what it told, without the streamed words. */
+  /** The types of what it told, without the streamed words and the facts that only some backends know. */
   readonly told: () => readonly string[];
   readonly of: <Type extends SessionEvent['type']>(
     type: Type,
@@ -449,7 +449,7 @@ function hear(session: ModelSession): Heard {
   return {
     session,
     events,
-    told: () => events.map(({ type }) => type).filter((type) => !type.endsWith('_delta')),
+    told: () => events.map(({ type }) => type).filter((type) => !/_delta$|^model_served$/.test(type)),
     of: <Type extends SessionEvent['type']>(type: Type) =>
       events.filter((event): event is Extract<SessionEvent, { type: Type }> => event.type === type),
   };
