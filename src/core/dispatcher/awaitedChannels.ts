@@ -7,6 +7,7 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
 export const AWAITED_CHANNELS = [
   'amx:usage:summary',
   'amx:usage:tasks',
+  'amx:usage:task-costs',
   'amx:cards:list',
   'amx:cards:thread',
   'amx:cards:act',

@@ -1,13 +1,17 @@
 import type { StatementSync } from 'node:sqlite';
-import type { AppDatabase } from './appDatabase.ts';
 
-const statements = new WeakMap<AppDatabase, Map<string, StatementSync>>();
+/** What prepares statements: the record's own handle, or a reader's. */
+export interface StatementSource {
+  prepare(sql: string): StatementSync;
+}
+
+const statements = new WeakMap<StatementSource, Map<string, StatementSync>>();
 
 /**
  * The one prepared statement of a text on a handle. Texts must come from constants, never from values, or
  * the map grows for ever. A statement being iterated starts over when it is run again: read it with `all`.
  */
-export function prepared(db: AppDatabase, sql: string): StatementSync {
+export function prepared(db: StatementSource, sql: string): StatementSync {
   let known = statements.get(db);
   if (!known) {
     known = new Map();

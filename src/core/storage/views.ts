@@ -3,9 +3,7 @@ import type { AppDatabase } from './appDatabase.ts';
 import { SUB_RECORDS_VERSION, TASK_POLICIES_VERSION, TASK_RECORD_VERSION } from './migrations/index.ts';
 import { columnsOf } from './migrations/migration.ts';
 import { DELIVERY_TABLES, RETIRED_COLUMNS, SHAPE_TABLES } from './migrations/subRecords.ts';
-
-/** The task id under which the steerwright's own turns are charged. */
-export const STEERWRIGHT_USAGE = 'steerwright';
+import { STEERWRIGHT_USAGE } from './usage/amountColumns.ts';
 
 /** Drops every view: a step reads the tables themselves, and changes what a view reads. */
 export function dropViews(db: AppDatabase): void {

@@ -1,10 +1,14 @@
 import { z } from 'zod';
 import { feedLineSchema } from '../records/feedLine.ts';
-import { usageQuerySchema, usageSummarySchema, usageTasksSchema } from '../records/usageSummary.ts';
+import {
+  usageQuerySchema,
+  usageSummarySchema,
+  usageTaskCostsSchema,
+  usageTasksQuerySchema,
+  usageTasksSchema,
+} from '../records/usageSummary.ts';
 import { noArguments } from './common.ts';
 import { type RequestDeclarations, viewsRead } from './declaration.ts';
-
-const USAGE_TASKS_MAX = 500;
 
 export const activityRequests = {
   'amx:feed:recent': { request: noArguments, response: z.array(feedLineSchema), ...viewsRead },
@@ -14,8 +18,13 @@ export const activityRequests = {
     ...viewsRead,
   },
   'amx:usage:tasks': {
-    request: z.tuple([usageQuerySchema.extend({ limit: z.int().min(1).max(USAGE_TASKS_MAX) })]),
+    request: z.tuple([usageTasksQuerySchema]),
     response: usageTasksSchema,
+    ...viewsRead,
+  },
+  'amx:usage:task-costs': {
+    request: z.tuple([usageQuerySchema]),
+    response: usageTaskCostsSchema,
     ...viewsRead,
   },
 } as const satisfies RequestDeclarations;

@@ -22,14 +22,6 @@ export const usageAmountSchema = z.object({
 });
 export type UsageAmount = z.infer<typeof usageAmountSchema>;
 
-export const EMPTY_USAGE_AMOUNT: UsageAmount = {
-  records: 0,
-  tokens: 0,
-  tokenReported: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-  priced: 0,
-  cost: null,
-};
-
 export const usageQuerySchema = z.strictObject({
   period: z.enum(['7d', '30d', 'all']),
   scope: z.enum(['all', 'task', 'steerwright', 'other']),
@@ -90,6 +82,11 @@ export const usageSummarySchema = z.object({
 });
 export type UsageSummary = z.infer<typeof usageSummarySchema>;
 
+/** The most tasks that one read lists. */
+export const USAGE_TASKS_MAX = 500;
+export const usageTasksQuerySchema = usageQuerySchema.extend({ limit: z.int().min(1).max(USAGE_TASKS_MAX) });
+export type UsageTasksQuery = z.infer<typeof usageTasksQuerySchema>;
+
 export const usageTasksSchema = z.object({
   query: usageQuerySchema.extend({ limit: z.int() }),
   tasks: z.array(z.object({ id: z.string(), task: usageTaskSchema, createdAt: z.number(), amount })),
@@ -97,3 +94,19 @@ export const usageTasksSchema = z.object({
   matching: z.int(),
 });
 export type UsageTasks = z.infer<typeof usageTasksSchema>;
+
+/** What each task charged in the period has cost in it. */
+export const usageTaskCostsSchema = z.object({
+  query: usageQuerySchema,
+  tasks: z.array(
+    z.object({
+      id: z.string(),
+      key: z.string(),
+      /** In US dollars; null when none of its records carries a cost. */
+      cost: z.number().nullable(),
+      /** Some of its records carry no cost. */
+      partial: z.boolean(),
+    }),
+  ),
+});
+export type UsageTaskCosts = z.infer<typeof usageTaskCostsSchema>;
