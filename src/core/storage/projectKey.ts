@@ -1,9 +1,16 @@
 /** The project of every task without a repository; it is there from the first start and takes no repository. */
 export const SCRATCH_PROJECT = { id: 'scratch', key: 'SCR', name: 'Scratch' } as const;
 
+const OF_REPO = 'proj-';
+
 /** The id of the project made for a repository. */
 export function projectIdOfRepo(repoId: string): string {
-  return `proj-${repoId}`;
+  return `${OF_REPO}${repoId}`;
+}
+
+/** The repository that a project was made for; none for the project of tasks without one. */
+export function repoIdOfProject(projectId: string): string | null {
+  return projectId.startsWith(OF_REPO) ? projectId.slice(OF_REPO.length) : null;
 }
 
 /** A task key of two to four capital letters or digits for a project of this name, none of the taken ones. */

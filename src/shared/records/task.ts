@@ -83,7 +83,12 @@ export const taskClosingSchema = z.looseObject({
 export type TaskClosing = z.infer<typeof taskClosingSchema>;
 
 /** The earlier work whose unmerged version a task was started on. */
-export const builtOnSchema = z.looseObject({ key: z.string(), branch: z.string(), head: z.string() });
+export const builtOnSchema = z.looseObject({
+  key: z.string(),
+  taskId: z.string().optional(),
+  branch: z.string(),
+  head: z.string(),
+});
 export type BuiltOn = z.infer<typeof builtOnSchema>;
 
 /** Why the last start could not begin. */

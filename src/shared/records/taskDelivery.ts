@@ -30,7 +30,14 @@ export const captainAllowanceSchema = z.looseObject({
 });
 
 /** An outside write that waits for the captain's approval. */
-export const writeAskSchema = z.looseObject({ id: z.string(), kind: text, outcome: text });
+export const writeAskSchema = z.looseObject({
+  id: z.string(),
+  kind: text,
+  /** When it was taken to be sent: it is never sent again, whatever became of it. */
+  takenAt: time,
+  outcome: text,
+});
+export type WriteAsk = z.infer<typeof writeAskSchema>;
 
 export const completionOfferSchema = z.looseObject({
   cardId: z.string(),
@@ -38,6 +45,10 @@ export const completionOfferSchema = z.looseObject({
   headSha: text,
   presentationRevision: z.number().optional(),
 });
+
+/** A task that was filed when the change was merged. */
+const filedStepSchema = z.looseObject({ id: text, key: z.string(), title: z.string() });
+export type FiledAfterMergeStep = z.infer<typeof filedStepSchema>;
 
 export const cardRefusalSchema = z.looseObject({
   at: z.number(),
@@ -73,6 +84,9 @@ const grouped = {
     landedMode: text,
     mergedAt: time,
     reviewVerdict: text,
+    reviewRisk: text,
+    /** The review that gave the verdict. */
+    reviewFrom: text,
     reviewSha: text,
     reviewCarrySha: text,
     commentCursor: text,
@@ -110,7 +124,7 @@ const grouped = {
     captainAction: captainActionSchema.optional(),
     completionOffers: z.array(completionOfferSchema).optional(),
     mergeClick: z.looseObject({ cardId: z.string(), offerId: text }).optional(),
-    afterMergeSteps: z.array(z.looseObject({ key: z.string(), title: z.string() })).optional(),
+    afterMergeSteps: z.array(filedStepSchema).optional(),
     servedWakes: z.union([z.array(z.string()), z.looseObject({})]).optional(),
     queueStatus: record,
     /** The policies as they stood when the task closed. */
@@ -141,6 +155,10 @@ export const taskDeliverySchema = z.looseObject({
   ...grouped.course,
 });
 export type TaskDelivery = z.infer<typeof taskDeliverySchema>;
+export type DeliveryFactsOf<Group extends DeliveryGroup> = Partial<
+  Pick<TaskDelivery, (typeof DELIVERY_FIELDS_BY_GROUP)[Group][number]>
+>;
+export type CompletionOffer = z.infer<typeof completionOfferSchema>;
 export type CiWatch = z.infer<typeof ciWatchSchema>;
 export type CaptainAllowance = z.infer<typeof captainAllowanceSchema>;
 export type CaptainAction = z.infer<typeof captainActionSchema>;
@@ -156,8 +174,8 @@ const LEFT_OUT_OF_VIEWS = [
 
 /** What a board row and a task's record send of the delivery. */
 export function deliveryViewOf(delivery: TaskDelivery | null | undefined): TaskDelivery | null {
-  if (!delivery || Object.keys(delivery).length === 0) return null;
+  if (!delivery) return null;
   const view = { ...delivery };
   for (const field of LEFT_OUT_OF_VIEWS) delete view[field];
-  return view;
+  return Object.keys(view).length === 0 ? null : view;
 }

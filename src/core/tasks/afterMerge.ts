@@ -1,0 +1,220 @@
+import { randomUUID } from 'node:crypto';
+import {
+  isClosedTask,
+  type TaskActor,
+  type TaskRecord,
+  taskHandle,
+  titleAndKey,
+} from '../../shared/records/task.ts';
+import type { AfterMergeStep } from '../../shared/records/taskAfterMerge.ts';
+import type { FiledAfterMergeStep } from '../../shared/records/taskDelivery.ts';
+import { repoIdOfProject } from '../storage/projectKey.ts';
+import type { TaskFiling } from './filing.ts';
+import { type AgreedSteps, agreedSteps } from './mergedStory.ts';
+import { TaskGraphRefusal } from './refusals.ts';
+import type { TaskGraph } from './taskGraph.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** A step as the merge card draws it. */
+export interface ShownAfterMergeStep {
+  readonly title: string;
+  readonly goal: string;
+  readonly uses?: string;
+  /** The keys of the tasks it waits for that are still open. */
+  readonly waitsFor: readonly string[];
+}
+
+/** What follows a merge: refused while it can't work, shown on the merge card, and filed with the merged close. */
+export class AfterMerge {
+  readonly #writer: TaskWriter;
+  readonly #graph: TaskGraph;
+  readonly #filing: TaskFiling;
+
+  constructor(writer: TaskWriter, graph: TaskGraph, filing: TaskFiling) {
+    this.#writer = writer;
+    this.#graph = graph;
+    this.#filing = filing;
+  }
+
+  /** Why the first faulty step can't follow the task's merge. */
+  refusal(mergedId: string, steps: readonly AfterMergeStep[]): string | undefined {
+    for (const step of steps) {
+      const own =
+        step.task === undefined ? this.#newStepRefusal(step) : this.#namedTaskRefusal(mergedId, step);
+      const refusal = own ?? this.#waitRefusal(step);
+      if (refusal !== undefined) return refusal;
+    }
+    return undefined;
+  }
+
+  shown(steps: readonly AfterMergeStep[]): readonly ShownAfterMergeStep[] {
+    const { tasks } = this.#writer;
+    return steps.map((step) => {
+      const task = step.task === undefined ? undefined : tasks.resolve(step.task);
+      const open = (step.blockedBy ?? []).flatMap((key) => tasks.resolve(key) ?? []);
+      return {
+        title: task?.title ?? continueTitle(step),
+        goal: task?.goal ?? step.goal ?? '',
+        ...(step.uses?.trim() && { uses: step.uses.trim() }),
+        waitsFor: open.filter((wait) => !isClosedTask(wait)).map(taskHandle),
+      };
+    });
+  }
+
+  /** The tasks that were filed when the task was merged, by the keys they have now. */
+  filed(mergedId: string): readonly FiledAfterMergeStep[] {
+    const { tasks } = this.#writer;
+    const steps = tasks.get(mergedId)?.delivery?.afterMergeSteps ?? [];
+    return steps.map((step) => {
+      const task = tasks.standing(step.id ?? '');
+      return task === undefined ? step : { id: task.id, key: taskHandle(task), title: task.title };
+    });
+  }
+
+  /**
+   * Carries out the agreed steps, each once however often this is called. Nothing here stops a merge that happened:
+   * a wait that can't be kept is left out and noted.
+   */
+  activate(mergedId: string, mergedBy?: TaskActor): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const merged = writer.mustGet(mergedId);
+      const { steps, clickedCard }: AgreedSteps = agreedSteps(merged, mergedBy);
+      const filed = [...this.filed(mergedId)];
+      for (const step of steps) {
+        if (step.doer === 'steerwright') continue;
+        if (filed.some(({ title }) => step.task === undefined && title === continueTitle(step))) continue;
+        const task = step.task === undefined ? this.#file(merged, step) : this.#setGoing(merged, step.task);
+        if (task === undefined) continue;
+        if (step.task === undefined) filed.push({ id: task.id, key: taskHandle(task), title: task.title });
+        this.#keepWaits(merged, step, task);
+        if (clickedCard !== undefined) this.#allow(merged, step, task, clickedCard);
+      }
+      if (filed.length > 0 && writer.tasks.delivery.patch(mergedId, { afterMergeSteps: filed })) {
+        writer.touched(mergedId);
+      }
+    });
+  }
+
+  #file(merged: TaskRecord, step: AfterMergeStep): TaskRecord {
+    const project = step.project === undefined ? undefined : this.#writer.projects.byKey(step.project);
+    const goal = step.goal ?? '';
+    const task = this.#filing.create({
+      id: randomUUID(),
+      title: continueTitle(step),
+      goal,
+      prompt: `Goal: ${goal}\n\nWhy: ${step.why ?? ''}\n\nThis follows the merge of ${titleAndKey(merged)}.`,
+      projectId: project?.id ?? merged.projectId,
+      repoId: project === undefined ? merged.repoId : repoIdOfProject(project.id),
+      shape: { internal_step: true },
+      actor: 'host',
+    });
+    this.#graph.link(task.id, merged.id, 'discovered-from', 'host');
+    const target = { ref: taskHandle(merged), targetId: merged.id };
+    this.#writer.tasks.references.set(task.id, 'continues', [target], 'host', this.#writer.now);
+    return task;
+  }
+
+  /** Lets an existing task start by itself; one that started or closed since needs nothing. */
+  #setGoing(merged: TaskRecord, reference: string): TaskRecord | undefined {
+    const writer = this.#writer;
+    const task = writer.tasks.resolve(reference);
+    if (task?.status !== 'open' || task.startPolicy === 'when-ready') return task;
+    writer.patch(task.id, { startPolicy: 'when-ready', backlogSince: null, stoppedAt: null });
+    const text = `starts when ready, after the merge of ${titleAndKey(merged)}`;
+    const data = { startPolicy: 'when-ready', news: false };
+    writer.addEvent({ taskId: task.id, actor: 'host', kind: 'note', text, data });
+    return task;
+  }
+
+  #keepWaits(merged: TaskRecord, step: AfterMergeStep, task: TaskRecord): void {
+    const { tasks, links } = this.#writer;
+    for (const blocker of (step.blockedBy ?? []).flatMap((key) => tasks.resolve(key) ?? [])) {
+      try {
+        this.#graph.link(blocker.id, task.id, 'blocks', 'host', { holdsMerge: true });
+      } catch (error) {
+        if (!(error instanceof TaskGraphRefusal)) throw error;
+        const text = `could not wait for ${titleAndKey(blocker)} as its merge card listed: ${error.message}`;
+        this.#noteNews(task.id, text);
+      }
+    }
+    if (isClosedTask(task)) return;
+    for (const waiter of (step.holds ?? []).flatMap((key) => tasks.resolve(key) ?? [])) {
+      if (isClosedTask(waiter) || waiter.id === task.id) continue;
+      if (this.#graph.carryWait(merged.id, waiter.id, task.id, 'host')) continue;
+      if (!links.get({ fromId: merged.id, toId: waiter.id, type: 'blocks' })) continue;
+      this.#noteNews(
+        waiter.id,
+        `could not keep waiting for the rest of ${titleAndKey(merged)} in ${titleAndKey(task)}, as its merge card listed: the wait would close a cycle`,
+      );
+    }
+  }
+
+  /** The captain's click on a card that said what a step will use is the yes to it. */
+  #allow(merged: TaskRecord, step: AfterMergeStep, task: TaskRecord, card: string): void {
+    const covers = step.uses?.trim();
+    if (!covers) return;
+    const writer = this.#writer;
+    const words = `Merge, on the merge card of ${titleAndKey(merged)}, which listed this step`;
+    const standing = writer.mustGet(task.id).delivery?.captainAllowances ?? [];
+    const captainAllowances = [...standing, { words, covers, card, at: writer.now, revision: writer.seq() }];
+    if (writer.tasks.delivery.patch(task.id, { captainAllowances })) writer.touched(task.id);
+  }
+
+  #noteNews(taskId: string, text: string): void {
+    this.#writer.addEvent({ taskId, actor: 'host', kind: 'note', text, data: { news: true } });
+  }
+
+  #newStepRefusal(step: AfterMergeStep): string | undefined {
+    const name = step.title ? `The step "${step.title}"` : 'A step after the merge';
+    if (!step.title?.trim() || !step.goal?.trim() || !step.why?.trim()) {
+      return `${name} needs a title, a goal and why.`;
+    }
+    if (step.doer === 'steerwright') {
+      const more = step.project ?? step.uses ?? step.blockedBy?.[0] ?? step.holds?.[0];
+      return more === undefined ? undefined : steerwrightRefusal(name);
+    }
+    if (step.project === undefined || this.#writer.projects.byKey(step.project)) return undefined;
+    return `${name} can't be filed: there is no project "${step.project}".`;
+  }
+
+  #namedTaskRefusal(mergedId: string, step: AfterMergeStep): string | undefined {
+    const reference = step.task ?? '';
+    if (step.doer === 'steerwright') return steerwrightRefusal(`The step "${step.title ?? reference}"`);
+    const task = this.#writer.tasks.resolve(reference);
+    if (task === undefined) return `There is no task "${reference}" to go on with after the merge.`;
+    const handle = titleAndKey(task);
+    if (task.id === mergedId) return `${handle} is this task itself, which can't follow its own merge.`;
+    if (isClosedTask(task)) return `${handle} is closed and can't be set going.`;
+    if (task.status === 'active') return `${handle} is already running.`;
+    const waitsAlready = this.#writer.links.get({ fromId: mergedId, toId: task.id, type: 'blocks' });
+    if (task.startPolicy === 'on-request' || waitsAlready) return undefined;
+    return `${handle} is already set to start on its own, before the merge.`;
+  }
+
+  /** A step can't wait for what already waits for it, or for what the step is to hold. */
+  #waitRefusal(step: AfterMergeStep): string | undefined {
+    const { tasks } = this.#writer;
+    const own = step.task === undefined ? [] : [tasks.resolve(step.task)];
+    const held = [...own, ...(step.holds ?? []).map((key) => tasks.resolve(key))];
+    for (const key of [...(step.blockedBy ?? []), ...(step.holds ?? [])]) {
+      if (tasks.resolve(key) === undefined) return `There is no task "${key}" to wait for after the merge.`;
+    }
+    for (const key of step.blockedBy ?? []) {
+      const wait = tasks.resolve(key);
+      const circle = held.find((task) => wait && task && this.#graph.circle(wait.id, task.id));
+      if (wait && circle) {
+        return `${titleAndKey(wait)} already waits for ${titleAndKey(circle)}: nothing could ever start.`;
+      }
+    }
+    return undefined;
+  }
+}
+
+function continueTitle(step: AfterMergeStep): string {
+  return `Continue: ${step.title ?? ''}`;
+}
+
+function steerwrightRefusal(step: string): string {
+  return `${step} is the steerwright's change in the app, so it names no task, project, wait or thing it uses.`;
+}

@@ -1,0 +1,29 @@
+import type { TaskSession, TaskSessionObservationRecord } from '../../shared/records/taskSession.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** What is kept of tasks for good, and how it is removed for good. */
+export class TaskArchive {
+  readonly #writer: TaskWriter;
+
+  constructor(writer: TaskWriter) {
+    this.#writer = writer;
+  }
+
+  /** Removes every task with all that belongs to it, the captain's messages included; answers how many there were. */
+  purge(): number {
+    return this.#writer.removeAll();
+  }
+
+  /** Removes a task whose start failed before anybody heard of it. */
+  discardFailedSpawn(taskId: string): void {
+    this.#writer.remove(taskId);
+  }
+
+  recordedSessions(taskId: string): readonly TaskSession[] {
+    return this.#writer.sessions.list(taskId);
+  }
+
+  sessionObservations(taskId: string): readonly TaskSessionObservationRecord[] {
+    return this.#writer.sessions.observations(taskId);
+  }
+}

@@ -1,0 +1,136 @@
+import {
+  type StartPolicy,
+  type TaskActor,
+  type TaskGate,
+  type TaskKind,
+  type TaskRecord,
+  taskHandle,
+} from '../../shared/records/task.ts';
+import type { SpawnIntent } from '../../shared/records/taskIntent.ts';
+import type { WorkShape } from '../../shared/records/workShape.ts';
+import { pathSegment } from '../common/pathSegment.ts';
+import type { TaskProjects } from './projects.ts';
+import { TaskGraphRefusal } from './refusals.ts';
+import { changeShape } from './shapes.ts';
+import type { TaskGraph } from './taskGraph.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+export interface NewTask {
+  /** Folders and branches are named by it, so it must be a plain name. */
+  readonly id: string;
+  readonly title: string;
+  readonly prompt: string;
+  readonly repoId: string | null;
+  readonly kind?: TaskKind;
+  readonly goal?: string;
+  readonly intent?: SpawnIntent;
+  readonly projectId?: string;
+  readonly parentId?: string | null;
+  readonly priority?: number;
+  readonly difficulty?: string;
+  /** The app files work that it starts itself as active. */
+  readonly status?: 'open' | 'active';
+  readonly gate?: TaskGate | null;
+  readonly shape?: WorkShape | null;
+  readonly startPolicy?: StartPolicy;
+  /** The ids of tasks that hold this one's start, its merge and its close as done. */
+  readonly blockedBy?: readonly string[];
+  readonly actor?: TaskActor;
+}
+
+/** Work that a crewmate found while working on another task. */
+export interface Followup {
+  readonly id: string;
+  readonly originId: string;
+  readonly title: string;
+  readonly goal: string;
+  readonly why: string;
+  readonly prompt: string;
+  /** The origin neither starts again nor merges until the follow-up closes. */
+  readonly blocksOrigin?: boolean;
+}
+
+const USUAL_PRIORITY = 2;
+
+/** Files tasks. */
+export class TaskFiling {
+  readonly #writer: TaskWriter;
+  readonly #graph: TaskGraph;
+  readonly #projects: TaskProjects;
+
+  constructor(writer: TaskWriter, graph: TaskGraph, projects: TaskProjects) {
+    this.#writer = writer;
+    this.#graph = graph;
+    this.#projects = projects;
+  }
+
+  create(task: NewTask): TaskRecord {
+    const writer = this.#writer;
+    const { id, title, repoId, shape, actor = 'steerwright', blockedBy = [] } = task;
+    refuseId(id);
+    return writer.write(() => {
+      if (task.parentId && !writer.tasks.has(task.parentId)) {
+        throw new TaskGraphRefusal(`Unknown parent "${task.parentId}".`);
+      }
+      this.#refuseMark(shape, blockedBy);
+      const project = this.#projects.forTask(task);
+      const seq = writer.projects.takeNumber(project.id);
+      writer.tasks.insert({
+        id,
+        kind: task.kind ?? 'work',
+        key: `${project.key}-${seq}`,
+        seq,
+        projectId: project.id,
+        repoId,
+        parentId: task.parentId ?? null,
+        title,
+        goal: task.goal ?? task.intent?.goal ?? null,
+        prompt: task.prompt,
+        intent: task.intent ?? null,
+        priority: task.priority ?? USUAL_PRIORITY,
+        difficulty: task.difficulty ?? null,
+        status: task.status ?? 'open',
+        gate: task.gate ?? null,
+        startPolicy: task.startPolicy ?? 'when-ready',
+        createdAt: writer.now,
+      });
+      writer.touch(id);
+      writer.moved(id);
+      if (shape) changeShape(writer, id, shape, actor);
+      writer.addMilestone({ taskId: id, actor, kind: 'created', text: `created "${title}"` });
+      for (const blocker of blockedBy) this.#graph.link(blocker, id, 'blocks', actor, { holdsMerge: true });
+      return writer.mustGet(id);
+    });
+  }
+
+  fileFollowup({ id, originId, title, goal, why, prompt, blocksOrigin }: Followup): TaskRecord {
+    const writer = this.#writer;
+    return writer.write(() => {
+      const { projectId, repoId } = writer.mustGet(originId);
+      const actor = 'crewmate';
+      this.create({ id, title, goal, prompt, projectId, repoId, startPolicy: 'on-request', actor });
+      this.#graph.link(id, originId, 'discovered-from', actor);
+      writer.addEvent({ taskId: id, actor, kind: 'note', text: why });
+      if (blocksOrigin) this.#graph.link(id, originId, 'blocks', actor, { holdsMerge: true });
+      return writer.mustGet(id);
+    });
+  }
+
+  #refuseMark(shape: WorkShape | null | undefined, blockedBy: readonly string[]): void {
+    const mark = shape?.start_at_approval;
+    if (mark === undefined) return;
+    const marked = this.#writer.tasks.resolve(mark);
+    if (marked && blockedBy.includes(marked.id)) return;
+    throw new TaskGraphRefusal(
+      `start_at_approval names ${marked ? taskHandle(marked) : mark}, which is not one of this task's blocked_by.`,
+    );
+  }
+}
+
+/** Ids come from outside too, and two tasks must never share a folder: a wrong one is refused, never rewritten. */
+function refuseId(id: string): void {
+  if (pathSegment(id) === id) return;
+  throw new TaskGraphRefusal(
+    `"${id}" can't be a task's id: an id is a plain name of lower-case letters, digits, dots and hyphens.`,
+  );
+}

@@ -1,0 +1,65 @@
+import { sameGate, type TaskActor, type TaskGate } from '../../shared/records/task.ts';
+import { type ComputerMove, DERIVED_SHAPE_FIELDS, type WorkShape } from '../../shared/records/workShape.ts';
+import { changeShape } from './shapes.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** Records what holds a task, where its work is, and what it was built on. */
+export class TaskPlacements {
+  readonly #writer: TaskWriter;
+
+  constructor(writer: TaskWriter) {
+    this.#writer = writer;
+  }
+
+  /** Sets what holds the task, or lifts it; answers whether that changed anything. */
+  setGate(taskId: string, gate: TaskGate | null, why?: string, actor: TaskActor = 'host'): boolean {
+    const writer = this.#writer;
+    return writer.write(() => {
+      if (sameGate(writer.mustGet(taskId).gate, gate)) return false;
+      writer.patch(taskId, { gate });
+      const held = gate?.reason === undefined ? 'held' : `held - ${gate.reason}`;
+      const text = why ?? (gate ? held : 'no longer held');
+      writer.addEvent({ taskId, actor, kind: 'status', text, data: { gate } });
+      return true;
+    });
+  }
+
+  /** Names the computer that holds the task's work; null for this one. */
+  setDevice(taskId: string, deviceId: string | null): boolean {
+    return this.#writer.write(() => {
+      if (this.#writer.mustGet(taskId).deviceId === deviceId) return false;
+      this.#writer.patch(taskId, { deviceId });
+      return true;
+    });
+  }
+
+  /**
+   * Records what a classifier made of the work. It may have been asked about an older shape: only what a classifier
+   * decides is taken from its answer, so the captain's choices stay as they are now.
+   */
+  recordShape(taskId: string, classified: WorkShape, confidence?: string): boolean {
+    const decided = Object.fromEntries(DERIVED_SHAPE_FIELDS.map((field) => [field, classified[field]]));
+    return this.#changeShape(taskId, { ...decided, kind_confidence: confidence });
+  }
+
+  /** Keeps the approved version of earlier work that the task was started on. */
+  setBuiltOn(
+    taskId: string,
+    base: { readonly key: string; readonly branch: string; readonly head: string },
+  ): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const task = writer.tasks.byKey(base.key);
+      writer.patch(taskId, { builtOn: { ...base, ...(task && { taskId: task.id }) } });
+    });
+  }
+
+  /** Keeps a planned move of the work between computers; it counts for nothing before the move is made. */
+  setComputerMove(taskId: string, move: ComputerMove | null): boolean {
+    return this.#changeShape(taskId, { computer_move: move ?? undefined });
+  }
+
+  #changeShape(taskId: string, fields: Partial<WorkShape>): boolean {
+    return this.#writer.write(() => changeShape(this.#writer, taskId, fields, 'host'));
+  }
+}

@@ -1,0 +1,62 @@
+import { z } from 'zod';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
+import {
+  effectiveTaskPolicies,
+  type PolicyRepo,
+  repoDeliverySchema,
+  type TaskPolicies,
+} from '../../shared/records/taskPolicies.ts';
+import { RIGORS } from '../../shared/records/workShape.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** What tasks read of a registered repository. */
+export interface TaskRepo extends PolicyRepo {
+  readonly id: string;
+  readonly name: string;
+  readonly projectId: string;
+  /** Its address on a code host or another computer; null for one that is only here. */
+  readonly remote: string | null;
+}
+
+export interface TaskRepos {
+  get(repoId: string): TaskRepo | undefined;
+}
+
+export interface PoliciesOfTask extends TaskPolicies {
+  /** What was settled under another revision was settled under other policies. */
+  readonly revision: number;
+}
+
+const source = z.enum(['task', 'project']);
+const frozenPoliciesSchema = z.object({
+  delivery: z.object({ value: repoDeliverySchema, source }),
+  autonomy: z.object({ value: z.boolean(), source }),
+  rigor: z.object({ value: z.enum(RIGORS), source }),
+});
+
+/** The policies that tasks work under: their own asks ahead of their project's settings. */
+export class TaskPolicyReads {
+  readonly #writer: TaskWriter;
+  readonly #repos: TaskRepos;
+
+  constructor(writer: TaskWriter, repos: TaskRepos) {
+    this.#writer = writer;
+    this.#repos = repos;
+  }
+
+  /** A closed task's policies are those it closed with. */
+  of(task: TaskRecord): PoliciesOfTask {
+    const frozen = isClosedTask(task)
+      ? frozenPoliciesSchema.safeParse(task.delivery?.closedPolicies).data
+      : undefined;
+    return { ...(frozen ?? this.standing(task)), revision: this.#writer.tasks.policies.revision(task.id) };
+  }
+
+  standing(task: Pick<TaskRecord, 'shape' | 'repoId'>): TaskPolicies {
+    return effectiveTaskPolicies(task, this.repoOf(task));
+  }
+
+  repoOf({ repoId }: Pick<TaskRecord, 'repoId'>): TaskRepo | undefined {
+    return repoId === null ? undefined : this.#repos.get(repoId);
+  }
+}

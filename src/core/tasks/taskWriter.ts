@@ -1,0 +1,315 @@
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { TaskConcern, TaskEvent } from '../../shared/records/taskEvent.ts';
+import type { TaskLinkType } from '../../shared/records/taskLink.ts';
+import type { AppDatabase } from '../storage/database.ts';
+import { ProjectTagStore } from '../storage/projectTagStore.ts';
+import { prepared } from '../storage/statements.ts';
+import { AskStore } from '../storage/tasks/askStore.ts';
+import { TaskCardClickStore } from '../storage/tasks/cardClickStore.ts';
+import { type NewTaskEvent, TaskEventStore } from '../storage/tasks/eventStore.ts';
+import { TaskLinkStore } from '../storage/tasks/linkStore.ts';
+import { TaskOriginStore } from '../storage/tasks/originStore.ts';
+import { ProjectStore } from '../storage/tasks/projectStore.ts';
+import { TaskSessionStore } from '../storage/tasks/sessionStore.ts';
+import { removeEveryTask, removeTask } from '../storage/tasks/taskRemoval.ts';
+import { type TaskPatch, TaskStore } from '../storage/tasks/taskStore.ts';
+import { walkTasks } from './walk.ts';
+
+/** How many lines a timeline holds before its oldest ordinary ones are folded. */
+export const TIMELINE_CAP = 500;
+
+/** What one write did, as every listener hears it once. */
+export interface TaskChange {
+  /** Rises with every change, also across restarts. */
+  readonly seq: number;
+  /** The tasks that were written. */
+  readonly taskIds: readonly string[];
+  /** The lines that were added, in order. */
+  readonly events: readonly TaskEvent[];
+  readonly removed: readonly string[];
+}
+
+export type TaskChangeListener = (change: TaskChange) => void;
+
+/** A line as the service's parts write it; its time is the write's. */
+export type EventOf = Pick<NewTaskEvent, 'taskId' | 'actor' | 'kind' | 'text'> &
+  Partial<Pick<NewTaskEvent, 'data' | 'ref' | 'feed' | 'captainText'>>;
+
+interface OpenWrite {
+  readonly at: number;
+  /** The change's number is the one after this. */
+  readonly seqBefore: number;
+  readonly taskIds: Set<string>;
+  readonly removed: Set<string>;
+  readonly events: TaskEvent[];
+  /** Tasks whose place in the graph moved, so that what waits on them may wait for something else now. */
+  readonly moved: Set<string>;
+}
+
+/** What a patch holds when it moves the task in the graph. */
+const GRAPH_FIELDS: readonly (keyof TaskPatch)[] = [
+  'status',
+  'parentId',
+  'gate',
+  'startPolicy',
+  'startNotice',
+];
+
+const NEXT_SEQ = `INSERT INTO sequences (name, value) VALUES ('board', 1)
+  ON CONFLICT (name) DO UPDATE SET value = value + 1`;
+
+/** The one way into the tables of tasks: the parts of the service write through it and share its transaction. */
+export class TaskWriter {
+  readonly tasks: TaskStore;
+  readonly events: TaskEventStore;
+  readonly links: TaskLinkStore;
+  readonly asks: AskStore;
+  readonly origins: TaskOriginStore;
+  readonly clicks: TaskCardClickStore;
+  readonly sessions: TaskSessionStore;
+  readonly projects: ProjectStore;
+  readonly projectTags: ProjectTagStore;
+  readonly #db: AppDatabase;
+  readonly #clock: () => number;
+  readonly #listeners = new Set<TaskChangeListener>();
+  readonly #untold: TaskChange[] = [];
+  #telling = false;
+  #open: OpenWrite | undefined;
+  /** Called at the end of each write, inside its transaction, with the tasks that moved in the graph. */
+  #settle: (moved: ReadonlySet<string>) => void = () => {};
+
+  constructor(db: AppDatabase, clock: () => number) {
+    this.#db = db;
+    this.#clock = clock;
+    this.tasks = new TaskStore(db);
+    this.events = new TaskEventStore(db);
+    this.links = new TaskLinkStore(db);
+    this.asks = new AskStore(db);
+    this.origins = new TaskOriginStore(db);
+    this.clicks = new TaskCardClickStore(db);
+    this.sessions = new TaskSessionStore(db);
+    this.projects = new ProjectStore(db);
+    this.projectTags = new ProjectTagStore(db);
+  }
+
+  settleWith(settle: (moved: ReadonlySet<string>) => void): void {
+    this.#settle = settle;
+  }
+
+  /** The time of the write under way, which everything in it carries; else the time now. */
+  get now(): number {
+    return this.#open?.at ?? this.#clock();
+  }
+
+  get writing(): boolean {
+    return this.#open !== undefined;
+  }
+
+  /**
+   * Runs `work` as one change. A write inside another joins it. A throw undoes the write, and nobody hears of it;
+   * where a caller catches the throw of an inner write, that one alone is undone.
+   */
+  write<T>(work: () => T): T {
+    if (this.#open !== undefined) return this.#db.transaction(work);
+    const open: OpenWrite = {
+      at: this.#clock(),
+      seqBefore: this.seq(),
+      taskIds: new Set(),
+      removed: new Set(),
+      events: [],
+      moved: new Set(),
+    };
+    this.#open = open;
+    try {
+      return this.#db.transaction(() => {
+        const result = work();
+        this.#settle(open.moved);
+        const seq = this.seq();
+        if (seq !== open.seqBefore) this.#db.afterCommit(() => this.#tell(changeOf(open, seq)));
+        // The listeners run before this call is over, and what they write is a change of its own.
+        this.#open = undefined;
+        return result;
+      });
+    } finally {
+      this.#open = undefined;
+    }
+  }
+
+  /** Runs `then` once the write under way is kept, before its listeners hear of it. */
+  afterKept(then: () => void): void {
+    this.#db.afterCommit(then);
+  }
+
+  /** The number of the newest change. */
+  seq(): number {
+    const row = prepared(this.#db, "SELECT value FROM sequences WHERE name = 'board'").get();
+    return Number(row?.value ?? 0);
+  }
+
+  onChange(listener: TaskChangeListener): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  mustGet(id: string): TaskRecord {
+    const task = this.tasks.get(id);
+    if (task === undefined) throw new Error(`There is no task "${id}"`);
+    return task;
+  }
+
+  /** Writes the given fields of a task. Callers leave out what does not change. */
+  patch(id: string, patch: TaskPatch): void {
+    this.tasks.patch(id, { ...patch, updatedAt: this.now });
+    this.touch(id);
+    if (GRAPH_FIELDS.some((field) => patch[field] !== undefined)) this.moved(id);
+  }
+
+  /** Writes the time of a change that lies in the task's sub-records. */
+  touched(id: string): void {
+    this.patch(id, {});
+  }
+
+  /** Has the change name a task whose own row stays as it is. */
+  touch(id: string): void {
+    const open = this.#number();
+    // What is undone with an inner write is never told: its place in this list goes with it.
+    this.#db.afterCommit(() => open.taskIds.add(id));
+  }
+
+  moved(id: string): void {
+    this.#number().moved.add(id);
+  }
+
+  /** Removes a task as if it had never been filed. */
+  remove(id: string): void {
+    this.write(() => {
+      removeTask(this.#db, id);
+      this.#removed([id]);
+    });
+  }
+
+  /** Removes every task; answers how many there were. */
+  removeAll(): number {
+    return this.write(() => {
+      const ids = removeEveryTask(this.#db);
+      this.#removed(ids);
+      return ids.length;
+    });
+  }
+
+  /** Adds one line to a task's timeline, which the named other tasks read as well. */
+  addEvent(event: EventOf, concerns: Iterable<TaskConcern> = []): TaskEvent {
+    const saved = this.events.add({ data: null, ref: null, feed: false, ...event, at: this.now }, concerns);
+    this.events.fold(event.taskId, TIMELINE_CAP);
+    this.touched(event.taskId);
+    const open = this.#number();
+    this.#db.afterCommit(() => open.events.push(saved));
+    return saved;
+  }
+
+  /** Adds a line that the tasks around this one read too: it was filed, started, closed, linked or unlinked. */
+  addMilestone(event: EventOf, alsoConcerns: readonly TaskConcern[] = []): TaskEvent {
+    const concerns = [...alsoConcerns, ...this.walk(event.taskId)];
+    return this.addEvent(
+      event,
+      concerns.filter(({ taskId }) => taskId !== event.taskId),
+    );
+  }
+
+  /**
+   * Who reads a task's milestones: the task it is a part of, those that wait for it and those it was found on.
+   * Where it replaces another task, the ones around that task read them too.
+   */
+  *walk(id: string): Generator<TaskConcern, void, undefined> {
+    const replaced = (of: string) => this.links.listTo(of, 'replaced-by').map((link) => link.fromId);
+    for (const { id: viaTaskId, before } of walkTasks([id], replaced)) {
+      if (before) yield { taskId: viaTaskId, relation: 'replacement', viaTaskId: before.id };
+      const parentId = this.tasks.standing(viaTaskId)?.parentId;
+      if (parentId) yield { taskId: parentId, relation: 'part', viaTaskId };
+      for (const link of this.links.listFrom(viaTaskId)) {
+        const relation = READ_BY_TARGET[link.type];
+        if (relation) yield { taskId: link.toId, relation, viaTaskId };
+      }
+    }
+  }
+
+  /** How the tasks that a line names read it. One that nothing joins to the line's task doesn't. */
+  concernsOf(taskId: string, named: readonly string[]): readonly TaskConcern[] {
+    if (named.length === 0) return [];
+    const joined = [...this.walk(taskId), ...this.#otherEnds(taskId)];
+    return named.flatMap((id) => joined.find((concern) => concern.taskId === id && id !== taskId) ?? []);
+  }
+
+  /** The ends of a task's links that don't read its milestones. */
+  *#otherEnds(id: string): Generator<TaskConcern, void, undefined> {
+    const viaTaskId = id;
+    for (const { fromId } of this.links.listTo(id, 'blocks'))
+      yield { taskId: fromId, relation: 'waiter', viaTaskId };
+    for (const { fromId } of this.links.listTo(id, 'discovered-from')) {
+      yield { taskId: fromId, relation: 'origin', viaTaskId };
+    }
+    for (const { fromId } of this.links.listTo(id, 'related')) {
+      yield { taskId: fromId, relation: 'related', viaTaskId };
+    }
+    for (const { type, toId } of this.links.listFrom(id)) {
+      if (type === 'replaced-by') yield { taskId: toId, relation: 'replaced', viaTaskId };
+      if (type === 'related') yield { taskId: toId, relation: 'related', viaTaskId };
+    }
+  }
+
+  /** Tells the listeners that what is shown of these tasks changed, although no record did. */
+  announce(ids: readonly string[]): void {
+    this.write(() => {
+      this.#number();
+      for (const id of ids) this.touch(id);
+    });
+  }
+
+  #removed(ids: readonly string[]): void {
+    const open = this.#number();
+    this.#db.afterCommit(() => {
+      for (const id of ids) open.removed.add(id);
+    });
+  }
+
+  /** The write under way, which takes its number as soon as it changes something. */
+  #number(): OpenWrite {
+    if (this.#open === undefined) throw new Error('Tasks are written only inside a write of their service');
+    if (this.seq() === this.#open.seqBefore) prepared(this.#db, NEXT_SEQ).run();
+    return this.#open;
+  }
+
+  /** A listener may write as well: the others hear of that after the change they are being told now. */
+  #tell(change: TaskChange): void {
+    this.#untold.push(change);
+    if (this.#telling) return;
+    this.#telling = true;
+    for (let next = this.#untold.shift(); next !== undefined; next = this.#untold.shift()) {
+      for (const listener of [...this.#listeners]) {
+        try {
+          listener(next);
+        } catch (error) {
+          queueMicrotask(() => {
+            throw error;
+          });
+        }
+      }
+    }
+    this.#telling = false;
+  }
+}
+
+/** How the start of a link stands to its end, for the types whose end reads the start's milestones. */
+const READ_BY_TARGET: Readonly<Partial<Record<TaskLinkType, TaskConcern['relation']>>> = {
+  blocks: 'blocker',
+  'discovered-from': 'follow-up',
+};
+
+function changeOf({ taskIds, removed, events }: OpenWrite, seq: number): TaskChange {
+  return {
+    seq,
+    taskIds: [...taskIds].filter((id) => !removed.has(id)),
+    events: events.filter(({ taskId }) => !removed.has(taskId)),
+    removed: [...removed],
+  };
+}

@@ -1,0 +1,118 @@
+import { isClosedTask, type TaskActivity, type TaskActor, type TaskPlan } from '../../shared/records/task.ts';
+import type { ReportFacts } from '../../shared/records/taskReport.ts';
+import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
+import { reportSummary } from '../../shared/words/report.ts';
+import { type KeepWhole, keptFacts } from './reports.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** Where and on what a conversation was seen to run; what it leaves out is not known. */
+export type SeenOfConversation = Partial<Omit<TaskSessionObservation, 'conversation' | 'observed_at'>>;
+
+export interface Interrupt {
+  readonly actor: TaskActor;
+  readonly mode: string;
+  readonly effect: string;
+  readonly via?: string;
+  /** The recorded decision behind it. */
+  readonly decision?: unknown;
+  readonly error?: string;
+}
+
+/** Records what a task's crewmate does. */
+export class TaskTurns {
+  readonly #writer: TaskWriter;
+  readonly #keepWhole: KeepWhole | undefined;
+
+  constructor(writer: TaskWriter, keepWhole: KeepWhole | undefined) {
+    this.#writer = writer;
+    this.#keepWhole = keepWhole;
+  }
+
+  /** Only an active task has an activity. A crewmate that is given a turn ends a hold until a time. */
+  setActivity(taskId: string, activity: TaskActivity): boolean {
+    const writer = this.#writer;
+    return writer.write(() => {
+      const task = writer.mustGet(taskId);
+      if (task.status !== 'active' || task.activity === activity) return false;
+      const running = activity === 'running';
+      writer.patch(taskId, {
+        activity,
+        ...(running && { idleSince: null }),
+        ...(running && task.gate?.kind === 'at-time' && { gate: null }),
+      });
+      return true;
+    });
+  }
+
+  markIdle(taskId: string, since: number): void {
+    this.#writer.write(() => {
+      if (this.#writer.mustGet(taskId).status !== 'active') return;
+      this.#writer.patch(taskId, { activity: 'idle', idleSince: since });
+    });
+  }
+
+  /** Holds a live task until a time. */
+  hold(taskId: string, until: number, reason: string): { readonly ok: boolean } {
+    const writer = this.#writer;
+    return writer.write(() => {
+      if (isClosedTask(writer.mustGet(taskId))) return { ok: false };
+      writer.patch(taskId, { gate: { kind: 'at-time', until, reason } });
+      const data = { gate: { kind: 'at-time', until } };
+      writer.addEvent({ taskId, actor: 'host', kind: 'status', text: `held - ${reason}`, data });
+      return { ok: true };
+    });
+  }
+
+  /** Names what resumes the task's conversation; with what was seen of it, the conversation is kept as well. */
+  setSessionFile(taskId: string, resumeToken: string | null, seen?: SeenOfConversation): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      writer.patch(taskId, { sessionFile: resumeToken });
+      if (resumeToken === null || seen === undefined) return;
+      const use = {
+        conversation: conversationOf(resumeToken),
+        resume_token: resumeToken,
+        file: null,
+        computer: null,
+        device_id: null,
+        provider: null,
+        model: null,
+        account_id: null,
+        began: null,
+        ...seen,
+      };
+      writer.sessions.record(taskId, use, writer.now);
+    });
+  }
+
+  recordReport(taskId: string, text: string, facts: ReportFacts = {}): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const data = keptFacts(facts, this.#keepWhole);
+      writer.addEvent({ taskId, actor: 'crewmate', kind: 'report', text, data });
+      writer.patch(taskId, { outcome: text, outcomeSummary: facts.summary ?? reportSummary(text) });
+    });
+  }
+
+  recordInterrupt(taskId: string, { actor, ...data }: Interrupt): void {
+    this.#writer.write(() =>
+      this.#writer.addEvent({ taskId, actor, kind: 'interrupted', text: 'interrupted', data }),
+    );
+  }
+
+  recordTurnFailure(taskId: string, text: string): void {
+    this.#writer.write(() =>
+      this.#writer.addEvent({ taskId, actor: 'host', kind: 'turn_failed', text, data: { problem: text } }),
+    );
+  }
+
+  /** Adds a progress line. The plan given with it stays the task's last, also once the line is folded. */
+  noteProgress(taskId: string, text: string, actor: TaskActor, items?: TaskPlan['items']): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const plan = items && { at: writer.now, items };
+      if (plan) writer.patch(taskId, { plan });
+      writer.addEvent({ taskId, actor, kind: 'progress', text, data: plan ? { plan } : null });
+    });
+  }
+}
