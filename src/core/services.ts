@@ -3,7 +3,6 @@ import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
 import { Ticker } from './clock/ticker.ts';
 import { tickPeriodFor } from './clock/tickPeriod.ts';
-import { type ActivityTrail, unsavedTrail } from './dispatcher/actionTrail.ts';
 import type { CoreEventBus } from './events.ts';
 import type { HostCapabilities } from './host.ts';
 import { createPageOpener } from './openExternal.ts';
@@ -17,6 +16,8 @@ import { ActivityStore } from './storage/activityStore.ts';
 import type { AppDatabase } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
+import { operationTrail } from './tasks/activity.ts';
+import { TaskService } from './tasks/taskService.ts';
 import { NO_VIEW_WINDOWS, type ViewWindows } from './viewWindows.ts';
 
 /** What a core is built over. */
@@ -44,13 +45,14 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
   const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
   const inbox = openInbox(db, ticker.now);
   const activity = keepActivity(events, new ActivityStore(db, ticker.now));
+  const tasks = new TaskService({ db, now: ticker.now, strict: true });
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
   const ownWindow = new OwnWindow(emit);
   const presence = new Presence({ settings, ownWindow, host: host.presence, emit });
   const someoneHere = new SomeoneHere();
-  const activityTrail: ActivityTrail = unsavedTrail();
+  const activityTrail = operationTrail(tasks);
   const activityRun = followActivityRun(events);
   const viewWindows: ViewWindows = NO_VIEW_WINDOWS;
   return {
@@ -60,6 +62,7 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
     ticker,
     inbox,
     activity,
+    tasks,
     preferences,
     pages,
     signIns,

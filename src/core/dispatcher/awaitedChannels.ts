@@ -51,7 +51,6 @@ export const AWAITED_CHANNELS = [
   'amx:conversation:last-turn',
   'amx:conversation:thread',
   'amx:conversation:take-back',
-  'amx:tasks:show',
   'amx:runbooks:folder',
   'amx:secrets:history',
 ] as const satisfies readonly CoreInvokeChannel[];

@@ -4,6 +4,7 @@ import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from
 import type { HostCapabilities } from '../host.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import type { CoreServices } from '../services.ts';
+import { taskHandlers } from '../tasks/handlers.ts';
 import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 import { type HandlerTable, joinHandlers } from './handlers.ts';
 
@@ -22,6 +23,7 @@ export function coreHandlers(
       preferenceHandlers(services.preferences),
       settingsHandlers(services.settings, emit),
       signInHandlers(services.signIns),
+      taskHandlers(services.tasks, services.broadcastEvent),
     ],
     AWAITED_CHANNELS,
   );
