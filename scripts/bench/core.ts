@@ -40,8 +40,8 @@ async function startAndStop(folder: string): Promise<void> {
 function closeTasks(folder: string, count: number): void {
   const db = openDatabase(folder);
   const add = db.prepare(
-    `INSERT INTO tasks (id, title, status, closed_reason, key, seq, created_at, updated_at, closed_at)
-     VALUES (?, ?, 'done', 'settled', ?, ?, ?, ?, ?)`,
+    `INSERT INTO tasks (id, title, status, closed_reason, key, seq, project_id, created_at, updated_at, closed_at)
+     VALUES (?, ?, 'done', 'settled', ?, ?, 'scratch', ?, ?, ?)`,
   );
   db.transaction(() => {
     for (let task = 1; task <= count; task += 1) {
