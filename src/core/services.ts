@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { ZwEvent } from '../shared/records/event.ts';
 import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
@@ -10,12 +11,15 @@ import { OwnWindow } from './ownWindow.ts';
 import { appPathsFor } from './paths.ts';
 import { ShellPreferencesService } from './preferences/shellPreferences.ts';
 import { Presence } from './presence.ts';
+import { RecordReader } from './recordReads/recordReader.ts';
 import { SignIns } from './signIns.ts';
 import { SomeoneHere } from './someoneHere.ts';
+import { SqlReader } from './sql/sqlReader.ts';
 import { ActivityStore } from './storage/activityStore.ts';
-import type { AppDatabase } from './storage/database.ts';
+import { type AppDatabase, DATABASE_FILE } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
+import { UsageStore } from './storage/usage/usageStore.ts';
 import { operationTrail } from './tasks/activity.ts';
 import { TaskService } from './tasks/taskService.ts';
 import { NO_VIEW_WINDOWS, type ViewWindows } from './viewWindows.ts';
@@ -38,13 +42,19 @@ export type CoreServices = ReturnType<typeof createServices>;
  * Builds every service. Each takes only what is built above it; where two need each other, the later half is handed over
  * in `wireServices`.
  */
-export function createServices({ host, db, events, settings, speak }: CoreGround) {
+export function createServices({ host, db, events, closing, settings, speak }: CoreGround) {
   const { emit } = events;
   const broadcastEvent = (event: ZwEvent) => emit('amx:event', event);
   const paths = appPathsFor(host.app.userDataDir);
   const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
   const inbox = openInbox(db, ticker.now);
   const activity = keepActivity(events, new ActivityStore(db, ticker.now));
+  const usage = new UsageStore(db);
+  const recordPath = join(host.app.userDataDir, DATABASE_FILE);
+  const recordReader = closing.adopt(new RecordReader(host.recordReader, recordPath), (child) =>
+    child.dispose(),
+  );
+  const sql = closing.adopt(new SqlReader(host.queryProcess, recordPath), (child) => child.dispose());
   const tasks = new TaskService({ db, now: ticker.now, strict: true });
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
@@ -62,6 +72,9 @@ export function createServices({ host, db, events, settings, speak }: CoreGround
     ticker,
     inbox,
     activity,
+    usage,
+    recordReader,
+    sql,
     tasks,
     preferences,
     pages,

@@ -5,9 +5,6 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
  * this list when its owner adds its handler.
  */
 export const AWAITED_CHANNELS = [
-  'amx:usage:summary',
-  'amx:usage:tasks',
-  'amx:usage:task-costs',
   'amx:cards:list',
   'amx:cards:thread',
   'amx:cards:act',

@@ -3,7 +3,9 @@ import type { CoreEventSink } from '../events.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
+import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
+import { sqlHandlers } from '../sql/sqlReader.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
 import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 import { type HandlerTable, joinHandlers } from './handlers.ts';
@@ -17,6 +19,8 @@ export function coreHandlers(
   return joinHandlers(
     [
       activityHandlers(services.activity),
+      usageHandlers(services.recordReader),
+      sqlHandlers(services.sql),
       appHandlers(host),
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),

@@ -1,4 +1,5 @@
 import type { HostApp, HostCapabilities } from '../../core/host.ts';
+import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 
 /**
@@ -12,5 +13,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     // A program without a window is in no task bar.
     presence: { setShowInDock: () => {} },
     notifications: { supported: false, show: () => {} },
+    recordReader: nodeChild(new URL('../../core/recordReads/readerProcess.ts', import.meta.url)),
+    queryProcess: nodeChild(new URL('../../core/sql/queryProcess.ts', import.meta.url)),
   };
 }

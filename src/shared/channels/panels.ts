@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { sqlAnswerSchema, sqlRequestSchema } from '../records/sql.ts';
 import { idSchema, okSchema } from './common.ts';
-import { hostChange, type RequestDeclarations } from './declaration.ts';
+import { hostChange, type RequestDeclarations, viewsRead } from './declaration.ts';
 
 /** A document to be served to a frame: markup of a card or a template, or a panel by its files. */
 export const frameMountRequestSchema = z.discriminatedUnion('kind', [
@@ -28,5 +29,7 @@ export const panelRequests = {
     response: frameMountSchema,
     ...hostChange,
   },
+  /** A panel's or a card's own query; the views are those that it was granted. */
+  'amx:plugins:sql': { request: z.tuple([sqlRequestSchema]), response: sqlAnswerSchema, ...viewsRead },
   'amx:frames:unmount': { request: z.tuple([idSchema]), response: okSchema, ...hostChange },
 } as const satisfies RequestDeclarations;

@@ -1,0 +1,27 @@
+import { usageCustomApi } from '../../shared/i18n/messages.ts';
+import { isCustomApiProvider, providerOf } from '../../shared/providers.ts';
+import type { HandlersFor } from '../dispatcher/handlers.ts';
+import type { RecordReader } from './recordReader.ts';
+
+type UsageChannels = 'amx:usage:summary' | 'amx:usage:tasks' | 'amx:usage:task-costs';
+
+export function usageHandlers(reader: RecordReader): HandlersFor<UsageChannels> {
+  return {
+    'amx:usage:summary': async (query) => {
+      const summary = await reader.usageSummary(query);
+      // The reader's process knows providers by their ids alone, and not the person's language.
+      const models = summary.models.map((model) => ({
+        ...model,
+        providerName: providerName(model.provider),
+      }));
+      return { ...summary, models };
+    },
+    'amx:usage:tasks': (query) => reader.usageTasks(query),
+    'amx:usage:task-costs': (query) => reader.usageTaskCosts(query),
+  };
+}
+
+function providerName(providerId: string): string {
+  if (isCustomApiProvider(providerId)) return usageCustomApi();
+  return providerOf(providerId)?.name ?? providerId;
+}

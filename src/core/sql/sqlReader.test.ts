@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { testFolder, testHost } from '../../../test/standins/testCore.ts';
+import { DATABASE_FILE, openDatabase } from '../storage/database.ts';
+import { SqlReader } from './sqlReader.ts';
+
+const ENDLESS = 'WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) FROM n';
+
+test('an endless query is ended with its process, and the honest one behind it is answered', async (t) => {
+  const folder = testFolder(t);
+  openDatabase(folder).close();
+  const { queryProcess } = testHost(folder);
+  assert(queryProcess);
+  const sql = new SqlReader(queryProcess, join(folder, DATABASE_FILE), { openMs: 10_000, answerMs: 300 });
+  t.after(() => sql.dispose());
+  const honest = { sql: 'SELECT count(*) FROM v_tasks_v1', views: ['v_tasks_v1'] };
+  const endless = assert.rejects(sql.query({ sql: ENDLESS, views: [] }), /did not answer in time/);
+  const behind = sql.query(honest);
+  await endless;
+  const answer = { columns: ['count(*)'], rows: [[0]], truncated: false };
+  assert.deepEqual(await behind, answer);
+  await assert.rejects(sql.query({ sql: 'SELECT nope', views: [] }), /no such column: nope/);
+  assert.deepEqual(await sql.query(honest), answer);
+});
+
+test('a file that is no record fails the queries that wait for it, and each time anew', async (t) => {
+  const folder = testFolder(t);
+  const { queryProcess } = testHost(folder);
+  assert(queryProcess);
+  const sql = new SqlReader(queryProcess, join(folder, 'missing.db'));
+  t.after(() => sql.dispose());
+  for (let time = 1; time <= 2; time += 1) {
+    await assert.rejects(sql.query({ sql: 'SELECT 1', views: [] }), /unable to open/);
+  }
+});
