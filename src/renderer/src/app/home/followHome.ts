@@ -1,0 +1,29 @@
+import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
+import type { ShellStore } from '../shellStore.ts';
+
+export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
+  readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onThread'>;
+  readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
+  readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
+}
+
+/** Fills the store with what the home holds and keeps it so, until the returned function is called. */
+export function followHome(store: ShellStore, api: HomePushes): () => void {
+  const { applyCards, applyEvent, applyThisMac, applyThread, loadFirstRun, loadHome, loadKeys } =
+    store.getState();
+  const ends = [
+    api.on(applyEvent),
+    api.cards.onList((cards) => applyCards(cards)),
+    api.cards.onThread(({ cardId, messages }) => {
+      if (store.getState().threads[cardId]) applyThread(cardId, messages);
+    }),
+    api.devices.onThisMac(applyThisMac),
+    // The steerwright may have a model now that it can answer with, or have lost its last one.
+    api.models.onChanged(() => void loadFirstRun()),
+  ];
+  void loadKeys();
+  void loadHome();
+  return () => {
+    for (const end of ends) end();
+  };
+}

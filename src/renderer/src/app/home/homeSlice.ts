@@ -1,0 +1,72 @@
+import { newestAnswer } from '../../../../shared/common/newestAnswer.ts';
+import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
+import type { ThisMac } from '../../../../shared/records/thisMac.ts';
+import type { Slice } from '../slice.ts';
+import { resyncReads } from './resyncReads.ts';
+
+export interface ReleaseNotes {
+  readonly version: string;
+  readonly name?: string;
+  /** None for a release that has none. */
+  readonly notes: string | null;
+}
+
+export interface HomeSlice {
+  /** Whether the steerwright lives on this computer, or the window shows another one's. */
+  readonly thisMac: ThisMac;
+  readonly releaseNotes: ReleaseNotes | null;
+  /** The newest read of the whole stack has been answered. */
+  readonly cardsSnapshotLoaded: boolean;
+
+  /** Reads everything for the first time. */
+  readonly loadHome: () => Promise<void>;
+  /** Takes this computer's place. A window that has missed what the home told reads everything again. */
+  readonly applyThisMac: (thisMac: ThisMac) => void;
+  /** Reads everything that the window holds of the home again. Never fails. */
+  readonly resync: () => Promise<void>;
+}
+
+export interface HomeApi {
+  readonly devices: Pick<SteerwrightApi['devices'], 'thisMac'>;
+}
+
+export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
+  const newestPlace = newestAnswer();
+  let resyncs = 0;
+  const readStack = async () => {
+    resyncs += 1;
+    const own = resyncs;
+    set({ cardsSnapshotLoaded: false });
+    const isRead = await get().readCards();
+    if (isRead && own === resyncs) set({ cardsSnapshotLoaded: true });
+  };
+  return {
+    thisMac: { role: 'home', left: null },
+    releaseNotes: null,
+    cardsSnapshotLoaded: false,
+
+    async loadHome() {
+      const counts = newestPlace.begin();
+      const thisMac = await api.devices.thisMac().catch(() => null);
+      if (thisMac && counts()) set({ thisMac });
+      await get().resync();
+    },
+    applyThisMac(thisMac) {
+      newestPlace.overtake();
+      const hasMissed = (thisMac.caughtUp ?? 0) > (get().thisMac.caughtUp ?? 0);
+      set({ thisMac });
+      if (hasMissed) void get().resync();
+    },
+    async resync() {
+      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn } = get();
+      await Promise.all([
+        readStack(),
+        readThreads(),
+        loadSteerwrightState(),
+        loadFirstRun(),
+        loadLastTurn(),
+        resyncReads(),
+      ]);
+    },
+  };
+};

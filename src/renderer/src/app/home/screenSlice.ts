@@ -1,0 +1,39 @@
+import type { Slice } from '../slice.ts';
+
+/** What the Devices section does once it shows. */
+export type DeviceArrival = { readonly make: 'link' } | { readonly remove: string };
+
+export interface ScreenSlice {
+  readonly view: 'home' | 'settings';
+  /** The section that Settings opens at, and what it does there on arrival. */
+  readonly settingsSection: string | null;
+  readonly pendingForgeSignIn: string | null;
+  readonly pendingDeviceArrival: DeviceArrival | null;
+  readonly pendingPrivateSite: string | null;
+
+  readonly commandSearchOpen: boolean;
+  /** The person dictates. */
+  readonly recording: boolean;
+  /** Settings waits for the key to dictate with, or for a command's key. */
+  readonly pickingDictationKey: boolean;
+  readonly recordingKeys: boolean;
+
+  readonly openCommandSearch: () => void;
+  readonly closeCommandSearch: () => void;
+}
+
+export const screenSlice: Slice<ScreenSlice> = ({ set }) => ({
+  view: 'home',
+  settingsSection: null,
+  pendingForgeSignIn: null,
+  pendingDeviceArrival: null,
+  pendingPrivateSite: null,
+
+  commandSearchOpen: false,
+  recording: false,
+  pickingDictationKey: false,
+  recordingKeys: false,
+
+  openCommandSearch: () => set({ commandSearchOpen: true }),
+  closeCommandSearch: () => set({ commandSearchOpen: false }),
+});
