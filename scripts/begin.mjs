@@ -1,5 +1,5 @@
-// Everything a person types in a clone begins here, on whatever Node.js from 18 on the machine has: this
-// makes the clone ready, then goes on with a TypeScript file on the project's own Node.js.
+// Everything a person types in a clone begins here, on whatever Node.js from 18 on the machine has: this makes the
+// clone ready, then goes on with a TypeScript file on the project's own Node.js.
 //
 //   node scripts/begin.mjs scripts/check.ts words…
 
@@ -9,6 +9,7 @@ import { constants } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { aptInstall } from './aptInstall.mjs';
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const NODE_MAJOR = 26;
@@ -17,7 +18,12 @@ const INSTALL_LOCK = join(ROOT, '.install.lock');
 const LOCK_BEAT_MS = 1_000;
 const LOCK_STALE_MS = 10_000;
 
-/** Runs `file` with `words` as its arguments, after each file of `preparations`; all are paths in the clone. */
+/**
+ * Runs `file` with `words` as its arguments, after each file of `preparations`; all are paths in the clone.
+ * @param {string} file
+ * @param {string[]} words
+ * @param {string[]} [preparations]
+ */
 export async function begin(file, words, preparations = []) {
   await installPackages();
   const node = projectNode();
@@ -37,12 +43,10 @@ async function installPackages() {
   while (!packagesMatch()) {
     if (takeInstallLock()) {
       const beat = setInterval(() => utimesSync(INSTALL_LOCK, new Date(), new Date()), LOCK_BEAT_MS);
-      try {
-        if (!packagesMatch()) await runNpm();
-      } finally {
-        clearInterval(beat);
-        rmSync(INSTALL_LOCK, { force: true });
-      }
+      const code = packagesMatch() ? 0 : await runNpm();
+      clearInterval(beat);
+      rmSync(INSTALL_LOCK, { force: true });
+      if (code !== 0) fail('The packages could not be installed; the reason stands above.');
       return;
     }
     if (!told) console.error('Waiting for another start that is installing the packages.');
@@ -59,7 +63,7 @@ function takeInstallLock() {
     writeFileSync(INSTALL_LOCK, '', { flag: 'wx' });
     return true;
   } catch (error) {
-    if (error.code === 'EEXIST') return false;
+    if (existsSync(INSTALL_LOCK)) return false;
     throw error;
   }
 }
@@ -68,62 +72,87 @@ function takeInstallLock() {
 function packagesMatch() {
   const wanted = packagesListed('package-lock.json');
   const present = packagesListed('node_modules/.package-lock.json');
-  if (!present || (wanted[NODE_PACKAGE] && !present[NODE_PACKAGE])) return false;
+  if (wanted[NODE_PACKAGE] && !present[NODE_PACKAGE]) return false;
   return (
     Object.keys(present).every((path) => path in wanted) &&
     Object.entries(wanted).every(([path, { integrity, optional }]) =>
-      path in present ? present[path].integrity === integrity : path === '' || optional,
+      path in present ? present[path]?.integrity === integrity : path === '' || optional,
     )
   );
 }
 
+/**
+ * @param {string} lockFile
+ * @returns {Record<string, { integrity?: string, optional?: boolean }>}
+ */
 function packagesListed(lockFile) {
   const path = join(ROOT, lockFile);
-  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).packages : undefined;
+  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).packages : {};
 }
 
-/** npm must not run on the Node.js that it is about to replace, nor leave out what a setting calls optional. */
-async function runNpm() {
+/** npm must not run on the Node.js that it is about to replace, nor leave out what a setting calls needless. */
+function runNpm() {
   console.error('Installing the packages. This happens once and takes about a minute.');
-  const path = process.env.PATH?.split(delimiter).filter(
-    (folder) => folder !== join(ROOT, 'node_modules/.bin'),
-  );
-  const code = await run('npm', ['ci', '--include=dev', '--include=optional', '--loglevel=error'], {
+  const own = join(ROOT, 'node_modules/.bin');
+  const path = process.env.PATH?.split(delimiter).filter((folder) => folder !== own);
+  return run('npm', ['ci', '--include=dev', '--include=optional'], {
     cwd: ROOT,
     env: { ...process.env, PATH: path?.join(delimiter) },
     shell: process.platform === 'win32',
   });
-  if (code !== 0) fail('The packages could not be installed; npm says why above.');
 }
 
+/** The Node.js among the packages; where there is none or it can't run, the person's own if it is new enough. */
 function projectNode() {
   const own = join(ROOT, NODE_PACKAGE, 'bin/node');
-  if (existsSync(own) && realpathSync(own) === process.execPath) return process.execPath;
-  if (spawnSync(own, ['--version']).status === 0) return own;
+  if (existsSync(own)) {
+    if (realpathSync(own) === process.execPath) return process.execPath;
+    const trial = spawnSync(own, ['--version'], { encoding: 'utf8' });
+    if (trial.status === 0) return own;
+    if (trial.stderr?.includes('libatomic')) {
+      if (aptInstall(['libatomic1'], 'Installing libatomic1, which Node.js needs.')) return own;
+      return fail(
+        'Ambrovex needs the system library libatomic: install the package libatomic1 and start again.',
+      );
+    }
+  }
   if (Number.parseInt(process.versions.node, 10) >= NODE_MAJOR) return process.execPath;
-  return fail(`On this system Ambrovex needs Node.js ${NODE_MAJOR} or later: install it and start again.`);
+  return fail(`Ambrovex needs Node.js ${NODE_MAJOR} or later on this system: install it and start again.`);
 }
 
-/** Ctrl-C reaches the child by itself; the other signals that ask for an end are passed on. */
+/**
+ * Ctrl-C reaches the child by itself; the other signals that ask for an end are passed on.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {import('node:child_process').SpawnOptions} [options]
+ * @returns {Promise<number>}
+ */
 function run(command, args, options) {
   const child = spawn(command, args, { stdio: 'inherit', ...options });
+  /** @param {NodeJS.Signals} signal */
   const passOn = (signal) => child.kill(signal);
   const wait = () => {};
   process.on('SIGTERM', passOn).on('SIGHUP', passOn).on('SIGINT', wait);
-  return new Promise((resolve, reject) => {
-    child.on('error', reject);
-    child.on('exit', (code, signal) => {
+  return new Promise((resolve) => {
+    child.on('error', (error) => {
+      console.error(error.message);
+      resolve(1);
+    });
+    child.on('close', (code, signal) => {
       process.off('SIGTERM', passOn).off('SIGHUP', passOn).off('SIGINT', wait);
-      resolve(code ?? 128 + constants.signals[signal]);
+      resolve(code ?? (signal ? 128 + constants.signals[signal] : 1));
     });
   });
 }
 
+/**
+ * @param {string} sentence
+ * @returns {never}
+ */
 function fail(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
-if (process.argv[1] && realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) {
-  await begin(process.argv[2], process.argv.slice(3));
-}
+const [, started, file, ...words] = process.argv;
+if (started && file && realpathSync(started) === fileURLToPath(import.meta.url)) await begin(file, words);

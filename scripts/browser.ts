@@ -1,40 +1,24 @@
-// Makes sure that a Chromium-family browser is there, whose windows the app and its tests use.
+// Makes sure that a browser is there whose windows the app and its tests can use.
 
-import { spawnSync } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { findBrowser } from '../src/main/webview/chromium/find.ts';
+import { settingFrom } from '../src/shared/common/environment.ts';
+import { aptInstall } from './aptInstall.mjs';
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
-
-if (!findBrowser()) installBrowser();
-if (!findBrowser()) {
-  console.error(
-    'Ambrovex needs a Chromium-family browser: install Chromium, Google Chrome or Microsoft Edge, or name one in AMBROVEX_BROWSER.',
-  );
+if (!isThere() && !(installed() && isThere())) {
+  const { webviewBrowserMissing } = await import('../src/shared/i18n/messages.ts');
+  console.error(webviewBrowserMissing());
   process.exitCode = 1;
 }
 
-function findBrowser(): string | undefined {
-  const folders = process.env['PATH']?.split(delimiter) ?? [];
-  return NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find((path) => {
-    try {
-      accessSync(path, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
+function isThere(): boolean {
+  return findBrowser(process.env, process.platform) !== null;
 }
 
-/** Only root may, and only where Debian's packages are. */
-function installBrowser(): void {
-  if (process.getuid?.() !== 0) return;
-  const apt = (...words: string[]) =>
-    spawnSync('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=600', ...words], {
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-  console.error('Installing Chromium, whose windows Ambrovex uses. This happens once.');
-  apt('update');
-  apt('install', '--yes', 'chromium');
+/** A browser that the person names is theirs to put there. */
+function installed(): boolean {
+  if (settingFrom(process.env, 'BROWSER')) return false;
+  return aptInstall(
+    ['chromium', 'fonts-liberation'],
+    'Installing Chromium, whose windows Ambrovex uses. This happens once.',
+  );
 }
