@@ -1,94 +1,200 @@
-// Bundles what runs in pages into out/pages, when a source has changed since:
+// Bundles what runs in pages into out/pages, each bundle when one of its sources has changed since:
 //
-//   preload.js        the page script of every window
-//   window/           the window's page: index.html, main.js, main.css
-//   gallery/          with --gallery, every control of the design kit in every state
+//   preload.js    the page script of every window
+//   window/       the window's page: index.html, main.js, main.css and the typefaces in fonts/
+//   lib/          the modules that frames load, with the digest of each in lib.json
+//   gallery/      with --gallery, the design kit with every control in every state
 
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
-import { type BuildOptions, build } from 'esbuild';
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
+import { type BuildOptions, build, type Plugin } from 'esbuild';
+import {
+  COLORS_SHEET,
+  EFFECTS_SHEET,
+  REVEALS_SHEET,
+  SPACING_SHEET,
+  TYPOGRAPHY_SHEET,
+} from '../src/shared/looks/styleSheets.ts';
+import { TYPEFACE_FILES, TYPEFACES_SHEET } from '../src/shared/looks/typefaces.ts';
+import type { FrameLibPins } from '../src/shared/records/frameLib.ts';
 import { makeCatalog } from './messages/makeCatalog.ts';
 
 const ROOT = join(import.meta.dirname, '..');
-const OUTPUT = join(ROOT, 'out/pages');
+export const PAGES = join(ROOT, 'out/pages');
 
 interface Bundle {
   readonly name: string;
   readonly options: BuildOptions;
   /** Files that are served as they are, by their names in the output. */
   readonly copies?: Readonly<Record<string, string>>;
+  /** Sources that no import leads to. */
+  readonly others?: string;
+  /** Whether the digests of what is made are kept beside it. */
+  readonly pinned?: true;
 }
 
-/** What a bundle was made from, so that the next start can tell whether it still holds. */
-interface Origin {
-  readonly inputs: Readonly<Record<string, number>>;
-}
+/** When each source of a bundle was last changed before the bundle was made. */
+type Origin = Readonly<Record<string, number>>;
+
+/** The style sheet that pages import as "design-tokens.css". */
+const designTokens: Plugin = {
+  name: 'design-tokens',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^design-tokens\.css$/ }, ({ path }) => ({ path, namespace: 'made' }));
+    onLoad({ filter: /./, namespace: 'made' }, () => ({
+      loader: 'css',
+      contents: [
+        TYPEFACES_SHEET.replaceAll('../assets/fonts/', './fonts/'),
+        COLORS_SHEET,
+        SPACING_SHEET,
+        TYPOGRAPHY_SHEET,
+        EFFECTS_SHEET,
+        REVEALS_SHEET,
+      ].join('\n'),
+    }));
+  },
+};
+
+/** A module that frames load brings the styles of its controls along. */
+const adoptedStyles: Plugin = {
+  name: 'adopted-styles',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.css$/ }, ({ path }) => ({
+      contents: `const sheet = new CSSStyleSheet();
+sheet.replaceSync(${JSON.stringify(readFileSync(path, 'utf8'))});
+document.adoptedStyleSheets.push(sheet);`,
+    }));
+  },
+};
 
 const PAGE: BuildOptions = {
   format: 'esm',
-  inject: [join(ROOT, 'src/renderer/src/withoutCodeGeneration.ts')],
+  inject: ['./src/renderer/src/withoutCodeGeneration.ts'],
+  external: ['./fonts/*'],
+  plugins: [designTokens],
 };
 
 const BUNDLES: readonly Bundle[] = [
   {
     name: 'window',
-    options: { ...PAGE, entryPoints: { 'window/main': 'src/renderer/src/main.tsx' } },
-    copies: { 'window/index.html': 'src/renderer/index.html' },
+    options: { ...PAGE, entryPoints: { 'window/main': './src/renderer/src/main.tsx' } },
+    copies: { 'window/index.html': 'src/renderer/index.html', ...fontCopies('window') },
+    others: 'src/shared/looks/*.ts',
   },
-  { name: 'preload', options: { format: 'iife', entryPoints: { preload: 'src/preload/index.ts' } } },
+  { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },
+  {
+    name: 'lib',
+    options: {
+      format: 'esm',
+      splitting: true,
+      outExtension: { '.js': '.mjs' },
+      chunkNames: 'lib/chunk-[hash]',
+      entryPoints: libraryEntries(),
+      plugins: [adoptedStyles],
+    },
+    others: 'src/renderer/src/frameRealm/library/*',
+    pinned: true,
+  },
 ];
 
-/** Answers the folder that holds the pages, made anew where a source is newer. */
-export async function makePages(): Promise<string> {
+const GALLERY: Bundle = {
+  name: 'gallery',
+  options: { ...PAGE, entryPoints: { 'gallery/main': './src/renderer/src/design/gallery.tsx' } },
+  copies: { 'gallery/index.html': 'src/renderer/index.html', ...fontCopies('gallery') },
+  others: 'src/shared/looks/*.ts',
+};
+
+/** Answers the folder that holds the pages, each bundle made anew where a source has changed. */
+export async function makePages(withGallery = false): Promise<string> {
   makeCatalog();
-  await Promise.all(
-    BUNDLES.filter(({ name }) => name !== 'preload' || existsSync(join(ROOT, 'src/preload/index.ts'))).map(
-      makeBundle,
-    ),
-  );
-  return OUTPUT;
+  await Promise.all([...BUNDLES, ...(withGallery ? [GALLERY] : [])].map(makeBundle));
+  return PAGES;
 }
 
-async function makeBundle({ name, options, copies = {} }: Bundle): Promise<void> {
-  const record = join(OUTPUT, `${name}.json`);
-  if (stillHolds(record)) return;
+async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle): Promise<void> {
+  const record = join(PAGES, `${name}.origin.json`);
+  const more = [relative(ROOT, import.meta.filename), ...(others ? globSync(others, { cwd: ROOT }) : [])];
+  if (stillHolds(record, more)) return;
   const { outputFiles = [], metafile } = await build({
     ...options,
     absWorkingDir: ROOT,
     bundle: true,
     write: false,
     metafile: true,
-    outdir: OUTPUT,
+    outdir: PAGES,
     target: 'chrome130',
     jsx: 'automatic',
     define: { 'process.env.NODE_ENV': '"production"' },
-    // Names stay whole: a fault in a page is logged with them.
-    minifySyntax: true,
+    // Names stay whole, since a fault in a page is logged with them, and so do the values of design tokens.
     minifyWhitespace: true,
     legalComments: 'none',
     logLevel: 'warning',
   });
   for (const { path, contents } of outputFiles) putInPlace(path, contents);
   for (const [output, source] of Object.entries(copies)) {
-    putInPlace(join(OUTPUT, output), readFileSync(join(ROOT, source)));
+    putInPlace(join(PAGES, output), readFileSync(join(ROOT, source)));
   }
-  const sources = [
-    ...Object.keys(metafile.inputs),
-    ...Object.values(copies),
-    relative(ROOT, import.meta.filename),
-  ];
-  const inputs = Object.fromEntries(sources.map((path) => [path, changedAt(path)]));
-  putInPlace(record, JSON.stringify({ inputs } satisfies Origin));
+  if (pinned) {
+    const made = outputFiles.map(({ path }) => relative(PAGES, path));
+    for (const old of globSync(`${name}/**/*.mjs`, { cwd: PAGES })) {
+      if (!made.includes(old)) rmSync(join(PAGES, old), { force: true });
+    }
+    const pins: FrameLibPins = Object.fromEntries(
+      outputFiles.map(({ path, contents }) => [
+        relative(join(PAGES, name), path),
+        `sha256-${createHash('sha256').update(contents).digest('base64')}`,
+      ]),
+    );
+    putInPlace(join(PAGES, `${name}.json`), JSON.stringify(pins));
+  }
+  const imported = Object.keys(metafile.inputs).filter((path) => !path.startsWith('made:'));
+  const sources = [...new Set([...imported, ...Object.values(copies), ...more])];
+  const origin: Origin = Object.fromEntries(sources.map((path) => [path, changedAt(path)]));
+  putInPlace(record, JSON.stringify(origin));
 }
 
-function stillHolds(record: string): boolean {
+function stillHolds(record: string, sources: readonly string[]): boolean {
   if (!existsSync(record)) return false;
-  const { inputs }: Origin = JSON.parse(readFileSync(record, 'utf8'));
-  return Object.entries(inputs).every(([path, at]) => changedAt(path) === at);
+  const origin: Origin = JSON.parse(readFileSync(record, 'utf8'));
+  return (
+    sources.every((path) => path in origin) &&
+    Object.entries(origin).every(([path, at]) => changedAt(path) === at)
+  );
 }
 
 function changedAt(path: string): number {
   return statSync(join(ROOT, path), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
+/** The app's typefaces as a page's folder holds them, from the packages that bring them. */
+function fontCopies(page: string): Readonly<Record<string, string>> {
+  return Object.fromEntries(
+    TYPEFACE_FILES.map(({ file, family, style, subset }) => {
+      const name = family.replace(' ', '-').toLowerCase();
+      const source = `node_modules/@fontsource-variable/${name}/files/${name}-${subset}-wght-${style}.woff2`;
+      return [`${page}/fonts/${file}`, source];
+    }),
+  );
+}
+
+/** Each file of the library's folder is a module that frames load under the file's name. */
+function libraryEntries(): Readonly<Record<string, string>> {
+  return Object.fromEntries(
+    globSync('src/renderer/src/frameRealm/library/*', { cwd: ROOT }).map((path) => [
+      `lib/${basename(path).replace(/\.tsx?$/, '')}`,
+      `./${path}`,
+    ]),
+  );
 }
 
 /** Several starts may make the pages at once: each file is put in place whole. */
@@ -103,4 +209,4 @@ function putInPlace(path: string, content: string | Uint8Array): void {
   }
 }
 
-if (import.meta.main) await makePages();
+if (import.meta.main) await makePages(process.argv.includes('--gallery'));

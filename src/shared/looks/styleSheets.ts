@@ -15,7 +15,12 @@ export const SPACING_SHEET = `@property --rail-docked-left { syntax: "<length>";
 @property --prompt-floor { syntax: "<length>"; inherits: true; initial-value: 0px; }
 :root {
   ${pixels(SPACING)}
-  --rail-width: max(300px, 20vw);
+  /* The window's own size at the size that everything is drawn at, which vw and vh don't know. */
+  --window-zoom: 1;
+  --window-width: calc(100vw / var(--window-zoom));
+  --window-height: calc(100vh / var(--window-zoom));
+
+  --rail-width: max(300px, var(--window-width) / 5);
   --prompt-height: calc(var(--space-7) + var(--space-1));
   --prompt-radius: calc(var(--prompt-height) / 2);
   --reply-height: calc(var(--text-sm) * var(--leading-body) + 2 * var(--space-2) + 2px);
@@ -32,7 +37,7 @@ export const SPACING_SHEET = `@property --rail-docked-left { syntax: "<length>";
   --occupied-rail-right: var(--rail-docked-right);
 
   /* What the stage gives up in a window shorter than 864 px: 144 px at most, in fixed shares. */
-  --stage-squeeze: clamp(0px, 864px - 100vh, 144px);
+  --stage-squeeze: clamp(0px, 864px - var(--window-height), 144px);
   --stage-yield-top: calc(var(--stage-squeeze) * 46 / 144);
   --stage-yield-lane: calc(var(--stage-squeeze) * 14 / 144);
   --prompt-floor-base: max(var(--space-9) - var(--stage-squeeze) * 84 / 144, var(--prompt-notices) + 8px);

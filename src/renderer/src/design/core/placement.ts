@@ -1,0 +1,42 @@
+/** How close to the window's edge anything that floats may come, in pixels. */
+export const EDGE = 8;
+const GAP = 6;
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Puts a floating element under the middle of a box, or above it where the window ends. */
+export function placeBeside(element: HTMLElement, box: DOMRectReadOnly): void {
+  const size = sizeOf(element);
+  const below = box.bottom + GAP;
+  const top = below + size.height > innerHeight - EDGE ? box.top - GAP - size.height : below;
+  moveTo(element, size, box.left + (box.width - size.width) / 2, top);
+}
+
+/** Puts an element's corner at a point, on whichever side of it the window has room. */
+export function placeAtPoint(
+  element: HTMLElement,
+  { x, y }: { readonly x: number; readonly y: number },
+): void {
+  const size = sizeOf(element);
+  const { width, height } = size;
+  const startsLeft = getComputedStyle(element).direction !== 'rtl';
+  const onRight = startsLeft ? x + width <= innerWidth - EDGE : x - width < EDGE;
+  const under = y + height <= innerHeight - EDGE;
+  element.style.transformOrigin = `${onRight ? 'left' : 'right'} ${under ? 'top' : 'bottom'}`;
+  moveTo(element, size, onRight ? x : x - width, under ? y : y - height);
+}
+
+/** In the window's own pixels, whatever size the person draws everything at, and without a move under way. */
+function sizeOf(element: HTMLElement): Size {
+  const zoom = element.currentCSSZoom;
+  return { width: element.offsetWidth * zoom, height: element.offsetHeight * zoom };
+}
+
+function moveTo(element: HTMLElement, { width, height }: Size, left: number, top: number): void {
+  const within = (place: number, room: number) => Math.max(EDGE, Math.min(place, room - EDGE));
+  element.style.left = `${within(left, innerWidth - width) / element.currentCSSZoom}px`;
+  element.style.top = `${within(top, innerHeight - height) / element.currentCSSZoom}px`;
+}

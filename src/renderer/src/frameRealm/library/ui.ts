@@ -1,0 +1,3 @@
+import * as ui from '../../design/index.ts';
+
+export default ui;
