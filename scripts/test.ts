@@ -16,9 +16,18 @@ if (!process.exitCode) process.exitCode = await runTests(process.argv.slice(2));
 function runTests(words: readonly string[]): Promise<number> {
   const namesFiles = words.some((word) => !word.startsWith('-'));
   const files = namesFiles ? [] : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
-  const args = ['--test', '--test-reporter=spec', `--test-timeout=${TEST_LIMIT_MS}`, ...words, ...files];
-  // A test that blocks its process can't time out by itself: the runner, interrupted, names its file.
-  const limits = { timeout: RUN_LIMIT_MS, killSignal: 'SIGINT' } as const;
-  const runner = spawn(process.execPath, args, { cwd: ROOT, stdio: 'inherit', ...limits });
+  const options = [
+    '--test',
+    '--test-reporter=spec',
+    `--test-timeout=${TEST_LIMIT_MS}`,
+    '--import=./scripts/testFileLimit.ts',
+  ];
+  // A test that never lets go of its process can't time out: the runner, interrupted, names its file.
+  const limit = { timeout: RUN_LIMIT_MS, killSignal: 'SIGINT' } as const;
+  const runner = spawn(process.execPath, [...options, ...words, ...files], {
+    cwd: ROOT,
+    stdio: 'inherit',
+    ...limit,
+  });
   return new Promise((resolve) => runner.on('exit', (code) => resolve(code ?? 1)));
 }

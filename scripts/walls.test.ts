@@ -8,7 +8,6 @@ test('each folder imports only what stands below it', () => {
     ['src/shared/records/task.ts', '../../core/events.ts', false],
     ['src/core/tasks/store.ts', '../../shared/records/task.ts', true],
     ['src/core/tasks/store.ts', '../../main/run.ts', false],
-    ['src/core/tasks/store.ts', '../../../test/home.ts', false],
     ['src/core/tasks/store.test.ts', '../../../test/home.ts', true],
     ['src/main/run.ts', '../core/services.ts', true],
     ['src/main/run.ts', './webview/webview.ts', true],

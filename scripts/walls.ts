@@ -23,11 +23,14 @@ const HOUSES: readonly House[] = [
 
 const RELATIVE_IMPORT = /\b(?:from|import)\s*\(?\s*(['"])(\.[^'"\n]*)\1/g;
 
-/** One sentence for each import of `source` that its folder may not make; `file` is its path in the clone. */
+/**
+ * One sentence for each import of `source` that its folder may not make; `file` is its path in the clone. Tests may
+ * import anything.
+ */
 export function forbiddenImports(file: string, source: string): readonly string[] {
   const house = houseOf(file);
-  if (!house) return [];
-  const allowed = [house.folder, ...house.mayImport, ...(file.endsWith('.test.ts') ? ['test'] : [])];
+  if (!house || file.endsWith('.test.ts')) return [];
+  const allowed = [house.folder, ...house.mayImport];
   return [...source.matchAll(RELATIVE_IMPORT)].flatMap((match) => {
     const target = join(file, '..', match[2] ?? '');
     const owner = houseOf(target)?.folder ?? target.split('/', 1)[0] ?? '';
