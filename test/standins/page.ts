@@ -10,6 +10,7 @@ const TYPES: Readonly<Record<string, string>> = {
   css: 'text/css',
   html: 'text/html',
   js: 'text/javascript',
+  mjs: 'text/javascript',
   woff2: 'font/woff2',
 };
 

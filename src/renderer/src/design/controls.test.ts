@@ -78,9 +78,13 @@ test('a switch that is off for a reason stays in reach, tells the reason and doe
     await person.read(`document.getElementById(${off}.getAttribute("aria-describedby")).textContent`),
     'Connect a subscription first',
   );
-  await person.press('Space');
+  await person.press(' ');
   await person.read(`${off}.click()`);
   assert.equal(await person.read(`${off}.ariaChecked`), 'false');
+  const other = 'document.querySelector("[role=switch]")';
+  await person.read(`${other}.focus()`);
+  await person.press(' ');
+  await until(`${other}.ariaChecked === "false"`);
 });
 
 test('a message is sent by Enter alone, and its limit is told once', async () => {
@@ -164,4 +168,15 @@ test('a short window takes its height from the air around the stage', async () =
     return Math.round(Number.parseFloat(style.getPropertyValue('--prompt-floor')));
   }))`);
   assert.deepEqual(floors, [96, 96, 54, 12, 12]);
+});
+
+test('a document that loads the kit as a module gets its styles with it', async () => {
+  const { person } = await gallery;
+  const kit = await person.read(`(async () => {
+    const before = document.adoptedStyleSheets.length;
+    const { default: ui } = await import('https://lib.app-frame.invalid/ui.mjs');
+    const rules = document.adoptedStyleSheets.slice(before).flatMap((sheet) => [...sheet.cssRules]);
+    return [typeof ui.Button, rules.some((rule) => rule.selectorText === '.kit-button')];
+  })()`);
+  assert.deepEqual(kit, ['function', true]);
 });

@@ -1,0 +1,28 @@
+import { hookAttributes } from '../codeNames.ts';
+
+export interface AppPart {
+  readonly style: string;
+  readonly script: string;
+}
+
+/** What card bodies may have the app draw, by the name they ask for it. No part is built yet. */
+export const APP_PART_SOURCES: Readonly<Record<string, AppPart>> = {};
+
+/** The parts that only the app's own cards use. */
+export const APP_ONLY_PARTS: readonly string[] = ['stage'];
+
+const REFERENCE = new RegExp(
+  `<script (?:${hookAttributes('part').join('|')})="([a-z][a-z0-9-]*)"></script>`,
+  'g',
+);
+
+/** A card body with the app's parts in place of the references to them. A name that is no part's stays as written. */
+export function withAppParts(
+  markup: string,
+  parts: Readonly<Record<string, AppPart>> = APP_PART_SOURCES,
+): string {
+  return markup.replace(REFERENCE, (reference, name: string) => {
+    const part = Object.hasOwn(parts, name) ? parts[name] : undefined;
+    return part ? `<style>${part.style}</style><script>${part.script}</script>` : reference;
+  });
+}
