@@ -85,7 +85,8 @@ export class TaskMoves {
     const handle = taskHandle(task);
     if (isClosedTask(task)) throw new TaskGraphRefusal(`${handle} is closed and cannot move.`);
     for (const member of tree) {
-      const part = member === task ? '' : `${handle} cannot move while its part ${titleAndKey(member)} `;
+      const part =
+        member.id === task.id ? '' : `${handle} cannot move while its part ${titleAndKey(member)} `;
       if (member.status === 'active') {
         throw new TaskGraphRefusal(part ? `${part}is active.` : `${handle} is active and cannot move.`);
       }
@@ -112,8 +113,7 @@ export class TaskMoves {
   }
 
   #refuseUnderItself(task: TaskRecord, parent: TaskRecord): void {
-    const above = (id: string) => this.#writer.tasks.standing(id)?.parentId ?? [];
-    for (const { id } of walkTasks([parent.id], (at) => [above(at)].flat())) {
+    for (const { id } of this.#graph.above(parent.id)) {
       if (id === task.id) {
         throw new TaskGraphRefusal(`${taskHandle(task)} can't be a part of itself or of a task under it.`);
       }

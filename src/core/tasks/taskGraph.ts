@@ -1,12 +1,12 @@
 import { isClosedTask, type TaskActor, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskRelation } from '../../shared/records/taskEvent.ts';
 import type { TaskLink, TaskLinkType } from '../../shared/records/taskLink.ts';
-import { approvalOf, newestApproved } from './approval.ts';
+import { approvalOf, mergedAt, newestApproved } from './approval.ts';
 import { named, type SettleRefusal, TaskGraphRefusal } from './refusals.ts';
 import { changeShape } from './shapes.ts';
 import type { ApprovedBase, StartWaits } from './startWaits.ts';
 import type { TaskWriter } from './taskWriter.ts';
-import { pathTo, walkTasks } from './walk.ts';
+import { pathTo, type Step, walkTasks } from './walk.ts';
 import {
   circleRefusal,
   circleWords,
@@ -44,6 +44,8 @@ export interface WaitChain {
 
 /** How tasks stand to one another: links, parts, and what waits for what. */
 export class TaskGraph {
+  static readonly newestApproved = newestApproved;
+  static readonly mergedAt = mergedAt;
   readonly #writer: TaskWriter;
   readonly #waits: StartWaits;
 
@@ -150,9 +152,16 @@ export class TaskGraph {
     };
   }
 
-  /** Why a task can't be closed while a part of it is open. */
+  /**
+   * Why a task can't be closed while a part of it is open. Where saved parents form a loop, a task above this one
+   * doesn't count as its part, or neither could ever close.
+   */
   partsRefusal(parent: TaskRecord): SettleRefusal | undefined {
-    const [part] = this.#writer.tasks.listLiveChildren(parent.id);
+    const { tasks } = this.#writer;
+    const parts = tasks.listLiveChildren(parent.id);
+    if (parts.length === 0) return undefined;
+    const above = new Set([...this.above(parent.id)].slice(1).map(({ id }) => id));
+    const part = parts.find(({ id }) => !above.has(id));
     return (
       part && {
         refused: 'children-open',
@@ -162,6 +171,11 @@ export class TaskGraph {
         text: openPartRefusal(parent, part),
       }
     );
+  }
+
+  /** The task and those that it is a part of, the nearest first. */
+  above(id: string): Generator<Step, void, undefined> {
+    return walkTasks([id], (at) => [this.#writer.tasks.standing(at)?.parentId ?? []].flat());
   }
 
   liveWaiters(blockerId: string): readonly TaskRecord[] {
