@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { cardAnswersSchema, cardQuestionSchema } from '../../../shared/cards/answers.ts';
+import { keep, readKept, type WindowStorage } from './windowStorage.ts';
 
 /** What a card's body last told of the answers picked in it. */
 export const cardReadingSchema = z.object({
@@ -20,9 +21,6 @@ export type CardReading = z.infer<typeof cardReadingSchema>;
 /** The readings by their cards. */
 export type CardReadings = Readonly<Record<string, CardReading>>;
 
-/** The window's own storage, which outlives a restart. */
-export type WindowStorage = Pick<Storage, 'getItem' | 'key' | 'length' | 'removeItem' | 'setItem'>;
-
 const KEY = 'ambrovex.cardAnswers.';
 
 /** Keeps the saved copy in step with every reading that the shell takes or drops. */
@@ -36,32 +34,14 @@ export function mirrorCardAnswers(storage: WindowStorage, now: CardReadings, bef
   }
 }
 
-/** A full storage costs the answers their next restart, and nothing now. */
-function keep(storage: WindowStorage, key: string, reading: CardReading): void {
-  try {
-    storage.setItem(key, JSON.stringify(reading));
-  } catch (error) {
-    console.error('[window] the answers picked in a card could not be kept:', error);
-  }
-}
-
-/** The answers picked before the last restart. What can't be read is left out. */
+/** The answers picked before the last restart. */
 export function savedCardAnswers(storage: WindowStorage): CardReadings {
   const keys = Array.from({ length: storage.length }, (_, place) => storage.key(place) ?? '');
-  return Object.fromEntries(
-    keys
-      .filter((key) => key.startsWith(KEY))
-      .flatMap((key) => {
-        const reading = parseReading(storage.getItem(key));
-        return reading ? [[key.slice(KEY.length), reading]] : [];
-      }),
-  );
-}
-
-function parseReading(text: string | null): CardReading | undefined {
-  try {
-    return cardReadingSchema.safeParse(JSON.parse(text ?? '')).data;
-  } catch {
-    return undefined;
-  }
+  const readings = keys
+    .filter((key) => key.startsWith(KEY))
+    .flatMap((key) => {
+      const reading = readKept(storage, key, cardReadingSchema);
+      return reading ? [[key.slice(KEY.length), reading] as const] : [];
+    });
+  return Object.fromEntries(readings);
 }

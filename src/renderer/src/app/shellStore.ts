@@ -2,7 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { KeySystem } from '../../../shared/keyboard/chords.ts';
 import type { ZwEventOf } from '../../../shared/records/event.ts';
 import { type AppearanceApi, type AppearanceSlice, appearanceSlice } from './appearanceSlice.ts';
-import { mirrorCardAnswers, savedCardAnswers, type WindowStorage } from './cardAnswers.ts';
+import { mirrorCardAnswers, savedCardAnswers } from './cardAnswers.ts';
 import { type CardApi, type CardSlice, cardSlice } from './cardSlice.ts';
 import { type ConversationApi, type ConversationSlice, conversationSlice } from './home/conversationSlice.ts';
 import { type FirstRunApi, type FirstRunSlice, firstRunSlice } from './home/firstRunSlice.ts';
@@ -19,6 +19,7 @@ import {
   type StackSlice,
   stackSlice,
 } from './stack/stackSlice.ts';
+import type { WindowStorage } from './windowStorage.ts';
 
 /** Everything that a window's shell knows, with the operations on it. Each slice adds a line here and one below. */
 export interface ShellState
@@ -73,7 +74,7 @@ export function createShellStore({
       ...firstRunSlice(tools),
       ...heldSlice(tools),
       ...homeSlice(tools),
-      ...keysSlice(keySystem)(tools),
+      ...keysSlice(keySystem, storage)(tools),
       ...panelCardSlice(tools),
       ...screenSlice(tools),
       ...stackSlice(holdOf)(tools),

@@ -23,6 +23,7 @@ import { typingInShownCard } from './typingInShownCard.ts';
 export interface StackSlice extends StackFields {
   /** A new value asks the stage to put the focus on the shown entry. */
   readonly focusRequest: number;
+  readonly askForFocus: () => void;
 
   /** Takes the home's whole stack; with "window", the window's own cards once more. */
   readonly applyCards: (cards: readonly Card[], origin?: 'window') => void;
@@ -80,6 +81,7 @@ export function stackSlice(holdOf: HoldRule): Slice<StackSlice, StackApi> {
     return {
       ...EMPTY_STACK,
       focusRequest: 0,
+      askForFocus: () => set(({ focusRequest }) => ({ focusRequest: focusRequest + 1 })),
 
       applyCards(cards, origin) {
         if (origin === 'window') {

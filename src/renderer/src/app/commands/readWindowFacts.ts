@@ -1,0 +1,7 @@
+import { modalOpen } from '../focus/available.ts';
+import { CLEAR, type WindowFacts } from './windowFacts.ts';
+
+/** What holds on the page now. The facts of parts that aren't drawn are as on a clear page. */
+export function readWindowFacts(): WindowFacts {
+  return { ...CLEAR, dialogOpen: modalOpen() };
+}
