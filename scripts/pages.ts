@@ -1,7 +1,7 @@
 // Bundles what runs in pages into out/pages, each bundle when one of its sources has changed since:
 //
 //   preload.js    the page script of every window
-//   window/       the window's page: index.html, main.js, main.css and the typefaces in fonts/
+//   window/       the window's page: index.html, main.js, main.css, its icon, and the typefaces in fonts/
 //   lib/          the modules that frames load, with the digest of each in lib.json
 //   gallery/      with --gallery, the design kit with every control in every state
 
@@ -88,7 +88,7 @@ const BUNDLES: readonly Bundle[] = [
   {
     name: 'window',
     options: { ...PAGE, entryPoints: { 'window/main': './src/renderer/src/main.tsx' } },
-    copies: { 'window/index.html': 'src/renderer/index.html', ...fontCopies('window') },
+    copies: pageFiles('window'),
     others: 'src/shared/looks/*.ts',
   },
   { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },
@@ -110,7 +110,7 @@ const BUNDLES: readonly Bundle[] = [
 const GALLERY: Bundle = {
   name: 'gallery',
   options: { ...PAGE, entryPoints: { 'gallery/main': './src/renderer/src/design/gallery.tsx' } },
-  copies: { 'gallery/index.html': 'src/renderer/index.html', ...fontCopies('gallery') },
+  copies: pageFiles('gallery'),
   others: 'src/shared/looks/*.ts',
 };
 
@@ -176,15 +176,20 @@ function changedAt(path: string): number {
   return statSync(join(ROOT, path), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
 
-/** The app's typefaces as a page's folder holds them, from the packages that bring them. */
-function fontCopies(page: string): Readonly<Record<string, string>> {
-  return Object.fromEntries(
+/** What a page's folder holds beside its code; the typefaces come from the packages that bring them. */
+function pageFiles(page: string): Readonly<Record<string, string>> {
+  const fonts = Object.fromEntries(
     TYPEFACE_FILES.map(({ file, family, style, subset }) => {
       const name = family.replace(' ', '-').toLowerCase();
       const source = `node_modules/@fontsource-variable/${name}/files/${name}-${subset}-wght-${style}.woff2`;
       return [`${page}/fonts/${file}`, source];
     }),
   );
+  return {
+    [`${page}/index.html`]: 'src/renderer/index.html',
+    [`${page}/icon.svg`]: 'src/renderer/icon.svg',
+    ...fonts,
+  };
 }
 
 /** Each file of the library's folder is a module that frames load under the file's name. */

@@ -31,7 +31,6 @@ export const AWAITED_CHANNELS = [
   'amx:settings:local-orchestrator:set',
   'amx:quota:snapshot',
   'amx:quota:refresh',
-  'amx:settings:own-themes:get',
   'amx:app:first-run',
   'amx:app:note-crew-word',
   'amx:accounts:providers',

@@ -1,3 +1,4 @@
+import { ownThemesRead } from '../../shared/looks/themes.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -8,6 +9,7 @@ type PreferenceChannels =
   | 'amx:shell:preferences'
   | 'amx:settings:appearance:get'
   | 'amx:settings:appearance:set'
+  | 'amx:settings:own-themes:get'
   | 'amx:settings:layout:get'
   | 'amx:settings:layout:set'
   | 'amx:settings:keys:get'
@@ -21,6 +23,7 @@ export function preferenceHandlers(preferences: ShellPreferencesService): Handle
     'amx:shell:preferences': () => preferences.get(),
     'amx:settings:appearance:get': () => preferences.get().appearance,
     'amx:settings:appearance:set': (look) => preferences.setAppearance(look),
+    'amx:settings:own-themes:get': () => ownThemesRead(preferences.get().appearance),
     'amx:settings:layout:get': () => preferences.get().layout,
     'amx:settings:layout:set': (layout) => preferences.setLayout(layout),
     'amx:settings:keys:get': () => preferences.keymap(),

@@ -40,12 +40,12 @@ export function themeRule(tokens: Readonly<Record<string, string>>): string {
 
 /** The person's own themes for a viewer that can't work them out itself, in the saved order. */
 export function ownThemesRead({ ownColorThemes = [] }: Pick<Appearance, 'ownColorThemes'>): {
-  readonly themes: readonly WorkedOwnTheme[];
+  themes: WorkedOwnTheme[];
 } {
   return { themes: workedOwnThemes(ownColorThemes) };
 }
 
-export function workedOwnThemes(themes: readonly SavedOwnTheme[]): readonly WorkedOwnTheme[] {
+export function workedOwnThemes(themes: readonly SavedOwnTheme[]): WorkedOwnTheme[] {
   return themes.map(({ id, name, colors }) => {
     const { base, tokens } = workedOnce(colors);
     return { id, name, base, tokens };

@@ -11,6 +11,7 @@ export { Dialog, type DialogProps } from './core/Dialog.tsx';
 export { IconButton, type IconButtonProps } from './core/IconButton.tsx';
 export * from './core/icons.tsx';
 export { KeyCap, type KeyCapProps } from './core/KeyCap.tsx';
+export { layerOf } from './core/layer.ts';
 export {
   EDGE,
   MENU_ITEMS,

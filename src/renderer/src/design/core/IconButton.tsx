@@ -1,39 +1,37 @@
-import type { ComponentPropsWithoutRef, ReactNode } from 'react';
+import { type ComponentPropsWithoutRef, type ReactNode, type Ref, useImperativeHandle } from 'react';
 import { useRestWords } from './useRestWords.tsx';
 import './controls.css';
 import './IconButton.css';
 
-export interface IconButtonProps
-  extends Omit<ComponentPropsWithoutRef<'button'>, 'className' | 'aria-label'> {
+type OwnProps = 'aria-label' | 'className' | 'onBlur' | 'onFocus' | 'onPointerEnter' | 'onPointerLeave';
+
+export interface IconButtonProps extends Omit<ComponentPropsWithoutRef<'button'>, OwnProps> {
   /** What the button does; shows when the pointer rests on it. */
   readonly label: string;
   readonly size?: 'sm' | 'md';
   /** Stands after the label, such as the key that presses the button. */
   readonly hint?: ReactNode;
+  readonly ref?: Ref<HTMLButtonElement>;
 }
 
-export function IconButton({ label, size = 'md', hint, onPointerEnter, onFocus, ...rest }: IconButtonProps) {
-  const { trigger, words } = useRestWords<HTMLButtonElement>(
+export function IconButton({ label, size = 'md', hint, ref, ...rest }: IconButtonProps) {
+  const shown = (
     <>
       {label}
-      {hint && <> {hint}</>}
-    </>,
-    { isName: true },
+      {hint}
+    </>
   );
+  const { trigger, words } = useRestWords<HTMLButtonElement>(shown, { isName: true });
+  const button = trigger.ref;
+  useImperativeHandle<HTMLButtonElement | null, HTMLButtonElement | null>(ref, () => button.current, [
+    button,
+  ]);
   return (
     <>
       <button
         type="button"
         {...rest}
         {...trigger}
-        onPointerEnter={(event) => {
-          trigger.onPointerEnter();
-          onPointerEnter?.(event);
-        }}
-        onFocus={(event) => {
-          trigger.onFocus();
-          onFocus?.(event);
-        }}
         className="kit-icon-button"
         data-size={size}
         aria-label={label}
