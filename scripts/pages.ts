@@ -17,7 +17,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
-import { type BuildOptions, build, type Plugin } from 'esbuild';
+import type { BuildOptions, Plugin } from 'esbuild';
 import {
   COLORS_SHEET,
   EFFECTS_SHEET,
@@ -125,6 +125,8 @@ async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle
   const record = join(PAGES, `${name}.origin.json`);
   const more = [relative(ROOT, import.meta.filename), ...(others ? globSync(others, { cwd: ROOT }) : [])];
   if (stillHolds(record, more)) return;
+  // Most starts find every bundle as it should be, and need no bundler.
+  const { build } = await import('esbuild');
   const { outputFiles = [], metafile } = await build({
     ...options,
     absWorkingDir: ROOT,
