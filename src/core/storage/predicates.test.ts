@@ -25,6 +25,11 @@ const READS: readonly (readonly [sql: string, index: string])[] = [
     'task_events_compaction',
   ],
   [`SELECT task_id FROM task_events WHERE ref IN ('a', 'b') AND ${rows.ASK_EVENT}`, 'task_events_asks'],
+  [`SELECT ref FROM task_events WHERE task_id = 'x' AND ${rows.ASK_EVENT} ORDER BY id`, 'task_events_asked'],
+  [
+    "SELECT task_id FROM task_references WHERE target_id IS NULL AND ref = 'x' AND kind = 'y' ORDER BY rowid",
+    'task_references_named',
+  ],
   [
     `SELECT id FROM task_events WHERE task_id = 'x' AND ${rows.RESTART_EVENT} ORDER BY id DESC LIMIT 1`,
     'task_events_restarts',

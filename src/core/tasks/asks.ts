@@ -1,4 +1,5 @@
 import {
+  type AskAttachedVia,
   type AskDelivery,
   type AskDeliveryEntry,
   type AskRecord,
@@ -14,8 +15,7 @@ import type { TaskWriter } from './taskWriter.ts';
 export type OpenedAsk = Pick<NewAsk, 'id' | 'text'> & Partial<Omit<NewAsk, 'id' | 'text'>>;
 
 export interface AttachedAs {
-  /** "tool:" and the tool that attached it, or "host:fallback". */
-  readonly via: string;
+  readonly via: AskAttachedVia;
   /** The message started the task. */
   readonly started?: boolean;
   /** The message is about the task, which is not its work yet. */

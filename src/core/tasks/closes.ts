@@ -74,6 +74,8 @@ export class TaskCloses {
         text: text ?? `${status === 'done' ? 'done' : 'dropped'} - ${reason}`,
         data: { ...data, status, reason, ...(error !== undefined && { error }) },
       });
+      for (const { taskId: builder } of writer.tasks.references.naming(taskId, 'basis'))
+        writer.touch(builder);
       if (reason === 'merged') this.#afterMerge.activate(taskId, actor);
       return true;
     });

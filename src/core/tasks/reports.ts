@@ -1,5 +1,6 @@
 import { excerpt } from '../../shared/common/cutText.ts';
-import type { RecoveryWay, ReportFacts } from '../../shared/records/taskReport.ts';
+import type { TaskEvent } from '../../shared/records/taskEvent.ts';
+import { type RecoveryWay, type ReportFacts, reportFactsSchema } from '../../shared/records/taskReport.ts';
 
 /** Keeps a long text in a file of its own and answers the words that point to it. */
 export type KeepWhole = (text: string, kind: string) => string;
@@ -28,6 +29,11 @@ export function keptFacts(facts: ReportFacts, keepWhole: KeepWhole | undefined):
   if (JSON.stringify(bounded) === JSON.stringify(declared)) return { ...others, ...declared };
   const whole = JSON.stringify({ workWait, recoveryWays });
   return { ...others, ...bounded, overflow: keepWhole(whole, 'report-recovery') };
+}
+
+/** What the line of a report declares; nothing of it where the line can't be read. */
+export function declaredIn({ data }: TaskEvent): ReportFacts {
+  return reportFactsSchema.safeParse(data).data ?? {};
 }
 
 function cut<Facts extends object>(facts: Facts): Facts {

@@ -208,8 +208,8 @@ export class TaskGraph {
 
   /** The task whose answer this work is built on, and whether it answered. */
   basisOf(task: TaskRecord): { readonly ref: string; readonly verified: boolean } | undefined {
-    const [basis] = this.#writer.tasks.references.ofKind(task.id, 'basis');
-    return basis && { ref: basis.ref, verified: this.#answered(basis.targetId) };
+    const { basis, basis_verified = false } = task.shape ?? {};
+    return basis === undefined ? undefined : { ref: basis, verified: basis_verified };
   }
 
   /**
@@ -221,9 +221,9 @@ export class TaskGraph {
     return writer.write(() =>
       writer.tasks.listWithStatus('open').filter((task) => {
         const [basis] = writer.tasks.references.ofKind(task.id, 'basis');
-        if (!basis?.targetId || this.#answered(basis.targetId)) return false;
+        if (!basis?.targetId || writer.tasks.answered(basis.targetId)) return false;
         const answer = [...walkTasks([basis.targetId], (id) => this.#replacements(id))].find(({ id }) =>
-          this.#answered(id),
+          writer.tasks.answered(id),
         );
         if (answer === undefined) return false;
         changeShape(writer, task.id, { basis: answer.id }, actor);
@@ -397,11 +397,6 @@ export class TaskGraph {
 
   #replacements(id: string): readonly string[] {
     return this.#writer.links.listFrom(id).flatMap(({ type, toId }) => (type === 'replaced-by' ? toId : []));
-  }
-
-  #answered(id: string | null): boolean {
-    const task = id === null ? undefined : this.#writer.tasks.coverageFields(id);
-    return task?.status === 'done' && task.closedReason !== 'superseded';
   }
 
   /** The first live task that a live one waits for: a blocker, or the review whose verdict its change still lacks. */

@@ -148,6 +148,7 @@ test('a classifier decides what is derived, and leaves what the captain chose me
     rigor_ask: 'reviewed',
     runs_on_ask: 'studio',
     basis: 'elsewhere',
+    basis_verified: false,
     kind: 'fix',
     kind_confidence: 'high',
     deliverable: 'change',

@@ -161,6 +161,7 @@ export class TaskWriter {
   patch(id: string, patch: TaskPatch): void {
     this.tasks.patch(id, { ...patch, updatedAt: this.now });
     this.touch(id);
+    if (patch.branch !== undefined) this.tasks.changes.project(this.mustGet(id));
     if (GRAPH_FIELDS.some((field) => patch[field] !== undefined)) this.moved(id);
   }
 

@@ -1,6 +1,5 @@
 import { type TaskRecord, taskHandle, titleAndKey } from '../../shared/records/task.ts';
 import type { TaskLinkType } from '../../shared/records/taskLink.ts';
-import type { NamedTask } from './refusals.ts';
 
 /*
  * The lines of a task's timeline and the sentences of refusals. Both are served to models as they stand, so they are
@@ -39,8 +38,4 @@ export function openPartRefusal(parent: Named, part: Named): string {
 
 export function openBlockerRefusal(waiter: Named, blocker: Named): string {
   return `${taskHandle(waiter)} waits for ${taskHandle(blocker)} "${blocker.title}", which is still open.`;
-}
-
-export function namedInRow(tasks: readonly NamedTask[]): string {
-  return tasks.map((task) => `${taskHandle(task)} "${task.title}"`).join(', ');
 }

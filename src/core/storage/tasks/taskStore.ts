@@ -230,6 +230,12 @@ export class TaskStore {
     return row && coverageOf(row);
   }
 
+  /** Whether a task came to something that other work can build on. */
+  answered(id: string | null): boolean {
+    const sql = "SELECT 1 FROM tasks WHERE id = ? AND status = 'done' AND closed_reason IS NOT 'superseded'";
+    return prepared(this.#db, sql).get(id) !== undefined;
+  }
+
   countLive(status: 'open' | 'active', kind: TaskKind): number {
     const sql = `SELECT count(*) AS count FROM tasks WHERE status = ? AND kind = ? AND ${LIVE_TASK}`;
     return Number(prepared(this.#db, sql).get(status, kind)?.count);
@@ -260,7 +266,14 @@ export class TaskStore {
   #read(condition: string, ...values: readonly string[]): readonly TaskRecord[] {
     return prepared(this.#db, `SELECT * FROM task_records ${condition}`)
       .all(...values)
-      .map(readTask);
+      .map((row) => this.#withBasis(readTask(row)));
+  }
+
+  /** Whether a task's basis answered is read from the basis, never saved. */
+  #withBasis(task: TaskRecord): TaskRecord {
+    if (task.shape?.basis === undefined) return task;
+    const [basis] = this.references.ofKind(task.id, 'basis');
+    return { ...task, shape: { ...task.shape, basis_verified: this.answered(basis?.targetId ?? null) } };
   }
 
   #ids(sql: string, value: string): readonly string[] {
