@@ -7,7 +7,8 @@ import { TaskService } from './taskService.ts';
 test('a changed setting is an operation that is done, and quick steps keep one', async (t) => {
   const core = await testCore(t);
   const { tasks } = core.services;
-  for (const point of [200_000, 256_000] as const) await core.dispatch('amx:settings:summary-point:set', [point]);
+  for (const point of [200_000, 256_000] as const)
+    await core.dispatch('amx:settings:summary-point:set', [point]);
   const operations = tasks.list().map(({ kind, status, closedReason }) => [kind, status, closedReason]);
   assert.deepEqual(operations, [['operation', 'done', 'settled']]);
   assert.match(tasks.list()[0]?.title ?? '', /256/);

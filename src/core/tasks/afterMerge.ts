@@ -10,7 +10,7 @@ import type { AfterMergeStep } from '../../shared/records/taskAfterMerge.ts';
 import type { FiledAfterMergeStep } from '../../shared/records/taskDelivery.ts';
 import { repoIdOfProject } from '../storage/projectKey.ts';
 import type { TaskFiling } from './filing.ts';
-import { type AgreedSteps, agreedSteps } from './mergedStory.ts';
+import { agreedSteps } from './mergedStory.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import type { TaskGraph } from './taskGraph.ts';
 import type { TaskWriter } from './taskWriter.ts';
@@ -79,20 +79,22 @@ export class AfterMerge {
     const writer = this.#writer;
     writer.write(() => {
       const merged = writer.mustGet(mergedId);
-      const { steps, clickedCard }: AgreedSteps = agreedSteps(merged, mergedBy);
-      const filed = [...this.filed(mergedId)];
+      const { steps, clickedCard } = agreedSteps(merged, mergedBy);
+      const before = this.filed(mergedId);
+      const filed: FiledAfterMergeStep[] = [];
       for (const step of steps) {
+        const isNew = step.task === undefined;
         if (step.doer === 'steerwright') continue;
-        if (filed.some(({ title }) => step.task === undefined && title === continueTitle(step))) continue;
-        const task = step.task === undefined ? this.#file(merged, step) : this.#setGoing(merged, step.task);
+        if (isNew && before.some(({ title }) => title === continueTitle(step))) continue;
+        const task = isNew ? this.#file(merged, step) : this.#setGoing(merged, step.task ?? '');
         if (task === undefined) continue;
-        if (step.task === undefined) filed.push({ id: task.id, key: taskHandle(task), title: task.title });
+        if (isNew) filed.push({ id: task.id, key: taskHandle(task), title: task.title });
         this.#keepWaits(merged, step, task);
         if (clickedCard !== undefined) this.#allow(merged, step, task, clickedCard);
       }
-      if (filed.length > 0 && writer.tasks.delivery.patch(mergedId, { afterMergeSteps: filed })) {
-        writer.touched(mergedId);
-      }
+      if (filed.length === 0) return;
+      writer.tasks.delivery.patch(mergedId, { afterMergeSteps: [...before, ...filed] });
+      writer.touched(mergedId);
     });
   }
 
@@ -157,6 +159,7 @@ export class AfterMerge {
     const writer = this.#writer;
     const words = `Merge, on the merge card of ${titleAndKey(merged)}, which listed this step`;
     const standing = writer.mustGet(task.id).delivery?.captainAllowances ?? [];
+    if (standing.some((yes) => yes.card === card && yes.covers === covers)) return;
     const captainAllowances = [...standing, { words, covers, card, at: writer.now, revision: writer.seq() }];
     if (writer.tasks.delivery.patch(task.id, { captainAllowances })) writer.touched(task.id);
   }

@@ -36,6 +36,7 @@ export function askOperations(writer: TaskWriter) {
 
   function patch(askId: string, fields: AskPatch): void {
     writer.write(() => {
+      mustGet(askId);
       asks.patch(askId, fields);
       writer.announce([]);
     });

@@ -6,7 +6,10 @@ import { approvalOf } from './approval.ts';
 /** What a merge reads of the saved story of a change. */
 const storySchema = z.looseObject({
   revisions: z.array(
-    z.looseObject({ revision: z.number(), afterMerge: z.array(afterMergeStepSchema).optional() }),
+    z.looseObject({
+      revision: z.number(),
+      afterMerge: z.array(afterMergeStepSchema).optional().catch(undefined),
+    }),
   ),
   completion: z.looseObject({ revision: z.number() }).optional(),
 });

@@ -18,6 +18,7 @@ import { createCapture, type TaskCapture } from './capture.ts';
 import { type TaskClose, TaskCloses } from './closes.ts';
 import { TaskDeliveries } from './deliveries.ts';
 import { TaskEditor, type TaskEdits } from './edits.ts';
+import { namedReaders } from './eventReaders.ts';
 import { type Followup, type NewTask, TaskFiling } from './filing.ts';
 import { TaskMoves } from './moves.ts';
 import { TaskPlacements } from './placement.ts';
@@ -138,6 +139,11 @@ export class TaskService {
     return this.#writer.tasks.resolve(reference);
   }
 
+  /** The task of that id or key; a name that no task has is refused in words. */
+  mustResolve(reference: string): TaskRecord {
+    return this.resolve(reference) ?? this.#writer.mustGet(reference);
+  }
+
   list(): readonly TaskRecord[] {
     return this.#reads.list('list');
   }
@@ -189,7 +195,7 @@ export class TaskService {
       const facts = news === undefined ? data : { ...data, news };
       writer.addEvent(
         { taskId: id, actor, kind: 'note', text, feed, data: facts },
-        writer.concernsOf(id, about),
+        namedReaders(writer, id, about),
       );
     });
   }

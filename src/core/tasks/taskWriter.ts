@@ -1,6 +1,5 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { TaskConcern, TaskEvent } from '../../shared/records/taskEvent.ts';
-import type { TaskLinkType } from '../../shared/records/taskLink.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import { ProjectTagStore } from '../storage/projectTagStore.ts';
 import { prepared } from '../storage/statements.ts';
@@ -13,7 +12,8 @@ import { ProjectStore } from '../storage/tasks/projectStore.ts';
 import { TaskSessionStore } from '../storage/tasks/sessionStore.ts';
 import { removeEveryTask, removeTask } from '../storage/tasks/taskRemoval.ts';
 import { type TaskPatch, TaskStore } from '../storage/tasks/taskStore.ts';
-import { walkTasks } from './walk.ts';
+import { milestoneReaders } from './eventReaders.ts';
+import { TaskGraphRefusal } from './refusals.ts';
 
 /** How many lines a timeline holds before its oldest ordinary ones are folded. */
 export const TIMELINE_CAP = 500;
@@ -153,7 +153,7 @@ export class TaskWriter {
 
   mustGet(id: string): TaskRecord {
     const task = this.tasks.get(id);
-    if (task === undefined) throw new Error(`There is no task "${id}"`);
+    if (task === undefined) throw noTask(id);
     return task;
   }
 
@@ -170,8 +170,9 @@ export class TaskWriter {
     this.patch(id, {});
   }
 
-  /** Has the change name a task whose own row stays as it is. */
+  /** Has the change name a task whose own row stays as it is. Nothing is written for a task that isn't there. */
   touch(id: string): void {
+    if (!this.tasks.has(id)) throw noTask(id);
     const open = this.#number();
     // What is undone with an inner write is never told: its place in this list goes with it.
     this.#db.afterCommit(() => open.taskIds.add(id));
@@ -210,52 +211,11 @@ export class TaskWriter {
 
   /** Adds a line that the tasks around this one read too: it was filed, started, closed, linked or unlinked. */
   addMilestone(event: EventOf, alsoConcerns: readonly TaskConcern[] = []): TaskEvent {
-    const concerns = [...alsoConcerns, ...this.walk(event.taskId)];
+    const concerns = [...alsoConcerns, ...milestoneReaders(this, event.taskId)];
     return this.addEvent(
       event,
       concerns.filter(({ taskId }) => taskId !== event.taskId),
     );
-  }
-
-  /**
-   * Who reads a task's milestones: the task it is a part of, those that wait for it and those it was found on.
-   * Where it replaces another task, the ones around that task read them too.
-   */
-  *walk(id: string): Generator<TaskConcern, void, undefined> {
-    const replaced = (of: string) => this.links.listTo(of, 'replaced-by').map((link) => link.fromId);
-    for (const { id: viaTaskId, before } of walkTasks([id], replaced)) {
-      if (before) yield { taskId: viaTaskId, relation: 'replacement', viaTaskId: before.id };
-      const parentId = this.tasks.standing(viaTaskId)?.parentId;
-      if (parentId) yield { taskId: parentId, relation: 'part', viaTaskId };
-      for (const link of this.links.listFrom(viaTaskId)) {
-        const relation = READ_BY_TARGET[link.type];
-        if (relation) yield { taskId: link.toId, relation, viaTaskId };
-      }
-    }
-  }
-
-  /** How the tasks that a line names read it. One that nothing joins to the line's task doesn't. */
-  concernsOf(taskId: string, named: readonly string[]): readonly TaskConcern[] {
-    if (named.length === 0) return [];
-    const joined = [...this.walk(taskId), ...this.#otherEnds(taskId)];
-    return named.flatMap((id) => joined.find((concern) => concern.taskId === id && id !== taskId) ?? []);
-  }
-
-  /** The ends of a task's links that don't read its milestones. */
-  *#otherEnds(id: string): Generator<TaskConcern, void, undefined> {
-    const viaTaskId = id;
-    for (const { fromId } of this.links.listTo(id, 'blocks'))
-      yield { taskId: fromId, relation: 'waiter', viaTaskId };
-    for (const { fromId } of this.links.listTo(id, 'discovered-from')) {
-      yield { taskId: fromId, relation: 'origin', viaTaskId };
-    }
-    for (const { fromId } of this.links.listTo(id, 'related')) {
-      yield { taskId: fromId, relation: 'related', viaTaskId };
-    }
-    for (const { type, toId } of this.links.listFrom(id)) {
-      if (type === 'replaced-by') yield { taskId: toId, relation: 'replaced', viaTaskId };
-      if (type === 'related') yield { taskId: toId, relation: 'related', viaTaskId };
-    }
   }
 
   /** Tells the listeners that what is shown of these tasks changed, although no record did. */
@@ -300,11 +260,9 @@ export class TaskWriter {
   }
 }
 
-/** How the start of a link stands to its end, for the types whose end reads the start's milestones. */
-const READ_BY_TARGET: Readonly<Partial<Record<TaskLinkType, TaskConcern['relation']>>> = {
-  blocks: 'blocker',
-  'discovered-from': 'follow-up',
-};
+function noTask(id: string): TaskGraphRefusal {
+  return new TaskGraphRefusal(`No task is named "${id}".`);
+}
 
 function changeOf({ taskIds, removed, events }: OpenWrite, seq: number): TaskChange {
   return {
