@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { type AfterMergeStep, afterMergeStepsSchema } from '../../shared/records/taskAfterMerge.ts';
 import { deliveryViewOf } from '../../shared/records/taskDelivery.ts';
+import { ChangeStore } from '../storage/tasks/changeStore.ts';
 import { writeEvidenceFile } from './evidenceFile.ts';
 
 const CARD = { cardId: 'card-1', offerId: 'offer-1' };
@@ -54,6 +55,8 @@ test('facts of a change are added to those there, under the way it is delivered'
     tasks.service.timeline('a').map(({ feed }) => feed),
     [false, true, false],
   );
+  const change = new ChangeStore(tasks.db).get('a');
+  assert.deepEqual([change?.repoId, change?.prNumber, change?.versions.get('delivered')], ['alpha', 7, 'v1']);
   const seq = tasks.service.boardSeq();
   assert.equal(delivery.recordCheckFacts('a', { ci: 'green' }), false);
   assert.equal(tasks.service.boardSeq(), seq);

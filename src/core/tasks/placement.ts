@@ -38,8 +38,11 @@ export class TaskPlacements {
    * decides is taken from its answer, so the captain's choices stay as they are now.
    */
   recordShape(taskId: string, classified: WorkShape, confidence?: string): boolean {
-    const decided = Object.fromEntries(DERIVED_SHAPE_FIELDS.map((field) => [field, classified[field]]));
-    return this.#changeShape(taskId, { ...decided, kind_confidence: confidence });
+    const decided = DERIVED_SHAPE_FIELDS.filter((field) => Object.hasOwn(classified, field));
+    return this.#changeShape(taskId, {
+      ...Object.fromEntries(decided.map((field) => [field, classified[field]])),
+      ...(confidence !== undefined && { kind_confidence: confidence }),
+    });
   }
 
   /** Keeps the approved version of earlier work that the task was started on. */

@@ -64,12 +64,14 @@ export class ChangeStore {
       changeLabel ?? null,
       updatedAt,
     );
+    // While another pull request is selected, the readings may be of that one.
+    const readOn = delivery?.checkTarget === undefined ? (prNumber ?? null) : null;
     prepared(this.#db, 'DELETE FROM change_versions WHERE task_id = ?').run(id);
     for (const [fact, head] of versionsNamedIn(task)) {
       prepared(
         this.#db,
         'INSERT INTO change_versions (task_id, fact, head_sha, pr_number) VALUES (?, ?, ?, ?)',
-      ).run(id, fact, head, prNumber ?? null);
+      ).run(id, fact, head, readOn);
     }
   }
 }
