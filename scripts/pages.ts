@@ -77,11 +77,20 @@ document.adoptedStyleSheets.push(sheet);`,
   },
 };
 
+/** Schemas bring their complaints in fifty languages, half of a page's code; no person reads them. */
+const englishSchemas: Plugin = {
+  name: 'english-schemas',
+  setup({ onLoad }) {
+    onLoad({ filter: /[\\/]zod[\\/]v4[\\/]locales[\\/]index\.js$/ }, () => ({
+      contents: "export { default as en } from './en.js';",
+    }));
+  },
+};
+
 const PAGE: BuildOptions = {
   format: 'esm',
-  inject: ['./src/renderer/src/withoutCodeGeneration.ts'],
   external: ['./fonts/*'],
-  plugins: [designTokens],
+  plugins: [designTokens, englishSchemas],
 };
 
 const BUNDLES: readonly Bundle[] = [
@@ -100,7 +109,7 @@ const BUNDLES: readonly Bundle[] = [
       outExtension: { '.js': '.mjs' },
       chunkNames: 'lib/chunk-[hash]',
       entryPoints: libraryEntries(),
-      plugins: [adoptedStyles],
+      plugins: [adoptedStyles, englishSchemas],
     },
     others: 'src/renderer/src/frameRealm/library/*',
     pinned: true,

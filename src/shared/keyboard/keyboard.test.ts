@@ -233,6 +233,20 @@ test('a keymap from before presets keeps its keys, and a change elsewhere leaves
   }
 });
 
+test('a prefix is judged as the first key of every shortcut it begins', () => {
+  const vim = presetKeymap('vim');
+  const refusal = (prefix: KeyBinding) => keymapRefusal({ ...vim, prefix }, vim, 'mac');
+  assert.deepEqual([refusal({ key: ' ' }), refusal(chord('⌃T'))], [undefined, undefined]);
+  assert.match(refusal({ key: 'Escape' }) ?? '', /^Escape closes/);
+  const installed = resolveBindings({ ...vim, prefix: { key: ' ' } }, 'mac');
+  assert.deepEqual(
+    nextKeys(press('x', 'Space', { key: ' ' }), { notTyping: true }, commandKeys(installed)).map(
+      ({ command }) => command,
+    )[0],
+    'settings.open',
+  );
+});
+
 test('where Ctrl is the shortcut key, it stands for both of a Mac', () => {
   const both = systemKeys([chord('⌘K'), chord('⌃K'), chord('⌘⌃F'), notTyping('⌘J')], 'ctrl');
   assert.deepEqual(both, [

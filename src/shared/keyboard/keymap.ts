@@ -1,7 +1,7 @@
 import { mapFields } from '../common/mapFields.ts';
 import type { KeyBinding, SavedKeymap } from '../records/keymap.ts';
 import { bindingProblem, keysClash } from './bindingRules.ts';
-import type { KeySystem } from './chords.ts';
+import { type KeySystem, sameChord } from './chords.ts';
 import {
   type AnyCommandId,
   COMMAND_IDS,
@@ -104,6 +104,13 @@ export function keymapRefusal(
   before: SavedKeymap,
   system: KeySystem,
 ): string | undefined {
+  const { prefix } = changed;
+  if (prefix && !(before.prefix && sameChord(prefix, before.prefix))) {
+    const bare = !prefix.meta && !prefix.ctrl;
+    const shortcut = { ...prefix, second: { key: 'a' }, ...(bare && { when: 'not-typing' as const }) };
+    const problem = bindingProblem(shortcut, 'commands.search', undefined, system);
+    if (problem !== undefined) return problem;
+  }
   const own = ownKeys(changed, system);
   for (const { command, keys } of own) {
     const known = systemKeys(before.keys[command] ?? [], system);

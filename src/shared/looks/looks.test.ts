@@ -8,7 +8,7 @@ import { contrast, lift } from './contrast.ts';
 import { colorDistance, fromLch, toLch } from './oklab.ts';
 import { frameThemeRule, ownThemesRead, shownTheme, themeOf } from './themes.ts';
 import { TYPEFACE_FILES } from './typefaces.ts';
-import { widerCardWidth, windowMaterialArgument, windowMaterialFromArgv } from './window.ts';
+import { cardWidthPx, widerCardWidth, windowMaterialArgument, windowMaterialFromArgv } from './window.ts';
 import { FLOORS, type ThemeColors, workOutTheme } from './workOutTheme.ts';
 
 const FRAPPE: ThemeColors = BUILT_IN_THEMES['catppuccin-frappe'].colors;
@@ -124,6 +124,7 @@ test('the wider of two card widths counts, and an unknown window material is opa
   assert.equal(widerCardWidth('wide', 'regular'), 'wide');
   assert.equal(widerCardWidth('regular', 'full'), 'full');
   assert.equal(widerCardWidth('full'), 'full');
+  assert.deepEqual([cardWidthPx(), cardWidthPx('regular')], [800, 560]);
   for (const material of ['translucent', 'opaque'] as const) {
     assert.equal(windowMaterialFromArgv(['page', windowMaterialArgument(material)]), material);
   }

@@ -8,6 +8,11 @@ export const CARD_WIDTH_PX = { regular: 560, wide: 800, full: 1040 } as const sa
   Record<CardWidth, number>
 >;
 
+/** How wide a card asks to be; one that names no width is wide. */
+export function cardWidthPx(width: CardWidth = 'wide'): number {
+  return CARD_WIDTH_PX[width];
+}
+
 export function widerCardWidth(one: CardWidth, other: CardWidth = one): CardWidth {
   return CARD_WIDTHS.indexOf(other) > CARD_WIDTHS.indexOf(one) ? other : one;
 }
