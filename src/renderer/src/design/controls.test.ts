@@ -161,7 +161,7 @@ test('a short window takes its height from the air around the stage', async () =
   const floors = await person.read(`Promise.all([1000, 864, 792, 720, 600].map(async (height) => {
     const frame = document.createElement('iframe');
     frame.style.height = height + 'px';
-    frame.srcdoc = '<link rel="stylesheet" href="' + document.querySelector('link').href + '">';
+    frame.srcdoc = '<link rel="stylesheet" href="' + document.querySelector('link[rel=stylesheet]').href + '">';
     document.body.append(frame);
     await new Promise((resolve) => { frame.onload = resolve; });
     const style = getComputedStyle(frame.contentDocument.documentElement);
