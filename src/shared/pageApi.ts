@@ -58,6 +58,7 @@ export const PAGE_API = {
     seenUpdate: 'amx:cards:seen-update',
     show: 'amx:cards:show',
     showPast: 'amx:cards:show-past',
+    takeNotified: 'amx:cards:take-notified',
     thread: 'amx:cards:thread',
     typeface: 'amx:cards:typeface',
     onList: 'amx:cards',
@@ -85,9 +86,11 @@ export const PAGE_API = {
     place: 'amx:files:place',
   },
   keyboard: {
+    offer: 'amx:keyboard:offer',
     record: 'amx:keyboard:record',
     onCommand: 'amx:keyboard:command',
     onNextKeys: 'amx:keyboard:next-keys',
+    onRecorded: 'amx:keyboard:recorded',
   },
   models: {
     slots: {
@@ -160,6 +163,7 @@ export const PAGE_API = {
   },
   voice: {
     ensureModel: 'amx:voice:ensure-model',
+    micAccess: 'amx:voice:mic-access',
   },
 } as const;
 

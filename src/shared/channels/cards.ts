@@ -120,6 +120,12 @@ export const cardRequests = {
     response: z.object({ outcome: z.enum(['opened', 'shown', 'missing']) }),
     ...hostRead,
   },
+  /** The card whose notification the person clicked, answered once. */
+  'amx:cards:take-notified': {
+    request: noArguments,
+    response: z.object({ cardId: z.string().nullable() }),
+    ...hostRead,
+  },
   /** What the card overlay opens with: the card of the newest notice, and the main message's words. */
   'amx:overlay:start': {
     request: noArguments,

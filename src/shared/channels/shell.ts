@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { boundedText } from '../common/boundedText.ts';
+import { offeredKeySchema } from '../keyboard/typing.ts';
 import {
   CHOSEN_FILES_MAX,
   chosenFileSchema,
@@ -79,6 +80,18 @@ export const shellRequests = {
   },
   /** While the keyboard settings record a key, every press goes to them alone. */
   'amx:keyboard:record': { request: z.tuple([z.boolean()]), response: okSchema, ...hostRead },
+  /** A press that a document did not type with: its own, or one of the frame of that name. */
+  'amx:keyboard:offer': {
+    request: z.tuple([offeredKeySchema, z.string().nullable()]),
+    response: okSchema,
+    ...hostRead,
+  },
+  /** Whether the system lets the app hear the microphone, read without asking the person. */
+  'amx:voice:mic-access': {
+    request: noArguments,
+    response: z.object({ access: z.enum(['granted', 'denied', 'restricted', 'not-determined', 'unknown']) }),
+    ...hostRead,
+  },
   'amx:voice:ensure-model': { request: noArguments, response: okSchema, ...homeChange },
 } as const satisfies RequestDeclarations;
 
@@ -94,6 +107,8 @@ export const shellPushes = {
   'amx:window:captain-on-phone': { payload: z.object({}), surface: 'core' },
   /** The id of a command whose key was pressed; never the key, never anything typed. */
   'amx:keyboard:command': { payload: z.object({ command: z.string() }), surface: 'host' },
+  /** A press while the keyboard settings record a key. */
+  'amx:keyboard:recorded': { payload: offeredKeySchema, surface: 'host' },
   /** The keys that would finish the two-key shortcut just begun; none once it ended. */
   'amx:keyboard:next-keys': {
     payload: z.object({ keys: z.array(z.object({ key: keyChordSchema, command: z.string() })) }),
