@@ -109,6 +109,7 @@ export const PAGE_API = {
   },
   plugins: {
     mountFrame: 'amx:frames:mount',
+    sql: 'amx:plugins:sql',
     unmountFrame: 'amx:frames:unmount',
   },
   presence: {
@@ -159,6 +160,7 @@ export const PAGE_API = {
   },
   usage: {
     summary: 'amx:usage:summary',
+    taskCosts: 'amx:usage:task-costs',
     tasks: 'amx:usage:tasks',
   },
   voice: {
