@@ -66,3 +66,29 @@ test('a stamp behind one that a crash cut short is not lost with it', async () =
     { kind: 'served', at: 2 },
   ]);
 });
+
+test('passes and readings that overlap add nothing twice and miss nothing', async () => {
+  const source = join(folder, 'overlap.jsonl');
+  const store = new SessionRecordStore(join(folder, 'overlaps'));
+  writeFileSync(source, line('a'));
+  await store.mirror('c1', source);
+  appendFileSync(source, line('b'));
+  const [, , entries] = await Promise.all([
+    store.mirror('c1', source),
+    store.mirror('c1', source),
+    store.entries('c1'),
+  ]);
+  assert.equal(readFileSync(store.transcriptPath('c1'), 'utf8'), line('a') + line('b'));
+  assert.deepEqual(
+    entries.map((entry) => entry.uuid),
+    ['a', 'b'],
+  );
+});
+
+test('an id that would name a file elsewhere is refused', () => {
+  const store = new SessionRecordStore(folder);
+  for (const id of ['../c1', 'a/b', '..', '', 'nul']) {
+    assert.throws(() => store.transcriptPath(id), /no conversation's id/);
+    assert.throws(() => store.sidecarPath(id), /no conversation's id/);
+  }
+});

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { appendFile, type FileHandle, open, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { makeOwnerOnlyFolder } from '../../common/ownerOnlyFile.ts';
+import { pathSegment } from '../../common/pathSegment.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
 
 export type RecordEntry = Readonly<Record<string, unknown>>;
 
@@ -38,17 +40,20 @@ export class SessionRecordStore {
   readonly #folder: string;
   readonly #copies = new Map<string, CopyState>();
   readonly #indexes = new Map<string, GrowingIndex>();
+  /** What grows a copy and what reads one whole never overlap: bytes would be added twice, or missed. */
+  readonly #queue = new QueueOfOne();
 
   constructor(folder: string) {
     this.#folder = folder;
   }
 
+  /** Throws for an id that names no file in this folder. */
   transcriptPath(id: string): string {
-    return join(this.#folder, `${id}.jsonl`);
+    return this.#fileOf(id, '.jsonl');
   }
 
   sidecarPath(id: string): string {
-    return join(this.#folder, `${id}.served.jsonl`);
+    return this.#fileOf(id, '.served.jsonl');
   }
 
   async has(id: string): Promise<boolean> {
@@ -56,27 +61,31 @@ export class SessionRecordStore {
   }
 
   /** Brings the copy up to date. What the source no longer holds stays in it. */
-  async mirror(id: string, source: string | null): Promise<MirrorOutcome> {
-    const file = source === null ? undefined : await openExisting(source);
-    if (file === undefined) return { kind: 'no-source' };
-    try {
-      return await this.#grow(id, file);
-    } finally {
-      await file.close();
-    }
+  mirror(id: string, source: string | null): Promise<MirrorOutcome> {
+    return this.#queue.run(async () => {
+      const file = source === null ? undefined : await openExisting(source);
+      if (file === undefined) return { kind: 'no-source' };
+      try {
+        return await this.#grow(id, file);
+      } finally {
+        await file.close();
+      }
+    });
   }
 
   async entries(id: string): Promise<readonly RecordEntry[]> {
     return (await this.index(id)).entries;
   }
 
-  async index(id: string): Promise<RecordIndex> {
-    const held = this.#indexes.get(id);
-    if (held) return held;
-    const index = new GrowingIndex();
-    index.add(await contentOf(this.transcriptPath(id)));
-    this.#indexes.set(id, index);
-    return index;
+  index(id: string): Promise<RecordIndex> {
+    return this.#queue.run(async () => {
+      const held = this.#indexes.get(id);
+      if (held) return held;
+      const index = new GrowingIndex();
+      index.add(await contentOf(this.transcriptPath(id)));
+      this.#indexes.set(id, index);
+      return index;
+    });
   }
 
   holdsParsed(id: string): boolean {
@@ -100,6 +109,11 @@ export class SessionRecordStore {
     const index = new GrowingIndex();
     index.add(await contentOf(this.sidecarPath(id)));
     return index.entries;
+  }
+
+  #fileOf(id: string, ending: string): string {
+    if (pathSegment(id) !== id) throw new Error(`${JSON.stringify(id)} is no conversation's id`);
+    return join(this.#folder, id + ending);
   }
 
   async #grow(id: string, source: FileHandle): Promise<MirrorOutcome> {
@@ -148,7 +162,8 @@ class GrowingIndex implements RecordIndex {
     const end = text.lastIndexOf(LINE_BREAK) + 1;
     for (const line of text.toString('utf8', 0, end).split('\n')) this.#addLine(line);
     // A copy, so that the unfinished line alone is held and not all that was read with it.
-    this.partial = Buffer.from(text.subarray(end));
+    this.partial = Buffer.alloc(text.length - end);
+    text.copy(this.partial, 0, end);
   }
 
   #addLine(line: string): void {
