@@ -5,6 +5,7 @@ import { makePages } from '../../scripts/pages.ts';
 import { Person } from '../../src/main/webview/chromium/person.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
+import { answerFrom, type HomeAnswers } from './standInHome.ts';
 
 const TYPES: Readonly<Record<string, string>> = {
   css: 'text/css',
@@ -22,13 +23,13 @@ export interface ShownPage {
   until(expression: string): Promise<void>;
 }
 
-/** A headless browser that shows the pages of out/pages; each is served alone, with no program behind it. */
+/** A headless browser that shows the pages of out/pages, with a home behind them that answers what the test says. */
 export class PageStage {
   readonly #profile = mkdtempSync(join(tmpdir(), 'ambrovex-page-'));
   readonly #view: ChromiumWebView;
   readonly #pages = makePages(true);
 
-  constructor(switches: readonly string[] = []) {
+  constructor(switches: readonly string[] = [], answers: HomeAnswers = {}) {
     this.#view = new ChromiumWebView({ profile: this.#profile, headless: true, switches });
     this.#view.serveAddresses(async ({ address }) => {
       const { host, pathname } = new URL(address);
@@ -36,15 +37,14 @@ export class PageStage {
       const type = TYPES[path.split('.').at(-1) ?? ''] ?? 'application/octet-stream';
       return { headers: { 'content-type': type }, body: readFileSync(path) };
     });
-    this.#view.answerRequests(() => {
-      throw new Error('Nothing answers this page.');
-    });
+    this.#view.answerRequests(({ channel, args }) => answerFrom(answers, channel, args));
   }
 
   /** Opens a page by its folder, with whatever its address asks it for. */
   async open(page: string, asked = '', size: WindowSize = { width: 1280, height: 800 }): Promise<ShownPage> {
     const address = `app-page://${page}/index.html${asked}`;
-    const window = await this.#view.openWindow({ address, title: page, size });
+    const pageScript = readFileSync(join(await this.#pages, 'preload.js'), 'utf8');
+    const window = await this.#view.openWindow({ address, title: page, size, pageScript });
     await new Promise<void>((resolve) => window.on('document', ({ frame }) => frame ?? resolve()));
     const person = new Person(window);
     const until = async (expression: string) => {

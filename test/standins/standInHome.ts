@@ -29,9 +29,7 @@ export function standInHome(answers: HomeAnswers): StandInHome {
   const api = createApi({
     async request(channel, args) {
       asked.push([channel, ...args]);
-      const answer: unknown = Reflect.get(answers, channel);
-      if (typeof answer !== 'function') throw new Error('The home does not answer.');
-      return Reflect.apply(answer, undefined, args);
+      return answerFrom(answers, channel, args);
     },
     listen(channel, listener) {
       const heard = listeners.get(channel) ?? new Set();
@@ -47,4 +45,10 @@ export function standInHome(answers: HomeAnswers): StandInHome {
       for (const listener of listeners.get(channel) ?? []) listener(payload);
     },
   };
+}
+
+export function answerFrom(answers: HomeAnswers, channel: string, args: readonly unknown[]): unknown {
+  const answer: unknown = Reflect.get(answers, channel);
+  if (typeof answer !== 'function') throw new Error('The home does not answer.');
+  return Reflect.apply(answer, undefined, args);
 }

@@ -1,3 +1,10 @@
+import { LanguageRoot } from './frame/LanguageRoot.tsx';
+import { Window } from './frame/Window.tsx';
+
 export function App() {
-  return null;
+  return (
+    <LanguageRoot>
+      <Window />
+    </LanguageRoot>
+  );
 }

@@ -7,9 +7,14 @@ const TAB_STOP = 'a[href], button, input, select, textarea, iframe, summary, [co
 
 export type RegionMove = 'next' | 'previous' | 'left' | 'right' | 'up' | 'down';
 
+/** Whether there is any part to move to. */
+export function hasRegions(): boolean {
+  return regionsNow().length > 0;
+}
+
 /** Moves the focus to another part of the window: round all of them in their order, or to the one on that side. */
 export function moveToRegion(move: RegionMove): void {
-  const regions = [...document.querySelectorAll(REGION)].filter((region) => landingIn(region) !== undefined);
+  const regions = regionsNow();
   const current = document.activeElement?.closest(REGION) ?? null;
   const place = current ? regions.indexOf(current) : -1;
   const region =
@@ -31,6 +36,10 @@ export function focusRegion(region: Element | string): boolean {
   if (!landing) return false;
   focusWithRing(landing);
   return document.activeElement === landing;
+}
+
+function regionsNow(): readonly Element[] {
+  return [...document.querySelectorAll(REGION)].filter((region) => landingIn(region) !== undefined);
 }
 
 /** A part that takes the focus whole, or its first Tab stop. */

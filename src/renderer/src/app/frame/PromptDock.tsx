@@ -1,0 +1,30 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+
+/** The foot of the window: the last turn, the main message, and the notices under it. */
+export function PromptDock() {
+  return (
+    <div className="window-prompt-dock" data-prompt-dock>
+      <PromptNotices />
+    </div>
+  );
+}
+
+/** What hangs under the main message. Its height lifts the message's foot, so that the two never meet. */
+function PromptNotices({ children }: { readonly children?: ReactNode }) {
+  const area = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = area.current;
+    if (!element) return;
+    const root = document.documentElement;
+    const sizes = new ResizeObserver(() => {
+      root.style.setProperty('--prompt-notices', `${element.offsetHeight}px`);
+    });
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, []);
+  return (
+    <div ref={area} className="prompt-notices" data-prompt-notices>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+import { shellGreeting, shellNothingWaits } from '../../../../shared/i18n/messages.ts';
+import { useShellStore } from '../shell.ts';
+import { shownEntry } from '../stack/stack.ts';
+import { HomeSteerwright } from './HomeSteerwright.tsx';
+
+/** The middle of the home screen: the steerwright, and the greeting while no card is up. */
+export function Stage() {
+  const isEmpty = useShellStore((state) => shownEntry(state) === undefined);
+  return (
+    <main className="window-stage">
+      <HomeSteerwright>
+        {isEmpty && (
+          <div className="stage-greeting">
+            <h1>{shellGreeting()}</h1>
+            <p>{shellNothingWaits()}</p>
+          </div>
+        )}
+      </HomeSteerwright>
+    </main>
+  );
+}

@@ -1,0 +1,22 @@
+import { shellViewOlderThere, shellViewReaching } from '../../../../shared/i18n/messages.ts';
+import type { ThisMac } from '../../../../shared/records/thisMac.ts';
+import { changesOffWords, isView } from '../home/place.ts';
+import { useShellStore } from '../shell.ts';
+
+/** Why a window that shows another computer can't change anything there now; nothing while it can. */
+export function ViewPill() {
+  const words = useShellStore(({ thisMac }) => viewWords(thisMac));
+  if (words === undefined) return null;
+  return (
+    <p className="window-view-pill" role="status" data-view-pill>
+      {words}
+    </p>
+  );
+}
+
+function viewWords(thisMac: ThisMac): string | undefined {
+  if (!isView(thisMac)) return undefined;
+  if (thisMac.contact === 'reaching') return shellViewReaching({ computer: thisMac.name });
+  if (thisMac.contact === 'closed') return changesOffWords(thisMac);
+  return thisMac.readOnly ? shellViewOlderThere({ computer: thisMac.name }) : undefined;
+}

@@ -1,0 +1,35 @@
+import { useEffect } from 'react';
+import { markShellPainted } from '../../design/index.ts';
+import { KeyHints } from '../keys/KeyHints.tsx';
+import { CommandSearch } from '../search/CommandSearch.tsx';
+import { useShellStore } from '../shell.ts';
+import { PromptDock } from './PromptDock.tsx';
+import { Stage } from './Stage.tsx';
+import { TopBar } from './TopBar.tsx';
+import './Window.css';
+
+/**
+ * The window's frame. Each place holds the parts that are there, and takes no room without them. A part that the focus
+ * can move to is marked `data-window-region`.
+ */
+export function Window() {
+  const view = useShellStore((state) => state.view);
+  useEffect(() => {
+    document.documentElement.dataset.windowView = view;
+  }, [view]);
+  useEffect(() => {
+    const frame = requestAnimationFrame(markShellPainted);
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return (
+    <div className="window">
+      <TopBar />
+      <Stage />
+      <aside className="window-rail" data-rail="left" />
+      <aside className="window-rail" data-rail="right" />
+      <PromptDock />
+      <KeyHints />
+      <CommandSearch />
+    </div>
+  );
+}

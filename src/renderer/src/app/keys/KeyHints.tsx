@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'react';
+import {
+  shellKeyNotTyping,
+  shellKeyReminder,
+  shellNextKeys,
+  shellThen,
+} from '../../../../shared/i18n/messages.ts';
+import { sameChord } from '../../../../shared/keyboard/chords.ts';
+import { type CommandId, isCommandId, KEYBOARD_COMMANDS } from '../../../../shared/keyboard/commands.ts';
+import { chordLabel } from '../../../../shared/keyboard/keyWords.ts';
+import type { KeyBinding } from '../../../../shared/records/keymap.ts';
+import { KeyCap, motionToken } from '../../design/index.ts';
+import { NoticeStrip } from '../frame/NoticeStrip.tsx';
+import { useShellStore } from '../shell.ts';
+import { remindsOf } from './keyReminders.ts';
+import './KeyHints.css';
+
+/** How long a reminder stays where its token can't be read. */
+const HOLD_FALLBACK_MS = 5_000;
+
+/** What the window tells of its keys: those that may follow the one just pressed, or the key of what was clicked. */
+export function KeyHints() {
+  const begun = useShellStore((state) => state.nextKeys.length > 0);
+  return <div className="key-hints">{begun ? <NextKeys /> : <KeyReminder />}</div>;
+}
+
+function NextKeys() {
+  const nextKeys = useShellStore((state) => state.nextKeys);
+  const bindings = useShellStore((state) => state.bindings);
+  const shortcuts = nextKeys.flatMap(({ key, command }) => {
+    if (!isCommandId(command)) return [];
+    const binding = bindings[command].find(({ second }) => second && sameChord(second, key));
+    return binding ? [{ command, binding }] : [];
+  });
+  return (
+    <NoticeStrip width="max-content" role="status" aria-label={shellNextKeys()}>
+      <ul className="next-keys">
+        {shortcuts.map(({ command, binding }) => (
+          <li key={command}>
+            <BindingCaps binding={binding} isBegun />
+            <span>{KEYBOARD_COMMANDS[command].label()}</span>
+          </li>
+        ))}
+      </ul>
+    </NoticeStrip>
+  );
+}
+
+/** After a click on a control that has a key, says the key, until the person has pressed it once. */
+function KeyReminder() {
+  const [clicked, setClicked] = useState<{ readonly command: CommandId } | null>(null);
+  const reminders = useShellStore((state) => state.keyReminders);
+  const binding = useShellStore(({ bindings }) => clicked && bindings[clicked.command][0]);
+
+  useEffect(() => {
+    const hear = (event: MouseEvent) => {
+      const command = event.detail > 0 ? commandOf(event.target) : undefined;
+      if (command) setClicked({ command });
+    };
+    addEventListener('click', hear, { capture: true });
+    return () => removeEventListener('click', hear, { capture: true });
+  }, []);
+  useEffect(() => {
+    if (!clicked) return;
+    const hold = motionToken(document.documentElement, '--hold-key-reminder') || HOLD_FALLBACK_MS;
+    const timer = setTimeout(() => setClicked(null), hold);
+    return () => clearTimeout(timer);
+  }, [clicked]);
+
+  if (!clicked || !binding || !remindsOf(clicked.command, reminders)) return null;
+  return (
+    <NoticeStrip width="max-content" role="status" data-key-reminder={clicked.command}>
+      <BindingCaps binding={binding} />
+      {binding.when === 'not-typing' && <span>{shellKeyNotTyping()}</span>}
+      <span>{shellKeyReminder()}</span>
+    </NoticeStrip>
+  );
+}
+
+/** The keys of a binding as they are pressed; of one that has begun, the first is lit. */
+function BindingCaps({
+  binding,
+  isBegun = false,
+}: {
+  readonly binding: KeyBinding;
+  readonly isBegun?: boolean;
+}) {
+  const system = useShellStore((state) => state.keySystem);
+  return (
+    <span className="binding-caps" dir="ltr">
+      <KeyCap lit={isBegun}>{chordLabel(binding, system)}</KeyCap>
+      {binding.second && (
+        <>
+          {shellThen()}
+          <KeyCap>{chordLabel(binding.second, system)}</KeyCap>
+        </>
+      )}
+    </span>
+  );
+}
+
+/** The command whose control was clicked. */
+function commandOf(target: EventTarget | null): CommandId | undefined {
+  const control = target instanceof Element ? target.closest<HTMLElement>('[data-key-command]') : null;
+  const command = control?.dataset.keyCommand ?? '';
+  return isCommandId(command) ? command : undefined;
+}

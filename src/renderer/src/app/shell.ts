@@ -1,0 +1,42 @@
+import { useStore } from 'zustand';
+import type { SteerwrightApi } from '../../../shared/pageApi.ts';
+import { followLostFocus } from './focus/lostFocus.ts';
+import { focusRegion } from './focus/windowRegions.ts';
+import { followAppearance } from './followAppearance.ts';
+import { followLanguage } from './followLanguage.ts';
+import { followHome } from './home/followHome.ts';
+import { followShellCommands } from './keys/followKeys.ts';
+import { createShellStore, type ShellState } from './shellStore.ts';
+import { shownEntry } from './stack/stack.ts';
+
+declare global {
+  /** The page's way to the program. */
+  var ambrovex: SteerwrightApi;
+}
+
+/** The one store of this page. */
+export const shellStore = createShellStore({
+  api: ambrovex,
+  keySystem: /\bMac OS X\b/.test(navigator.userAgent) ? 'mac' : 'ctrl',
+  storage: localStorage,
+});
+
+/** What a component draws of the shell's state: it is drawn again only when that changes. */
+export function useShellStore<Drawn>(select: (state: ShellState) => Drawn): Drawn {
+  return useStore(shellStore, select);
+}
+
+/** Fills the store, and keeps it and the page in step with the home for as long as the page lives. */
+export function startShell(): void {
+  followAppearance(shellStore, ambrovex);
+  followLanguage(shellStore);
+  followShellCommands(shellStore, ambrovex);
+  followHome(shellStore, ambrovex);
+  followLostFocus([
+    {
+      land: () => focusRegion('card'),
+      isWaiting: () => shownEntry(shellStore.getState()) !== undefined,
+    },
+    { land: () => focusRegion('main-message'), isWaiting: () => false },
+  ]);
+}
