@@ -3,6 +3,7 @@ import {
   settingSaveNotReloaded,
   settingSaveReopen,
 } from '../../../shared/i18n/messages.ts';
+import { failureWords } from '../app/failureWords.ts';
 
 export interface SettingSaveState<Value> {
   /** What the home last said is saved; null before it was read. */
@@ -74,8 +75,7 @@ export class SettingSave<Value> {
       this.#settle({ value: await write(), saving: false });
       return true;
     } catch (error) {
-      const problem = error instanceof Error ? error.message : String(error);
-      await this.#recover(problem);
+      await this.#recover(failureWords(error));
       return false;
     }
   }

@@ -12,7 +12,8 @@ export type ShellCommand = (shell: ShellState) => void;
  * adds the commands that it brings.
  */
 export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> = {
-  'commands.search': ({ openCommandSearch }) => openCommandSearch(),
+  'commands.search': ({ commandSearchOpen, openCommandSearch, closeCommandSearch }) =>
+    commandSearchOpen ? closeCommandSearch() : openCommandSearch(),
 
   'cards.next': keepingFocus(({ nextCard }) => nextCard()),
   'cards.previous': keepingFocus(({ prevCard }) => prevCard()),

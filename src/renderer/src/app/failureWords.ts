@@ -1,0 +1,11 @@
+import { requestFailed } from '../../../shared/i18n/messages.ts';
+
+/**
+ * What a failure tells the person. The program refuses a request with a plain error that holds a sentence; any other
+ * error is a fault of the page, whose words are for developers.
+ */
+export function failureWords(error: unknown): string {
+  return error instanceof Error && error.name === 'Error' && error.message !== ''
+    ? error.message
+    : requestFailed();
+}
