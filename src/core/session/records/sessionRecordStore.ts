@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { makeOwnerOnlyFolder } from '../../common/ownerOnlyFile.ts';
 import { pathSegment } from '../../common/pathSegment.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
+import { parseEntry } from './sessionFile.ts';
 
 export type RecordEntry = Readonly<Record<string, unknown>>;
 
@@ -174,15 +176,6 @@ class GrowingIndex implements RecordIndex {
   }
 }
 
-function parseEntry(line: string): RecordEntry | undefined {
-  try {
-    const value: unknown = JSON.parse(line);
-    return typeof value === 'object' && value !== null ? { ...value } : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 async function endsTorn(path: string): Promise<boolean> {
   const file = await openExisting(path);
   if (file === undefined) return false;
@@ -225,13 +218,4 @@ async function sizeOf(path: string): Promise<number | undefined> {
 
 async function contentOf(path: string): Promise<Buffer> {
   return (await unlessMissing(readFile(path))) ?? Buffer.alloc(0);
-}
-
-async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await work;
-  } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-    throw error;
-  }
 }
