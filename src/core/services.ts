@@ -16,8 +16,10 @@ import { SignIns } from './signIns.ts';
 import { SomeoneHere } from './someoneHere.ts';
 import { SqlReader } from './sql/sqlReader.ts';
 import { ActivityStore } from './storage/activityStore.ts';
+import { CardStore } from './storage/cards/cardStore.ts';
 import { type AppDatabase, DATABASE_FILE } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
+import { ScheduleStore } from './storage/schedules/scheduleStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
 import { UsageStore } from './storage/usage/usageStore.ts';
 import { operationTrail } from './tasks/activity.ts';
@@ -49,6 +51,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
   const ticker = new Ticker({ periodMs: tickPeriodFor(host.app.packaged, process.env) });
   const inbox = openInbox(db, ticker.now);
   const activity = keepActivity(events, new ActivityStore(db, ticker.now));
+  const cardStore = new CardStore(db, ticker.now);
+  const schedules = new ScheduleStore(db);
   const usage = new UsageStore(db);
   const recordPath = join(host.app.userDataDir, DATABASE_FILE);
   const recordReader = closing.adopt(new RecordReader(host.recordReader, recordPath), (child) =>
@@ -72,6 +76,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     ticker,
     inbox,
     activity,
+    cardStore,
+    schedules,
     usage,
     recordReader,
     sql,
