@@ -19,7 +19,8 @@ const LOCK_BEAT_MS = 1_000;
 const LOCK_STALE_MS = 10_000;
 
 /**
- * Runs `file` with `words` as its arguments, after each file of `preparations`; all are paths in the clone.
+ * Runs `file` with `words` as its arguments once each file of `preparations` has ended well; all are paths in the
+ * clone.
  * @param {string} file
  * @param {string[]} words
  * @param {string[]} [preparations]
@@ -27,14 +28,17 @@ const LOCK_STALE_MS = 10_000;
 export async function begin(file, words, preparations = []) {
   await installPackages();
   const node = projectNode();
-  for (const preparation of ['scripts/messages.ts', ...preparations]) {
-    const code = await run(node, [join(ROOT, preparation)]);
-    if (code !== 0) process.exit(code);
+  for (const step of new Set(['scripts/messages.ts', ...preparations, file])) {
+    const path = join(ROOT, step);
+    const stepWords = step === file ? words : [];
+    if (node === process.execPath) {
+      process.argv = [node, path, ...stepWords];
+      await import(pathToFileURL(path).href);
+    } else {
+      process.exitCode = await run(node, [path, ...stepWords]);
+    }
+    if (process.exitCode) return;
   }
-  const path = join(ROOT, file);
-  if (node !== process.execPath) process.exit(await run(node, [path, ...words]));
-  process.argv = [node, path, ...words];
-  await import(pathToFileURL(path).href);
 }
 
 /** When two start at once, one installs and the other waits for it. */

@@ -2,16 +2,22 @@
 // instead of all.
 
 import { spawn } from 'node:child_process';
-import { globSync } from 'node:fs';
+import { existsSync, globSync } from 'node:fs';
 import { join } from 'node:path';
+import { aptInstall } from './aptInstall.mjs';
 
 const ROOT = join(import.meta.dirname, '..');
 const TEST_LIMIT_MS = 2 * 60_000;
 const RUN_LIMIT_MS = 45 * 60_000;
+const ZSH = '/usr/bin/zsh';
 
 await import('./check.ts');
 if (!process.exitCode) await import('./browser.ts');
-if (!process.exitCode) process.exitCode = await runTests(process.argv.slice(2));
+if (!process.exitCode) {
+  // Its tests tell by themselves when it can't be had.
+  if (!existsSync(ZSH)) aptInstall(['zsh'], 'Installing zsh, whose start-up files some tests read.');
+  process.exitCode = await runTests(process.argv.slice(2));
+}
 
 function runTests(words: readonly string[]): Promise<number> {
   const namesFiles = words.some((word) => !word.startsWith('-'));
