@@ -29,6 +29,7 @@ const faults = await Promise.all([
   faultsFrom(join(TOOLS, '@biomejs/biome/bin/biome'), [
     'check',
     '--error-on-warnings',
+    '--diagnostic-level=warn',
     `--colors=${COLOURED ? 'force' : 'off'}`,
   ]),
   ...globSync('src/**/*.{ts,tsx}', { cwd: ROOT }).flatMap((file) =>
