@@ -56,7 +56,7 @@ export interface ClientLaunch {
   readonly settings: ClientSettings;
   readonly refuseCall?: RefuseCall | undefined;
   /** Asked once the calls of a request have ended; the turn ends there when it answers false. */
-  readonly afterCalls?: () => boolean;
+  readonly afterCalls?: () => Promise<boolean>;
   /** The client exits by itself once it has read to the end. */
   readonly input: AsyncIterable<ClientInput>;
 }
@@ -66,8 +66,8 @@ export interface RunningClient {
   readonly messages: AsyncIterable<ClientMessage>;
   /** Resolves once the process is gone, however it ended. */
   readonly exited: Promise<void>;
-  /** Ends the running turn, and takes back what waited behind it. */
-  interrupt(): Promise<void>;
+  /** Ends the running turn, and answers the ids of the words that it took back from behind it. */
+  interrupt(): Promise<readonly string[]>;
   /** Takes back pushed words; false when a turn has them, or will. */
   takeBack(uuid: string): Promise<boolean>;
   setEffort(effort: ClientEffort): Promise<void>;

@@ -25,7 +25,9 @@ const ASKS_AT_TERMINAL = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'];
 
 /** What the client answers beyond the calls that its kit types. */
 interface ClientControls {
-  interrupt(options: { readonly cancelQueued: boolean }): Promise<unknown>;
+  interrupt(options: {
+    readonly cancelQueued: boolean;
+  }): Promise<{ readonly cancelled?: readonly string[] } | undefined>;
   cancelAsyncMessage?(uuid: string): Promise<boolean>;
 }
 
@@ -37,9 +39,7 @@ export const sdkQuery: ClaudeQuery = async (launch) => {
   return {
     messages: read(running),
     exited: client.exited,
-    interrupt: async () => {
-      await controls.interrupt({ cancelQueued: true });
-    },
+    interrupt: async () => (await controls.interrupt({ cancelQueued: true }))?.cancelled ?? [],
     takeBack: async (uuid) => (await controls.cancelAsyncMessage?.(uuid)) ?? true,
     setEffort: (effortLevel) => running.applyFlagSettings({ effortLevel }),
     stop: client.stop,
@@ -123,8 +123,8 @@ function refusing(refuseCall: RefuseCall): HookCallback {
 }
 
 /** A subagent's calls end nothing of the turn. */
-function stopping(afterCalls: () => boolean): HookCallback {
-  return async ({ agent_id }) => ({ continue: agent_id !== undefined || afterCalls() });
+function stopping(afterCalls: () => Promise<boolean>): HookCallback {
+  return async ({ agent_id }) => ({ continue: agent_id !== undefined || (await afterCalls()) });
 }
 
 async function* sent(input: AsyncIterable<ClientInput>): AsyncGenerator<SDKUserMessage> {

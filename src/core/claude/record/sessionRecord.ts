@@ -24,6 +24,8 @@ export interface Pushed extends Words {
   readonly kind: 'prompt' | 'steer';
   /** A turn took them in. */
   acked: boolean;
+  /** The client gave them back unread. */
+  givenBack?: boolean;
 }
 
 export function pushed(kind: Pushed['kind'], { text, pictures }: Words): Pushed {

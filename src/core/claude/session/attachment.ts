@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ClientEffort, ClientInput, RunningClient } from '../client/launch.ts';
 import { createNormalizerState, type NormalizerState } from '../events/normaliser.ts';
 import type { MessageQueue } from '../messageQueue.ts';
@@ -51,6 +52,11 @@ export class Attachment {
   end(now: number): void {
     this.#endedAt ??= now;
     this.#input.close();
+  }
+
+  /** Whether the process is gone by the end of this moment. */
+  hasExited(): Promise<boolean> {
+    return Promise.race([this.client.exited.then(() => true), nextTurn(false)]);
   }
 
   /** Stops a client that should have exited by now. */

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
 import type { SessionClock } from '../../session/clock.ts';
 import {
@@ -131,7 +132,7 @@ export class ClaudeRollingSession implements ModelSession {
   async abort(reason?: string): Promise<void> {
     const turn = this.#turn;
     if (turn === undefined) return;
-    if (turn.phase === 'sent') await this.#cut(turn, reason);
+    if (turn.phase === 'sent') await this.#cut(turn, { reason });
     else {
       turn.cut ??= { at: this.#parts.clock.now(), reason };
       turn.calledOff.abort();
@@ -157,7 +158,7 @@ export class ClaudeRollingSession implements ModelSession {
     turn.ending = { for: 'stop', since: this.#parts.clock.now() };
     const outcome = this.#stoppedOrWithdrawn(turn, signal);
     // A call that has just begun is not heard of before this moment is over.
-    await new Promise(setImmediate);
+    await nextTurn();
     if (turn.ending?.for === 'stop' && !turn.cut) {
       const calls = [...(this.#attachment?.state.calls ?? [])];
       waiting?.(calls.map(([callId, toolName]) => ({ callId, toolName })));
@@ -248,7 +249,7 @@ export class ClaudeRollingSession implements ModelSession {
     const turn = this.#turn;
     if (turn?.phase !== 'sent') return;
     const overdue = turn.ending?.for === 'sign-in' && now - turn.ending.since >= LET_GO_LIMIT_MS;
-    if (overdue && !turn.cut) void this.#cut(turn).catch(() => {});
+    if (overdue && !turn.cut) void this.#cut(turn, { parts: turn.kind === 'prompt' }).catch(() => {});
     const isWedged = turn.cut && now - turn.cut.at >= WEDGED_MS;
     const endedUnheard =
       turn.outcome && now - turn.heardAt >= WEDGED_MS && !this.#attachment?.backgroundTasks;
@@ -260,7 +261,7 @@ export class ClaudeRollingSession implements ModelSession {
     for (let words = prompt; ; words = { text: GO_ON_WORDS }) {
       const attachment = await this.#attached(turn);
       // Whatever calls a prompt off in the moment of its call comes before its words are sent.
-      await new Promise(setImmediate);
+      await nextTurn();
       if (attachment === undefined || turn.calledOff.signal.aborted) return this.#closeCalledOff(turn);
       if (turn.outcome) this.#tellClosed(turn);
       turn.outcome = undefined;
@@ -374,7 +375,7 @@ export class ClaudeRollingSession implements ModelSession {
 
   #hear(attachment: Attachment, message: ClientMessage): void {
     this.#acknowledge(message);
-    if (beginsWork(message)) this.#beginWork(attachment);
+    if (beginsWork(message)) this.#beginWork();
     const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, attachment.state);
     if (outcome.rateLimit) this.#parts.onRateLimit(outcome.rateLimit);
     if (message.type === 'result') this.#answer(outcome);
@@ -393,7 +394,7 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   /** The client begins a turn: the prompt's, one behind it for words it still held, or one of its own. */
-  #beginWork(attachment: Attachment): void {
+  #beginWork(): void {
     const turn = this.#turn;
     if (turn === undefined) {
       const own = new Turn('continuation');
@@ -404,7 +405,7 @@ export class ClaudeRollingSession implements ModelSession {
       this.#tellClosed(turn);
       turn.outcome = undefined;
       if (turn.kind === 'continuation') this.#tell({ type: 'continuation_started' });
-      if (turn.cut) void attachment.client.interrupt().catch(() => {});
+      if (turn.cut) turn.interrupted = this.#interrupt(turn).catch(() => {});
     }
   }
 
@@ -439,12 +440,9 @@ export class ClaudeRollingSession implements ModelSession {
   async #idle(attachment: Attachment): Promise<void> {
     const turn = this.#turn;
     if (turn?.phase !== 'sent' || !(turn.isTaken || turn.cut)) return;
-    const steers = turn.unreadSteers;
-    const given = await Promise.all(
-      steers.map(({ uuid }) => attachment.client.takeBack(uuid).catch(() => true)),
-    );
-    // The client has one after all, and serves it before it is idle again.
-    if (given.includes(false) || turn.phase !== 'sent') return;
+    await turn.interrupted;
+    // Words that the client has after all are served before it is idle again.
+    if (!(await this.#takeBackSteers(turn)) || turn.phase !== 'sent') return;
     if (turn.cut?.parts) this.#part(turn, attachment);
     else await this.#settle(turn);
   }
@@ -507,24 +505,45 @@ export class ClaudeRollingSession implements ModelSession {
     if (this.#turn === turn) this.#turn = undefined;
   }
 
-  async #cut(turn: Turn, reason?: string): Promise<void> {
+  async #cut(turn: Turn, how: Pick<NonNullable<Turn['cut']>, 'reason' | 'parts'> = {}): Promise<void> {
+    const attachment = this.#attachment;
     const before = turn.cut;
-    turn.cut = { at: this.#parts.clock.now(), reason: reason ?? before?.reason };
+    turn.cut = { at: this.#parts.clock.now(), ...how, reason: how.reason ?? before?.reason };
+    const interrupt = this.#interrupt(turn);
+    turn.interrupted = interrupt.catch(() => {});
     try {
-      await Promise.race([this.#attachment?.client.interrupt(), turn.settled.promise]);
+      await Promise.race([interrupt, turn.settled.promise]);
     } catch (error) {
+      // A client that died over it has ended the turn as well.
+      if (await attachment?.hasExited()) return;
       turn.cut = before;
       throw error;
     }
   }
 
+  async #interrupt(turn: Turn): Promise<void> {
+    const givenBack = await this.#attachment?.client.interrupt();
+    for (const message of turn.messages) message.givenBack ||= givenBack?.includes(message.uuid) ?? false;
+  }
+
+  /** Whether the client has none of the steers any more that no turn took in. */
+  async #takeBackSteers(turn: Turn): Promise<boolean> {
+    const held = turn.unreadSteers.filter(({ givenBack }) => !givenBack);
+    const given = held.map(async (steer) => {
+      steer.givenBack = (await this.#attachment?.client.takeBack(steer.uuid).catch(() => true)) ?? true;
+      return steer.givenBack;
+    });
+    return !(await Promise.all(given)).includes(false);
+  }
+
   /** Asked between the calls of a turn and its next request. */
-  #goesOn(): boolean {
+  async #goesOn(): Promise<boolean> {
     const turn = this.#turn;
     if (turn?.phase !== 'sent' || turn.ending === undefined) return true;
     const parts = turn.ending.for === 'sign-in';
     if (parts && (turn.kind === 'continuation' || this.#attachment?.backgroundTasks)) return true;
     turn.cut ??= { at: this.#parts.clock.now(), parts };
+    await this.#takeBackSteers(turn);
     return false;
   }
 

@@ -18,6 +18,8 @@ export class Turn {
   ending: { readonly for: 'stop' | 'sign-in'; readonly since: number } | undefined;
   /** The client was told to end it; one that only parts from its client goes on behind that. */
   cut: { readonly at: number; readonly reason?: string | undefined; readonly parts?: boolean } | undefined;
+  /** Settles with the client's answer to the last interrupt. */
+  interrupted: Promise<void> = Promise.resolve();
   /** The client's answer, whose close is told once the client is idle or goes on. */
   outcome: { readonly text?: string | undefined } | undefined;
   /** When the client last said anything. */
