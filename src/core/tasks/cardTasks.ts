@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import { type TaskActor, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import type { TaskEventData } from '../../shared/records/taskEvent.ts';
 import type { ReferenceTarget, TaskReferenceKind } from '../storage/tasks/referenceStore.ts';
 import type { TaskCloses } from './closes.ts';
 import type { TaskFiling } from './filing.ts';
@@ -10,6 +11,15 @@ export interface FiledForCard {
   readonly cardId: string;
   readonly title: string;
   readonly goal?: string;
+}
+
+/** What a task's timeline holds of a card about it: it went up, was answered, or was replied under by its crewmate. */
+export interface CardEvent {
+  readonly kind: 'card_raised' | 'card_resolved' | 'replied';
+  readonly actor: TaskActor;
+  readonly text: string;
+  readonly cardId: string;
+  readonly data?: TaskEventData;
 }
 
 export interface FiledQuestion {
@@ -59,6 +69,14 @@ export function cardOperations(writer: TaskWriter, filing: TaskFiling, closes: T
 
     /** Files the row of a host card that belongs to no task. */
     fileCardOperation: (task: FiledForCard): TaskRecord => file('operation', task),
+
+    /** Adds what became of a card to its task's timeline; a task that is gone has none. */
+    recordCardEvent(taskId: string, { kind, actor, text, cardId, data }: CardEvent): void {
+      writer.write(() => {
+        if (!tasks.has(taskId)) return;
+        writer.addEvent({ taskId, actor, kind, text, ref: cardId, data: { cardId, ...data } });
+      });
+    },
 
     /** Files a question of the captain together with its answer. */
     fileQuestion({ id = randomUUID(), title, outcome, cardId }: FiledQuestion): TaskRecord {

@@ -112,6 +112,12 @@ export class CardStore {
     return row && optionalText(row, 'chosen_action');
   }
 
+  /** The card as it left the stack; nothing for one that is open or was never there. */
+  resolved(cardId: string): ResolvedCard | undefined {
+    const row = prepared(this.#db, `SELECT * FROM cards WHERE id = ? AND ${RESOLVED_CARD}`).get(cardId);
+    return row && readResolved(row);
+  }
+
   /** The card's replaced versions, the oldest first. */
   history(cardId: string): readonly CardRevision[] {
     const rows = prepared(this.#db, 'SELECT * FROM card_revisions WHERE card_id = ? ORDER BY revision').all(
@@ -199,6 +205,17 @@ export class CardStore {
     return prepared(this.#db, 'SELECT * FROM card_messages WHERE card_id = ? ORDER BY id')
       .all(cardId)
       .map(readMessageRow);
+  }
+
+  /** The lines written since then under any card, in the order written. */
+  messagesSince(at: number): readonly CardMessage[] {
+    const lines: CardMessage[] = [];
+    for (const row of this.#db.prepare('SELECT * FROM card_messages ORDER BY id DESC').iterate()) {
+      const line = readMessageRow(row);
+      if (line.at < at) break;
+      lines.push(line);
+    }
+    return lines.reverse();
   }
 
   /** The words that the captain typed under a card, without the files pasted with them. */
