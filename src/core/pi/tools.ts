@@ -6,21 +6,9 @@ import type { TaskShell } from '../session/contract.ts';
 import { type BoundTool, boundTool, checkedArguments } from '../tools/boundTool.ts';
 import { bindTools, type CrewmateTool } from '../tools/crewmateTool.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
+import { parameterSchema } from '../tools/parameterSchema.ts';
 
 const never = new AbortController().signal;
-
-/** One schema for each declaration, however many sessions are served it. */
-const schemas = new WeakMap<z.ZodObject, object>();
-
-function jsonSchemaOf(parameters: z.ZodObject): object {
-  let schema = schemas.get(parameters);
-  if (schema === undefined) {
-    const { $schema: _, ...published } = z.toJSONSchema(parameters, { io: 'input' });
-    schema = published;
-    schemas.set(parameters, schema);
-  }
-  return schema;
-}
 
 /** A bound tool as the in-process runtime takes it. A run that throws is a failed result with the same words. */
 export function piToolOf({ name, label, description, parameters, run }: BoundTool): ToolDefinition {
@@ -28,7 +16,7 @@ export function piToolOf({ name, label, description, parameters, run }: BoundToo
     name,
     label,
     description,
-    parameters: jsonSchemaOf(parameters),
+    parameters: parameterSchema(parameters),
     // The runtime would bend a value until it fits; a call must be taken or refused as on the other runtime.
     prepareArguments: (args) => {
       checkedArguments(parameters, args);

@@ -1,0 +1,13 @@
+import { z } from 'zod';
+
+/** One schema for each declaration, however many sessions are served it. */
+const schemas = new WeakMap<z.ZodObject, z.core.JSONSchema.BaseSchema>();
+
+/** A tool's parameters as both runtimes publish them to a model. */
+export function parameterSchema(parameters: z.ZodObject): z.core.JSONSchema.BaseSchema {
+  const known = schemas.get(parameters);
+  if (known !== undefined) return known;
+  const { $schema: _, ...published } = z.toJSONSchema(parameters, { io: 'input' });
+  schemas.set(parameters, published);
+  return published;
+}
