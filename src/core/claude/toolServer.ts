@@ -1,7 +1,7 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
-import { z } from 'zod';
 import type { BoundTool } from '../tools/boundTool.ts';
+import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CLAUDE_SEAT_TOOL_SERVER } from './toolNames.ts';
 
 /**
@@ -28,8 +28,7 @@ export function toolServer(tools: readonly BoundTool[]): McpServer {
 }
 
 function declared({ name, description, parameters }: BoundTool) {
-  const schema = z.toJSONSchema(parameters, { io: 'input' });
-  return { name, description, inputSchema: { ...schema, type: 'object' as const } };
+  return { name, description, inputSchema: { ...parameterSchema(parameters), type: 'object' as const } };
 }
 
 function failed(text: string) {
