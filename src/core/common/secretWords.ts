@@ -1,0 +1,33 @@
+/** A name that says its value is a credential, in an assignment or a JSON text, and all of the value. */
+const ASSIGNMENT = new RegExp(
+  [
+    /(?<![\w.-])(?:[\w.-]*[._-])?(?:api|access|auth|client|private|refresh|secret)?/,
+    /(?:key|password|secret|session|token)\\?["']?\s*[:=]\s*/,
+    /(?:\$?"(?:[^"\\]|\\.)*"|\$?'(?:[^'\\]|\\.)*'|(?:[^\s\\]|\\.)+)/,
+  ]
+    .map(({ source }) => source)
+    .join(''),
+  'gis',
+);
+
+/** What is taken out of words, in this order: where two would take the same words, the first does. */
+const SECRETS: readonly (readonly [RegExp, string])[] = [
+  [/\b(?:authorization|cookie|set-cookie)\\?["']?\s*[:=].*$/gim, '[redacted credential]'],
+  [ASSIGNMENT, '[redacted credential]'],
+  [/\bBearer\s+[\w.~+/-]+=*/gi, 'Bearer [redacted]'],
+  [/(?<=\/\/)[^\s/@]+@/g, '[redacted]@'],
+  [
+    /\b(?:sk|pk|rk|gsk|hf|xai|nvapi|pplx|gh[oprsu]|github_pat|glpat|xox[abeprs])[-_][\w*-]{6,}|\b(?:AIza|AKIA|ASIA|eyJ|ya29\.)[\w.-]{8,}/g,
+    '[redacted api key]',
+  ],
+  // Nobody says words like these: it is an id or a token, and which of them can't be told.
+  [/(?<![A-Za-z0-9])(?=[A-Za-z]*\d)(?=\d*[A-Za-z])[A-Za-z0-9]{24,}/g, '[redacted]'],
+];
+
+/**
+ * A failure's words without the keys, tokens and passwords that they may quote; its status code and plain words stay.
+ * Providers repeat what they were sent, so every such text goes through here before it is saved, shown or logged.
+ */
+export function redactSecretWords(words: string): string {
+  return SECRETS.reduce((text, [secret, mark]) => text.replace(secret, mark), words);
+}
