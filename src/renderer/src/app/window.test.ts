@@ -56,7 +56,11 @@ test('command search steps through its rows, runs one, and gives the focus back'
   assert.equal(look.size, 110);
   assert.equal(await person.read('document.activeElement.dataset.keyCommand'), 'commands.search');
 
-  for (const close of [() => press(page, 'move.cancel'), () => person.press('Escape')]) {
+  const pressBeside = () =>
+    person.read(`document.querySelector('.command-search-backdrop').dispatchEvent(
+      new PointerEvent('pointerdown', { bubbles: true }))`);
+  const ways = [() => press(page, 'move.cancel'), () => person.press('Escape'), pressBeside];
+  for (const close of ways) {
     press(page, 'commands.search');
     await until(SEARCH);
     await close();

@@ -6,11 +6,13 @@ import { HomeSteerwright } from './HomeSteerwright.tsx';
 /** The middle of the home screen: the steerwright, and the greeting while no card is up. */
 export function Stage() {
   const isEmpty = useShellStore((state) => shownEntry(state) === undefined);
+  const hasAnswered = useShellStore((state) => state.firstRunSettled);
   return (
     <main className="window-stage">
       <HomeSteerwright>
         {isEmpty && (
-          <div className="stage-greeting">
+          // Nothing is said of cards before the home has told of them, yet the room is taken.
+          <div className="stage-greeting" data-shown={hasAnswered}>
             <h1>{shellGreeting()}</h1>
             <p>{shellNothingWaits()}</p>
           </div>
