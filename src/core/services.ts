@@ -2,11 +2,13 @@ import { join } from 'node:path';
 import type { ZwEvent } from '../shared/records/event.ts';
 import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
+import { initAttachmentsDir } from './attachments.ts';
 import { Ticker } from './clock/ticker.ts';
 import { tickPeriodFor } from './clock/tickPeriod.ts';
 import type { CoreEventBus } from './events.ts';
 import type { HostCapabilities } from './host.ts';
 import { createPageOpener } from './openExternal.ts';
+import { initOverflowDir } from './overflow.ts';
 import { OwnWindow } from './ownWindow.ts';
 import { appPathsFor } from './paths.ts';
 import { ShellPreferencesService } from './preferences/shellPreferences.ts';
@@ -59,7 +61,11 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     child.dispose(),
   );
   const sql = closing.adopt(new SqlReader(host.queryProcess, recordPath), (child) => child.dispose());
-  const tasks = new TaskService({ db, now: ticker.now, strict: true });
+  const overflow = initOverflowDir(join(paths.userData, 'overflow'));
+  const attachments = initAttachmentsDir(join(paths.userData, 'attachments'));
+  const keepWhole = (text: string, kind: string) =>
+    overflow.capWithOverflow(text, kind, { limit: 0, force: true });
+  const tasks = new TaskService({ db, now: ticker.now, strict: true, keepWhole });
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
@@ -81,6 +87,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     usage,
     recordReader,
     sql,
+    overflow,
+    attachments,
     tasks,
     preferences,
     pages,
