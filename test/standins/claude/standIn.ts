@@ -20,6 +20,12 @@ export class StandInClaude {
     this.#modelUrl = modelUrl;
     mkdirSync(this.configDir, { recursive: true });
     this.order(orders);
+    writeFileSync(this.executable, this.script);
+    chmodSync(this.executable, 0o755);
+  }
+
+  /** The program itself, which starts the stand-in on this Node.js. */
+  get script(): string {
     const start = [
       `STANDIN_CLAUDE_FOLDER='${this.folder}'`,
       'exec',
@@ -27,8 +33,7 @@ export class StandInClaude {
       `'${PROGRAM}'`,
       '"$@"',
     ];
-    writeFileSync(this.executable, `#!/bin/sh\n${start.join(' ')}\n`);
-    chmodSync(this.executable, 0o755);
+    return `#!/bin/sh\n${start.join(' ')}\n`;
   }
 
   /** What the app's own environment holds when it starts this client. */

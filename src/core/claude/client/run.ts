@@ -17,10 +17,10 @@ export interface ClaudeRun {
 export type RunClaude = (args: readonly string[], configDir: string) => Promise<ClaudeRun>;
 
 export const runClaude: RunClaude = async (args, configDir) => {
-  const env = directEnvironment();
+  const env = directEnvironment(configDir);
   const executable = await primeClaudeExecutable(env);
   if (executable === undefined) throw new Error(CLAUDE_CLIENT_MISSING_TEXT());
-  return runProgram(executable, args, { ...env, CLAUDE_CONFIG_DIR: configDir });
+  return runProgram(executable, args, env);
 };
 
 /** The client's version, or nothing when it tells none. A program that lies there unchanged is asked once. */

@@ -22,6 +22,7 @@ test("a crewmate's client starts with its task's shell, its project's skills and
         PATH: ['/usr/bin', '/app/axi', '/bin'].join(delimiter),
         AWS_PROFILE: 'work',
         ANTHROPIC_API_KEY: 'sk-person',
+        CLAUDE_CONFIG_DIR: '/elsewhere',
         CLAUDE_CODE_MAX_OUTPUT_TOKENS: '9000',
       }),
     },
@@ -38,9 +39,9 @@ test("a crewmate's client starts with its task's shell, its project's skills and
   const [launch] = client.conversations;
   assert.equal(launch?.env.AMBROVEX_AXI_KEY, '/keys/task-1');
   assert.equal(launch.env.PATH, ['/app/axi', '/usr/bin', '/bin'].join(delimiter));
-  assert.equal(launch.env.CLAUDE_CONFIG_DIR, client.configDir);
   assert.equal(launch.env.CLAUDE_CODE_MAX_OUTPUT_TOKENS, '9000');
-  assert.deepEqual([launch.env.AWS_PROFILE, launch.env.ANTHROPIC_API_KEY], [undefined, undefined]);
+  for (const name of ['AWS_PROFILE', 'ANTHROPIC_API_KEY', 'CLAUDE_CONFIG_DIR'])
+    assert(!(name in launch.env), name);
   assert.equal(launch.cwd, cwd);
   const [request] = server.requests;
   assert(request);

@@ -72,8 +72,8 @@ export class ClientLauncher {
   ): Promise<RunningClient> {
     try {
       signal.throwIfAborted();
-      const base = clientEnvironment(this.#parts.env());
-      const env = { ...over(base), ...access.env, CLAUDE_CONFIG_DIR: this.configDir };
+      const base = clientEnvironment(this.#parts.env(), this.configDir);
+      const env = { ...over(base), ...access.env };
       const client = await this.#parts.query({
         ...launch,
         settings: { ...launch.settings, ...access.settings },
