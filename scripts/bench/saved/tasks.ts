@@ -52,7 +52,7 @@ export async function* measureTasks(): AsyncGenerator<Figure> {
 }
 
 /** How often a read is repeated so that one measurement takes some 20 ms, whatever the read costs. */
-async function repeatsFor(read: () => unknown): Promise<number> {
+export async function repeatsFor(read: () => unknown): Promise<number> {
   const hundred = await medianMs(() => {
     for (let repeat = 0; repeat < 100; repeat += 1) read();
   });
