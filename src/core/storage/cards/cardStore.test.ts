@@ -70,7 +70,7 @@ test('only what the author wrote anew on an open card makes a version', () => {
       [2, 'Pick one', 'second', 'card-t1-1'],
     ],
   );
-  assert.deepEqual(JSON.parse(versions[0]?.actions ?? ''), [pick]);
+  assert.deepEqual(versions[0]?.actions, [pick]);
   assert.equal(store.get('card-t1-1')?.title, 'Pick two');
   store.resolve('card-t1-1');
   store.revise(card({ body: 'third' }));

@@ -1,8 +1,17 @@
-import { mergeEffectOf } from '../../../shared/cards/actions.ts';
+import { z } from 'zod';
+import { type CardAction, cardActionSchema, mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import type { AppDatabase } from '../appDatabase.ts';
-import { numberColumn, optionalNumber, optionalText, parseJson, type Row, textColumn } from '../columns.ts';
+import {
+  jsonColumn,
+  numberColumn,
+  optionalNumber,
+  optionalText,
+  parseJson,
+  type Row,
+  textColumn,
+} from '../columns.ts';
 import { OPEN_CARD, RESOLVED_CARD } from '../predicates.ts';
 import { prepared } from '../statements.ts';
 import { cardColumns, readCardRow, UPSERT_CARD } from './cardRow.ts';
@@ -22,12 +31,16 @@ export interface CardRevision {
   readonly revision: number;
   readonly title: string;
   readonly body: string;
-  /** The actions as they were saved, as JSON. */
-  readonly actions: string;
+  readonly actions: readonly CardAction[];
   readonly createdAt: number;
   readonly replacedAt: number;
   readonly replacedBy: string;
 }
+
+/** An action that can't be read hides none of the others. */
+const savedActionsSchema = z
+  .array(z.unknown())
+  .transform((actions) => actions.flatMap((action) => cardActionSchema.safeParse(action).data ?? []));
 
 /** A card that left the stack. */
 export interface ResolvedCard {
@@ -127,7 +140,7 @@ export class CardStore {
       revision: numberColumn(row, 'revision'),
       title: textColumn(row, 'title'),
       body: textColumn(row, 'body'),
-      actions: textColumn(row, 'actions_json'),
+      actions: jsonColumn(row, 'actions_json', savedActionsSchema) ?? [],
       createdAt: numberColumn(row, 'created_at'),
       replacedAt: numberColumn(row, 'replaced_at'),
       replacedBy: textColumn(row, 'replaced_by'),
