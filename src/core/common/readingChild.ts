@@ -96,6 +96,7 @@ export class ReadingChild {
     child.onMessage((message) => {
       if (child === this.#child && isAnswer(message)) this.#hear(message);
     });
+    child.onOutput?.((line) => console.error(`[reads] ${line}`));
     child.onExit(() => {
       if (child === this.#child) this.#lose(`${name} stopped.`);
     });

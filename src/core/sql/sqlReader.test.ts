@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { testFolder, testHost } from '../../../test/standins/testCore.ts';
+import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import { DATABASE_FILE, openDatabase } from '../storage/database.ts';
 import { SqlReader } from './sqlReader.ts';
 
@@ -22,6 +22,15 @@ test('an endless query is ended with its process, and the honest one behind it i
   assert.deepEqual(await behind, answer);
   await assert.rejects(sql.query({ sql: 'SELECT nope', views: [] }), /no such column: nope/);
   assert.deepEqual(await sql.query(honest), answer);
+});
+
+test("a panel's query is answered through the core's door, over the views it was granted", async (t) => {
+  const core = await testCore(t);
+  const sql = 'SELECT key FROM v_tasks_v1';
+  const answer = await core.dispatch('amx:plugins:sql', [{ sql, views: ['v_tasks_v1'] }]);
+  assert.deepEqual(answer, { columns: ['key'], rows: [], truncated: false });
+  const refused = await core.dispatch('amx:plugins:sql', [{ sql, views: [] }]);
+  assert.equal('refused' in refused && refused.refused, 'sql_view_not_declared');
 });
 
 test('a file that is no record fails the queries that wait for it, and each time anew', async (t) => {
