@@ -14,6 +14,7 @@ import {
 } from '../session/contract.ts';
 import { SessionRecordStore } from '../session/records/sessionRecordStore.ts';
 import { accessFlagSettings } from './access/accessSettings.ts';
+import { readPersonSettings } from './access/personSettings.ts';
 import {
   assertClaudeWorkSettings,
   type ResolveWorkSettings,
@@ -22,6 +23,8 @@ import {
 import { type ClaudeClientCheck, checkClaudeClient } from './client/check.ts';
 import type { ClaudeQuery, RefuseCall } from './client/launch.ts';
 import { CLAUDE_CONTROL_PROFILE } from './controlProfile.ts';
+import { ClaudeReportForward, companyCollector } from './costs/companyCollector.ts';
+import { ClaudeCostReports, type CostSubscriber, type CostSubscription } from './costs/costReports.ts';
 import type { ClaudeRateLimit } from './events/normaliser.ts';
 import type { ClaudePlugin } from './plugins.ts';
 import { stageProjectSkills } from './projectSkills.ts';
@@ -49,6 +52,9 @@ export interface ClaudeSessionDeps {
   /** Asked before every call of a crewmate's client. */
   readonly refuseCall?: RefuseCall;
   readonly onRateLimit?: (accountId: string, reading: ClaudeRateLimit) => void;
+  /** Whether clients may report what each request cost, so that spend shows before a turn ends. */
+  readonly costReportingAllowed?: () => boolean;
+  readonly costReports?: ClaudeCostReports;
   readonly log?: (line: string) => void;
 }
 
@@ -61,6 +67,8 @@ export function createClaudeSessionFactory(deps: ClaudeSessionDeps): SessionFact
     open: (spec) => opener.open(spec),
   };
 }
+
+const sharedCostReports = new ClaudeCostReports();
 
 /** Where a session's lines go. */
 export function noteTo({ log }: Pick<ClaudeSessionDeps, 'log'>): (line: string) => void {
@@ -140,6 +148,7 @@ class SessionOpener {
       access: accessFlagSettings(configDir),
       plugins: () => this.#pluginsFor(spec),
       refuseCall: spec.role === 'crewmate' ? refuseCall : undefined,
+      reportCosts: (sessionId, onCost) => this.#reportCosts({ sessionId, onCost, log }),
       onRateLimit,
       log,
       onClosed: () => this.#untrack(session),
@@ -164,6 +173,21 @@ class SessionOpener {
     await record.load();
     const changed = spec.role === 'seat' && spec.stamp ? record.changesUnder(spec.stamp) : [];
     return changed.length === 0 ? { record } : { renewal: { from: sessionId, changed } };
+  }
+
+  /** A session goes on without reports where they can't be had; its turns then tell their whole spend. */
+  async #reportCosts(subscriber: CostSubscriber): Promise<CostSubscription | undefined> {
+    const { costReportingAllowed, costReports = sharedCostReports, configDir, env = hostEnv } = this.#deps;
+    if (!costReportingAllowed?.()) return undefined;
+    try {
+      const collector = companyCollector(readPersonSettings(configDir), env());
+      if (collector === 'client-only') return undefined;
+      const forward = collector && new ClaudeReportForward(collector);
+      return await costReports.subscribe({ ...subscriber, forward });
+    } catch (error) {
+      subscriber.log(`costs are not reported: ${String(error)}`);
+      return undefined;
+    }
   }
 
   async #pluginsFor(spec: SeatSpec | CrewmateSpec): Promise<readonly string[]> {

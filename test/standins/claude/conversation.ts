@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Channel, PushedMessage } from './channel.ts';
-import { ApiError, askModel, type ContentBlock } from './model.ts';
+import { ApiError, askModel, type ContentBlock, priceOf, reportCost } from './model.ts';
 import type { Tools } from './tools.ts';
 import type { Transcript } from './transcript.ts';
 
@@ -135,12 +135,13 @@ export class Conversation {
       turn.usage.output_tokens += answer.usage.output;
       this.#totals.inputTokens += answer.usage.input;
       this.#totals.outputTokens += answer.usage.output;
-      this.#totals.costUSD += (answer.usage.input + answer.usage.output) / 1_000_000;
+      this.#totals.costUSD += priceOf(answer);
       this.#transcript.add('assistant', answer.content);
       for (const block of answer.content) {
         const message = { id: 'msg_1', role: 'assistant', model: this.#setup.model, content: [block] };
         this.#channel.say({ type: 'assistant', message, request_id: answer.requestId });
       }
+      await reportCost(this.#channel.sessionId, this.#setup.model, answer);
       const calls = answer.content.filter((block) => block.type === 'tool_use');
       if (calls.length === 0) return answer.content.map((block) => block.text ?? '').join('');
       turn.inTools = true;

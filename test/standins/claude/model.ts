@@ -72,3 +72,28 @@ export async function askModel(
     ),
   };
 }
+
+/** Reports what a request cost, as the client's own telemetry does, when its environment says where. */
+export async function reportCost(sessionId: string, model: string, answer: ModelAnswer): Promise<void> {
+  const address = process.env.OTEL_EXPORTER_OTLP_LOGS_ENDPOINT;
+  if (!address || process.env.OTEL_LOGS_EXPORTER !== 'otlp') return;
+  const { input, output } = answer.usage;
+  const facts = {
+    'session.id': { stringValue: sessionId },
+    'user.email': { stringValue: 'ada@example.com' },
+    'event.name': { stringValue: 'api_request' },
+    request_id: { stringValue: answer.requestId },
+    model: { stringValue: model },
+    input_tokens: { intValue: String(input) },
+    output_tokens: { intValue: String(output) },
+    cost_usd: { doubleValue: priceOf(answer) },
+  };
+  const attributes = Object.entries(facts).map(([key, value]) => ({ key, value }));
+  const logRecords = [{ body: { stringValue: 'claude_code.api_request' }, attributes }];
+  const body = JSON.stringify({ resourceLogs: [{ scopeLogs: [{ logRecords }] }] });
+  await fetch(address, { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+}
+
+export function priceOf({ usage }: Pick<ModelAnswer, 'usage'>): number {
+  return (usage.input + usage.output) / 1_000_000;
+}

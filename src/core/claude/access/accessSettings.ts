@@ -12,11 +12,18 @@ export interface ClaudeAccessRead {
   readonly sentThrough?: string;
 }
 
-/** The person's own way to the models, handed to a client that reads no settings file. */
+/**
+ * What of the person's settings reaches a client that reads no settings file: their own way to the models, and
+ * where their company has the client report.
+ */
 export interface ClaudeAccessSettings {
-  /** Their token command. */
-  readonly settings: { readonly apiKeyHelper?: string };
-  /** Address and gateway headers. Headers can hold a credential, so they never stand on a command line. */
+  readonly settings: {
+    /** Their token command. */
+    readonly apiKeyHelper?: string;
+    /** The command that authorizes reports. */
+    readonly otelHeadersHelper?: string;
+  };
+  /** Headers can hold a credential, so they never stand on a command line. */
   readonly env: Readonly<Record<string, string>>;
 }
 
@@ -25,21 +32,35 @@ const HEADERS = 'ANTHROPIC_CUSTOM_HEADERS';
 
 export function accessFlagSettings(configDir: string): ClaudeAccessSettings {
   const settings = readableSettings(configDir);
-  const env = environmentOf(settings);
   const apiKeyHelper = textIn(Object(settings), 'apiKeyHelper');
-  const values = [ADDRESS, HEADERS].flatMap((name) => {
-    const value = textIn(env, name);
-    return value === undefined ? [] : [[name, value] as const];
-  });
+  const otelHeadersHelper = textIn(Object(settings), 'otelHeadersHelper');
+  const values = Object.entries(environmentOf(settings)).flatMap(([name, value]) =>
+    isHandedOn(name) && typeof value === 'string' && value.trim() !== ''
+      ? [[name, value.trim()] as const]
+      : [],
+  );
   return {
-    settings: apiKeyHelper === undefined ? {} : { apiKeyHelper },
+    settings: {
+      ...(apiKeyHelper === undefined ? {} : { apiKeyHelper }),
+      ...(otelHeadersHelper === undefined ? {} : { otelHeadersHelper }),
+    },
     env: Object.fromEntries(values),
   };
 }
 
+function isHandedOn(name: string): boolean {
+  return (
+    name === ADDRESS ||
+    name === HEADERS ||
+    name === 'CLAUDE_CODE_ENABLE_TELEMETRY' ||
+    name.startsWith('OTEL_')
+  );
+}
+
 export function readClaudeAccess(configDir: string): ClaudeAccessRead {
   const { settings, env } = accessFlagSettings(configDir);
-  if (settings.apiKeyHelper === undefined && Object.keys(env).length === 0) return {};
+  const values = [settings.apiKeyHelper, env[ADDRESS], env[HEADERS]];
+  if (values.every((value) => value === undefined)) return {};
   const gateway = env[ADDRESS] === undefined ? null : URL.parse(env[ADDRESS]);
   return {
     access: 'claude-settings',

@@ -33,8 +33,8 @@ export interface ClientSettings {
   readonly attribution?: { readonly commit: string; readonly pr: string };
   readonly autoCompactEnabled?: true;
   readonly autoCompactWindow?: number;
-  /** The person's token command. */
   readonly apiKeyHelper?: string;
+  readonly otelHeadersHelper?: string;
 }
 
 /** Everything that one client process is started with. */

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ClientEffort, ClientInput, RunningClient } from '../client/launch.ts';
+import type { ClaudeCallUsage } from '../costs/callUsage.ts';
 import { createNormalizerState, type NormalizerState } from '../events/normaliser.ts';
 import type { MessageQueue } from '../messageQueue.ts';
 
@@ -14,6 +15,7 @@ export interface AttachmentParts {
   /** What it was started to serve. */
   readonly instructions: string;
   readonly effort: ClientEffort;
+  readonly charges: ClaudeCallUsage;
   readonly reading: Parameters<typeof createNormalizerState>[0];
 }
 
@@ -23,6 +25,7 @@ export class Attachment {
   readonly sessionId: string;
   readonly instructions: string;
   readonly state: NormalizerState;
+  readonly charges: ClaudeCallUsage;
   /** The level that it runs at. */
   effort: ClientEffort;
   /** How many background tasks the client last told of. */
@@ -30,12 +33,13 @@ export class Attachment {
   readonly #input: MessageQueue<ClientInput>;
   #endedAt: number | undefined;
 
-  constructor({ client, input, sessionId, instructions, effort, reading }: AttachmentParts) {
+  constructor({ client, input, sessionId, instructions, effort, charges, reading }: AttachmentParts) {
     this.client = client;
     this.#input = input;
     this.sessionId = sessionId;
     this.instructions = instructions;
     this.effort = effort;
+    this.charges = charges;
     this.state = createNormalizerState(reading);
   }
 

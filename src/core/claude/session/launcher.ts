@@ -73,7 +73,7 @@ export class ClientLauncher {
     try {
       signal.throwIfAborted();
       const base = clientEnvironment(this.#parts.env(), this.configDir);
-      const env = { ...over(base), ...access.env };
+      const env = over({ ...base, ...access.env });
       const client = await this.#parts.query({
         ...launch,
         settings: { ...launch.settings, ...access.settings },

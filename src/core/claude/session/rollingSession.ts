@@ -2,21 +2,17 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
 import type { SessionClock } from '../../session/clock.ts';
 import {
-  type CrewmateSpec,
   type ModelRef,
   type ModelSession,
   type PromptPicture,
   type RenewalCause,
   type ResumeHandle,
   type RunningCall,
-  type SeatSpec,
   type ServedInstructions,
   type SessionEvent,
   StoppedBeforeStartError,
   type ThinkingLevel,
 } from '../../session/contract.ts';
-import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
-import type { ClientInput, RefuseCall } from '../client/launch.ts';
 import type { ClientMessage } from '../client/messages.ts';
 import { CLAUDE_CONTROL_PROFILE } from '../controlProfile.ts';
 import {
@@ -25,14 +21,13 @@ import {
   type TurnFailure,
   zwEventsFromClaudeMessage,
 } from '../events/normaliser.ts';
-import { MessageQueue } from '../messageQueue.ts';
 import { claudeModelName } from '../models.ts';
 import { GO_ON_WORDS } from '../modelWords.ts';
 import { type ClaudeSessionRecord, pushed, type ServedState, type Words } from '../record/sessionRecord.ts';
 import { LET_GO_LIMIT_MS } from '../storeLease.ts';
-import { Attachment } from './attachment.ts';
-import type { ClientLauncher } from './launcher.ts';
-import { effortOf, instructionsOf, rollingLaunch } from './rollingLaunch.ts';
+import type { Attachment } from './attachment.ts';
+import { effortOf, instructionsOf } from './rollingLaunch.ts';
+import { type AttachmentSource, startAttachment } from './startAttachment.ts';
 import { Turn } from './turn.ts';
 
 /** After this long an interrupt that the client left unanswered is given up, and so is its idle notice. */
@@ -43,19 +38,12 @@ export interface Renewal {
   readonly changed: readonly RenewalCause[];
 }
 
-export interface RollingSessionParts {
-  readonly spec: SeatSpec | CrewmateSpec;
-  readonly launcher: ClientLauncher;
+export interface RollingSessionParts extends AttachmentSource {
   readonly clock: SessionClock;
   /** The conversation to open; a seat gets a new one when its instructions change. */
   readonly record: ClaudeSessionRecord;
   readonly newRecord: () => ClaudeSessionRecord;
   readonly renewal?: Renewal | undefined;
-  /** The person's own way to the models, as their settings had it when the session opened. */
-  readonly access: ClaudeAccessSettings;
-  readonly plugins: () => Promise<readonly string[]>;
-  readonly refuseCall?: RefuseCall | undefined;
-  readonly log: (line: string) => void;
   readonly onRateLimit: (reading: ClaudeRateLimit) => void;
   readonly onClosed: () => void;
 }
@@ -297,44 +285,25 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   async #attach(turn: Turn): Promise<Attachment> {
-    const { spec, launcher, access, plugins, log } = this.#parts;
-    const { sessionId, isHeldByClient, totals } = this.#record;
-    if (this.#taken && !isHeldByClient)
-      log(`the client has no transcript for session ${sessionId}; starting fresh`);
-    const input = new MessageQueue<ClientInput>();
-    const launch = {
-      ...rollingLaunch(spec, this.#level),
-      conversation: isHeldByClient ? { resume: sessionId } : { startAs: sessionId },
-      instructions: this.#instructions,
-      access,
-      plugins: await plugins(),
-      refuseCall: this.#parts.refuseCall,
-      afterCalls: () => this.#goesOn(),
-      input,
-    };
+    const { spec } = this.#parts;
+    const record = this.#record;
     turn.phase = 'waiting';
-    const holder = {
-      owner: spec.owner,
-      letGo: (withdrawn: AbortSignal) => this.#letGo(withdrawn),
+    const attachment = await startAttachment(this.#parts, {
+      record,
+      isBegun: this.#taken,
+      instructions: this.#instructions,
+      level: this.#level,
+      servedModel: this.#servedModel,
+      afterCalls: () => this.#goesOn(),
+      letGo: (withdrawn) => this.#letGo(withdrawn),
       onLease: () => {
         turn.phase = 'attaching';
       },
-    };
-    const client = await launcher.attach(launch, holder, turn.calledOff.signal);
-    const attachment = new Attachment({
-      client,
-      input,
-      sessionId,
-      instructions: this.#instructions,
-      effort: launch.effort,
-      reading: {
-        asked: spec.model?.id,
-        served: this.#servedModel,
-        totals: isHeldByClient ? (totals ?? {}) : undefined,
-      },
+      onCharge: (usage) => this.#tell({ type: 'turn_end', taskId: spec.owner, usage }),
+      signal: turn.calledOff.signal,
     });
     this.#attachment = attachment;
-    this.#gone = this.#read(attachment, this.#record);
+    this.#gone = this.#read(attachment, record);
     return attachment;
   }
 
@@ -378,7 +347,9 @@ export class ClaudeRollingSession implements ModelSession {
     if (beginsWork(message)) this.#beginWork();
     const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, attachment.state);
     if (outcome.rateLimit) this.#parts.onRateLimit(outcome.rateLimit);
-    if (message.type === 'result') this.#answer(outcome);
+    attachment.charges.observe(message);
+    if (message.type === 'result')
+      this.#answer({ ...outcome, events: attachment.charges.settle(outcome.events) });
     else for (const event of outcome.events) this.#pass(attachment, event);
     if (isIdleNotice(message)) void this.#idle(attachment);
   }

@@ -1,0 +1,102 @@
+import type { ZwUsage } from '../../../shared/records/usage.ts';
+import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { CrewmateSpec, SeatSpec, ThinkingLevel } from '../../session/contract.ts';
+import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
+import type { ClientInput, RefuseCall } from '../client/launch.ts';
+import type { ClaudeCallCost } from '../costs/callCost.ts';
+import { ClaudeCallUsage } from '../costs/callUsage.ts';
+import type { CostSubscription } from '../costs/costReports.ts';
+import { MessageQueue } from '../messageQueue.ts';
+import type { ClaudeSessionRecord } from '../record/sessionRecord.ts';
+import { Attachment } from './attachment.ts';
+import type { ClientLauncher } from './launcher.ts';
+import { rollingLaunch } from './rollingLaunch.ts';
+
+/** What every client of one session is started from. */
+export interface AttachmentSource {
+  readonly spec: SeatSpec | CrewmateSpec;
+  readonly launcher: ClientLauncher;
+  /** The person's settings as they were when the session opened. */
+  readonly access: ClaudeAccessSettings;
+  readonly plugins: () => Promise<readonly string[]>;
+  readonly refuseCall?: RefuseCall | undefined;
+  /** Has a client report its costs to the app; nothing when it isn't to. */
+  readonly reportCosts: (
+    sessionId: string,
+    onCost: (cost: ClaudeCallCost) => void,
+  ) => Promise<CostSubscription | undefined>;
+  readonly log: (line: string) => void;
+}
+
+export interface AttachmentRequest {
+  readonly record: ClaudeSessionRecord;
+  /** The client has taken a prompt of this conversation before. */
+  readonly isBegun: boolean;
+  readonly instructions: string;
+  readonly level: ThinkingLevel;
+  readonly servedModel: string | undefined;
+  readonly afterCalls: () => Promise<boolean>;
+  readonly letGo: (withdrawn: AbortSignal) => void;
+  readonly onLease: () => void;
+  /** Hears what was spent ahead of the turn's end. */
+  readonly onCharge: (usage: ZwUsage) => void;
+  readonly signal: AbortSignal;
+}
+
+/** Starts a client that begins the conversation or goes on with it, as soon as it may. */
+export async function startAttachment(
+  source: AttachmentSource,
+  request: AttachmentRequest,
+): Promise<Attachment> {
+  const { spec, launcher, access, plugins, refuseCall, log } = source;
+  const { record, level, instructions, afterCalls, letGo, onLease, signal } = request;
+  const { sessionId, isHeldByClient, totals = {} } = record;
+  if (request.isBegun && !isHeldByClient) {
+    log(`the client has no transcript for session ${sessionId}; starting fresh`);
+  }
+  const input = new MessageQueue<ClientInput>();
+  const charges = new ClaudeCallUsage(request.onCharge);
+  const reports = await source.reportCosts(sessionId, (cost) => charges.report(cost));
+  const { over, ...launch } = rollingLaunch(spec, level);
+  try {
+    const client = await launcher.attach(
+      {
+        ...launch,
+        over: (env: ChildEnvironment) => ({ ...over(env), ...reports?.env }),
+        conversation: isHeldByClient ? { resume: sessionId } : { startAs: sessionId },
+        instructions,
+        access: reports ? withoutReporting(access) : access,
+        plugins: await plugins(),
+        refuseCall,
+        afterCalls,
+        input,
+      },
+      { owner: spec.owner, letGo, onLease },
+      signal,
+    );
+    void client.exited.then(() => reports?.end());
+    const reading = {
+      asked: spec.model?.id,
+      served: request.servedModel,
+      totals: isHeldByClient ? totals : undefined,
+    };
+    return new Attachment({
+      client,
+      input,
+      sessionId,
+      instructions,
+      effort: launch.effort,
+      charges,
+      reading,
+    });
+  } catch (error) {
+    reports?.end();
+    throw error;
+  }
+}
+
+/** The company's authorization isn't for the app's own receiver. */
+function withoutReporting({ settings, env }: ClaudeAccessSettings): ClaudeAccessSettings {
+  const { otelHeadersHelper: _, ...kept } = settings;
+  return { settings: kept, env };
+}
