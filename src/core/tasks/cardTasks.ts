@@ -90,6 +90,10 @@ export function cardOperations(writer: TaskWriter, filing: TaskFiling, closes: T
       });
     },
 
+    /** Puts another answer in the place of the one that a question was filed with. */
+    answerQuestion: (taskId: string, outcome: string | null): void =>
+      writer.write(() => writer.patch(taskId, { outcome })),
+
     openDecisionFor: (cardId: string): TaskRecord | undefined =>
       tasks.listHeldByCard(cardId, ['decision'])[0],
 

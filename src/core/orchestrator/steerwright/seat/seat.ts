@@ -1,0 +1,339 @@
+import { steerwrightClaudeCannot } from '../../../../shared/i18n/messages.ts';
+import { providerOf } from '../../../../shared/providers.ts';
+import { STEERWRIGHT_OWNER } from '../../../../shared/records/event.ts';
+import type { SummaryPoint } from '../../../../shared/records/summaryPoint.ts';
+import type { AccountReader } from '../../../accounts/accountReader.ts';
+import { buildSteerwrightSystemPrompt, steerwrightContract } from '../../../prompts/steerwright.ts';
+import { SESSION_COMPACTION } from '../../../session/compaction.ts';
+import type {
+  CompactionRule,
+  ModelRef,
+  ModelSession,
+  ResumeHandle,
+  SessionBinding,
+  SessionEvent,
+  SessionFactory,
+} from '../../../session/contract.ts';
+import type { SettingsStore } from '../../../storage/settings/settingsStore.ts';
+import type { BoundTool } from '../../../tools/boundTool.ts';
+import type { TypedWake } from '../../wakes/wake.ts';
+import { defaultModel, type ModelChoice } from './defaultModel.ts';
+import { appendDigest, type DigestEntry, digestFor, seatIdentity } from './digest.ts';
+import { type Flagship, NO_SIGNED_IN_MODEL } from './flagship.ts';
+import type { LocalOrchestrator } from './localSeat.ts';
+
+/** How long one model request of the steerwright's may run, and one turn with its tool calls. */
+export const STEERWRIGHT_REQUEST_TIMEOUT_MS = 5 * 60_000;
+export const STEERWRIGHT_TURN_TIMEOUT_MS = 20 * 60_000;
+/** How many model requests one turn may make. */
+export const STEERWRIGHT_MAX_MODEL_TURNS = 100;
+
+export interface SeatOptions {
+  readonly factories: {
+    readonly pi: SessionFactory;
+    /** Absent in an app without a Claude seat. */
+    readonly claude?: SessionFactory;
+  };
+  readonly flagship: Pick<
+    Flagship<unknown>,
+    'resolveBinding' | 'isEligible' | 'servesSteerwright' | 'keepsModel'
+  >;
+  readonly accounts: Pick<AccountReader<unknown>, 'get'>;
+  readonly settings: SettingsStore;
+  /** What the steerwright's model is picked from when the captain picked none. */
+  readonly models: () => ModelChoice;
+  readonly sessionsDir: string;
+  readonly tools: readonly BoundTool[];
+  /** Whether a turn is under way: until it has ended nothing under it changes. */
+  readonly isBusy: () => boolean;
+  /** Hears the session, whichever conversation is open. */
+  readonly hear: (event: SessionEvent) => void;
+  /** Tells the next turn that it goes on in another conversation. */
+  readonly tellMoved: (wake: TypedWake) => void;
+  /** Keeps why the seat stands on another account. */
+  readonly recordDecision: (decision: SeatDecision) => void;
+}
+
+export interface SeatDecision {
+  readonly accountId: string;
+  readonly reasons: readonly string[];
+}
+
+/** What a conversation stands on. */
+interface Stand {
+  readonly model: ModelRef;
+  readonly binding: SessionBinding;
+  readonly local?: LocalOrchestrator;
+}
+
+interface Seated extends Stand {
+  readonly session: ModelSession;
+}
+
+/**
+ * The one conversation of the steerwright, and what it stands on: a model, an account and a runtime. Every choice is
+ * saved at once, and compared with what the open session stands on when the next turn starts; so a turn always ends
+ * on the seat that it began on.
+ */
+export class SteerwrightSeat {
+  readonly #options: SeatOptions;
+  /** How many sign-ins keep the seat off an account. */
+  readonly #holds = new Map<string, number>();
+  #seated: Seated | undefined;
+  #local: LocalOrchestrator | undefined;
+  #digest: readonly DigestEntry[] = [];
+  /** Why the next turn will stand on another account. */
+  #reasons: readonly string[] = [];
+  #disposed = false;
+
+  constructor(options: SeatOptions) {
+    this.#options = options;
+  }
+
+  /** The session for the turn that is about to start. Rejects with a sentence when there can be none. */
+  async attach(): Promise<ModelSession> {
+    const stand = await this.#wantedStand();
+    const seated = this.#seated;
+    if (seated && isSame(seated, stand)) return seated.session;
+    const session = await this.#open(stand, this.#saved(stand.binding));
+    const served = this.#digest.at(-1)?.seat;
+    if (served !== undefined && served !== this.conversation()) this.#tellMoved(stand);
+    return session;
+  }
+
+  /** Leaves a conversation that no longer fits its model for a fresh one on the same stand. */
+  async renew(): Promise<ModelSession> {
+    return this.#seated ? this.#open(this.#seated, undefined) : this.attach();
+  }
+
+  /** What tells the open conversation from any other. */
+  conversation(): string | undefined {
+    const handle = this.#seated?.session.resume();
+    return handle && seatIdentity(handle);
+  }
+
+  /** Keeps what a turn was about, and where its conversation goes on. */
+  turnServed(turn: Omit<DigestEntry, 'seat'>): void {
+    const handle = this.#seated?.session.resume();
+    if (handle === undefined) return;
+    this.#save(handle);
+    this.#digest = appendDigest(this.#digest, { ...turn, seat: seatIdentity(handle) });
+  }
+
+  /** Whether a sign-in is about to rewrite the login that the seat stands on. */
+  isHeld(): boolean {
+    return this.#holds.size > 0;
+  }
+
+  /** Keeps the seat off the account until the answered function is called, while a sign-in rewrites its login. */
+  holdSeatFor(accountId: string): () => void {
+    if (accountId !== this.boundAccount()) return () => {};
+    this.#seated?.session.detach?.().catch((error: unknown) => {
+      console.error('[steerwright] The seat could not let go of its client:', error);
+    });
+    this.#holds.set(accountId, (this.#holds.get(accountId) ?? 0) + 1);
+    let released = false;
+    return () => {
+      if (released) return;
+      released = true;
+      const left = (this.#holds.get(accountId) ?? 1) - 1;
+      if (left > 0) this.#holds.set(accountId, left);
+      else this.#holds.delete(accountId);
+    };
+  }
+
+  /** The model that the seat would answer on. One that the app has to pick is saved. */
+  preflightModel(): ModelRef | undefined {
+    const { settings, models } = this.#options;
+    const saved = settings.getSteerwrightModel();
+    if (saved) return saved;
+    const picked = defaultModel(models());
+    if (picked) settings.setSteerwrightModel(picked);
+    return picked;
+  }
+
+  /** The captain picked the steerwright's model, or left it to the app. */
+  async applyModelSetting(model: ModelRef | null): Promise<void> {
+    const { settings, flagship } = this.#options;
+    settings.setSteerwrightModel(model);
+    // The account that goes with the model is saved as it is resolved.
+    if (model && flagship.servesSteerwright(model.provider)) await flagship.resolveBinding(model.provider);
+  }
+
+  /** The saved account is another one. One that can't serve leaves the seat where it is. */
+  applyAccountSetting(): void {
+    const { settings, flagship, accounts } = this.#options;
+    const bound = this.boundAccount();
+    const picked = settings.getSteerwrightAccount();
+    if (picked === null || bound === undefined || picked === bound) return;
+    const label = accounts.get(picked)?.label ?? picked;
+    if (flagship.isEligible(picked)) this.#reasons = ['seat pinned', `the setting names ${label}`];
+    else settings.setSteerwrightAccount(bound);
+  }
+
+  /** Chooses a local seat, or with none leaves the next turn to the saved model. */
+  async setLocalOrchestrator(local: LocalOrchestrator | undefined): Promise<void> {
+    this.#local = local;
+    if (local && !this.#options.isBusy()) await this.letGo();
+  }
+
+  localOrchestrator(): LocalOrchestrator | undefined {
+    return this.#local;
+  }
+
+  boundAccount(): string | undefined {
+    return this.#seated?.binding.accountId;
+  }
+
+  modelRef(): ModelRef | null {
+    return this.#seated?.session.modelRef() ?? this.#options.settings.getSteerwrightModel();
+  }
+
+  sessionFile(): string | null {
+    return this.#seated?.session.recordPath() ?? null;
+  }
+
+  /** Ends the open session; the next turn opens another on the same conversation. */
+  async letGo(): Promise<void> {
+    const session = this.#seated?.session;
+    this.#seated = undefined;
+    session?.dispose();
+    await session?.closed().catch((error: unknown) => {
+      console.error('[steerwright] The last session did not end well:', error);
+    });
+  }
+
+  /** Ends the seat for good: a session that is still being opened ends as well. */
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    await this.letGo();
+  }
+
+  async #wantedStand(): Promise<Stand> {
+    for (let local = this.#local; local; local = this.#local) {
+      if (this.#seated?.local === local) return this.#seated;
+      const endpoint = await local.prepare().catch((error: unknown) => {
+        if (local === this.#local) throw error;
+      });
+      // Only the newest choice made while the endpoint was readied is opened.
+      if (endpoint && local === this.#local) {
+        return { local, model: endpoint.model, binding: { backend: 'pi', runtime: endpoint.runtime } };
+      }
+    }
+    const model = this.#accountModel();
+    return { model, binding: await this.#options.flagship.resolveBinding(model.provider) };
+  }
+
+  #accountModel(): ModelRef {
+    const { settings, flagship, models } = this.#options;
+    const saved = settings.getSteerwrightModel();
+    if (saved && flagship.keepsModel(saved.provider)) return saved;
+    const picked = defaultModel(models());
+    if (picked === undefined) throw new Error(`${NO_SIGNED_IN_MODEL} can answer your steerwright.`);
+    return picked;
+  }
+
+  async #open(stand: Stand, resume: ResumeHandle | undefined): Promise<ModelSession> {
+    const { factories, settings, sessionsDir, tools, hear } = this.#options;
+    const { model, binding } = stand;
+    const factory = factories[binding.backend];
+    if (factory === undefined) throw new Error(steerwrightClaudeCannot());
+    const boundBefore = this.boundAccount();
+    await this.letGo();
+    const session = await factory.open({
+      role: 'seat',
+      owner: STEERWRIGHT_OWNER,
+      binding,
+      model,
+      thinking: { level: 'medium' },
+      instructions: { base: buildSteerwrightSystemPrompt() },
+      stamp: steerwrightContract(tools),
+      cwd: sessionsDir,
+      sessionsDir,
+      tools,
+      bounds: {
+        watched: {
+          requestTimeoutMs: STEERWRIGHT_REQUEST_TIMEOUT_MS,
+          turnTimeoutMs: STEERWRIGHT_TURN_TIMEOUT_MS,
+        },
+        request: { maxModelTurns: STEERWRIGHT_MAX_MODEL_TURNS },
+      },
+      compaction: () => compactionRule(settings.getSummaryPoint()),
+      ...(resume && { resume }),
+    });
+    if (this.#disposed) {
+      session.dispose();
+      throw new Error('The steerwright has stopped.');
+    }
+    session.subscribe(hear);
+    this.#seated = { ...stand, session };
+    const handle = session.resume();
+    if (handle) this.#save(handle);
+    if (stand.local === undefined) this.#savePicked(model);
+    this.#recordMove(boundBefore);
+    return session;
+  }
+
+  /** A model that the app picked is kept from now on, unless the captain has picked one since. */
+  #savePicked(model: ModelRef): void {
+    const { settings, flagship } = this.#options;
+    const saved = settings.getSteerwrightModel();
+    if (saved === null || !flagship.keepsModel(saved.provider)) settings.setSteerwrightModel(model);
+  }
+
+  #recordMove(boundBefore: string | undefined): void {
+    const accountId = this.boundAccount();
+    const reasons = this.#reasons;
+    this.#reasons = [];
+    if (accountId === undefined || boundBefore === undefined || reasons.length === 0) return;
+    this.#options.recordDecision({ accountId, reasons });
+  }
+
+  /** The conversation that a session on this binding goes on with. */
+  #saved({ backend }: SessionBinding): ResumeHandle | undefined {
+    const { settings } = this.#options;
+    if (backend === 'pi') {
+      const sessionFile = settings.getSteerwrightSessionFile();
+      return sessionFile === null ? undefined : { backend, sessionFile };
+    }
+    const sessionId = settings.getSteerwrightClaudeSession();
+    return sessionId === null ? undefined : { backend, sessionId };
+  }
+
+  /** The two runtimes keep conversations of their own: saving one leaves the other's as it is. */
+  #save(handle: ResumeHandle): void {
+    const { settings } = this.#options;
+    if (handle.backend === 'pi') settings.setSteerwrightSessionFile(handle.sessionFile);
+    else settings.setSteerwrightClaudeSession(handle.sessionId);
+  }
+
+  #tellMoved({ model, local }: Stand): void {
+    const provider = local?.host ?? providerOf(model.provider)?.name ?? model.provider;
+    this.#options.tellMoved({
+      facts: {
+        kind: 'seat-moved',
+        onCaptainsWord: true,
+        provider,
+        model: model.id,
+        turns: digestFor(this.#digest),
+      },
+    });
+  }
+}
+
+function isSame(seated: Stand, { model, binding, local }: Stand): boolean {
+  return (
+    seated.local === local &&
+    seated.model.provider === model.provider &&
+    seated.model.id === model.id &&
+    seated.binding.backend === binding.backend &&
+    seated.binding.accountId === binding.accountId &&
+    (binding.backend === 'claude' ||
+      (seated.binding.backend === 'pi' && seated.binding.runtime === binding.runtime))
+  );
+}
+
+function compactionRule(point: SummaryPoint): CompactionRule {
+  if (point === 'automatic') return SESSION_COMPACTION;
+  return point === 'model' ? {} : { maxContextTokens: point };
+}

@@ -1,0 +1,162 @@
+import { isProgressTool, type ZwEventOf } from '../../../shared/records/event.ts';
+import type { ServedWakeOrigin } from '../../../shared/servedInput.ts';
+import type { SessionEvent } from '../../session/contract.ts';
+import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
+
+/** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
+export type TurnOrigin = 'captain-turn' | ServedWakeOrigin;
+export type TurnTrigger = 'captain' | ServedWakeOrigin;
+
+export const STEERWRIGHT_CAPTAIN_THINKING_LEVEL = 'medium';
+export const STEERWRIGHT_OPERATIONAL_THINKING_LEVEL = 'low';
+
+export type TurnFailure = Pick<ZwEventOf<'turn_failed'>, 'error' | 'cutOff' | 'contextOverflow'> & {
+  /** The session itself failed, in a sentence of its own, and not the provider behind it. */
+  readonly thrown?: true;
+};
+
+/** The captain's words that were handed to the running turn. */
+export interface Steer {
+  readonly askId: string;
+  /** As they were handed over; a session gives unread ones back by their words. */
+  readonly text: string;
+  readonly words: string;
+}
+
+/** A card that the turn showed. */
+interface ShownCard {
+  readonly title: string;
+  readonly during: number;
+}
+
+/** A message that the turn read, with the first of its answers that could speak of it. */
+interface ReadMessage {
+  readonly askId: string;
+  readonly from: number;
+}
+
+/** The turn that is running: what it serves, what it has read, and what came of it so far. */
+export class SteerwrightTurn {
+  readonly rows: readonly InboxRow[];
+  readonly startedAt: number;
+  /** The cards that the captain's words were typed under. */
+  readonly repliedUnder = new Set<string>();
+  /** What the turn's tools called, in order. */
+  readonly tools: string[] = [];
+  /** What the app did for the turn, in one line; whichever tool says it last. */
+  appLine: string | undefined;
+  /** Something reached a crewmate or a task. */
+  delivered = false;
+  /** The decision that the turn's actions go back to. */
+  decision: string | undefined;
+  failure: TurnFailure | undefined;
+  /** The model began to answer, so it has read what it was served. */
+  reachedModel = false;
+  folding = false;
+  readonly #read: ReadMessage[] = [];
+  readonly #cards: ShownCard[] = [];
+  /** The closing words of each answer; none for one that went on with a tool. */
+  readonly #answers: string[] = [];
+  #words = '';
+  #called = false;
+  #closing = '';
+
+  constructor(rows: readonly InboxRow[], startedAt: number) {
+    this.rows = rows;
+    this.startedAt = startedAt;
+  }
+
+  get rowIds(): readonly number[] {
+    return this.rows.map(({ id }) => id);
+  }
+
+  get origin(): TurnOrigin {
+    const origins = this.rows.map(({ origin }) => origin);
+    const [first = 'agent'] = origins;
+    return first === 'captain' || origins.includes('captain') ? 'captain-turn' : first;
+  }
+
+  get trigger(): TurnTrigger {
+    return this.origin === 'captain-turn' ? 'captain' : this.origin;
+  }
+
+  get askIds(): readonly string[] {
+    return this.#read.map(({ askId }) => askId);
+  }
+
+  /** The words that the turn closed with; empty for one that failed or said nothing. */
+  get closing(): string {
+    return this.#closing;
+  }
+
+  /** The first answer that can speak of words which are handed over now: the one under way was asked without them. */
+  get nextAnswer(): number {
+    return this.#answers.length + 1;
+  }
+
+  /** The model reads this message, from the numbered answer on. */
+  reads(askId: string, from = 0): void {
+    if (!this.askIds.includes(askId)) this.#read.push({ askId, from });
+  }
+
+  showsCard(title: string): void {
+    this.#cards.push({ title, during: this.#answers.length });
+  }
+
+  hear(event: SessionEvent): void {
+    switch (event.type) {
+      case 'assistant_delta':
+        this.reachedModel = true;
+        this.#words += event.text;
+        break;
+      case 'tool_start':
+        if (isProgressTool(event.toolName)) break;
+        this.reachedModel = true;
+        this.#called = true;
+        this.tools.push(event.toolName);
+        break;
+      case 'turn_failed':
+        this.failure = event;
+        break;
+      case 'turn_end':
+        this.#answers.push(this.#called ? '' : this.#words.trim());
+        this.#words = '';
+        this.#called = false;
+        break;
+      case 'turn_closed':
+        this.#closing = event.text ?? '';
+        break;
+    }
+  }
+
+  /**
+   * What answers each message, in the order read: the last card shown after it, else the words that the turn closed
+   * with, and for a message that further ones followed, what was said before those were read.
+   */
+  replies(): readonly { readonly askId: string; readonly words: string | undefined }[] {
+    return this.#read.map(({ askId, from }, place) => {
+      const next = this.#read.slice(place + 1);
+      const until = next[0]?.from ?? Number.POSITIVE_INFINITY;
+      if (until === from) return { askId, words: undefined };
+      const card = this.#cards.findLast(({ during }) => during >= from && during < until);
+      const said = next.length === 0 ? this.#closing : this.#answers.slice(from, until).at(-1);
+      return { askId, words: card?.title ?? (said || undefined) };
+    });
+  }
+}
+
+/** What the captain said and chose in these rows, the oldest first. */
+export function captainWordsOf(rows: readonly InboxRow[]): readonly string[] {
+  return rows.flatMap((row) => {
+    if (row.origin !== 'captain') return [];
+    const choice = factsOf(row, 'card-choice');
+    return factsOf(row, 'captain-turn')?.words ?? choice?.choice.label ?? renderWake(row);
+  });
+}
+
+/** Whether the captain typed any of it, rather than only choosing on a card. */
+export function captainTypedIn(rows: readonly InboxRow[]): boolean {
+  return rows.some((row) => row.origin === 'captain' && row.facts?.kind === 'captain-turn');
+}
