@@ -8,6 +8,11 @@ import { tickPeriodFor } from './clock/tickPeriod.ts';
 import type { CoreEventBus } from './events.ts';
 import type { HostCapabilities } from './host.ts';
 import { createPageOpener } from './openExternal.ts';
+import { closeAnsweredTask } from './orchestrator/cards/answerTasks.ts';
+import { syncCaptainGate } from './orchestrator/cards/captainGate.ts';
+import { CardActions } from './orchestrator/cards/cardActions.ts';
+import type { CardServiceHost } from './orchestrator/cards/cardHost.ts';
+import { CardService } from './orchestrator/cards/cardService.ts';
 import { initOverflowDir } from './overflow.ts';
 import { OwnWindow } from './ownWindow.ts';
 import { appPathsFor } from './paths.ts';
@@ -21,6 +26,7 @@ import { ActivityStore } from './storage/activityStore.ts';
 import { CardStore } from './storage/cards/cardStore.ts';
 import { type AppDatabase, DATABASE_FILE } from './storage/database.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from './storage/inbox/recipients.ts';
 import { ScheduleStore } from './storage/schedules/scheduleStore.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
 import { UsageStore } from './storage/usage/usageStore.ts';
@@ -66,6 +72,26 @@ export function createServices({ host, db, events, closing, settings, speak }: C
   const keepWhole = (text: string, kind: string) =>
     overflow.capWithOverflow(text, kind, { limit: 0, force: true });
   const tasks = new TaskService({ db, now: ticker.now, strict: true, keepWhole });
+  const cardHost: CardServiceHost = {
+    now: ticker.now,
+    tasks,
+    cardStore,
+    syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
+    closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
+    settleFacts: () => undefined,
+    broadcastEvent,
+    broadcastCards: (open) => emit('amx:cards', open),
+    broadcastThread: (thread) => emit('amx:cards:thread', thread),
+  };
+  const cards = closing.adopt(new CardService(cardHost), (service) => service.dispose());
+  const cardActions = new CardActions({
+    cards,
+    tasks,
+    broadcastEvent,
+    overflow,
+    attachments,
+    wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
+  });
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
@@ -90,6 +116,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     overflow,
     attachments,
     tasks,
+    cards,
+    cardActions,
     preferences,
     pages,
     signIns,

@@ -5,17 +5,6 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
  * this list when its owner adds its handler.
  */
 export const AWAITED_CHANNELS = [
-  'amx:cards:list',
-  'amx:cards:thread',
-  'amx:cards:act',
-  'amx:cards:close',
-  'amx:cards:minimize',
-  'amx:cards:note-done',
-  'amx:cards:reply',
-  'amx:cards:seen',
-  'amx:cards:seen-update',
-  'amx:cards:show',
-  'amx:cards:show-past',
   'amx:cards:picture',
   'amx:cards:typeface',
   'amx:cards:data',

@@ -2,6 +2,7 @@ import { activityHandlers } from '../activityFeed.ts';
 import type { CoreEventSink } from '../events.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
+import { cardHandlers } from '../orchestrator/cards/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
@@ -28,6 +29,7 @@ export function coreHandlers(
       settingsHandlers(services.settings, emit),
       signInHandlers(services.signIns),
       taskHandlers(services.tasks, services.broadcastEvent),
+      cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
     ],
     AWAITED_CHANNELS,
   );

@@ -6,6 +6,10 @@ import type { TypedWake } from './wake.ts';
 const attachment = z.looseObject({ kind: z.literal('image'), mimeType: z.string(), bytes: z.number() });
 export type TurnAttachment = z.infer<typeof attachment>;
 
+/** A part of a card that the captain pointed at, with what they say of it. */
+const pointed = z.object({ excerpt: z.string(), comment: z.string(), line: z.string().optional() });
+export type PointedNote = z.infer<typeof pointed>;
+
 const cardChoice = {
   /** Whose card it is. */
   to: z.enum(['steerwright', 'crewmate']),
@@ -15,6 +19,12 @@ const cardChoice = {
   card: z.object({ id: z.string(), title: z.string() }),
   /** What the script handed over with its choice. */
   value: z.json().optional(),
+  /** What the captain sent with it: their answers, a line each, their notes on the card, and files pasted as text. */
+  answers: z.array(z.string()).readonly().optional(),
+  notes: z.array(pointed).readonly().optional(),
+  files: z.string().optional(),
+  /** The choice's own copies of the pictures sent with it. */
+  attachments: z.array(attachment).readonly().optional(),
 };
 
 /** What the captain said and chose. */
@@ -42,17 +52,41 @@ export function captainTurn(
   return { facts: { kind: 'captain-turn', words, imagesDropped, attachments, askId } };
 }
 
-function choiceWords({ to, by, choice, card, value }: z.infer<z.ZodObject<typeof cardChoice>>): string {
+/** The captain's notes on a card as a model reads them, a line each. */
+export function pointedNoteLines(notes: readonly PointedNote[]): readonly string[] {
+  return notes.map(({ excerpt, comment, line }) => {
+    const place = [excerpt === '' ? 'a part of it' : `"${excerpt}"`, ...(line ? [`(${line})`] : [])].join(
+      ' ',
+    );
+    return `- on ${place}: ${comment || 'no comment'}`;
+  });
+}
+
+type CardChoice = z.infer<z.ZodObject<typeof cardChoice>>;
+
+function choiceWords(facts: CardChoice): string {
+  const { to, by, choice, card, value } = facts;
   const onCard = `"${card.title}" (${card.id}).`;
   const chosen = `"${choice.label}" (${choice.id})`;
   if (by === 'captain') {
-    return to === 'steerwright'
-      ? `${CAPTAIN_SAYS}\n${choice.label}\nChoice on card ${onCard}`
-      : `The user chose ${chosen} on your card ${onCard}`;
+    const words =
+      to === 'steerwright'
+        ? `${CAPTAIN_SAYS}\n${choice.label}\nChoice on card ${onCard}`
+        : `The user chose ${chosen} on your card ${onCard}`;
+    return [words, ...sentWith(facts)].join('\n');
   }
   const words =
     to === 'steerwright'
       ? `${OPERATIONAL} a script chose ${chosen} on card ${onCard}`
       : `A script chose ${chosen} on your card ${onCard}`;
   return value === undefined ? words : `${words}\nCard action value (JSON): ${JSON.stringify(value)}`;
+}
+
+function sentWith({ answers = [], notes = [], files, attachments = [] }: CardChoice): readonly string[] {
+  return [
+    ...(answers.length > 0 ? ['Answers sent with it:', ...answers] : []),
+    ...(notes.length > 0 ? ['Notes on the card:', ...pointedNoteLines(notes)] : []),
+    ...(files ? [files] : []),
+    ...(attachments.length > 0 ? [`Pictures sent with it: ${attachments.length}.`] : []),
+  ];
 }

@@ -27,6 +27,23 @@ const WORDS: readonly (readonly [facts: WakeFacts, words: string])[] = [
     '[user]\nMock the clock\nChoice on card "How to mock" (card-t1).',
   ],
   [
+    {
+      kind: 'card-choice',
+      to: 'steerwright',
+      by: 'captain',
+      choice,
+      card,
+      answers: ['- theme: "Dark" (dark), changed'],
+      notes: [{ excerpt: 'the clock', comment: 'Bigger', line: 'Time' }],
+      files: '[attached file: log.txt]\nfailed\n[full text: /log.txt]',
+      attachments: [{ kind: 'image', mimeType: 'image/png', bytes: 8 }],
+    },
+    '[user]\nMock the clock\nChoice on card "How to mock" (card-t1).\n' +
+      'Answers sent with it:\n- theme: "Dark" (dark), changed\n' +
+      'Notes on the card:\n- on "the clock" (Time): Bigger\n' +
+      '[attached file: log.txt]\nfailed\n[full text: /log.txt]\nPictures sent with it: 1.',
+  ],
+  [
     { kind: 'card-choice', to: 'steerwright', by: 'script', choice, card, value: { at: [1, null] } },
     '[zw-op] a script chose "Mock the clock" (mock) on card "How to mock" (card-t1).\n' +
       'Card action value (JSON): {"at":[1,null]}',
