@@ -34,7 +34,13 @@ import { answerLines } from './answerLines.ts';
 import { closeAsAnswered, isAnswerTask } from './answerTasks.ts';
 import type { CardService } from './cardService.ts';
 import { respondentOf } from './cardWriter.ts';
-import { CardChoiceUnavailableError, readCarried, readScriptValue, type ScriptValue } from './press.ts';
+import {
+  CardChoiceUnavailableError,
+  pressedOffer,
+  readCarried,
+  readScriptValue,
+  type ScriptValue,
+} from './press.ts';
 
 /** A choice on a card, as it is about to be taken. */
 export interface CardClick {
@@ -45,6 +51,8 @@ export interface CardClick {
   /** What a script handed over. */
   readonly value?: ScriptValue;
   readonly sent: SentWithChoice;
+  /** The version that the window showed when the press was made, where it says so. */
+  readonly pressedOffer?: string | undefined;
 }
 
 /** What the captain sent along with a choice, as it is kept. */
@@ -63,7 +71,7 @@ export interface ClickOutcome {
   /** Written together with the choice: a throw refuses it, and the card stands as it was. */
   readonly alongside?: () => void;
   /** Runs once the choice is kept; its failures are its own to tell. */
-  readonly then?: () => void | Promise<void>;
+  readonly afterwards?: () => void | Promise<void>;
   /** What the window opens. */
   readonly effect?: ShellEffect;
 }
@@ -178,7 +186,14 @@ export class CardActions {
       throw new Error(cardOnlyFromControls());
     }
     const sent = this.#keep(press, refs);
-    const outcome = this.#outcomeOf({ card: shown, action, by, value: scriptValue, sent });
+    const outcome = this.#outcomeOf({
+      card: shown,
+      action,
+      by,
+      value: scriptValue,
+      sent,
+      pressedOffer: pressedOffer(submission),
+    });
     const { fileWords: _, ...carried } = sent;
     const choice = { actionId, value: scriptValue, carried, submission };
     cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, outcome.alongside);
@@ -296,9 +311,9 @@ function isEmpty({ text, notes = [], files = [], images = [] }: Exclude<CardRepl
   return text.trim() === '' && notes.length + files.length + images.length === 0;
 }
 
-async function runAfter({ then }: ClickOutcome): Promise<void> {
+async function runAfter({ afterwards }: ClickOutcome): Promise<void> {
   try {
-    await then?.();
+    await afterwards?.();
   } catch (error) {
     console.error('[cards] what a choice set off failed:', error);
   }

@@ -88,7 +88,14 @@ test('a choice is kept whole or not at all, and leaves its traces', (t) => {
   });
 
   world.emit({ asking: true });
+  world.closeOut();
+  world.emit({ body: '<p>Never seen.</p>', actions: [] });
   world.cards.resolve(world.cards.get(CARD) ?? assert.fail(), choice, 'crewmate');
+  assert.deepEqual(
+    world.cards.past(CARD)?.actions.map(({ id }) => id),
+    ['one', 'decline'],
+    'a closed card is kept as it was shown',
+  );
   assert.equal(world.responded.length, 1, "a script's choice is not the captain's");
   assert.equal(world.cards.past(CARD)?.ending.by, 'frame');
   assert.equal(world.cards.captainResolutionsSince(0, 5).length, 0);

@@ -14,6 +14,7 @@ import { CardReleases } from './cardReleases.ts';
 import { CardStack, type WrittenCard } from './cardStack.ts';
 import { CardThreads } from './cardThreads.ts';
 import type { CardWriter } from './cardWriter.ts';
+import { footerActions } from './drawnCard.ts';
 import { HostCards } from './hostCards.ts';
 import { SharedCards } from './sharedCards.ts';
 
@@ -102,7 +103,9 @@ export class CardService {
     const resolved = ended?.ended
       ? { card: ended, resolvedAt: ended.ended.at, chosen: undefined }
       : cardStore.resolved(cardId);
-    return resolved && { ...resolved.card, ending: this.#stack.evidence.endingOf(resolved) };
+    if (resolved === undefined) return undefined;
+    const { card } = resolved;
+    return { ...card, actions: footerActions(card), ending: this.#stack.evidence.endingOf(resolved) };
   }
 
   /** Brings an open card to the front of every window, also one that was put aside. */
@@ -155,7 +158,7 @@ export class CardService {
     return this.#host.cardStore.resolvedSince(since, limit, isCaptains).map((resolved) => {
       const { card } = resolved;
       const { at, actionId: id = '', answers } = evidence.endingOf(resolved);
-      const label = card.actions.find((action) => action.id === id)?.label ?? id;
+      const label = footerActions(card).find((action) => action.id === id)?.label ?? id;
       return { card, action: { id, label }, at, ...(answers && { answers }) };
     });
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Card } from '../../../shared/cards/card.ts';
 import { compareStack } from '../../../shared/cards/stack.ts';
 import type { CardMessage, CardRevisionLinks, CardThread } from '../../../shared/cards/thread.ts';
+import { sameValue } from '../../../shared/common/sameValue.ts';
 import { cardChanges } from './cardChanges.ts';
 import { CardEvidence, newOfferId } from './cardEvidence.ts';
 import type { CardServiceHost } from './cardHost.ts';
@@ -96,6 +97,7 @@ export class CardStack {
   put(written: WrittenCard, { held = false, by, also }: PutOptions = {}): Card {
     const open = this.cards.get(written.id);
     const card: Card = { ...authored(written), ...(open ? keptOf(open) : this.#opening()) };
+    if (open && !also && sameValue(card, open) && (held || !this.stage.holds(card.id))) return open;
     if (!held) return this.release(card, { by, also });
     const shown = open?.offerId === undefined ? undefined : versionOf(this.stage.shown(open));
     const next: Card = shown || card.awaiting ? card : { ...card, awaiting: 'close-out' };
@@ -155,9 +157,13 @@ export class CardStack {
     return recorded;
   }
 
-  /** Takes a card off the stack, with what was chosen or why it closed, together with what it records. */
+  /**
+   * Takes a card off the stack, with what was chosen or why it closed, together with what it records. It is kept as the
+   * captain saw it: a version that was still held back goes with it.
+   */
   leave(card: Card, chosen: string | undefined, also: () => void): void {
     this.#host.cardStore.transaction(() => {
+      if (this.stage.holds(card.id)) this.#host.cardStore.upsert(this.stage.shown(card));
       this.#host.cardStore.resolve(card.id, chosen);
       also();
     });
@@ -268,7 +274,7 @@ interface PutOptions {
   /** A writer other than the card's author. */
   readonly by?: Reviser | undefined;
   /** What else is kept with the change, or neither is. */
-  readonly also?: ((card: Card) => void) | undefined;
+  readonly also?: ((card: Card) => unknown) | undefined;
 }
 
 interface ReleaseOptions extends Omit<PutOptions, 'held'> {

@@ -18,7 +18,7 @@ export function drawnCard(card: Card, othersAsk: (card: Card) => boolean): Card 
 }
 
 /** The choices, then the default one, then the app's own way to say no where the author gave none. */
-function footerActions(card: Card): CardAction[] {
+export function footerActions(card: Card): CardAction[] {
   const choices = card.actions.map((action) => ({ ...action, variant: action.variant ?? variantOf(action) }));
   const ordered = [...choices.filter((each) => !each.default), ...choices.filter((each) => each.default)];
   const declinable = cardPresentation(card) === 'decision' && !choices.some(({ declines }) => declines);

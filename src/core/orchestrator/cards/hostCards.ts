@@ -165,9 +165,7 @@ export class HostCards {
       priority: DECISION_CARD_PRIORITY,
       actions: [...actions],
     };
-    this.put(written, () => {
-      if (file) capture.fileCardOperation({ cardId: id, title });
-    });
+    this.put(written, file ? () => capture.fileCardOperation({ cardId: id, title }) : undefined);
   }
 
   withdrawHostCard(id: string, reason: string): void {
@@ -176,7 +174,7 @@ export class HostCards {
   }
 
   /** Raises a whole card of the app's, or revises it where it shows something else now. */
-  put(card: WrittenCard, also?: () => void): void {
+  put(card: WrittenCard, also?: () => unknown): void {
     const { width: _, ...rest } = card;
     const width = decidedCardWidth(card);
     this.#stack.put({ ...rest, ...(width && { width }) }, { also });

@@ -34,3 +34,10 @@ export function readScriptValue(value: unknown): ScriptValue {
   }
   return read;
 }
+
+const submissionSchema = z.object({ offerId: z.string().optional() });
+
+/** The offer that the window's record of a press names; the record is taken as it comes. */
+export function pressedOffer(submission: unknown): string | undefined {
+  return submissionSchema.safeParse(submission).data?.offerId;
+}
