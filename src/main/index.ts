@@ -1,13 +1,10 @@
-// The program's entry: its first word chooses what this process is, and only that part is loaded.
+// The program's entry. What the launch is decides which part of the program is loaded.
 
-const [word, ...rest] = process.argv.slice(2);
+import { enableCompileCache } from 'node:module';
+import { installMainProcessErrorHandlers } from './processErrors.ts';
 
-if (word === 'run') {
-  const { runCommand } = await import('./run.ts');
-  // What others left open, such as a person's shell that still starts, must not hold up the end.
-  process.exit(await runCommand(rest));
-} else {
-  const { programOnlyRuns } = await import('../shared/i18n/messages.ts');
-  console.error(programOnlyRuns());
-  process.exitCode = 1;
-}
+installMainProcessErrorHandlers();
+enableCompileCache();
+const { launch } = await import('./launch/launch.ts');
+// What others left open, such as a person's shell that still starts, must not hold up the end.
+process.exit(await launch());

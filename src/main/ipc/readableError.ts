@@ -1,0 +1,38 @@
+import {
+  requestFailed,
+  requestServiceSignInFailed,
+  requestSignInFailed,
+} from '../../shared/i18n/messages.ts';
+
+/** Errors that the language itself throws tell of a fault in the program, not of anything that a person did. */
+const FAULTS: readonly (new (message: string) => Error)[] = [
+  TypeError,
+  ReferenceError,
+  RangeError,
+  SyntaxError,
+];
+const CLASS_NAMES = /^(?:Uncaught )?(?:[A-Z]\w*)?Error: /;
+const SHAPE_REFUSAL = /^Rejected amx:\S+: /;
+const UNREADABLE = /^$|^malformed request$|^unknown request$|\bamx:[a-z]|\[object \w+\]/;
+
+/**
+ * What a refused request tells the person: the sentence of whoever refused it. Where that holds none, such as after a
+ * fault of the program, it is one that fits the request.
+ */
+export function readableError(channel: string, error: unknown): string {
+  if (FAULTS.some((fault) => error instanceof fault) || isShapeFault(error)) return fallback(channel);
+  let words = (error instanceof Error ? error.message : String(error)).replace(SHAPE_REFUSAL, '').trim();
+  while (CLASS_NAMES.test(words)) words = words.replace(CLASS_NAMES, '');
+  return UNREADABLE.test(words) ? fallback(channel) : words;
+}
+
+/** The schema library's errors word the shape of data. */
+function isShapeFault(error: unknown): boolean {
+  return error instanceof Error && 'issues' in error;
+}
+
+function fallback(channel: string): string {
+  if (/^amx:accounts:(?:add|sign-in)$/.test(channel)) return requestSignInFailed();
+  if (/^amx:integrations:.*sign-in/.test(channel)) return requestServiceSignInFailed();
+  return requestFailed();
+}

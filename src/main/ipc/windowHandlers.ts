@@ -1,0 +1,38 @@
+import type { HostPlatform } from '../../core/host.ts';
+import type { CardNotices } from '../host/notifications.ts';
+import type { WindowCommands } from '../keyboard/windowCommands.ts';
+import type { WebWindow } from '../webview/webview.ts';
+import { type HostHandlersFor, OK } from './hostHandlers.ts';
+
+export interface WindowHandlersOptions {
+  readonly notices: Pick<CardNotices, 'takeNotifiedCard'>;
+  readonly commandsOf: (window: WebWindow) => WindowCommands | undefined;
+  readonly platform: HostPlatform;
+}
+
+type WindowChannels =
+  | 'amx:cards:take-notified'
+  | 'amx:keyboard:offer'
+  | 'amx:keyboard:record'
+  | 'amx:overlay:start'
+  | 'amx:voice:mic-access';
+
+/** What a window's page asks about the window itself. */
+export function windowHandlers(options: WindowHandlersOptions): HostHandlersFor<WindowChannels> {
+  const { notices, commandsOf, platform } = options;
+  return {
+    'amx:cards:take-notified': () => ({ cardId: notices.takeNotifiedCard() }),
+    'amx:keyboard:offer': (window, key, frame) => {
+      commandsOf(window)?.offerWindowKey(key, frame);
+      return OK;
+    },
+    'amx:keyboard:record': (window, recording) => {
+      commandsOf(window)?.recordWindowKeys(recording);
+      return OK;
+    },
+    // Only a card overlay starts from anything, and an installed browser can't show one over other programs.
+    'amx:overlay:start': () => ({ cardId: null, lent: null }),
+    // Linux asks nobody; elsewhere the system decides for the browser, and tells nobody else.
+    'amx:voice:mic-access': () => ({ access: platform === 'linux' ? 'granted' : 'unknown' }),
+  };
+}

@@ -1,0 +1,83 @@
+import { lstatSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { processAlive, ranAlreadyAt } from '../run/liveProcess.ts';
+
+/** A file of its own, so that whoever reads the saved record is never held up. */
+const LOCK_FILE = 'open.lock';
+/** Names who holds the folder to everyone who may only look: a link to the computer's name and the process. */
+const HOLDER_LINK = 'SingletonLock';
+/** For as long as others may look into the lock. */
+const LOOK_WAIT_MS = 200;
+
+/** Who holds a data folder. Windows does not tell. */
+export interface LockHolder {
+  readonly pid?: number;
+}
+
+/**
+ * Holds a data folder for this process, and answers what lets it go; nothing while another process holds it. The
+ * system gives the lock back when its holder dies in whatever way, so none is ever left behind.
+ */
+export function holdDataFolder(folder: string): (() => void) | undefined {
+  const lock = new DatabaseSync(join(folder, LOCK_FILE), { timeout: LOOK_WAIT_MS });
+  try {
+    lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+    // Another program can hold the folder by the link alone.
+    if (process.platform !== 'win32' && lockHolder(folder) !== null) {
+      lock.close();
+      return undefined;
+    }
+  } catch (error) {
+    lock.close();
+    if (isBusy(error)) return undefined;
+    throw error;
+  }
+  if (process.platform === 'win32') return () => lock.close();
+  const link = join(folder, HOLDER_LINK);
+  rmSync(link, { force: true });
+  symlinkSync(`${hostname()}-${process.pid}`, link);
+  return () => {
+    rmSync(link, { force: true });
+    lock.close();
+  };
+}
+
+/** Who holds the folder now, or null. A link that a crashed program left holds nothing. */
+export function lockHolder(folder: string, platform: NodeJS.Platform = process.platform): LockHolder | null {
+  if (platform === 'win32') return isLocked(folder) ? {} : null;
+  const link = readHolderLink(join(folder, HOLDER_LINK));
+  if (link === undefined) return null;
+  const pid = Number(link.target.slice(link.target.lastIndexOf('-') + 1));
+  const isHere = link.target === `${hostname()}-${pid}` && pid > 0;
+  return isHere && processAlive(pid) && ranAlreadyAt(pid, link.madeAt) ? { pid } : null;
+}
+
+/** Nothing where there is none, or where it went during the look. */
+function readHolderLink(path: string): { readonly target: string; readonly madeAt: number } | undefined {
+  try {
+    return { target: readlinkSync(path), madeAt: lstatSync(path).mtimeMs };
+  } catch {
+    return undefined;
+  }
+}
+
+function isLocked(folder: string): boolean {
+  const path = join(folder, LOCK_FILE);
+  if (!lstatSync(path, { throwIfNoEntry: false })) return false;
+  const lock = new DatabaseSync(path, { timeout: 0, readOnly: true });
+  try {
+    lock.prepare('SELECT count(*) FROM sqlite_schema').get();
+    return false;
+  } catch (error) {
+    if (isBusy(error)) return true;
+    throw error;
+  } finally {
+    lock.close();
+  }
+}
+
+function isBusy(error: unknown): boolean {
+  return error instanceof Error && /locked/.test(error.message);
+}

@@ -1,0 +1,39 @@
+import { programPartMissing } from '../../shared/i18n/messages.ts';
+import { speakComputerLanguage } from '../computerLanguage.ts';
+import { dataFolderOf, type Program, thisProgram } from '../program.ts';
+import { isDataFolderSwitch } from './dataFolder.ts';
+import { launchMode } from './launchWords.ts';
+
+/** Does what the command line asks for, and answers the exit code. */
+export async function launch(program: Program = thisProgram()): Promise<number> {
+  const { args, packaged } = program;
+  const mode = launchMode(args, !packaged);
+  switch (mode.kind) {
+    case 'person-word': {
+      const { showPersonWord } = await import('./showPersonWord.ts');
+      return showPersonWord(mode.word, args, packaged);
+    }
+    case 'status': {
+      const { runStatusCommand } = await import('../run/runStatus.ts');
+      speakComputerLanguage(packaged);
+      const words = mode.words.filter((word) => !isDataFolderSwitch(word));
+      const { exitCode, stdout, stderr } = runStatusCommand(words, dataFolderOf(program).dir);
+      process.stdout.write(stdout);
+      process.stderr.write(stderr);
+      return exitCode;
+    }
+    case 'run': {
+      const { runHeadless } = await import('../run/runHeadless.ts');
+      return runHeadless(program, mode.words);
+    }
+    case 'link':
+    case 'work':
+      speakComputerLanguage(packaged);
+      console.error(programPartMissing({ word: mode.kind }));
+      return 1;
+    case 'window': {
+      const { launchWindow } = await import('./launchWindow.ts');
+      return launchWindow(program);
+    }
+  }
+}

@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { OWN_IDENTITY } from '../shared/codeNames.ts';
+import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
+import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
+
+const FIRST_SIZE = { width: 1280, height: 840 } as const;
+
+/** Opens the app's one main window. Its page waits for the answers of whoever comes to answer it. */
+export async function openMainWindow(
+  webView: Pick<WebView, 'openWindow'>,
+  pages: string,
+): Promise<WebWindow> {
+  return webView.openWindow({
+    address: WINDOW_PAGE,
+    title: OWN_IDENTITY.name,
+    size: FIRST_SIZE,
+    pageScript: await readFile(join(pages, 'preload.js'), 'utf8'),
+  });
+}
+
+/** Serves the pages at once, and the documents of frames as soon as somebody can. */
+export function serveOwnAddresses(pages: string, frames: Promise<AddressHandler>): AddressHandler {
+  return async (request) =>
+    request.address.startsWith('app-page:') ? servePageFile(pages, request.address) : (await frames)(request);
+}

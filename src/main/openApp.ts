@@ -1,0 +1,50 @@
+import type { HostCapabilities } from '../core/host.ts';
+import { openMainWindow, serveOwnAddresses } from './mainWindow.ts';
+import type { OpenPage } from './openOutside.ts';
+import type { AddressHandler, WebView } from './webview/webview.ts';
+import type { WindowApp } from './windowApp.ts';
+
+export interface OpenAppOptions {
+  readonly webView: WebView;
+  /** What this computer gives the core; the windows add their notices. */
+  readonly host: () => Promise<HostCapabilities>;
+  readonly openPage: OpenPage;
+  /** Where the built pages lie. */
+  readonly pages: string;
+}
+
+export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'relaunch'> {
+  /** Resolves when the core answers; rejects with the reason that it could not start. */
+  readonly started: Promise<void>;
+  /** Closes the windows, and resolves when the core has let go of the data folder. */
+  readonly close: () => Promise<void>;
+}
+
+/**
+ * Opens the app's window, and the core behind it. The browser starts first: while it does, there is time to load
+ * everything else, and what the page asks meanwhile waits for it.
+ */
+export async function openApp({ webView, host, openPage, pages }: OpenAppOptions): Promise<OpenedApp> {
+  const frames = Promise.withResolvers<AddressHandler>();
+  webView.serveAddresses(serveOwnAddresses(pages, frames.promise));
+  const openWindow = () => openMainWindow(webView, pages);
+  const opening = openWindow();
+  // Whoever waits for the window hears that it did not open.
+  opening.catch(() => {});
+  const { createWindowApp } = await import('./windowApp.ts');
+  const app = createWindowApp({ webView, host: await host(), openWindow, openPage, pages });
+  frames.resolve(app.serveFrames);
+  const started = app.shell.start();
+  started.catch(() => {});
+  const close = async () => {
+    await webView.dispose();
+    await app.shell.dispose();
+  };
+  try {
+    app.follow(await opening);
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  return { ...app, started, close };
+}

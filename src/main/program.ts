@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs';
+import { z } from 'zod';
+import type { HostApp } from '../core/host.ts';
+import type { BuildFlavor } from '../shared/codeNames.ts';
+import {
+  appDataFolder,
+  chooseUserDataDir,
+  type DataFolderChoice,
+  sourceRunIsolated,
+} from './launch/dataFolder.ts';
+
+/** What this process was started as. */
+export interface Program {
+  /** Everything behind the program's own path; without packaging the first is the program's entry. */
+  readonly args: readonly string[];
+  readonly version: string;
+  /** An installed build, not a run from source. */
+  readonly packaged: boolean;
+  readonly flavor: BuildFlavor;
+}
+
+const manifestSchema = z.object({
+  version: z.string(),
+  /** Written by packaging alone: a clone has none, and works on the installed app's data. */
+  flavor: z.enum(['release', 'dev']).optional(),
+});
+
+export function thisProgram(): Program {
+  const manifest = manifestSchema.parse(
+    JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8')),
+  );
+  return {
+    args: process.argv.slice(1),
+    version: manifest.version,
+    packaged: manifest.flavor !== undefined,
+    flavor: manifest.flavor ?? 'release',
+  };
+}
+
+/** The data folder of this start. */
+export function dataFolderOf({ args, packaged, flavor }: Program): DataFolderChoice {
+  const { env, platform } = process;
+  return chooseUserDataDir({ args, packaged, flavor, env, appData: appDataFolder(platform, env) });
+}
+
+/** What the core is told of this program and its data folder. */
+export function hostApp(program: Program) {
+  const { version, packaged, flavor } = program;
+  const { kind, dir } = dataFolderOf(program);
+  const sourceOnOwnData = !packaged && !sourceRunIsolated(process.env, kind === 'switch');
+  return { version, packaged, flavor, userDataDir: dir, sourceOnOwnData } satisfies Partial<HostApp>;
+}

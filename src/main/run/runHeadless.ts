@@ -1,0 +1,101 @@
+import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
+import type { Core } from '../../core/index.ts';
+import { configureSettingsPath } from '../../core/loginPath.ts';
+import { settingFrom } from '../../shared/common/environment.ts';
+import { runFailed, runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
+import { speakComputerLanguage } from '../computerLanguage.ts';
+import { linuxHost } from '../host/linuxHost.ts';
+import { isDataFolderSwitch } from '../launch/dataFolder.ts';
+import { holdDataFolder } from '../launch/folderLock.ts';
+import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
+import { dataFolderOf, hostApp, type Program } from '../program.ts';
+import { Shell } from '../shell.ts';
+import { startHome } from '../startHome.ts';
+import { watchProgramFile } from './programWatch.ts';
+import { runEnding } from './runEnding.ts';
+import { runEnvironment } from './runEnvironment.ts';
+import { markRunning } from './runRecords.ts';
+import { RUN_SETTINGS_EXIT, readRunSettings } from './runSettings.ts';
+import { watchRunStop } from './runStop.ts';
+import { RUN_WORDS } from './runWords.ts';
+
+const STOP_LOOK_MS = 1_000;
+const PROGRAM_LOOK_MS = 10_000;
+
+/** Runs the whole app without a window until something ends it, and answers the exit code. */
+export async function runHeadless(program: Program, words: readonly string[]): Promise<number> {
+  speakComputerLanguage(program.packaged);
+  const options = runOptions(words);
+  if ('refusal' in options) return refuse([options.refusal]);
+  if (options.settings !== undefined) {
+    const settings = readRunSettings(options.settings, process.cwd());
+    if (!settings.ok) return refuse(RUN_WORDS.settings(settings), RUN_SETTINGS_EXIT);
+    configureSettingsPath(settings.folders);
+  }
+  if (process.platform !== 'linux') return refuse([runLinuxOnly()]);
+
+  const { dir } = dataFolderOf(program);
+  const { refusal } = await judgeDataFolder(dir);
+  if (refusal) return refuse([refusal.title, refusal.message]);
+  makeOwnerOnlyFolder(dir);
+  const letGo = holdDataFolder(dir);
+  if (letGo === undefined) return refuse(RUN_WORDS.alreadyOpen(dir));
+  const exitCode = await runOn(dir, () => startHome(linuxHost(hostApp(program))));
+  letGo();
+  return exitCode;
+}
+
+/** The run from its first note in the data folder to its last. */
+async function runOn(folder: string, startCore: () => Promise<Core>): Promise<number> {
+  const ending = runEnding(console.log);
+  const run = { pid: process.pid, startedAt: new Date().toISOString() };
+  // A signal that comes during the start waits for the start to finish. A second one ends the process at once.
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
+  const noteEnd = markRunning(folder, run, runEnvironment(process.platform, process.env, false));
+  const shell = new Shell({ headless: true, startCore, tell: () => {} });
+  try {
+    await shell.start();
+  } catch (error) {
+    const lines = [runFailed({ reason: error instanceof Error ? error.message : String(error) })];
+    noteEnd({ reason: 'start-failed', exitCode: 1, lines });
+    return refuse(lines);
+  }
+  console.log(RUN_WORDS.started(folder));
+  const watches = [
+    watchRunStop({ folder, run, periodMs: STOP_LOOK_MS, readsAnyStop: false, stop: ending.stop }),
+    followProgramFile(() => ending.endToStartAgain('updated')),
+  ];
+  const end = await ending.ended;
+  for (const endWatch of watches) endWatch();
+  await shell.dispose().catch((error) => console.error('[ambrovex] the core did not stop cleanly:', error));
+  console.log(RUN_WORDS.stopped());
+  noteEnd(end);
+  return end.exitCode;
+}
+
+/** A run from source has no installed program, unless a file is named that stands for it. */
+function followProgramFile(replaced: () => void): () => void {
+  const named = settingFrom(process.env, 'RUN_PROGRAM');
+  const every = Number(settingFrom(process.env, 'RUN_PROGRAM_EVERY_MS')) || PROGRAM_LOOK_MS;
+  return named ? watchProgramFile(named, every, replaced) : () => {};
+}
+
+function runOptions(words: readonly string[]): { readonly settings?: string } | { readonly refusal: string } {
+  let settings: string | undefined;
+  for (let place = 0; place < words.length; place += 1) {
+    const word = words[place] ?? '';
+    if (isDataFolderSwitch(word)) continue;
+    if (word !== '--settings' && word !== '--agent') return { refusal: runUnknownWord({ word }) };
+    place += 1;
+    const value = words[place];
+    if (value === undefined) return { refusal: runWordWithoutValue({ word }) };
+    // The label of the start entry says who started the run, and changes nothing in it.
+    if (word === '--settings') settings = value;
+  }
+  return settings === undefined ? {} : { settings };
+}
+
+function refuse(lines: readonly string[], exitCode = 1): number {
+  for (const line of lines) console.error(line);
+  return exitCode;
+}

@@ -1,0 +1,20 @@
+import type { HostCapabilities } from '../core/host.ts';
+import { type Core, startCore } from '../core/index.ts';
+import { privateCopy } from '../core/storage/dataFolder/privateCopy.ts';
+import {
+  keepRecordBeforeSourceRun,
+  recordPersistedFormat,
+} from '../core/storage/dataFolder/sourceRunCopy.ts';
+import { computerLanguage } from './computerLanguage.ts';
+
+/**
+ * Starts this computer's own core. A run from source on the person's own data keeps a copy of the record first: it may
+ * change the record in ways that the installed app can't read.
+ */
+export async function startHome(host: HostCapabilities): Promise<Core> {
+  const { userDataDir, sourceOnOwnData } = host.app;
+  if (sourceOnOwnData) await keepRecordBeforeSourceRun(userDataDir, privateCopy);
+  const core = await startCore(host, { computerLanguage: computerLanguage() });
+  recordPersistedFormat(userDataDir);
+  return core;
+}

@@ -1,0 +1,143 @@
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { HostCapabilities } from '../core/host.ts';
+import { currentLanguage } from '../shared/i18n/language.ts';
+import { corePartMissing } from '../shared/i18n/messages.ts';
+import type { AnyCommandId, PanelCommandId } from '../shared/keyboard/commands.ts';
+import type { CommandKeys } from '../shared/keyboard/keymap.ts';
+import { readFrameLib } from './frames/frameLib.ts';
+import { FrameMountRegistry, type PanelRequest } from './frames/frameMounts.ts';
+import { handleFrameProtocol } from './frames/frameProtocol.ts';
+import { cardNotices } from './host/notifications.ts';
+import { appHandlers } from './ipc/appHandlers.ts';
+import { cardFileHandlers } from './ipc/cardFileHandlers.ts';
+import { chooseHandlers } from './ipc/chooseHandlers.ts';
+import { downloadsFolder } from './ipc/downloads.ts';
+import { frameHandlers } from './ipc/frameHandlers.ts';
+import type { HostHandlers } from './ipc/hostHandlers.ts';
+import { answerPages } from './ipc/requestBridge.ts';
+import { SavedCardFileStore } from './ipc/savedCardFiles.ts';
+import { windowHandlers } from './ipc/windowHandlers.ts';
+import { installedKeys } from './keyboard/installedKeys.ts';
+import { followWindowCommands, type WindowCommands } from './keyboard/windowCommands.ts';
+import { isSizeCommand, windowSizeCommands } from './keyboard/windowSize.ts';
+import type { OpenPage } from './openOutside.ts';
+import type { RelaunchOptions } from './relaunch.ts';
+import { followRendererRecovery } from './rendererRecovery.ts';
+import { lockdownNavigation } from './security/lockdownNavigation.ts';
+import { Shell } from './shell.ts';
+import { startHome } from './startHome.ts';
+import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
+import { windowEvents } from './windowEvents.ts';
+
+export interface WindowAppOptions {
+  readonly webView: WebView;
+  /** What this computer gives the core; the windows add their notices and the frame library. */
+  readonly host: HostCapabilities;
+  readonly openWindow: () => Promise<WebWindow>;
+  readonly openPage: OpenPage;
+  /** Where the built pages lie. */
+  readonly pages: string;
+}
+
+export interface WindowApp {
+  readonly shell: Shell;
+  readonly serveFrames: AddressHandler;
+  /** Gives a new window of the app everything that belongs to it. */
+  readonly follow: (window: WebWindow) => void;
+  /** Resolves when the person has closed the last window or asked the app to quit; with how to start it again, if so. */
+  readonly quitAsked: Promise<RelaunchOptions | null>;
+  /** Ends the app, and starts it again once it has let go of everything. */
+  readonly relaunch: (options?: RelaunchOptions) => void;
+}
+
+const NO_PANEL_KEYS: readonly CommandKeys<PanelCommandId>[] = [];
+
+/** Puts together what stands behind the app's windows. Nothing is started by this. */
+export function createWindowApp(options: WindowAppOptions): WindowApp {
+  const { webView, host, openPage, pages } = options;
+  const { userDataDir, platform, version } = host.app;
+  const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
+  const quit = () => end(null);
+  const events = windowEvents(webView);
+  const openWindow = () => {
+    options.openWindow().then(follow, (error) => console.error('[ambrovex] no window opened:', error));
+  };
+  const notifications = cardNotices({ webView, openWindow });
+  const frameLib = readFrameLib(pages);
+  const shell = new Shell({
+    startCore: () => startHome({ ...host, app: { ...host.app, ownWindow: true }, notifications, frameLib }),
+    tell: events.tell,
+  });
+  const preferences = () => shell.core?.services.preferences;
+
+  const frames = new FrameMountRegistry({
+    look: () => ({
+      theme: preferences()?.get().appearance.theme ?? 'dark',
+      language: currentLanguage(),
+    }),
+    panels: { version, pins: frameLib.pins, files: ownPanelsOnly, pinsOf: async () => undefined },
+  });
+  const bindings = installedKeys(() => preferences()?.keymap().saved, platform === 'darwin' ? 'mac' : 'ctrl');
+  const changeSize = windowSizeCommands(shell);
+  const commands = new WeakMap<WebWindow, WindowCommands>();
+  const run = (window: WebWindow, command: AnyCommandId) => {
+    if (!isSizeCommand(command)) window.push('amx:keyboard:command', { command });
+    else changeSize(command).catch((error) => console.error('[ambrovex] the size stayed:', error));
+  };
+
+  const follow = (window: WebWindow) => {
+    lockdownNavigation(window, openPage);
+    followRendererRecovery(window);
+    frames.followPage(window);
+    const keys = {
+      bindings,
+      panels: () => NO_PANEL_KEYS,
+      run: (command: AnyCommandId) => run(window, command),
+    };
+    commands.set(window, followWindowCommands(window, keys));
+    const tellFront = () => shell.windowFront(webView.windows.some(({ focused }) => focused));
+    window.on('focus', tellFront);
+    window.on('blur', tellFront);
+    window.on('closed', () => {
+      tellFront();
+      if (webView.windows.every((other) => other === window)) quit();
+    });
+  };
+
+  const openPath = (path: string) => openPage(pathToFileURL(path).href);
+  const handlers: HostHandlers = {
+    ...appHandlers({ shell, openPage, openPath, flushEvents: events.flush, quit }),
+    ...cardFileHandlers({
+      shell,
+      saved: new SavedCardFileStore(join(userDataDir, 'saved-card-files')),
+      system: { openPath, showItemInFolder: (path) => openPath(dirname(path)) },
+      downloads: () => downloadsFolder(homedir(), process.env),
+    }),
+    ...chooseHandlers(shell, webView),
+    ...frameHandlers(frames),
+    ...windowHandlers({ notices: notifications, commandsOf: (window) => commands.get(window), platform }),
+  };
+  const answer = answerPages(shell, handlers);
+  webView.answerRequests(async (request) => {
+    const answered = await answer(request);
+    // The person may press a new key at once.
+    if (request.channel === 'amx:settings:keys:set') {
+      for (const window of webView.windows) commands.get(window)?.refresh();
+    }
+    return answered;
+  });
+  const serveFrames = handleFrameProtocol({
+    mounts: frames,
+    shell,
+    lib: frameLib,
+    fontsDir: join(pages, 'window/fonts'),
+  });
+  return { shell, serveFrames, follow, quitAsked, relaunch: (how = {}) => end(how) };
+}
+
+/** The files of personal and installed panels come with the panels. */
+async function ownPanelsOnly({ source }: PanelRequest): Promise<undefined> {
+  if (source !== 'app') throw new Error(corePartMissing());
+}
