@@ -2,6 +2,7 @@ import { DECLINE_ACTION_ID } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { isQuickAnswer } from '../../../shared/cards/shapeMarks.ts';
 import type { CardObservationActor } from '../../storage/cards/observation.ts';
+import { TaskGraphRefusal } from '../../tasks/refusals.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 
 /** Whether what the task brings is an answer, which the captain accepts on a card. */
@@ -28,6 +29,12 @@ export function closeAnsweredTask(
   return closeAsAnswered(tasks, taskId);
 }
 
+/** Answers whether the task closed; one with open parts goes on, and the captain's choice stands all the same. */
 export function closeAsAnswered(tasks: Pick<TaskService, 'close'>, taskId: string): boolean {
-  return tasks.close(taskId, { status: 'done', reason: 'answered', actor: 'captain' });
+  try {
+    return tasks.close(taskId, { status: 'done', reason: 'answered', actor: 'captain' });
+  } catch (error) {
+    if (error instanceof TaskGraphRefusal) return false;
+    throw error;
+  }
 }

@@ -12,7 +12,6 @@ import type { CardNote } from '../../../shared/cards/notes.ts';
 import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../../shared/cards/press.ts';
 import type { CardThread } from '../../../shared/cards/thread.ts';
 import {
-  cardAskedUnder,
   cardGone,
   cardNoReply,
   cardNoSuchChoice,
@@ -34,6 +33,7 @@ import { answerLines } from './answerLines.ts';
 import { closeAsAnswered, isAnswerTask } from './answerTasks.ts';
 import type { CardService } from './cardService.ts';
 import { respondentOf } from './cardWriter.ts';
+import { askedUnderCardLine } from './feedLines.ts';
 import {
   CardChoiceUnavailableError,
   pressedOffer,
@@ -245,8 +245,7 @@ export class CardActions {
     });
     if (isCrewmates) {
       const { taskId = '', title } = card;
-      const asked = cardAskedUnder({ crewmate: card.meta, title });
-      broadcastEvent({ type: 'steerwright_note', text: asked, taskId });
+      broadcastEvent({ type: 'steerwright_note', text: askedUnderCardLine(card.meta, title), taskId });
     }
     await read({ card, line, text, captainText, notes, images, messageFiles });
   }

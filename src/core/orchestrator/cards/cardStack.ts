@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { Card } from '../../../shared/cards/card.ts';
+import type { z } from 'zod';
+import { type Card, cardSchema } from '../../../shared/cards/card.ts';
 import { compareStack } from '../../../shared/cards/stack.ts';
 import type { CardMessage, CardRevisionLinks, CardThread } from '../../../shared/cards/thread.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
@@ -7,7 +8,7 @@ import { cardChanges } from './cardChanges.ts';
 import { CardEvidence, newOfferId } from './cardEvidence.ts';
 import type { CardServiceHost } from './cardHost.ts';
 import { CardStage } from './cardStage.ts';
-import { looksSame, versionOf } from './cardVersion.ts';
+import { type CardVersion, looksSame, versionOf } from './cardVersion.ts';
 import { authorKey } from './cardWriter.ts';
 import { drawnCard } from './drawnCard.ts';
 import { revisionLinks } from './revisionLinks.ts';
@@ -17,34 +18,37 @@ import { threadMessages } from './threadReading.ts';
 const PUSH_DELAY_MS = 40;
 
 /** What the service keeps of an open card whatever its author writes. */
-const KEPT = [
-  'createdAt',
-  'lifecycleId',
-  'offerId',
-  'seen',
-  'currentUpdateId',
-  'currentUpdateSeen',
-  'changes',
-  'awaiting',
-  'sentBackAt',
-  'minimized',
-  'ended',
-  'answerDone',
-  'corner',
-  'noteDone',
-] as const satisfies readonly (keyof Card)[];
-type Kept = (typeof KEPT)[number];
+const KEPT = {
+  createdAt: true,
+  lifecycleId: true,
+  offerId: true,
+  seen: true,
+  currentUpdateId: true,
+  currentUpdateSeen: true,
+  changes: true,
+  awaiting: true,
+  sentBackAt: true,
+  minimized: true,
+  ended: true,
+  answerDone: true,
+  corner: true,
+  noteDone: true,
+} as const;
+const keptSchema = cardSchema.pick(KEPT).strip();
+const writtenSchema = cardSchema
+  .omit(KEPT)
+  .extend({ status: cardSchema.shape.status.default('ready') })
+  .strip();
 
 /** A card as its author writes it. */
-export type WrittenCard = Omit<Card, Kept | 'status'> & Partial<Pick<Card, 'status'>>;
+export type WrittenCard = z.input<typeof writtenSchema>;
 
 /** A writer other than the card's author, as its thread names them. */
 type Reviser = NonNullable<CardMessage['contributor']>;
 
 /**
- * The open cards and the one way to write them. Each write is a single transaction with what it records; only when that
- * is kept does the stack change, and then the windows hear of it. So no write may run inside a transaction that can
- * still fail after it.
+ * The open cards and the one way to write them. Each write is a single transaction with what it records; when it can't
+ * be kept nothing moves. So no write may run inside a transaction that can still fail after it.
  */
 export class CardStack {
   /** The open cards, in the versions that their authors last wrote. */
@@ -96,14 +100,20 @@ export class CardStack {
    */
   put(written: WrittenCard, { held = false, by, also }: PutOptions = {}): Card {
     const open = this.cards.get(written.id);
-    const card: Card = { ...authored(written), ...(open ? keptOf(open) : this.#opening()) };
+    const card: Card = {
+      ...writtenSchema.parse(written),
+      ...(open ? keptSchema.parse(open) : this.#opening()),
+    };
     if (open && !also && sameValue(card, open) && (held || !this.stage.holds(card.id))) return open;
     if (!held) return this.release(card, { by, also });
-    const shown = open?.offerId === undefined ? undefined : versionOf(this.stage.shown(open));
+    const shown = this.#offeredNow(card.id);
     const next: Card = shown || card.awaiting ? card : { ...card, awaiting: 'close-out' };
-    this.save(next, (kept) => also?.(kept));
-    if (shown && !looksSame(shown, versionOf(next))) this.stage.hold(next.id, shown, by && authorKey(by));
-    else this.stage.release(next.id);
+    const isHeld = shown !== undefined && !looksSame(shown, versionOf(next));
+    this.save(next, () => {
+      also?.(next);
+      if (isHeld) this.stage.hold(next.id, shown, by && authorKey(by));
+      else this.stage.release(next.id);
+    });
     this.placed(next);
     return next;
   }
@@ -113,31 +123,20 @@ export class CardStack {
    * back that was put aside, as does an answer.
    */
   release(card: Card, { by, also, answer }: ReleaseOptions = {}): Card {
-    const at = this.#host.now();
-    const open = this.cards.get(card.id);
-    const before = open?.offerId === undefined ? undefined : versionOf(this.stage.shown(open));
+    const before = this.#offeredNow(card.id);
     const version = versionOf(card);
     const isNew = before === undefined || !looksSame(before, version);
-    const update = isNew ? newOfferId() : answer;
-    const { minimized, changes, ...rest } = card;
-    const looked = isNew && before ? this.evidence.lastLookedAt(card) : undefined;
-    const changed = isNew ? looked && cardChanges(looked, version, at) : changes;
-    const next: Card = {
-      ...(update === undefined ? { ...rest, ...(minimized && { minimized }) } : rest),
-      ...(changed && { changes: changed }),
-      ...(update !== undefined && { currentUpdateId: update, currentUpdateSeen: false }),
-      ...(isNew && { offerId: update }),
-    };
     // The app's own cards have nobody's thread to tell of a revision.
     const revision =
       isNew && before && (by || card.author !== 'host') ? revisionLinks(before, version) : undefined;
+    const next = isNew ? this.#offered(card, before) : answer === undefined ? card : updated(card, answer);
     this.save(next, () => {
       const line = revision && this.#noteRevision(card, revision, by);
       if (isNew) this.evidence.noteOffer(next, line?.id);
       if (before === undefined) this.#noteRaised(next);
       also?.(next);
+      this.stage.release(card.id);
     });
-    this.stage.release(card.id);
     this.placed(next);
     if (revision) this.tellThread(card.id);
     return next;
@@ -145,40 +144,38 @@ export class CardStack {
 
   /** Keeps a card as it is now, together with what it records. */
   save<Recorded>(card: Card, record: (card: Card) => Recorded): Recorded {
-    const { cardStore } = this.#host;
-    const recorded = cardStore.transaction(() => {
-      if (!this.cards.has(card.id)) cardStore.reopen(card.id);
-      cardStore.revise(card);
-      return record(card);
+    return this.#write(card.id, () => {
+      if (!this.cards.has(card.id)) this.#host.cardStore.reopen(card.id);
+      this.#host.cardStore.revise(card);
+      const recorded = record(card);
+      this.ended.delete(card.id);
+      this.cards.set(card.id, card);
+      return recorded;
     });
-    this.ended.delete(card.id);
-    this.cards.set(card.id, card);
-    this.scheduleBroadcast();
-    return recorded;
   }
 
   /**
    * Takes a card off the stack, with what was chosen or why it closed, together with what it records. It is kept as the
    * captain saw it: a version that was still held back goes with it.
    */
-  leave(card: Card, chosen: string | undefined, also: () => void): void {
-    this.#host.cardStore.transaction(() => {
+  leave(card: Card, chosen: string | undefined, record: () => void): void {
+    this.#write(card.id, () => {
       if (this.stage.holds(card.id)) this.#host.cardStore.upsert(this.stage.shown(card));
       this.#host.cardStore.resolve(card.id, chosen);
-      also();
+      record();
+      this.forget(card.id);
     });
-    this.forget(card.id);
     this.placed(card);
   }
 
   /** Keeps a card that its author closed on the captain's screen until they close it too. */
-  end(card: Card, view: Card, also: () => void): void {
-    this.#host.cardStore.transaction(() => {
+  end(card: Card, view: Card, record: () => void): void {
+    this.#write(card.id, () => {
       this.#host.cardStore.upsert(view);
-      also();
+      record();
+      this.forget(card.id);
+      this.ended.set(card.id, view);
     });
-    this.forget(card.id);
-    this.ended.set(card.id, view);
     this.placed(card);
   }
 
@@ -224,6 +221,40 @@ export class CardStack {
 
   #drawn(card: Card): Card {
     return drawnCard(this.stage.shown(card), ({ id, taskId }) => this.othersOpen(taskId, id));
+  }
+
+  /**
+   * Runs one write of a card. The stack has changed when the first listener of what was written hears of it, and is as
+   * it was when the write could not be kept.
+   */
+  #write<Result>(cardId: string, write: () => Result): Result {
+    const [card, ended] = [this.cards.get(cardId), this.ended.get(cardId)];
+    const undoStage = this.stage.remember(cardId);
+    try {
+      return this.#host.cardStore.transaction(write);
+    } catch (error) {
+      this.forget(cardId);
+      if (card) this.cards.set(cardId, card);
+      if (ended) this.ended.set(cardId, ended);
+      undoStage();
+      throw error;
+    } finally {
+      this.scheduleBroadcast();
+    }
+  }
+
+  /** The version that is on the stage; nothing for a card that never was. */
+  #offeredNow(cardId: string): CardVersion | undefined {
+    const open = this.cards.get(cardId);
+    return open?.offerId === undefined ? undefined : versionOf(this.stage.shown(open));
+  }
+
+  #offered(card: Card, before: CardVersion | undefined): Card {
+    const { changes: _, ...rest } = card;
+    const looked = before && this.evidence.lastLookedAt(card);
+    const changes = looked && cardChanges(looked, card, this.#host.now());
+    const offerId = newOfferId();
+    return { ...updated(rest, offerId), offerId, ...(changes && { changes }) };
   }
 
   #opening(): Pick<Card, 'createdAt' | 'lifecycleId' | 'seen'> {
@@ -282,14 +313,8 @@ interface ReleaseOptions extends Omit<PutOptions, 'held'> {
   readonly answer?: string | undefined;
 }
 
-function authored(written: WrittenCard): Omit<Card, Kept> {
-  const card: Omit<Card, Kept> & Partial<Pick<Card, Kept>> = { status: 'ready', ...written };
-  for (const field of KEPT) delete card[field];
-  return card;
-}
-
-function keptOf(card: Card): Pick<Card, Kept> {
-  const kept: Partial<Card> = {};
-  for (const field of KEPT) if (card[field] !== undefined) Object.assign(kept, { [field]: card[field] });
-  return { ...kept, createdAt: card.createdAt };
+/** Something new on the card for the captain to see, also where they had put it aside. */
+function updated(card: Card, update: string): Card {
+  const { minimized: _, ...shown } = card;
+  return { ...shown, currentUpdateId: update, currentUpdateSeen: false };
 }

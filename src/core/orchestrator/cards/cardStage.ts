@@ -22,6 +22,15 @@ export class CardStage {
     return this.#held.has(cardId);
   }
 
+  /** Answers what puts the stage back to how it shows the card now. */
+  remember(cardId: string): () => void {
+    const held = this.#held.get(cardId);
+    return () => {
+      if (held) this.#held.set(cardId, held);
+      else this.#held.delete(cardId);
+    };
+  }
+
   /** Who wrote the held version, where that is not the card's author. */
   writerOf(cardId: string): string | undefined {
     return this.#held.get(cardId)?.writer;
