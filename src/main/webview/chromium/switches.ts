@@ -50,6 +50,8 @@ export function browserSwitches({ profile, headless, asRoot, extra }: SwitchOpti
     '--disable-component-update',
     '--disable-extensions',
     '--disable-sync',
+    // The program answers whatever pages ask for: nothing that runs in them reaches the network past it.
+    '--host-resolver-rules=MAP * ~NOTFOUND',
     ...(headless ? ['--headless'] : []),
     // The second keeps the browser from telling so in a bar across each window.
     ...(asRoot ? ['--no-sandbox', '--test-type'] : []),
