@@ -87,8 +87,11 @@ export interface WebWindow {
   push(channel: string, payload: unknown): void;
   /** Resolves when the page has everything that was sent up to now, or has gone. */
   settled(): Promise<void>;
-  /** Which presses no document of this window may see; they are only reported. Replaces what was taken before. */
-  takeKeys(keys: readonly KeyChord[] | 'all'): void;
+  /**
+   * Which presses no document of this window may see; they are only reported. Replaces what was taken before, and
+   * resolves when every document follows it.
+   */
+  takeKeys(keys: readonly KeyChord[] | 'all'): Promise<void>;
   on<Name extends keyof WindowEvents>(
     event: Name,
     listener: (detail: WindowEvents[Name]) => void,

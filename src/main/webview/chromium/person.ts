@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { WebWindow } from '../webview.ts';
+import { ignoreEnd } from './browser.ts';
 import { ChromiumWindow } from './window.ts';
 
 const point = z.object({ x: z.number(), y: z.number() });
@@ -32,12 +33,12 @@ export class Person {
       code: isLetter ? `Key${key.toUpperCase()}` : key,
       windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
     };
-    const types = key.length === 1 && !(modifiers & ~SHIFT);
+    const text = key === 'Enter' ? '\r' : key.length === 1 && !(modifiers & ~SHIFT) ? key : '';
     const { session } = this.#window;
     await session.send('Input.dispatchKeyEvent', {
       type: 'keyDown',
       ...press,
-      ...(types ? { text: key } : {}),
+      ...(text ? { text } : {}),
     });
     await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
   }
@@ -51,6 +52,20 @@ export class Person {
     const place = { ...point.parse(middle), button: 'left', clickCount: 1 } as const;
     await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place });
     await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });
+  }
+
+  /** Picks these files in every file dialog of the browser from now on. */
+  async willPick(files: readonly string[]): Promise<void> {
+    const { session } = this.#window;
+    session.on('Page.fileChooserOpened', ({ backendNodeId = 0 }) =>
+      session.send('DOM.setFileInputFiles', { files, backendNodeId }),
+    );
+    await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  }
+
+  /** Crashes the page's process; only `reload` brings the page back. */
+  crashPage(): void {
+    ignoreEnd(this.#window.session.send('Page.crash'));
   }
 
   /** What the window shows now, as a PNG. */

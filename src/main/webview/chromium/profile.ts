@@ -4,6 +4,7 @@ import { z } from 'zod';
 
 const PREFERENCES = 'Default/Preferences';
 const record = z.record(z.string(), z.unknown());
+const savedPlaces = z.object({ browser: z.object({ app_window_placement: record }) });
 
 /** What the browser would otherwise offer in the app's window: to translate it, and to keep what is typed. */
 const APP_PREFERENCES = {
@@ -11,6 +12,8 @@ const APP_PREFERENCES = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: { password_manager_enabled: false, exit_type: 'Normal' },
+  // Calls between browsers would go past the program, which answers everything else that pages ask for.
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
 } as const;
 
 /**
@@ -25,8 +28,7 @@ export async function prepareProfile(folder: string): Promise<Set<string>> {
   const path = join(folder, PREFERENCES);
   const saved = readRecord(await readFile(path, 'utf8').catch(() => ''));
   await writeFile(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
-  const places =
-    record.safeParse(record.safeParse(saved['browser']).data?.['app_window_placement']).data ?? {};
+  const places = savedPlaces.safeParse(saved).data?.browser.app_window_placement ?? {};
   return new Set(Object.keys(places).map((name) => name.replace('_', 'data:')));
 }
 

@@ -20,7 +20,7 @@ import { choosersFor, runChooser, type SystemDialog } from './choosers.ts';
 import { pickFiles } from './filePicker.ts';
 import { findBrowser } from './find.ts';
 import { fitToMessage, MESSAGE_BOX_SIZE, messageBoxPage, pressedButton } from './messageBox.ts';
-import { showNotice } from './notice.ts';
+import { desktopNotice, pageNotice, showNotice } from './notice.ts';
 import { prepareProfile } from './profile.ts';
 import { answerAddress, byLowerName } from './servedAnswer.ts';
 import { browserSwitches } from './switches.ts';
@@ -35,8 +35,6 @@ export interface ChromiumOptions {
   readonly switches?: readonly string[];
   /** Draws windows that nobody sees. */
   readonly headless?: boolean;
-  /** Chooses in the person's place, where nobody can see a dialog. */
-  readonly choose?: (dialog: OpenDialog | SaveDialog) => readonly string[] | null;
   readonly log?: (line: string) => void;
 }
 
@@ -45,7 +43,7 @@ const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-wri
 
 /** The app's windows as those of a browser that is installed on this computer. It starts with the first window. */
 export class ChromiumWebView implements WebView {
-  readonly #options: Required<Omit<ChromiumOptions, 'choose'>> & Pick<ChromiumOptions, 'choose'>;
+  readonly #options: Required<ChromiumOptions>;
   readonly #windows = new Set<ChromiumWindow>();
   readonly #boxes = new Set<ChromiumWindow>();
   readonly #requestHandler = Promise.withResolvers<RequestHandler>();
@@ -100,8 +98,10 @@ export class ChromiumWebView implements WebView {
     window.on('leave', ({ address }) => answer.resolve(pressedButton(address)));
     window.on('closed', () => answer.resolve(box.cancelButton ?? 0));
     window.on('key', ({ taken }) => taken && answer.resolve(box.cancelButton ?? 0));
-    window.takeKeys([{ key: 'Escape' }]);
-    ignoreEnd(window.filled.then(() => fitToMessage(window)));
+    ignoreEnd(
+      window.takeKeys([{ key: 'Escape' }]),
+      window.filled.then(() => fitToMessage(window)),
+    );
     const pressed = await answer.promise;
     signal?.removeEventListener('abort', withdraw);
     await window.close();
@@ -110,7 +110,6 @@ export class ChromiumWebView implements WebView {
 
   async chooseFiles(dialog: OpenDialog): Promise<readonly string[] | null> {
     const { kind, title, startAt } = dialog;
-    if (this.#options.choose) return this.#options.choose(dialog);
     if (kind !== 'files') {
       const path = await this.#askDesktop({ kind, title, ...(startAt ? { startAt } : {}) });
       if (path !== 'absent') return path === null ? null : [path];
@@ -121,16 +120,18 @@ export class ChromiumWebView implements WebView {
   }
 
   async chooseSavePath(dialog: SaveDialog): Promise<string | null> {
-    if (this.#options.choose) return this.#options.choose(dialog)?.[0] ?? null;
     const path = await this.#askDesktop(dialog);
     if (path === 'absent') throw new Error(webviewChooserMissing());
     return path;
   }
 
   showNotice(notice: Notice): ShownNotice {
+    const { env, platform, headless } = this.#options;
     const window = [...this.#windows][0];
-    if (!window) throw new Error('A notice needs an open window.');
-    return showNotice(window.session, notice);
+    return showNotice(notice, [
+      ...(platform === 'linux' && !headless ? [() => desktopNotice(notice, env)] : []),
+      ...(window ? [() => pageNotice(notice, window.session)] : []),
+    ]);
   }
 
   has(_feature: DesktopFeature): boolean {

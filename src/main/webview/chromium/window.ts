@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { DevToolsSession } from '../devtools/pipe.ts';
 import type { Events } from '../devtools/protocol.ts';
-import { servedAddress } from '../page/addresses.ts';
+import { ownAddress, servedAddress } from '../page/addresses.ts';
 import type { KeyChord } from '../page/keys.ts';
 import type { PageMessage } from '../page/linkPage.ts';
 import type { WatchMessage } from '../page/watchDocument.ts';
@@ -15,8 +15,9 @@ import type {
 } from '../webview.ts';
 import { WindowListeners } from '../windowListeners.ts';
 import { type BlankPage, type Browser, ignoreEnd } from './browser.ts';
+import { DocumentWatch } from './documentWatch.ts';
 import { filePath } from './filePicker.ts';
-import { LINK, LINK_BINDING, linkSource, WATCH_BINDING, WATCH_WORLD, watchSource } from './injected.ts';
+import { LINK, LINK_BINDING, linkSource } from './injected.ts';
 import { Outbox } from './outbox.ts';
 
 export interface WindowSurroundings {
@@ -56,10 +57,11 @@ export class ChromiumWindow implements WebWindow {
   #page: BlankPage;
   /** The top document's own world, which alone may send requests. */
   readonly #topContexts = new Set<number>();
-  /** For each process of the page, the script that watches its documents. */
-  readonly #watchers = new Map<DevToolsSession, Promise<{ readonly identifier: string }>>();
+  #watch: DocumentWatch | null = null;
   #keys: readonly KeyChord[] | 'all' = [];
   #crashed = false;
+  /** Whether the window's own page has taken the place of the empty one that every window begins with. */
+  #isFilled = false;
   #focusMoves = 0;
 
   constructor(options: WindowOptions, surroundings: WindowSurroundings, browser: Browser, page: BlankPage) {
@@ -96,7 +98,7 @@ export class ChromiumWindow implements WebWindow {
 
   /** Tells that the page asked for a window of its own. */
   refuse(address: string): void {
-    this.#listeners.tell('open', { address });
+    this.#listeners.tell('open', { address: ownAddress(address) ?? address });
   }
 
   push(channel: string, payload: unknown): void {
@@ -107,9 +109,9 @@ export class ChromiumWindow implements WebWindow {
     return this.#outbox.settled();
   }
 
-  takeKeys(keys: readonly KeyChord[] | 'all'): void {
+  async takeKeys(keys: readonly KeyChord[] | 'all'): Promise<void> {
     this.#keys = keys;
-    for (const session of this.#watchers.keys()) ignoreEnd(this.#watch(session));
+    await this.#watch?.takeKeys(keys);
   }
 
   on<Name extends keyof WindowEvents>(
@@ -172,16 +174,19 @@ export class ChromiumWindow implements WebWindow {
   }
 
   async #fill(): Promise<void> {
+    const { pipe } = this.#browser;
+    const { session, sessionId, targetId } = this.#page;
     this.#topContexts.clear();
-    this.#watchers.clear();
     this.#crashed = false;
-    const [browser, page] = [this.#browser, this.#page];
-    const { session, targetId } = page;
-    browser.pipe.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-      if (sessionId === page.sessionId) this.end();
-    });
-    browser.pipe.browser.on('Target.targetCrashed', (crash) => {
+    this.#isFilled = false;
+    const endCrashes = pipe.browser.on('Target.targetCrashed', (crash) => {
       if (crash.targetId === targetId) this.#crash(crash.status);
+    });
+    const endCloses = pipe.browser.on('Target.detachedFromTarget', (closed) => {
+      if (closed.sessionId !== sessionId) return;
+      endCrashes();
+      endCloses();
+      this.end();
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (!context.auxData?.isDefault || context.auxData.frameId !== targetId) return;
@@ -199,9 +204,9 @@ export class ChromiumWindow implements WebWindow {
     session.on('Page.javascriptDialogOpening', ({ type }) =>
       ignoreEnd(session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })),
     );
-    ignoreEnd(session.send('Page.enable'), session.send('Runtime.enable'));
+
     // A page that is loaded before its process took these in would begin without them.
-    const ready: Promise<unknown>[] = [this.#watch(session)];
+    const ready: Promise<unknown>[] = [];
     if (this.options.pageScript !== undefined) {
       const source = linkSource(this.options.pageScript);
       ready.push(
@@ -209,55 +214,34 @@ export class ChromiumWindow implements WebWindow {
         session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       );
     }
-    ignoreEnd(session.send('Runtime.runIfWaitingForDebugger'));
-    await Promise.all(ready);
-    const { errorText } = await session.send('Page.navigate', { url: servedAddress(this.options.address) });
-    if (errorText) this.#surroundings.log(`${this.options.address} did not load: ${errorText}`);
-    // The blank page that the window began with is no place to go back to.
-    ignoreEnd(session.send('Page.resetNavigationHistory'));
+    this.#watch = new DocumentWatch(pipe, sessionId, {
+      platform: this.#surroundings.platform,
+      keys: this.#keys,
+      hear: (message) => this.#hearDocument(message),
+    });
+    await Promise.all([...ready, this.#watch.ready]);
+    await this.#load();
+    this.#isFilled = true;
+  }
+
+  async #load(): Promise<void> {
+    const { address } = this.options;
+    const { errorText } = await this.session.send('Page.navigate', { url: servedAddress(address) });
+    if (errorText) this.#surroundings.log(`${address} did not load: ${errorText}`);
+    // What the window held before its page is no place to go back to.
+    ignoreEnd(this.session.send('Page.resetNavigationHistory'));
   }
 
   #place() {
     return this.#browser.pipe.browser.send('Browser.getWindowForTarget', { targetId: this.#page.targetId });
   }
 
-  /** Watches every document of one process, and of the processes of the frames in it. */
-  #watch(session: DevToolsSession): Promise<unknown> {
-    const before = this.#watchers.get(session);
-    const source = watchSource(this.#keys, this.#surroundings.platform);
-    const script = { source, worldName: WATCH_WORLD, runImmediately: true };
-    if (!before) {
-      ignoreEnd(
-        session.send('Runtime.addBinding', { name: WATCH_BINDING, executionContextName: WATCH_WORLD }),
-        session.send('Target.setAutoAttach', {
-          autoAttach: true,
-          waitForDebuggerOnStart: true,
-          flatten: true,
-          filter: [{ type: 'iframe' }],
-        }),
-      );
-      session.on('Target.attachedToTarget', (frame) => this.#watchFrame(frame));
-    }
-    const added = session.send('Page.addScriptToEvaluateOnNewDocument', script);
-    this.#watchers.set(session, added);
-    ignoreEnd(before?.then((earlier) => session.send('Page.removeScriptToEvaluateOnNewDocument', earlier)));
-    return added;
-  }
-
-  #watchFrame({ sessionId }: Events['Target.attachedToTarget']): void {
-    const session = this.#browser.pipe.session(sessionId);
-    session.on('Runtime.bindingCalled', (call) => this.#hearDocument(call.name, call.payload));
-    ignoreEnd(session.send('Page.enable'), session.send('Runtime.enable'));
-    ignoreEnd(this.#watch(session), session.send('Runtime.runIfWaitingForDebugger'));
-  }
-
   #hearPage({ name, payload, executionContextId }: Events['Runtime.bindingCalled']): void {
-    if (name !== LINK_BINDING) this.#hearDocument(name, payload);
     if (name !== LINK_BINDING || !this.#topContexts.has(executionContextId)) return;
     const message = pageMessage.parse(JSON.parse(payload));
     if (message[0] === 'request') this.#answer(message);
     else if (message[0] === 'file') this.#answerPath(message[1]);
-    else this.#listeners.tell('open', { address: message[1] });
+    else this.refuse(message[1]);
   }
 
   async #answer([, id, channel, sent, missing]: Extract<PageMessage, readonly ['request', ...unknown[]]>) {
@@ -280,24 +264,24 @@ export class ChromiumWindow implements WebWindow {
     this.#outbox.send(['answer', id, path]);
   }
 
-  #hearDocument(name: string, payload: string): void {
-    if (name !== WATCH_BINDING) return;
-    const message: WatchMessage = JSON.parse(payload);
+  #hearDocument(message: WatchMessage): void {
     const { frame } = message;
     if (message.type === 'key') {
       this.#listeners.tell('key', { frame, press: message.press, taken: message.taken });
     } else if (message.type === 'open') {
-      this.#listeners.tell('open', { address: message.address });
+      this.refuse(message.address);
     } else {
-      if (message.type === 'document' && !this.#isBlank(message)) this.#listeners.tell('document', { frame });
+      if (message.type === 'document') this.#begin(frame, message.address);
       if (message.focused) this.#focus(frame);
       else if (message.type === 'focus') this.#checkFocus();
     }
   }
 
-  /** Whether a document is one that the window began with, before its page. */
-  #isBlank({ frame, address }: { readonly frame: string | null; readonly address: string }): boolean {
-    return frame === null && (address === this.#page.address || address === 'about:blank');
+  /** A document begins. One that needs no request, such as an empty one, can take the page's place unasked. */
+  #begin(frame: string | null, address: string): void {
+    const isForeign = frame === null && (address === 'about:blank' || address === this.#page.address);
+    if (!isForeign) this.#listeners.tell('document', { frame });
+    else if (this.#isFilled) ignoreEnd(this.#load());
   }
 
   #focus(frame: string | null): void {

@@ -63,6 +63,7 @@ export interface CommandParameters {
   'Page.bringToFront': object;
   'Page.captureScreenshot': object;
   'Page.close': object;
+  'Page.crash': object;
   'Page.enable': object;
   'Page.handleJavaScriptDialog': { readonly accept: boolean };
   'Page.navigate': { readonly url: string };
@@ -143,6 +144,7 @@ const answers = {
   'Page.bringToFront': unread,
   'Page.captureScreenshot': z.object({ data: z.base64() }),
   'Page.close': unread,
+  'Page.crash': unread,
   'Page.enable': unread,
   'Page.handleJavaScriptDialog': unread,
   'Page.navigate': z.object({ errorText: z.string().optional() }),

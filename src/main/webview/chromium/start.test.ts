@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { findBrowser } from './find.ts';
+import { prepareProfile } from './profile.ts';
+import { browserSwitches, disableChromiumFeatures } from './switches.ts';
+
+test('the named browser counts, else the first of an installed family', () => {
+  const chrome = 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe';
+  const cases: readonly (readonly [NodeJS.Platform, NodeJS.ProcessEnv, string[], string | null])[] = [
+    ['linux', { PATH: '/a:/b' }, ['/b/chromium', '/a/google-chrome'], '/b/chromium'],
+    ['linux', { PATH: '' }, ['/usr/bin/microsoft-edge'], '/usr/bin/microsoft-edge'],
+    ['linux', { PATH: '/a', AMBROVEX_BROWSER: '/own' }, ['/own', '/a/chromium'], '/own'],
+    ['linux', { PATH: '/a', AMBROVEX_BROWSER: '/gone' }, ['/a/chromium'], null],
+    [
+      'darwin',
+      { HOME: '/Users/kim' },
+      ['/Users/kim/Applications/Chromium.app/Contents/MacOS/Chromium'],
+      '/Users/kim/Applications/Chromium.app/Contents/MacOS/Chromium',
+    ],
+    ['win32', { ProgramFiles: 'C:\\Program Files' }, [chrome], chrome],
+    ['linux', { PATH: '/a' }, [], null],
+  ];
+  for (const [platform, env, installed, found] of cases) {
+    assert.equal(
+      findBrowser(env, platform, (path) => installed.includes(path)),
+      found,
+    );
+  }
+});
+
+test('a profile loses old locks, keeps what is saved in it and offers nothing of its own', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'ambrovex-profile-'));
+  try {
+    assert.deepEqual(await prepareProfile(profile), new Set());
+    const path = join(profile, 'Default/Preferences');
+    const saved = { browser: { app_window_placement: { '_text/html,a_b': {} } }, profile: { name: 'kept' } };
+    writeFileSync(path, JSON.stringify(saved));
+    symlinkSync('other-host-1', join(profile, 'SingletonLock'));
+    assert.deepEqual(await prepareProfile(profile), new Set(['data:text/html,a_b']));
+    const now = JSON.parse(readFileSync(path, 'utf8'));
+    assert.equal(now.profile.name, 'kept');
+    assert.equal(now.credentials_enable_service, false);
+    assert.equal(now.translate.enabled, false);
+    assert.throws(() => readFileSync(join(profile, 'SingletonLock')), { code: 'ENOENT' });
+    writeFileSync(path, 'torn{');
+    await prepareProfile(profile);
+    assert.equal(JSON.parse(readFileSync(path, 'utf8')).translate.enabled, false);
+  } finally {
+    rmSync(profile, { recursive: true });
+  }
+});
+
+test('the bounce-tracking store is switched off beside what was switched off before', () => {
+  for (const [before, after] of [
+    ['', 'DIPS'],
+    ['PaintHolding,Translate', 'PaintHolding,Translate,DIPS'],
+  ] as const) {
+    const appended: string[][] = [];
+    disableChromiumFeatures({
+      getSwitchValue: () => before,
+      appendSwitch: (name, value) => appended.push([name, value]),
+    });
+    assert.deepEqual(appended, [['disable-features', after]]);
+  }
+});
+
+test("the person's own switches are kept, and the sandbox is off only for root", () => {
+  const options = { profile: '/p', headless: false, extra: ['--disable-features=A', '--ozone-platform=x11'] };
+  const switches = browserSwitches({ ...options, asRoot: false });
+  assert.equal(
+    switches.findLast((each) => each.startsWith('--disable-features=')),
+    '--disable-features=A,DIPS',
+  );
+  assert(switches.includes('--ozone-platform=x11'));
+  assert(!switches.includes('--no-sandbox'));
+  assert(browserSwitches({ ...options, asRoot: true }).includes('--no-sandbox'));
+});
