@@ -7,7 +7,7 @@ import { CARD_ANSWER_TEXT_MAX } from '../../../shared/cards/limits.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { renderWake } from '../wakes/renderWake.ts';
-import type { CardReplyTurn } from './cardActions.ts';
+import type { CardReplyTurn } from './cardReplies.ts';
 
 const CARD = 'card-zw-clock';
 const PNG = Buffer.from(
