@@ -1,84 +1,21 @@
-import type { Card } from '../../../shared/cards/card.ts';
-import type { CardNote } from '../../../shared/cards/notes.ts';
-import type { CardMessage } from '../../../shared/cards/thread.ts';
-import { type NewestAnswer, newestAnswer } from '../../../shared/common/newestAnswer.ts';
-import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import type { CardReading, CardReadings } from './cardAnswers.ts';
+import type { CardReadings } from './cardAnswers.ts';
+import { type CardActionApi, type CardActions, cardActions } from './cardSliceActions.ts';
+import { type CardReplies, type CardReplyApi, cardReplies } from './cardSliceReply.ts';
+import { type CardThreadApi, type CardThreads, cardThreads } from './cardSliceThreads.ts';
 import type { Slice } from './slice.ts';
 
 /** What the window holds of single cards, by their ids. */
-export interface CardSlice {
-  readonly cardAnswers: CardReadings;
-  readonly threads: Readonly<Record<string, readonly CardMessage[]>>;
-  /** The threads whose read has ended, even where it failed: the card's body waits for it. */
-  readonly threadsLoaded: Readonly<Record<string, true>>;
-  /** The notes on a card that go with the next reply under it. */
-  readonly replyNotes: Readonly<Record<string, readonly CardNote[]>>;
+export interface CardSlice extends CardActions, CardReplies, CardThreads {}
 
-  readonly setCardAnswers: (cardId: string, reading: CardReading) => void;
-  /** Reads a thread that the window doesn't hold yet. */
-  readonly loadThread: (cardId: string) => Promise<void>;
-  readonly applyThread: (cardId: string, messages: readonly CardMessage[]) => void;
-  /** Reads every thread that the window holds again. */
-  readonly readThreads: () => Promise<void>;
-}
+export type CardApi = CardActionApi & CardReplyApi & CardThreadApi;
 
-export interface CardApi {
-  readonly cards: Pick<SteerwrightApi['cards'], 'thread'>;
-}
-
-/** The readings of the cards that are still there. */
-export function withoutLeftCards(
-  { cardAnswers }: Pick<CardSlice, 'cardAnswers'>,
-  cards: readonly Card[],
-): Pick<CardSlice, 'cardAnswers'> {
-  const kept = Object.entries(cardAnswers).filter(([cardId]) => cards.some(({ id }) => id === cardId));
-  return kept.length === Object.keys(cardAnswers).length
-    ? { cardAnswers }
-    : { cardAnswers: Object.fromEntries(kept) };
-}
-
-export function cardSlice(savedAnswers: CardReadings): Slice<CardSlice, CardApi> {
-  return ({ set, get, api }) => {
-    const reads = new Map<string, NewestAnswer>();
-    const newestOf = (cardId: string) => {
-      const newest = reads.get(cardId) ?? newestAnswer();
-      reads.set(cardId, newest);
-      return newest;
-    };
-    const readThread = async (cardId: string) => {
-      const counts = newestOf(cardId).begin();
-      const thread = await api.cards.thread(cardId).catch(() => null);
-      const messages = thread?.messages ?? get().threads[cardId] ?? [];
-      if (counts()) take(cardId, messages);
-    };
-    const take = (cardId: string, messages: readonly CardMessage[]) =>
-      set(({ threads, threadsLoaded }) => ({
-        threads: { ...threads, [cardId]: messages },
-        threadsLoaded: { ...threadsLoaded, [cardId]: true },
-      }));
-    return {
-      cardAnswers: savedAnswers,
-      threads: {},
-      threadsLoaded: {},
-      replyNotes: {},
-
-      setCardAnswers: (cardId, reading) =>
-        set(({ cardAnswers }) => ({ cardAnswers: { ...cardAnswers, [cardId]: reading } })),
-      async loadThread(cardId) {
-        const { threads } = get();
-        if (threads[cardId]) return;
-        // The place is taken before the answer is there, so that drawing the card again asks nothing.
-        set({ threads: { ...threads, [cardId]: [] } });
-        await readThread(cardId);
-      },
-      applyThread(cardId, messages) {
-        newestOf(cardId).overtake();
-        take(cardId, messages);
-      },
-      async readThreads() {
-        await Promise.all(Object.keys(get().threads).map(readThread));
-      },
-    };
-  };
+export function cardSlice(
+  savedAnswers: CardReadings,
+  isPreparing: (cardId: string) => boolean = () => false,
+): Slice<CardSlice, CardApi> {
+  return (tools) => ({
+    ...cardActions(savedAnswers)(tools),
+    ...cardReplies(isPreparing)(tools),
+    ...cardThreads(tools),
+  });
 }

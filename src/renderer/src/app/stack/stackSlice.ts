@@ -1,7 +1,7 @@
 import type { Card } from '../../../../shared/cards/card.ts';
 import { newestAnswer } from '../../../../shared/common/newestAnswer.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
-import { withoutLeftCards } from '../cardSlice.ts';
+import { withoutLeftCards } from '../cardSliceActions.ts';
 import { changesOff } from '../home/place.ts';
 import { ignored } from '../ignored.ts';
 import type { Slice } from '../slice.ts';

@@ -1,0 +1,188 @@
+import { CARD_REPLY_MAX_CHARS } from '../../../shared/cards/limits.ts';
+import type { CardNote } from '../../../shared/cards/notes.ts';
+import type { CarriedPress } from '../../../shared/cards/press.ts';
+import type { SteerwrightApi } from '../../../shared/pageApi.ts';
+import { type PastedFile, TURN_IMAGES_MAX, type TurnImage } from '../../../shared/records/attachment.ts';
+import { failureWords } from './failureWords.ts';
+import type { Slice } from './slice.ts';
+
+/** A picture in a card's field, with the address of what shows of it. */
+export interface ReplyPicture extends TurnImage {
+  readonly id: string;
+  readonly name: string;
+  readonly preview: string;
+}
+
+/** A text that was added to a card's field as a file. */
+export interface ReplyPaste extends PastedFile {
+  readonly id: string;
+}
+
+/** Why the field didn't take or send something; it says so until that is dismissed. */
+export type ReplyNotice = 'pictures-max' | 'files-preparing';
+
+/** What stands in the field of each card, by the card's id. */
+export interface CardFields {
+  readonly replyDrafts: Readonly<Record<string, string>>;
+  /** Notes on parts of the card, which go with the words. */
+  readonly replyNotes: Readonly<Record<string, readonly CardNote[]>>;
+  readonly replyImages: Readonly<Record<string, readonly ReplyPicture[]>>;
+  readonly replyPastes: Readonly<Record<string, readonly ReplyPaste[]>>;
+}
+
+export interface CardReplies extends CardFields {
+  readonly replyNotices: Readonly<Record<string, ReplyNotice>>;
+  /** Why the last reply wasn't sent. */
+  readonly replyErrors: Readonly<Record<string, string>>;
+
+  readonly setReplyDraft: (cardId: string, words: string) => void;
+  /** Sends what stands in the field as a reply under the card, which stays where it is. */
+  readonly sendReply: (cardId: string) => Promise<void>;
+  /** Takes as many pictures as one reply carries. */
+  readonly attachReplyImages: (cardId: string, pictures: readonly ReplyPicture[]) => void;
+  readonly removeReplyImage: (cardId: string, id: string) => void;
+  readonly removeReplyNote: (cardId: string, note: CardNote) => void;
+  readonly removeReplyPaste: (cardId: string, id: string) => void;
+  readonly noticeReply: (cardId: string, notice: ReplyNotice) => void;
+  readonly dismissReplyNotice: (cardId: string) => void;
+}
+
+export interface CardReplyApi {
+  readonly cards: Pick<SteerwrightApi['cards'], 'reply'>;
+}
+
+/** What one card's field holds. */
+export interface CardField {
+  readonly words: string;
+  readonly notes: readonly CardNote[];
+  readonly images: readonly ReplyPicture[];
+  readonly pastes: readonly ReplyPaste[];
+}
+
+export function fieldOf(fields: CardFields, cardId: string): CardField {
+  return {
+    words: fields.replyDrafts[cardId] ?? '',
+    notes: fields.replyNotes[cardId] ?? [],
+    images: fields.replyImages[cardId] ?? [],
+    pastes: fields.replyPastes[cardId] ?? [],
+  };
+}
+
+/** Whether the field holds something besides words. */
+export function holdsMore({ notes, images, pastes }: CardField): boolean {
+  return notes.length + images.length + pastes.length > 0;
+}
+
+/** What goes with the field's words, each kind only where there is some. */
+export function carriedOf({ notes, images, pastes }: CardField): Omit<CarriedPress, 'answers'> {
+  return {
+    ...(notes.length > 0 && { notes: [...notes] }),
+    ...(pastes.length > 0 && { files: pastes.map(({ id: _, ...file }) => file) }),
+    ...(images.length > 0 && {
+      images: images.map(({ name, mimeType, data }) => ({ mimeType, data, ...(name && { name }) })),
+    }),
+  };
+}
+
+/** The fields without what was sent from one of them. What was put there since stays. */
+export function withoutSent(fields: CardFields, cardId: string, sent: CardField): CardFields {
+  const { words, notes, images, pastes } = fieldOf(fields, cardId);
+  const rest = words.startsWith(sent.words) ? words.slice(sent.words.length).trimStart() : words;
+  return {
+    replyDrafts: withEntry(fields.replyDrafts, cardId, rest || undefined),
+    replyNotes: withEntry(fields.replyNotes, cardId, others(notes, sent.notes)),
+    replyImages: withEntry(fields.replyImages, cardId, others(images, sent.images)),
+    replyPastes: withEntry(fields.replyPastes, cardId, others(pastes, sent.pastes)),
+  };
+}
+
+/** The record with another value under a key, or without the key. */
+export function withEntry<Value>(
+  record: Readonly<Record<string, Value>>,
+  key: string,
+  value: Value | undefined,
+): Readonly<Record<string, Value>> {
+  if (record[key] === value) return record;
+  const { [key]: _, ...rest } = record;
+  return value === undefined ? rest : { ...rest, [key]: value };
+}
+
+export function cardReplies(isPreparing: (cardId: string) => boolean): Slice<CardReplies, CardReplyApi> {
+  return ({ set, get, api }) => {
+    const notice = (cardId: string, kind: ReplyNotice | undefined) =>
+      set(({ replyNotices }) => ({ replyNotices: withEntry(replyNotices, cardId, kind) }));
+    const fail = (cardId: string, words: string | undefined) =>
+      set(({ replyErrors }) => ({ replyErrors: withEntry(replyErrors, cardId, words) }));
+
+    return {
+      replyDrafts: {},
+      replyNotes: {},
+      replyImages: {},
+      replyPastes: {},
+      replyNotices: {},
+      replyErrors: {},
+
+      setReplyDraft: (cardId, words) =>
+        set(({ replyDrafts }) => ({ replyDrafts: withEntry(replyDrafts, cardId, words || undefined) })),
+
+      async sendReply(cardId) {
+        if (isPreparing(cardId)) {
+          notice(cardId, 'files-preparing');
+          return;
+        }
+        const field = fieldOf(get(), cardId);
+        const text = field.words.trim();
+        if ((text === '' && !holdsMore(field)) || text.length > CARD_REPLY_MAX_CHARS) return;
+        fail(cardId, undefined);
+        const card = get().cards.find(({ id }) => id === cardId);
+        const { offerId, lifecycleId } = card ?? {};
+        try {
+          const { messages } = await api.cards.reply(
+            cardId,
+            holdsMore(field) ? { text, ...carriedOf(field) } : text,
+            { id: crypto.randomUUID(), offerId, lifecycleId },
+          );
+          set((state) => withoutSent(state, cardId, field));
+          get().applyThread(cardId, messages);
+          void get().loadStripPage();
+        } catch (error) {
+          fail(cardId, failureWords(error));
+        }
+      },
+
+      attachReplyImages(cardId, pictures) {
+        const held = fieldOf(get(), cardId).images;
+        const taken = pictures.slice(0, TURN_IMAGES_MAX - held.length);
+        if (taken.length < pictures.length) notice(cardId, 'pictures-max');
+        if (taken.length === 0) return;
+        set(({ replyImages }) => ({ replyImages: withEntry(replyImages, cardId, [...held, ...taken]) }));
+      },
+      removeReplyImage: (cardId, id) =>
+        set(({ replyImages }) => ({
+          replyImages: withoutMembers(replyImages, cardId, (one) => one.id === id),
+        })),
+      removeReplyNote: (cardId, note) =>
+        set(({ replyNotes }) => ({ replyNotes: withoutMembers(replyNotes, cardId, (one) => one === note) })),
+      removeReplyPaste: (cardId, id) =>
+        set(({ replyPastes }) => ({
+          replyPastes: withoutMembers(replyPastes, cardId, (one) => one.id === id),
+        })),
+      noticeReply: notice,
+      dismissReplyNotice: (cardId) => notice(cardId, undefined),
+    };
+  };
+}
+
+function others<Member>(held: readonly Member[], sent: readonly Member[]): readonly Member[] | undefined {
+  const rest = held.filter((member) => !sent.includes(member));
+  return rest.length > 0 ? rest : undefined;
+}
+
+function withoutMembers<Member>(
+  lists: Readonly<Record<string, readonly Member[]>>,
+  cardId: string,
+  isGone: (member: Member) => boolean,
+): Readonly<Record<string, readonly Member[]>> {
+  const gone = (lists[cardId] ?? []).filter(isGone);
+  return withEntry(lists, cardId, others(lists[cardId] ?? [], gone));
+}
