@@ -6,6 +6,7 @@ import { NEW_PROFILE_PRESET, presetKeymap } from '../shared/records/keymap.ts';
 import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
 import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
 import { type CoreEventBus, createCoreEventBus } from './events.ts';
+import { recordLaunch } from './firstLaunch.ts';
 import type { HostCapabilities, HostPlatform } from './host.ts';
 import { captureLoginPath } from './loginPath.ts';
 import { type CoreServices, createServices } from './services.ts';
@@ -64,6 +65,7 @@ function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDi
   const events = createCoreEventBus();
   const services = createServices({ host, db, events, closing, settings, speak });
   wireServices(services, closing);
+  recordLaunch(settings, host.app);
   const dispatch = createCoreDispatcher(services, host, events.emit);
   void captureLoginPath();
 

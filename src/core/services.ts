@@ -1,11 +1,14 @@
 import { join } from 'node:path';
 import type { ZwEvent } from '../shared/records/event.ts';
+import { NO_ACCOUNTS, NO_QUOTA } from './accounts/accountReader.ts';
 import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
 import { initAttachmentsDir } from './attachments.ts';
 import { Ticker } from './clock/ticker.ts';
 import { tickPeriodFor } from './clock/tickPeriod.ts';
+import { ConversationThread } from './conversation/conversationThread.ts';
 import type { CoreEventBus } from './events.ts';
+import { FirstRunService } from './firstRun.ts';
 import type { HostCapabilities } from './host.ts';
 import { createPageOpener } from './openExternal.ts';
 import { closeAnsweredTask } from './orchestrator/cards/answerTasks.ts';
@@ -13,6 +16,7 @@ import { syncCaptainGate } from './orchestrator/cards/captainGate.ts';
 import { CardActions } from './orchestrator/cards/cardActions.ts';
 import type { CardServiceHost } from './orchestrator/cards/cardHost.ts';
 import { CardService } from './orchestrator/cards/cardService.ts';
+import { createSteerwright } from './orchestrator/steerwright/createSteerwright.ts';
 import { initOverflowDir } from './overflow.ts';
 import { OwnWindow } from './ownWindow.ts';
 import { appPathsFor } from './paths.ts';
@@ -92,6 +96,37 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     attachments,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
+  const steerwright = createSteerwright({
+    app: host.app,
+    paths,
+    clock: ticker,
+    settings,
+    tasks,
+    inbox,
+    cards,
+    attachments,
+    usage,
+    accounts: NO_ACCOUNTS,
+    quota: NO_QUOTA,
+    emit: broadcastEvent,
+    accepted: () => firstRun.noteCaptainTurn(),
+  });
+  const firstRun = new FirstRunService({
+    settings,
+    now: ticker.now,
+    facts: {
+      gateOpen: () => !steerwright.hasSeat(),
+      freshCheck: () => undefined,
+      usable: () => steerwright.canAnswer(),
+      hasActivity: () => tasks.capture.lastTurn() !== null,
+      createWelcome: () => undefined,
+    },
+  });
+  const conversation = new ConversationThread({
+    db,
+    getAsk: (askId) => tasks.capture.getAsk(askId),
+    getCard: (cardId) => cards.stored(cardId),
+  });
   const preferences = new ShellPreferencesService({ settings, emit, speak });
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
@@ -118,6 +153,10 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     tasks,
     cards,
     cardActions,
+    steerwright: steerwright.agent,
+    localSeat: steerwright.localSeat,
+    firstRun,
+    conversation,
     preferences,
     pages,
     signIns,

@@ -1,3 +1,4 @@
+import { startSteerwright } from './orchestrator/steerwright/startSteerwright.ts';
 import type { CoreServices } from './services.ts';
 import { tellActivity } from './tasks/activity.ts';
 
@@ -5,11 +6,10 @@ import { tellActivity } from './tasks/activity.ts';
  * Hands over the halves that services could not be built with, in one named hook each, and then sets the home going. What
  * one event sets off in several services is put together in `fanOuts.ts`.
  */
-export function wireServices(
-  { broadcastEvent, tasks, ticker }: CoreServices,
-  closing: AsyncDisposableStack,
-): void {
+export function wireServices(services: CoreServices, closing: AsyncDisposableStack): void {
+  const { broadcastEvent, tasks, ticker } = services;
   closing.defer(tellActivity(tasks, broadcastEvent));
+  startSteerwright(services, closing);
   closing.defer(() => ticker.stop());
   ticker.start();
 }

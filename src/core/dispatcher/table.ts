@@ -1,8 +1,11 @@
 import { activityHandlers } from '../activityFeed.ts';
+import { conversationHandlers } from '../conversation/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
+import { firstRunHandlers } from '../firstRun.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { cardHandlers } from '../orchestrator/cards/handlers.ts';
+import { seatHandlers } from '../orchestrator/steerwright/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
@@ -30,6 +33,9 @@ export function coreHandlers(
       signInHandlers(services.signIns),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
+      conversationHandlers(services),
+      seatHandlers(services, () => emit('amx:models:changed', { ok: true })),
+      firstRunHandlers(services.firstRun),
     ],
     AWAITED_CHANNELS,
   );

@@ -93,13 +93,13 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
     { id: 'merge', label: 'Merge', default: true, effect: { kind: 'merge', after: 'close' } },
     { id: 'later', label: 'Later', until: { kind: 'word' } },
     { id: 'settings', label: 'Settings', effect: open },
-    { id: 'retry', label: 'Retry', effect: { kind: 'host', op: 'retry-steerwright' } },
+    { id: 'write', label: 'Send', effect: { kind: 'request_write', ask: 'a' } },
   ]);
   const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
   const refusals: readonly (readonly [action: string, value: unknown, words: RegExp])[] = [
     ['merge', undefined, /isn't here yet/],
     ['later', undefined, /isn't here yet/],
-    ['retry', undefined, /isn't here yet/],
+    ['write', undefined, /isn't here yet/],
     ['gone', undefined, /no longer offers/],
     ['settings', { answers: 'all of them' }, /could not be read/],
     ['settings', { answers: Array(5).fill(long) }, /too long/],
@@ -115,7 +115,7 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
   assert.deepEqual(await act(CARD, 'settings', 'chrome'), {});
 
   raise('card-add', 'host');
-  assert.match((await act('card-add', 'retry', 'chrome')).refusal ?? '', /isn't here yet/);
+  assert.match((await act('card-add', 'write', 'chrome')).refusal ?? '', /isn't here yet/);
   assert.equal(core.services.cards.has('card-add'), true);
 });
 
@@ -147,8 +147,13 @@ test("the app's own cards are answered by whoever takes their choices", async (t
 test('a reply stands in the thread and reaches the steerwright, and never chooses', async (t) => {
   const { core, cards, cardActions, pushes } = await home(t);
   const reply = (id: string, words: unknown) => core.dispatch('amx:cards:reply', [id, words]);
-  await assert.rejects(reply(CARD, 'Why?'), /isn't here yet/);
-  assert.deepEqual(cards.thread(CARD).messages, [], 'nothing is kept of a reply that nobody reads');
+  const crews = { id: 'card-t1-1', taskId: 't1', author: 'crewmate', priority: 30, meta: '' } as const;
+  cards.put({ ...crews, title: 'Which?', body: '', actions: [] });
+  cards.closeOut({ actor: 'crewmate', taskId: 't1' });
+  await assert.rejects(reply(crews.id, 'Why?'), /isn't here yet/);
+  assert.deepEqual(cards.thread(crews.id).messages, [], 'nothing is kept of a reply that nobody reads');
+  cards.flushBroadcast();
+  pushes.length = 0;
   const read: CardReplyTurn[] = [];
   cardActions.steerwrightReads((turn) => void read.push(turn));
   const { messages } = await reply(CARD, { text: ' see ', files: [{ name: 'log.txt', text: 'one\r\n' }] });

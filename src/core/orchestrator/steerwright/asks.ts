@@ -32,7 +32,8 @@ export interface AttachOptions {
 }
 
 const PROBLEM = 'hit a problem: ';
-const APP_CLOSED = 'the app closed before this turn ended';
+/** Why a turn failed that the app was closed in. */
+export const APP_CLOSED = 'the app closed before this turn ended';
 
 /**
  * Keeps every message of the captain, and leaves none without a task: what no action attached is filed on the task that

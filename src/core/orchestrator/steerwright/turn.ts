@@ -4,6 +4,7 @@ import type { SessionEvent } from '../../session/contract.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
+import { askIdOf } from './lane.ts';
 
 /** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
 export type TurnOrigin = 'captain-turn' | ServedWakeOrigin;
@@ -17,12 +18,17 @@ export type TurnFailure = Pick<ZwEventOf<'turn_failed'>, 'error' | 'cutOff' | 'c
   readonly thrown?: true;
 };
 
-/** The captain's words that were handed to the running turn. */
-export interface Steer {
+export function thrownFailure(error: unknown): TurnFailure {
+  return { error: error instanceof Error ? error.message : String(error), thrown: true };
+}
+
+/** The captain's words that the running turn was handed. */
+interface Steer {
   readonly askId: string;
-  /** As they were handed over; a session gives unread ones back by their words. */
+  /** As it was handed over: a session gives unread ones back by their words. */
   readonly text: string;
-  readonly words: string;
+  /** The first answer that can speak of it: the one under way was asked without it. */
+  readonly from: number;
 }
 
 /** A card that the turn showed. */
@@ -41,8 +47,6 @@ interface ReadMessage {
 export class SteerwrightTurn {
   readonly rows: readonly InboxRow[];
   readonly startedAt: number;
-  /** The cards that the captain's words were typed under. */
-  readonly repliedUnder = new Set<string>();
   /** What the turn's tools called, in order. */
   readonly tools: string[] = [];
   /** What the app did for the turn, in one line; whichever tool says it last. */
@@ -56,6 +60,7 @@ export class SteerwrightTurn {
   reachedModel = false;
   folding = false;
   readonly #read: ReadMessage[] = [];
+  readonly #steers: Steer[] = [];
   readonly #cards: ShownCard[] = [];
   /** The closing words of each answer; none for one that went on with a tool. */
   readonly #answers: string[] = [];
@@ -72,6 +77,11 @@ export class SteerwrightTurn {
     return this.rows.map(({ id }) => id);
   }
 
+  /** The rows without a message's record behind them: the turn holds them until it ends. */
+  get wakeIds(): readonly number[] {
+    return this.rows.flatMap((row) => (askIdOf(row) === undefined ? row.id : []));
+  }
+
   get origin(): TurnOrigin {
     const origins = this.rows.map(({ origin }) => origin);
     const [first = 'agent'] = origins;
@@ -82,8 +92,14 @@ export class SteerwrightTurn {
     return this.origin === 'captain-turn' ? 'captain' : this.origin;
   }
 
+  /** The messages that it has read, in that order. */
   get askIds(): readonly string[] {
     return this.#read.map(({ askId }) => askId);
+  }
+
+  /** Those that it read or was handed. */
+  get messages(): readonly string[] {
+    return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];
   }
 
   /** The words that the turn closed with; empty for one that failed or said nothing. */
@@ -91,14 +107,40 @@ export class SteerwrightTurn {
     return this.#closing;
   }
 
-  /** The first answer that can speak of words which are handed over now: the one under way was asked without them. */
-  get nextAnswer(): number {
-    return this.#answers.length + 1;
+  /** The turn serves this message. */
+  reads(askId: string): void {
+    this.#read.push({ askId, from: 0 });
   }
 
-  /** The model reads this message, from the numbered answer on. */
-  reads(askId: string, from = 0): void {
-    if (!this.askIds.includes(askId)) this.#read.push({ askId, from });
+  /** The session took the words of a message that came while it worked. */
+  steered(askId: string, text: string): void {
+    this.#steers.push({ askId, text, from: this.#answers.length + 1 });
+  }
+
+  /** Forgets what came of the turn so far, and answers the words that were handed to it until now. */
+  startAnew(): readonly string[] {
+    this.failure = undefined;
+    this.reachedModel = false;
+    this.#answers.length = 0;
+    this.#words = '';
+    this.#called = false;
+    this.#closing = '';
+    return this.#steers.map(({ text }) => text);
+  }
+
+  /** Tells apart what was handed over and read from what was not, and answers the messages of the latter. */
+  settleSteers(unread: readonly string[]): readonly string[] {
+    const left = [...unread];
+    const returned: string[] = [];
+    for (const { askId, text, from } of this.#steers.splice(0)) {
+      const place = left.indexOf(text);
+      if (place < 0) this.#read.push({ askId, from });
+      else {
+        left.splice(place, 1);
+        returned.push(askId);
+      }
+    }
+    return returned;
   }
 
   showsCard(title: string): void {

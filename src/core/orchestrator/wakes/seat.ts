@@ -33,7 +33,8 @@ export const SEAT_WORDS = {
   ),
 };
 
-function turnLine({ asked, tools, said, failed }: z.infer<typeof turn>): string {
+/** One turn of a conversation, for another that goes on from it. */
+export function turnLine({ asked, tools, said, failed }: z.infer<typeof turn>): string {
   const parts = [
     ...asked.map((words) => `the captain said "${words}"`),
     ...(tools.length > 0 ? [`you called ${tools.join(', ')}`] : []),

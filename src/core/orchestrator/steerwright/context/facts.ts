@@ -55,6 +55,8 @@ export interface MessagePlace {
   readonly taskId?: string | undefined;
   readonly visibleCardId?: string | undefined;
   readonly pastCardId?: string | undefined;
+  /** A picture of the message could not be kept. */
+  readonly picturesDropped?: boolean | undefined;
 }
 
 /** A fact that stands until it changes: told whole, or row by row. */
@@ -100,6 +102,9 @@ export function momentFacts(
     ...(filter && { project_filter: projectFilterLine(filter) }),
     ...(visible && { visible_card_hint: visibleCardHint(visible) }),
     ...(about !== undefined && { about }),
+    ...(place.picturesDropped && {
+      pictures: 'the message came with pictures that could not be kept, so you see none of them: say so',
+    }),
     ...(resolutions.length > 0 && { captain_resolutions: resolutions }),
     ...(activity.length > 0 && {
       thread_activity: ['thread activity since your last turn', ...activity].join('\n'),

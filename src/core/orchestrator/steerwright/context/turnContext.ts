@@ -16,6 +16,9 @@ export const DELIVERY_COMPLETE = 'complete';
 export const FOLD_RECOVERY =
   'This conversation was shortened, and what came before is only summed up in it. These are all the facts as they stand now.';
 
+export const FRESH_CONVERSATION =
+  'This conversation is new, because the one before had grown too long. These are all the facts as they stand now, and its last turns, oldest first:';
+
 /** What a conversation holds of a fact: its digest, or those of its rows. */
 type Held = string | ReadonlyMap<string, string>;
 
@@ -35,6 +38,7 @@ export class TurnContext {
   /** What opens the next blocks, until the model has read one of them. */
   #recovery: string | undefined;
   #toldUntil: number;
+  #folds = 0;
 
   constructor(sources: ContextSources) {
     this.#sources = sources;
@@ -45,6 +49,7 @@ export class TurnContext {
   folded(recovery = FOLD_RECOVERY): void {
     this.#held = undefined;
     this.#recovery = recovery;
+    this.#folds += 1;
   }
 
   /** The block for the next turn of this conversation. A block that no model read is told again. */
@@ -59,10 +64,13 @@ export class TurnContext {
     for (const [name, fact] of facts) Object.assign(told, changesOf(name, fact, held?.get(name)));
     for (const name of held?.keys() ?? []) if (!facts.has(name)) told[name] = 'gone';
     const at = this.#sources.now();
+    const folds = this.#folds;
     Object.assign(told, momentFacts(this.#sources, place, this.#toldUntil));
     return {
       text: `${CONTEXT_HEADER}\n${encode(told)}`,
       carried: () => {
+        // What was told before the conversation was shortened is no longer in it.
+        if (folds !== this.#folds) return;
         this.#held = new Map([...facts].map(([name, fact]) => [name, heldOf(fact)]));
         this.#recovery = undefined;
         this.#toldUntil = at;

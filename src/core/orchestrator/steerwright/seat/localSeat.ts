@@ -7,6 +7,7 @@ import {
   type LocalOrchestratorSetting,
   localOrchestratorSettingSchema,
 } from '../../../../shared/records/steerwrightSeat.ts';
+import { madeOnce } from '../../../common/madeOnce.ts';
 import { writeOwnerOnlyFile } from '../../../common/ownerOnlyFile.ts';
 import { createModelRuntime, type ModelRuntime } from '../../../pi/modelRuntime.ts';
 import { connectOllama } from '../../../pi/ollama/connection.ts';
@@ -60,7 +61,7 @@ export function localOrchestratorOf(
   const host = url.port === '' ? url.hostname : `${url.hostname}:${url.port}`;
   const stores = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
   writeOwnerOnlyFile(stores.modelsPath, modelsFile(profile));
-  let runtime: Promise<ModelRuntime> | undefined;
+  const runtime = madeOnce(() => createModelRuntime(stores));
   return {
     host,
     modelName: id,
@@ -71,8 +72,7 @@ export function localOrchestratorOf(
         await connection.prepare();
         return connection;
       }
-      runtime ??= createModelRuntime(stores);
-      return { model: { provider: PROVIDER_ID, id }, runtime: await runtime };
+      return { model: { provider: PROVIDER_ID, id }, runtime: await runtime() };
     },
   };
 }

@@ -51,7 +51,7 @@ export interface SeatOptions {
   /** Tells the next turn that it goes on in another conversation. */
   readonly tellMoved: (wake: TypedWake) => void;
   /** Keeps why the seat stands on another account. */
-  readonly recordDecision: (decision: SeatDecision) => void;
+  readonly recordDecision?: (decision: SeatDecision) => void;
 }
 
 export interface SeatDecision {
@@ -112,12 +112,22 @@ export class SteerwrightSeat {
     return handle && seatIdentity(handle);
   }
 
+  /** The last turns, for a conversation that knows nothing of them. */
+  lastTurns(): ReturnType<typeof digestFor> {
+    return digestFor(this.#digest);
+  }
+
   /** Keeps what a turn was about, and where its conversation goes on. */
   turnServed(turn: Omit<DigestEntry, 'seat'>): void {
     const handle = this.#seated?.session.resume();
     if (handle === undefined) return;
     this.#save(handle);
     this.#digest = appendDigest(this.#digest, { ...turn, seat: seatIdentity(handle) });
+  }
+
+  /** Whether there is anything to think with. */
+  hasModel(): boolean {
+    return this.#local !== undefined || this.#accountModel() !== undefined;
   }
 
   /** Whether a sign-in is about to rewrite the login that the seat stands on. */
@@ -221,16 +231,15 @@ export class SteerwrightSeat {
       }
     }
     const model = this.#accountModel();
+    if (model === undefined) throw new Error(`${NO_SIGNED_IN_MODEL} can answer your steerwright.`);
     return { model, binding: await this.#options.flagship.resolveBinding(model.provider) };
   }
 
-  #accountModel(): ModelRef {
+  /** The captain's pick as long as it stands, else the app's. */
+  #accountModel(): ModelRef | undefined {
     const { settings, flagship, models } = this.#options;
     const saved = settings.getSteerwrightModel();
-    if (saved && flagship.keepsModel(saved.provider)) return saved;
-    const picked = defaultModel(models());
-    if (picked === undefined) throw new Error(`${NO_SIGNED_IN_MODEL} can answer your steerwright.`);
-    return picked;
+    return saved && flagship.keepsModel(saved.provider) ? saved : defaultModel(models());
   }
 
   async #open(stand: Stand, resume: ResumeHandle | undefined): Promise<ModelSession> {
@@ -286,7 +295,7 @@ export class SteerwrightSeat {
     const reasons = this.#reasons;
     this.#reasons = [];
     if (accountId === undefined || boundBefore === undefined || reasons.length === 0) return;
-    this.#options.recordDecision({ accountId, reasons });
+    this.#options.recordDecision?.({ accountId, reasons });
   }
 
   /** The conversation that a session on this binding goes on with. */
@@ -315,7 +324,7 @@ export class SteerwrightSeat {
         onCaptainsWord: true,
         provider,
         model: model.id,
-        turns: digestFor(this.#digest),
+        turns: this.lastTurns(),
       },
     });
   }

@@ -1,0 +1,36 @@
+import { prepareComposerTurn } from '../composerTurn.ts';
+import type { HandlersFor } from '../dispatcher/handlers.ts';
+import type { SteerwrightAgent } from '../orchestrator/steerwright/agent.ts';
+import type { OverflowFiles } from '../overflow.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { ConversationThread } from './conversationThread.ts';
+
+export interface ConversationServices {
+  readonly steerwright: Pick<SteerwrightAgent, 'converse' | 'isBusy' | 'isFolding'>;
+  readonly conversation: ConversationThread;
+  readonly tasks: Pick<TaskService, 'capture'>;
+  readonly overflow: Pick<OverflowFiles, 'overflowFilePath'>;
+}
+
+type ConversationChannels =
+  'amx:converse' | 'amx:conversation:state' | 'amx:conversation:last-turn' | 'amx:conversation:thread';
+
+export function conversationHandlers({
+  steerwright,
+  conversation,
+  tasks,
+  overflow,
+}: ConversationServices): HandlersFor<ConversationChannels> {
+  return {
+    async 'amx:converse'(turn) {
+      await steerwright.converse(prepareComposerTurn(turn, overflow));
+      return { ok: true };
+    },
+    'amx:conversation:state': () => ({
+      busy: steerwright.isBusy(),
+      ...(steerwright.isFolding() && { folding: true }),
+    }),
+    'amx:conversation:last-turn': () => tasks.capture.lastTurn(),
+    'amx:conversation:thread': (asked) => conversation.page(asked),
+  };
+}

@@ -1,0 +1,125 @@
+import type { AskRecord } from '../../../shared/records/ask.ts';
+import type { ReplyLine } from '../../../shared/records/conversation.ts';
+import type { ZwEvent } from '../../../shared/records/event.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
+import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import type { AskCapture } from './asks.ts';
+import type { FailedTurns } from './failedTurns.ts';
+import type { SteerwrightLane } from './lane.ts';
+import { savedPicturesOf } from './messagePictures.ts';
+import { answerLine, problemLine } from './replyLine.ts';
+import type { SteerwrightTurn, TurnFailure } from './turn.ts';
+
+export interface TurnEndCards {
+  readonly threads: { recordSteerwrightThreadAnswer(cardId: string, words: string): boolean };
+  closeOut(writer: { readonly actor: 'steerwright' }): void;
+}
+
+export interface TurnEndHost {
+  readonly tasks: Pick<TaskService, 'atomic' | 'capture'>;
+  readonly inbox: InboxStore;
+  readonly lane: SteerwrightLane;
+  readonly asks: AskCapture;
+  readonly cards: TurnEndCards;
+  readonly failures: FailedTurns;
+  readonly emit: (event: ZwEvent) => void;
+}
+
+/**
+ * Settles everything that a turn read. `unread` are the words handed to it that no answer took in. What is kept is kept
+ * in one write, so that a turn has ended whole or not at all, and whoever listens hears of it afterwards.
+ */
+export function endTurn(turn: SteerwrightTurn, unread: readonly string[], host: TurnEndHost): void {
+  const { tasks, inbox, asks, failures, emit } = host;
+  const { failure } = turn;
+  const inARow = failure ? failures.count(failure) : 0;
+  const returned = turn.settleSteers(unread);
+  answerThreads(turn, host);
+  const { replies, allAnswered } = tasks.atomic(() => {
+    for (const askId of returned) parkAgain(askId, host);
+    const error = failure && redactSecretWords(failure.error);
+    asks.endTurn({ askIds: turn.askIds, closing: turn.closing || null, error });
+    const replies = keepReplies(turn, tasks.capture);
+    judgeMessages(turn, tasks.capture);
+    if (failure) giveBack(turn, failure, inARow, host);
+    else {
+      inbox.ack(turn.wakeIds);
+      inbox.endOutage(STEERWRIGHT_RECIPIENT);
+    }
+    return { replies, allAnswered: failure === undefined && !leavesWaiting(turn, host) };
+  });
+  for (const [askId, { text, problem }] of replies) {
+    emit({ type: 'steerwright_reply', text, askId, ...(problem && { problem }) });
+  }
+  if (failure) failures.tell(failure);
+  else failures.answered(allAnswered);
+}
+
+/** The closing words are the steerwright's line under each card that the captain wrote under. */
+function answerThreads({ askIds, closing }: SteerwrightTurn, { tasks, cards }: TurnEndHost): void {
+  try {
+    const under = askIds.flatMap((askId) => tasks.capture.getAsk(askId)?.typedUnder?.cardId ?? []);
+    for (const cardId of new Set(under)) cards.threads.recordSteerwrightThreadAnswer(cardId, closing);
+    cards.closeOut({ actor: 'steerwright' });
+  } catch (error) {
+    console.error('[steerwright] card-thread answer failed at turn end:', error);
+  }
+}
+
+function keepReplies(
+  turn: SteerwrightTurn,
+  capture: TurnEndHost['tasks']['capture'],
+): readonly (readonly [askId: string, reply: ReplyLine])[] {
+  const { failure } = turn;
+  const newest = turn.askIds.at(-1);
+  const replies = turn.replies().flatMap(({ askId, words }) => {
+    if (failure) return askId === newest ? [[askId, problemLine(failure.error)] as const] : [];
+    return words === undefined ? [] : [[askId, answerLine(words)] as const];
+  });
+  for (const [askId, reply] of replies) capture.setReply(askId, reply);
+  return replies;
+}
+
+/** Closing words answer a message for good. One whose turn failed is judged by the turn that serves it again. */
+function judgeMessages(turn: SteerwrightTurn, capture: TurnEndHost['tasks']['capture']): void {
+  const said = turn.replies().some(({ words }) => words !== undefined);
+  for (const askId of turn.askIds) {
+    if (turn.failure) capture.setAskDelivery(askId, 'held');
+    else if (said) {
+      capture.setAskDelivery(askId, 'covered');
+      capture.markAnswered(askId, null);
+    } else capture.setAskDelivery(askId, 'unresolved');
+  }
+}
+
+/** What a failed turn read waits on the lane for another, longer after each failure. */
+function giveBack(turn: SteerwrightTurn, { cutOff }: TurnFailure, inARow: number, host: TurnEndHost): void {
+  const words = turn.askIds.flatMap((askId) => parkAgain(askId, host));
+  host.lane.failed([...turn.wakeIds, ...words], inARow, cutOff?.resetsAt);
+}
+
+function parkAgain(askId: string, { tasks, lane }: TurnEndHost): readonly number[] {
+  const ask = tasks.capture.getAsk(askId);
+  return ask ? [lane.park(ask, savedPicturesOf(ask.attachments))] : [];
+}
+
+/**
+ * Whether messages of failed turns still wait for an answer. Once the captain has gone on and was answered, those that
+ * are only offered on the failure card wait no longer.
+ */
+function leavesWaiting(turn: SteerwrightTurn, { tasks, lane }: TurnEndHost): boolean {
+  const held = heldMessages(tasks.capture);
+  const parked = lane.parkedAskIds();
+  if (turn.askIds.length > 0) {
+    for (const { id } of held) if (!parked.has(id)) tasks.capture.setAskDelivery(id, 'unresolved');
+    return held.some(({ id }) => parked.has(id));
+  }
+  return held.length > 0;
+}
+
+/** The messages whose turn failed or was cut off. */
+export function heldMessages(capture: TurnEndHost['tasks']['capture']): readonly AskRecord[] {
+  return capture.listUnendedAsks().filter(({ delivery }) => delivery === 'held');
+}

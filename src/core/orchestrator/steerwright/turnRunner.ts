@@ -1,0 +1,181 @@
+import type { AskRecord } from '../../../shared/records/ask.ts';
+import type { TurnImage } from '../../../shared/records/attachment.ts';
+import { isProgressTool, STEERWRIGHT_OWNER, type ZwEvent } from '../../../shared/records/event.ts';
+import type { ZwUsage } from '../../../shared/records/usage.ts';
+import { frameServedInput, type ServedSegmentInput } from '../../../shared/servedInput.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
+import type { ModelSession, SessionEvent } from '../../session/contract.ts';
+import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
+import type { RecordedUsage } from '../../storage/usage/usageStore.ts';
+import { CAPTAIN_SAYS } from '../wakes/kindWords.ts';
+import { drainWakes } from '../wakes/renderWake.ts';
+import { turnLine } from '../wakes/seat.ts';
+import type { MessagePlace } from './context/facts.ts';
+import { FRESH_CONVERSATION, type TurnContext } from './context/turnContext.ts';
+import type { SteerwrightSeat } from './seat/seat.ts';
+import {
+  STEERWRIGHT_CAPTAIN_THINKING_LEVEL,
+  STEERWRIGHT_OPERATIONAL_THINKING_LEVEL,
+  type SteerwrightTurn,
+  thrownFailure,
+} from './turn.ts';
+
+/** A row with the pictures that go beside its words. */
+export interface PicturedRow {
+  readonly row: InboxRow;
+  readonly images: readonly TurnImage[];
+}
+
+export interface TurnRunnerOptions {
+  readonly seat: Pick<SteerwrightSeat, 'renew' | 'conversation' | 'boundAccount' | 'modelRef' | 'lastTurns'>;
+  readonly context: TurnContext;
+  readonly emit: (event: ZwEvent) => void;
+  readonly recordUsage: (usage: RecordedUsage) => void;
+  readonly now: () => number;
+}
+
+interface Running {
+  readonly turn: SteerwrightTurn;
+  readonly session: ModelSession;
+}
+
+/** Puts one turn at a time to the seat's session, and hands it what the captain says meanwhile. */
+export class TurnRunner {
+  readonly #options: TurnRunnerOptions;
+  readonly #handingOver = new Set<Promise<void>>();
+  #running: Running | undefined;
+
+  constructor(options: TurnRunnerOptions) {
+    this.#options = options;
+  }
+
+  /** Runs the turn and answers the words that it was handed and did not read. `sent` is called once its rows are. */
+  async run(
+    turn: SteerwrightTurn,
+    session: ModelSession,
+    rows: readonly PicturedRow[],
+    { place, sent }: { readonly place: MessagePlace; readonly sent: () => void },
+  ): Promise<readonly string[]> {
+    const captains = turn.origin === 'captain-turn';
+    session.setThinkingLevel?.(
+      captains ? STEERWRIGHT_CAPTAIN_THINKING_LEVEL : STEERWRIGHT_OPERATIONAL_THINKING_LEVEL,
+    );
+    const segments = drainWakes(rows.map(({ row }) => row));
+    const images = rows.flatMap((each) => each.images);
+    const served = this.#serve({ turn, session }, segments, images, place);
+    sent();
+    const unread = await served;
+    if (!turn.failure?.contextOverflow) return unread;
+    // The conversation no longer fits its model: the turn is served once more, at the start of a fresh one.
+    const lost = turn.startAnew();
+    const fresh = await this.#renewed(turn);
+    return fresh
+      ? [...lost, ...(await this.#serve({ turn, session: fresh }, segments, images, place))]
+      : lost;
+  }
+
+  /**
+   * Hands the captain's words to the running turn, and calls `taken` once the session has them; without a running turn,
+   * or where the session refuses them, it never does.
+   */
+  async steer(ask: AskRecord, images: readonly TurnImage[], taken: () => void): Promise<void> {
+    const running = this.#running;
+    if (running === undefined) return;
+    const { turn, session } = running;
+    const { text } = frameServedInput([captainSegment(ask)]);
+    if (turn.origin !== 'captain-turn') session.setThinkingLevel?.(STEERWRIGHT_CAPTAIN_THINKING_LEVEL);
+    const handed = session.steer(text, images).then(
+      () => {
+        turn.steered(ask.id, text);
+        taken();
+      },
+      (error: unknown) => console.error('[steerwright] The running turn took no further words:', error),
+    );
+    this.#handingOver.add(handed);
+    await handed;
+    this.#handingOver.delete(handed);
+  }
+
+  hear(event: SessionEvent): void {
+    const { emit, context } = this.#options;
+    const turn = this.#running?.turn;
+    turn?.hear(event);
+    switch (event.type) {
+      case 'assistant_delta':
+        emit(event);
+        break;
+      case 'turn_failed':
+        // Providers quote what they were sent, a refused key included.
+        emit({ ...event, error: redactSecretWords(event.error) });
+        break;
+      case 'turn_end':
+        this.#recordUsage(event.usage);
+        emit(event);
+        break;
+      case 'tool_start':
+      case 'tool_end':
+        if (event.type === 'tool_end') this.#recordUsage(event.usage);
+        if (turn && isProgressTool(event.toolName)) {
+          turn.folding = event.type === 'tool_start';
+          emit({ type: 'steerwright_state', busy: true, folding: turn.folding });
+        }
+        break;
+      case 'context_compacted':
+        context.folded();
+        break;
+    }
+  }
+
+  /** Answers the words that came meanwhile and that no answer took in. */
+  async #serve(
+    running: Running,
+    segments: readonly ServedSegmentInput[],
+    images: readonly TurnImage[],
+    place: MessagePlace,
+  ): Promise<readonly string[]> {
+    const { context, seat } = this.#options;
+    const { turn, session } = running;
+    const block = context.block(seat.conversation(), place);
+    const { text } = frameServedInput([{ kind: 'context', body: block.text }, ...segments]);
+    this.#running = running;
+    try {
+      await session.prompt(text, images);
+    } catch (error) {
+      turn.failure ??= thrownFailure(error);
+    }
+    // From here on new words wait on the lane; those on their way to the session are told apart once they are there.
+    this.#running = undefined;
+    await Promise.all(this.#handingOver);
+    if (turn.failure === undefined || turn.reachedModel) block.carried();
+    return session.takeUndeliveredSteers();
+  }
+
+  async #renewed(turn: SteerwrightTurn): Promise<ModelSession | undefined> {
+    const { seat, context } = this.#options;
+    try {
+      const session = await seat.renew();
+      context.folded([FRESH_CONVERSATION, ...seat.lastTurns().map(turnLine)].join('\n'));
+      return session;
+    } catch (error) {
+      turn.failure = thrownFailure(error);
+      return undefined;
+    }
+  }
+
+  #recordUsage(usage: ZwUsage | undefined): void {
+    if (usage === undefined) return;
+    const { seat, recordUsage, now } = this.#options;
+    const model = seat.modelRef();
+    recordUsage({
+      taskId: STEERWRIGHT_OWNER,
+      accountId: seat.boundAccount(),
+      ...(model && { model }),
+      at: now(),
+      usage,
+    });
+  }
+}
+
+function captainSegment({ text }: Pick<AskRecord, 'text'>): ServedSegmentInput {
+  return { kind: 'user', origin: 'captain', body: `${CAPTAIN_SAYS}\n${text}` };
+}
