@@ -119,6 +119,7 @@ test('each turn stamps what it served, the contract only when it changed, and bo
   ];
   prompt.acked = true;
   steer.acked = true;
+  record.isBegun = true;
   const lines = [
     { uuid: 'root', parentUuid: null },
     { uuid: prompt.uuid, parentUuid: 'root' },
@@ -127,8 +128,7 @@ test('each turn stamps what it served, the contract only when it changed, and bo
   writeFileSync(source, lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
   const totals = { opus: { input: 1, output: 2, cacheRead: 0, cacheWrite: 0, cost: 0.1 } };
   for (let turn = 0; turn < 2; turn += 1) {
-    await record.stampContract(stamp);
-    await record.keep({ messages: [prompt, steer, unread], totals });
+    await record.keep({ messages: [prompt, steer, unread], totals, contract: stamp });
   }
   const served = record.servedState;
   assert.deepEqual([served?.prompt?.entryId, served?.prompt?.prefix.messageCount], [prompt.uuid, 1]);

@@ -63,6 +63,14 @@ export interface ServedState {
   readonly steers: readonly ServedMessage[];
 }
 
+/** A turn as its record keeps it. */
+export interface ServedTurn {
+  readonly messages: readonly Pushed[];
+  readonly totals: ClientTotals;
+  /** Of a seat. */
+  readonly contract?: ContractStamp | undefined;
+}
+
 export interface ClaudeSessionRecordParts {
   readonly sessionId: string;
   readonly cwd: string;
@@ -80,9 +88,12 @@ export class ClaudeSessionRecord {
   #totals: ClientTotals | undefined;
   /** The last contract stamped. */
   #contract: ContractRecord | undefined;
+  /** The client has taken a prompt of this conversation, whether or not it has written it down yet. */
+  isBegun: boolean;
 
   constructor(parts: ClaudeSessionRecordParts) {
     this.#parts = parts;
+    this.isBegun = this.isHeldByClient;
   }
 
   get sessionId(): string {
@@ -122,23 +133,16 @@ export class ClaudeSessionRecord {
     return this.#contract === undefined ? [] : contractChanges(this.#contract, stamp);
   }
 
-  /** Stamps the contract when it is not the one last stamped. */
-  async stampContract(stamp: ContractStamp): Promise<void> {
-    const { store, sessionId, clock } = this.#parts;
-    if (this.#contract !== undefined && this.changesUnder(stamp).length === 0) return;
-    this.#contract = contractRecord(stamp, clock.now());
-    await store.stamp(sessionId, this.#contract);
-  }
-
   /** Takes in what the client wrote since, and stamps what the turn served. Nothing here fails a turn. */
-  async keep(turn?: { readonly messages: readonly Pushed[]; readonly totals: ClientTotals }): Promise<void> {
+  async keep(turn?: ServedTurn): Promise<void> {
     const { store, sessionId, log } = this.#parts;
     try {
       const copied = await store.mirror(sessionId, this.#source() ?? null);
       if (copied.kind === 'diverged') {
         log(`the client's file of session ${sessionId} was rewritten; its copy stays as it is`);
       }
-      if (turn) await this.#stampServed(turn.messages, turn.totals);
+      if (turn?.contract && this.isBegun) await this.#stampContract(turn.contract);
+      if (turn) await this.#stampServed(turn);
     } catch (error) {
       log(`the record of session ${sessionId} could not be kept: ${String(error)}`);
     }
@@ -149,7 +153,15 @@ export class ClaudeSessionRecord {
     this.#parts.store.release(this.#parts.sessionId);
   }
 
-  async #stampServed(messages: readonly Pushed[], totals: ClientTotals): Promise<void> {
+  /** One line for each change, never one for each turn. */
+  async #stampContract(stamp: ContractStamp): Promise<void> {
+    const { store, sessionId, clock } = this.#parts;
+    if (this.#contract !== undefined && this.changesUnder(stamp).length === 0) return;
+    this.#contract = contractRecord(stamp, clock.now());
+    await store.stamp(sessionId, this.#contract);
+  }
+
+  async #stampServed({ messages, totals }: ServedTurn): Promise<void> {
     const { store, sessionId, clock } = this.#parts;
     const { byUuid } = await store.index(sessionId);
     const taken = messages.filter((message) => message.acked && byUuid.has(message.uuid));

@@ -3,6 +3,7 @@ import type { ClientEffort, ClientInput, RunningClient } from '../client/launch.
 import type { ClaudeCallUsage } from '../costs/callUsage.ts';
 import { createNormalizerState, type NormalizerState } from '../events/normaliser.ts';
 import type { MessageQueue } from '../messageQueue.ts';
+import type { ClaudeSessionRecord } from '../record/sessionRecord.ts';
 
 /** How long a client may take for its last writes after its input ended. */
 const LAST_WRITES_MS = 5_000;
@@ -11,7 +12,7 @@ export interface AttachmentParts {
   readonly client: RunningClient;
   readonly input: MessageQueue<ClientInput>;
   /** The conversation that the client was started on. */
-  readonly sessionId: string;
+  readonly record: ClaudeSessionRecord;
   /** What it was started to serve. */
   readonly instructions: string;
   readonly effort: ClientEffort;
@@ -22,7 +23,7 @@ export interface AttachmentParts {
 /** One client process and what belongs to it. */
 export class Attachment {
   readonly client: RunningClient;
-  readonly sessionId: string;
+  readonly record: ClaudeSessionRecord;
   readonly instructions: string;
   readonly state: NormalizerState;
   readonly charges: ClaudeCallUsage;
@@ -33,10 +34,10 @@ export class Attachment {
   readonly #input: MessageQueue<ClientInput>;
   #endedAt: number | undefined;
 
-  constructor({ client, input, sessionId, instructions, effort, charges, reading }: AttachmentParts) {
+  constructor({ client, input, record, instructions, effort, charges, reading }: AttachmentParts) {
     this.client = client;
     this.#input = input;
-    this.sessionId = sessionId;
+    this.record = record;
     this.instructions = instructions;
     this.effort = effort;
     this.charges = charges;

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
 import type { SessionClock } from '../../session/clock.ts';
 import {
+  type ContractStamp,
   type ModelRef,
   type ModelSession,
   type PromptPicture,
@@ -58,9 +59,9 @@ export class ClaudeRollingSession implements ModelSession {
   readonly #listeners = new Set<(event: SessionEvent) => void>();
   readonly #closed = Promise.withResolvers<void>();
   #record: ClaudeSessionRecord;
-  /** The client has taken a prompt under the conversation's id. */
-  #taken: boolean;
   #served: ServedInstructions | undefined;
+  /** The contract that the seat is served under. */
+  #stamp: ContractStamp | undefined;
   #level: ThinkingLevel;
   #instructions: string;
   #model: string | undefined;
@@ -80,8 +81,8 @@ export class ClaudeRollingSession implements ModelSession {
     this.#parts = parts;
     const { spec, record, renewal } = parts;
     this.#record = record;
-    this.#taken = record.isHeldByClient;
     this.#served = spec.instructions.served;
+    this.#stamp = spec.role === 'seat' ? spec.stamp : undefined;
     this.#instructions = instructionsOf(spec, this.#served);
     this.#level = spec.thinking?.quick ? 'off' : (spec.thinking?.level ?? 'medium');
     this.#model = spec.model?.id;
@@ -107,9 +108,9 @@ export class ClaudeRollingSession implements ModelSession {
 
   async steer(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
     const turn = this.#turn;
-    if (turn === undefined || turn.cut) this.#undelivered.push(text);
-    else if (turn.phase === 'sent' && turn.ending?.for !== 'stop')
-      await this.#push(turn, 'steer', { text, pictures });
+    const isOpen = turn?.phase === 'sent' && turn.ending?.for !== 'stop';
+    if (turn === undefined || (turn.cut && !turn.cut.parts)) this.#undelivered.push(text);
+    else if (isOpen && !turn.cut) await this.#push(turn, 'steer', { text, pictures });
     else turn.heldSteers.push({ text, pictures });
   }
 
@@ -139,11 +140,11 @@ export class ClaudeRollingSession implements ModelSession {
     const turn = this.#turn;
     if (turn === undefined) return 'stopped';
     if (turn.phase !== 'sent') {
-      turn.calledOff.abort(new StoppedBeforeStartError());
+      // A turn that only waits for its next client has been served already, and ends here.
+      turn.calledOff.abort(turn.messages.length === 0 ? new StoppedBeforeStartError() : undefined);
       await turn.settled.promise;
       return 'stopped';
     }
-    turn.ending = { for: 'stop', since: this.#parts.clock.now() };
     const outcome = this.#stoppedOrWithdrawn(turn, signal);
     // A call that has just begun is not heard of before this moment is over.
     await nextTurn();
@@ -166,8 +167,9 @@ export class ClaudeRollingSession implements ModelSession {
 
   /** A turn that waits for the store holds nothing, and a task that asks for the store now goes before it. */
   async detach(): Promise<void> {
-    for (let turn = this.#turn; turn && turn.phase !== 'waiting'; turn = this.#turn)
+    for (let turn = this.#turn; turn && turn.phase !== 'waiting'; turn = this.#turn) {
       await turn.settled.promise;
+    }
     this.#attachment?.end(this.#parts.clock.now());
     await this.#gone;
     this.#record.release();
@@ -213,11 +215,11 @@ export class ClaudeRollingSession implements ModelSession {
     if (instructions.sha === this.#served?.sha) return;
     this.#served = instructions;
     this.#instructions = instructionsOf(this.#parts.spec, instructions);
-    if (!this.#taken) return;
+    this.#stamp &&= { ...this.#stamp, instructionsSha: instructions.sha };
+    if (!this.#record.isBegun) return;
     this.#renewal = { from: this.sessionId, changed: ['instructions'] };
     this.#record.release();
     this.#record = this.#parts.newRecord();
-    this.#taken = false;
     if (this.#turn === undefined) this.#attachment?.end(this.#parts.clock.now());
   }
 
@@ -267,7 +269,7 @@ export class ClaudeRollingSession implements ModelSession {
     const { signal } = turn.calledOff;
     try {
       const present = this.#attachment;
-      const serves = present?.sessionId === this.sessionId && present.instructions === this.#instructions;
+      const serves = present?.record === this.#record && present.instructions === this.#instructions;
       if (present && !present.isEnding && serves) {
         const effort = effortOf(this.#level);
         if (effort !== present.effort) await present.client.setEffort(effort);
@@ -286,11 +288,9 @@ export class ClaudeRollingSession implements ModelSession {
 
   async #attach(turn: Turn): Promise<Attachment> {
     const { spec } = this.#parts;
-    const record = this.#record;
     turn.phase = 'waiting';
     const attachment = await startAttachment(this.#parts, {
-      record,
-      isBegun: this.#taken,
+      record: this.#record,
       instructions: this.#instructions,
       level: this.#level,
       servedModel: this.#servedModel,
@@ -303,7 +303,7 @@ export class ClaudeRollingSession implements ModelSession {
       signal: turn.calledOff.signal,
     });
     this.#attachment = attachment;
-    this.#gone = this.#read(attachment, record);
+    this.#gone = this.#read(attachment);
     return attachment;
   }
 
@@ -315,7 +315,7 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   /** Hears the client until its process is gone, and keeps what it wrote last. */
-  async #read(attachment: Attachment, record: ClaudeSessionRecord): Promise<void> {
+  async #read(attachment: Attachment): Promise<void> {
     let failure: unknown;
     try {
       for await (const message of attachment.client.messages) this.#hear(attachment, message);
@@ -327,41 +327,43 @@ export class ClaudeRollingSession implements ModelSession {
     this.#attachment = undefined;
     this.#storeNeeded = undefined;
     this.#tell({ type: 'background_work_changed' });
-    await record.keep();
-    await this.#lose(failure);
+    await attachment.record.keep();
+    await this.#lose(attachment, failure);
   }
 
-  async #lose(failure: unknown): Promise<void> {
+  async #lose(attachment: Attachment, failure: unknown): Promise<void> {
     const turn = this.#turn;
     if (turn?.phase !== 'sent') return;
-    if (turn.cut || turn.outcome) return this.#settle(turn);
+    if (turn.cut || turn.outcome) return this.#settle(turn, attachment);
     const error = failure instanceof Error ? failure : new Error('Claude stopped before the turn finished.');
     if (turn.kind === 'prompt') return turn.round.reject(error);
     this.#tell({ type: 'continuation_ended', error: error.message });
     turn.outcome = {};
-    return this.#settle(turn);
+    return this.#settle(turn, attachment);
   }
 
   #hear(attachment: Attachment, message: ClientMessage): void {
-    this.#acknowledge(message);
+    this.#acknowledge(attachment, message);
     if (beginsWork(message)) this.#beginWork();
     const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, attachment.state);
     if (outcome.rateLimit) this.#parts.onRateLimit(outcome.rateLimit);
     attachment.charges.observe(message);
-    if (message.type === 'result')
+    if (message.type === 'result') {
       this.#answer({ ...outcome, events: attachment.charges.settle(outcome.events) });
-    else for (const event of outcome.events) this.#pass(attachment, event);
+    } else {
+      for (const event of outcome.events) this.#pass(attachment, event);
+    }
     if (isIdleNotice(message)) void this.#idle(attachment);
   }
 
-  #acknowledge(message: ClientMessage): void {
+  #acknowledge(attachment: Attachment, message: ClientMessage): void {
     const turn = this.#turn;
     if (turn === undefined) return;
     turn.heardAt = this.#parts.clock.now();
     const replayed = message.type === 'user' && message.isReplay && message.uuid ? [message.uuid] : [];
     const taken = 'user_message_uuids' in message ? (message.user_message_uuids ?? []) : replayed;
     for (const pushedMessage of turn.messages) pushedMessage.acked ||= taken.includes(pushedMessage.uuid);
-    if (turn.isTaken) this.#taken = true;
+    attachment.record.isBegun ||= turn.isTaken;
   }
 
   /** The client begins a turn: the prompt's, one behind it for words it still held, or one of its own. */
@@ -370,6 +372,8 @@ export class ClaudeRollingSession implements ModelSession {
     if (turn === undefined) {
       const own = new Turn('continuation');
       own.phase = 'sent';
+      if (this.#storeNeeded?.aborted === false)
+        own.ending = { for: 'sign-in', since: this.#parts.clock.now() };
       this.#turn = own;
       this.#tell({ type: 'continuation_started' });
     } else if (turn.outcome && turn.phase === 'sent') {
@@ -387,7 +391,7 @@ export class ClaudeRollingSession implements ModelSession {
       this.#model = event.model;
     } else if (event.type === 'background_work_changed') {
       attachment.backgroundTasks = event.count ?? 0;
-    } else if (event.type === 'request_started' && turn && (turn.cut || turn.ending?.for === 'stop')) {
+    } else if (event.type === 'request_started' && turn?.ending?.for === 'stop' && !turn.cut) {
       // A client that can't be held after its calls has gone on already.
       void this.#cut(turn).catch(() => {});
     }
@@ -415,7 +419,7 @@ export class ClaudeRollingSession implements ModelSession {
     // Words that the client has after all are served before it is idle again.
     if (!(await this.#takeBackSteers(turn)) || turn.phase !== 'sent') return;
     if (turn.cut?.parts) this.#part(turn, attachment);
-    else await this.#settle(turn);
+    else await this.#settle(turn, attachment);
   }
 
   /** Lets the client go in the midst of the turn, which goes on with the next one. */
@@ -430,22 +434,14 @@ export class ClaudeRollingSession implements ModelSession {
     turn.round.resolve('parted');
   }
 
-  async #settle(turn: Turn): Promise<void> {
+  async #settle(turn: Turn, { record, state }: Attachment): Promise<void> {
     this.#tellClosed(turn);
     this.#leave(turn);
-    const totals = this.#attachment?.state.usage.totals;
-    await this.#stampContract();
-    await this.#record.keep(totals && { messages: turn.messages, totals });
+    const contract = record === this.#record ? this.#stamp : undefined;
+    await record.keep({ messages: turn.messages, totals: state.usage.totals, contract });
     if (this.#storeNeeded?.aborted === false && !this.#turn) this.#attachment?.end(this.#parts.clock.now());
     turn.round.resolve('settled');
     turn.settled.resolve();
-  }
-
-  async #stampContract(): Promise<void> {
-    const { spec } = this.#parts;
-    if (spec.role !== 'seat' || spec.stamp === undefined || !this.#taken) return;
-    const instructionsSha = this.#served?.sha ?? spec.stamp.instructionsSha;
-    await this.#record.stampContract({ ...spec.stamp, ...(instructionsSha && { instructionsSha }) });
   }
 
   /** Tells the turn's close; one whose client never answered ends here as well. */
@@ -479,7 +475,7 @@ export class ClaudeRollingSession implements ModelSession {
   async #cut(turn: Turn, how: Pick<NonNullable<Turn['cut']>, 'reason' | 'parts'> = {}): Promise<void> {
     const attachment = this.#attachment;
     const before = turn.cut;
-    turn.cut = { at: this.#parts.clock.now(), ...how, reason: how.reason ?? before?.reason };
+    turn.cut = { ...how, at: this.#parts.clock.now(), reason: how.reason ?? before?.reason };
     const interrupt = this.#interrupt(turn);
     turn.interrupted = interrupt.catch(() => {});
     try {
@@ -533,10 +529,12 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   async #stoppedOrWithdrawn(turn: Turn, signal: AbortSignal | undefined): Promise<'stopped' | 'withdrawn'> {
+    const before = turn.ending;
+    turn.ending = { for: 'stop', since: this.#parts.clock.now() };
     const withdrawn = Promise.withResolvers<'withdrawn'>();
     const withdraw = () => {
       if (turn.cut) return;
-      turn.ending = undefined;
+      turn.ending = before;
       for (const steer of turn.heldSteers.splice(0)) void this.#push(turn, 'steer', steer);
       withdrawn.resolve('withdrawn');
     };

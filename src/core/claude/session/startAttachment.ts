@@ -30,8 +30,6 @@ export interface AttachmentSource {
 
 export interface AttachmentRequest {
   readonly record: ClaudeSessionRecord;
-  /** The client has taken a prompt of this conversation before. */
-  readonly isBegun: boolean;
   readonly instructions: string;
   readonly level: ThinkingLevel;
   readonly servedModel: string | undefined;
@@ -51,7 +49,7 @@ export async function startAttachment(
   const { spec, launcher, access, plugins, refuseCall, log } = source;
   const { record, level, instructions, afterCalls, letGo, onLease, signal } = request;
   const { sessionId, isHeldByClient, totals = {} } = record;
-  if (request.isBegun && !isHeldByClient) {
+  if (record.isBegun && !isHeldByClient) {
     log(`the client has no transcript for session ${sessionId}; starting fresh`);
   }
   const input = new MessageQueue<ClientInput>();
@@ -83,7 +81,7 @@ export async function startAttachment(
     return new Attachment({
       client,
       input,
-      sessionId,
+      record,
       instructions,
       effort: launch.effort,
       charges,
