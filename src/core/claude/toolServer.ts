@@ -4,6 +4,9 @@ import type { BoundTool } from '../tools/boundTool.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CLAUDE_SEAT_TOOL_SERVER } from './toolNames.ts';
 
+/** Keeps the client from hiding tools behind a search when it has many. */
+const SERVED_WHOLE = { 'anthropic/alwaysLoad': true };
+
 /**
  * Serves bound tools over MCP, in their order, with the words and the parameters that the in-process runtime
  * serves. The tool itself checks what the model sent, so both runtimes refuse the same calls.
@@ -28,7 +31,8 @@ export function toolServer(tools: readonly BoundTool[]): McpServer {
 }
 
 function declared({ name, description, parameters }: BoundTool) {
-  return { name, description, inputSchema: { ...parameterSchema(parameters), type: 'object' as const } };
+  const inputSchema = { ...parameterSchema(parameters), type: 'object' as const };
+  return { name, description, inputSchema, _meta: SERVED_WHOLE };
 }
 
 function failed(text: string) {

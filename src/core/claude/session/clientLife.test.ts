@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -80,6 +80,26 @@ test("the seat's client has the app's tools alone, and shortens the conversation
     changes.map(({ settings: changed }) => changed),
     [{ effortLevel: 'medium' }, { effortLevel: 'low' }],
   );
+});
+
+test('a call that the app refuses does not run, and the model reads why', async (t) => {
+  const { crewmate, server, cwd } = await startClaudeWorld(
+    t,
+    {},
+    {
+      refuseCall: ({ toolName }) =>
+        toolName === 'Write' ? 'Write to the code host with its tool.' : undefined,
+    },
+  );
+  const { session } = await crewmate();
+  const file_path = join(cwd, 'notes');
+  server.answer({ calls: [{ name: 'Write', args: { file_path, content: 'x' } }] });
+  await session.prompt('write');
+  assert.equal(existsSync(file_path), false);
+  assert.deepEqual(server.requests.at(-1)?.turns.at(-1), {
+    role: 'tool',
+    text: 'Write to the code host with its tool.',
+  });
 });
 
 test('a client that dies in a turn fails the prompt, and the next one goes on with the conversation', async (t) => {
@@ -266,7 +286,12 @@ test('a seat renews its conversation for changed instructions and for a changed 
   assert.equal(session.takeRenewal?.(), undefined);
   assert(server.requests.at(-1)?.system.endsWith('You steer.\n\none'));
 
+  const request = server.hold();
+  const running = session.prompt('think');
+  await request.asked;
   session.serveInstructions?.(served('two'));
+  request.release('Thought.');
+  await running;
   await session.prompt('hello again');
   assert.deepEqual(session.takeRenewal?.(), { from: before, changed: ['instructions'] });
   assert.equal(session.takeRenewal?.(), undefined);
