@@ -3,7 +3,7 @@ import { coreSignInCancelled } from '../shared/i18n/messages.ts';
 import type { AuthNotice, AuthPromptView } from '../shared/records/account.ts';
 import { whilePersonAnswers } from './dispatcher/settingsTurn.ts';
 import type { CoreEventSink } from './events.ts';
-import type { PageOpener } from './openExternal.ts';
+import type { PageOpener, WaitingSignIn } from './openExternal.ts';
 
 /** The person's side of a sign-in, whichever backend runs it. */
 export interface AuthInteractionBridge {
@@ -11,10 +11,10 @@ export interface AuthInteractionBridge {
   readonly signInId: string;
   /** Aborts when the person stops the sign-in. */
   readonly stopped: AbortSignal;
-  /** The person's answer; rejects when they cancel. */
-  prompt(question: AuthPromptView): Promise<string>;
+  /** The person's answer; rejects when they cancel, and once the question is withdrawn. */
+  prompt(question: AuthPromptView, withdrawn?: AbortSignal): Promise<string>;
   notify(notice: AuthNotice): void;
-  openExternal(url: string): Promise<void>;
+  openExternal(url: string, signIn?: WaitingSignIn): Promise<void>;
 }
 
 interface PendingPrompt {
@@ -44,9 +44,12 @@ export class SignIns {
       return await work({
         signInId,
         stopped: stop.signal,
-        prompt: (question) => whilePersonAnswers(() => this.#ask(question, stop.signal)),
+        prompt: (question, withdrawn) => {
+          const ended = withdrawn ? AbortSignal.any([stop.signal, withdrawn]) : stop.signal;
+          return whilePersonAnswers(() => this.#ask(question, ended));
+        },
         notify: (notice) => this.#emit('amx:auth:notice', notice),
-        openExternal: (url) => this.#pages.openSignInPage(url),
+        openExternal: (url, signIn) => this.#pages.openSignInPage(url, signIn),
       });
     } finally {
       this.#running.delete(signInId);
@@ -64,17 +67,17 @@ export class SignIns {
     this.#running.get(signInId)?.abort(new Error(coreSignInCancelled()));
   }
 
-  async #ask(question: AuthPromptView, stopped: AbortSignal): Promise<string> {
+  async #ask(question: AuthPromptView, ended: AbortSignal): Promise<string> {
     const { promise, resolve, reject } = Promise.withResolvers<string>();
     const cancel = () => reject(new Error(coreSignInCancelled()));
-    stopped.throwIfAborted();
-    stopped.addEventListener('abort', cancel, { once: true });
+    ended.throwIfAborted();
+    ended.addEventListener('abort', cancel, { once: true });
     this.#prompts.set(question.promptId, { answer: resolve, cancel });
     this.#emit('amx:auth:prompt', question);
     try {
       return await promise;
     } finally {
-      stopped.removeEventListener('abort', cancel);
+      ended.removeEventListener('abort', cancel);
       this.#prompts.delete(question.promptId);
     }
   }

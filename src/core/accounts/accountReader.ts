@@ -4,7 +4,8 @@ import type { QuotaSnapshotView } from '../../shared/records/quota.ts';
 import type { ModelRef } from '../session/contract.ts';
 
 /** Why the vault keeps an account from serving: its cut-off's class, or what its health says. */
-export type WithheldReason = HeldCutOff['class'] | 'client_missing' | 'needs_reauth' | 'unreadable';
+export type WithheldReason =
+  HeldCutOff['class'] | 'client_missing' | 'client_outdated' | 'needs_reauth' | 'unreadable';
 
 /** Where a session on the account finds its sign-in; nothing in it is a secret. */
 export type AccountBinding =

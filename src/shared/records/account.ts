@@ -92,7 +92,7 @@ const signInOf = {
   message: z.string(),
 };
 
-/** What a sign-in tells the person: a page to open, or a code to type there. */
+/** What a sign-in tells the person: a page to open, a code to type there, or just what happens. */
 export const authNoticeSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('auth_url'), ...signInOf, url: z.string() }),
   z.object({
@@ -104,6 +104,8 @@ export const authNoticeSchema = z.discriminatedUnion('kind', [
   }),
   /** The sign-in waits for work that uses the same login to end. */
   z.object({ kind: z.literal('waiting'), ...signInOf }),
+  /** How the sign-in goes on, where there is nothing to open or to type. */
+  z.object({ kind: z.literal('progress'), ...signInOf }),
 ]);
 export type AuthNotice = z.infer<typeof authNoticeSchema>;
 

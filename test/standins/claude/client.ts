@@ -5,6 +5,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline/promises';
 import { noteLaunch, readOrders } from './orders.ts';
 
 const { STANDIN_CLAUDE_FOLDER: folder = '', ...env } = process.env;
@@ -22,14 +23,14 @@ if (orders.failsToStart !== undefined) {
 } else if (args[0] === '--version') {
   process.stdout.write(`${orders.version ?? '99.0.0'} (Claude Code)\n`);
 } else if (args[0] === 'auth') {
-  answerAuth(args[1]);
+  await answerAuth(args[1]);
 } else {
   // Short commands answer without loading what a conversation takes.
   const { converse } = await import('./converse.ts');
   converse(args, configDir, folder, orders);
 }
 
-function answerAuth(command: string | undefined): void {
+async function answerAuth(command: string | undefined): Promise<void> {
   const login = join(configDir, '.credentials.json');
   if (command === 'status') {
     const loggedIn = existsSync(login);
@@ -42,6 +43,9 @@ function answerAuth(command: string | undefined): void {
   } else if (orders.refusesLogin !== undefined) {
     process.stderr.write(orders.refusesLogin);
     process.exitCode = 1;
+  } else if (orders.loginCode !== undefined && (await askForCode()) !== orders.loginCode) {
+    process.stderr.write('Login failed: Invalid authorization code');
+    process.exitCode = 1;
   } else {
     mkdirSync(configDir, { recursive: true });
     const claudeAiOauth = {
@@ -52,4 +56,12 @@ function answerAuth(command: string | undefined): void {
     };
     writeFileSync(login, JSON.stringify({ claudeAiOauth }));
   }
+}
+
+async function askForCode(): Promise<string> {
+  process.stdout.write(
+    "If the browser didn't open, visit: https://claude.example/oauth?state=s\n\nPaste the code here > ",
+  );
+  for await (const line of createInterface(process.stdin)) return line;
+  return '';
 }

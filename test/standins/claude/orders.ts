@@ -18,6 +18,8 @@ export interface Orders {
   readonly status?: string;
   /** What "auth login" refuses with. */
   readonly refusesLogin?: string;
+  /** "auth login" prints a link and takes this code alone. */
+  readonly loginCode?: string;
 }
 
 /** One start of the client, as it saw itself. */

@@ -1,0 +1,185 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { SignInPerson } from '../../../test/standins/signInPerson.ts';
+import { testFolder } from '../../../test/standins/testCore.ts';
+import { ClaudeAuthBackend } from '../claude/signIn.ts';
+import { AccountVault, type AccountVaultOptions } from './accountVault.ts';
+import { PiAccountBackend } from './piAccountBackend.ts';
+
+/** No test reaches the real catalog. */
+const catalogBaseUrl = 'http://127.0.0.1:9';
+const KEY = 'xai-a-key-that-nobody-else-has';
+
+function open(t: TestContext, folder = testFolder(t), instead: Partial<AccountVaultOptions> = {}) {
+  const accountsDir = join(folder, 'accounts');
+  const vault = new AccountVault({
+    accountsDir,
+    pi: new PiAccountBackend({ modelsPath: join(folder, 'auth', 'models.json'), catalogBaseUrl }),
+    claude: new ClaudeAuthBackend({ available: () => false, configDir: join(folder, '.claude') }),
+    ...instead,
+  });
+  t.after(() => vault.close());
+  return { vault, folder, accountsDir };
+}
+
+const modeOf = (path: string) => (statSync(path).mode & 0o777).toString(8);
+
+/** Every file under a folder that holds these words. */
+function filesWith(folder: string, words: string): readonly string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => readFileSync(path).includes(words));
+}
+
+test('each account has a store of its own, and its name, switches and place are there after a restart', async (t) => {
+  const { vault, folder, accountsDir } = open(t);
+  assert.equal(vault.mayHoldAccounts(), false);
+  const first = await vault.add('xai', 'api_key', new SignInPerson(` ${KEY}\n`));
+  const second = await vault.add('xai', 'api_key', new SignInPerson('xai-another'));
+  assert.deepEqual([first.label, second.label, first.kind], ['Personal', 'Account #2', 'api_key']);
+  const store = join(accountsDir, 'xai', first.id);
+  assert.deepEqual([store, join(store, 'auth.json'), join(accountsDir, 'registry.json')].map(modeOf), [
+    '700',
+    '600',
+    '600',
+  ]);
+  assert.deepEqual(filesWith(folder, KEY), [join(store, 'auth.json')]);
+  const binding = vault.binding(first.id);
+  assert.deepEqual(Object.keys(binding ?? {}), ['via', 'authPath', 'modelsPath']);
+  assert(!JSON.stringify(binding).includes(second.id));
+
+  assert(vault.availableModels().some(({ id }) => id === 'grok-4.7'));
+  assert.equal((await vault.resolveForQuota(first.id))?.apiKey, KEY, 'without the blanks around it');
+  assert.equal(await vault.resolveForQuota('nobody'), undefined);
+  vault.rename(second.id, 'Work laptop');
+  vault.setEnabled(second.id, false);
+  vault.setPin(second.id);
+  await vault.close();
+
+  const { vault: again } = open(t, folder);
+  const offered = again.availableModels();
+  assert(
+    offered.some(({ id }) => id === 'grok-4.7'),
+    'before any runtime was made',
+  );
+  assert.equal(new Set(offered.map(({ id }) => id)).size, offered.length);
+  const [, view] = await again.views();
+  assert.deepEqual(
+    [view?.label, view?.enabled, view?.pinned, view?.connected, view?.needsReauth],
+    ['Work laptop', false, true, true, undefined],
+  );
+  again.setEnabled(first.id, false);
+  assert.deepEqual(again.availableModels(), []);
+});
+
+test('a sign-in that fails or is stopped leaves nothing, whatever it had begun', async (t) => {
+  const { vault, accountsDir } = open(t);
+  const stopped = new SignInPerson((): Promise<string> => {
+    stopped.stop();
+    return new Promise(() => {});
+  });
+  const cases: readonly (readonly [SignInPerson, RegExp])[] = [
+    [new SignInPerson(new Error('Sign in cancelled')), /^Error: Sign in cancelled$/],
+    [new SignInPerson('  '), /No key was entered/],
+    [stopped, /^Error: Sign in cancelled$/],
+  ];
+  for (const [person, words] of cases) {
+    await assert.rejects(vault.add('xai', 'api_key', person), words);
+  }
+  await vault.close();
+  assert.deepEqual(readdirSync(accountsDir), []);
+  assert.equal(vault.mayHoldAccounts(), false);
+});
+
+test('a provider that is not offered makes no folder, whatever its id says', async (t) => {
+  const { vault, folder, accountsDir } = open(t);
+  for (const providerId of [
+    '../../escaped',
+    'cursor',
+    'constructor',
+    '',
+    'amazon-bedrock',
+    'anthropic-claude',
+  ]) {
+    await assert.rejects(vault.add(providerId, 'oauth', new SignInPerson()), /./, providerId);
+  }
+  assert.equal(existsSync(accountsDir), false);
+  assert.deepEqual(readdirSync(folder), []);
+});
+
+test('signing in again replaces the key, and stopping it changes nothing', async (t) => {
+  const { vault, accountsDir } = open(t);
+  const { id } = await vault.add('xai', 'api_key', new SignInPerson(KEY));
+  const file = join(accountsDir, 'xai', id, 'auth.json');
+  await assert.rejects(vault.signIn(id, new SignInPerson(new Error('Sign in cancelled'))));
+  assert(readFileSync(file, 'utf8').includes(KEY));
+
+  vault.noteCutOff(id, { class: 'signed_out' });
+  assert.equal(vault.servesSync(id), false);
+  const [one, other] = [new SignInPerson(() => 'xai-new'), new SignInPerson()];
+  await Promise.all([vault.signIn(id, one), vault.signIn(id, other)]);
+  assert.equal(one.questions.length, 1, 'whoever asks meanwhile joins the sign-in');
+  assert.equal((await vault.resolveForQuota(id))?.apiKey, 'xai-new');
+  assert.equal(vault.servesSync(id), true);
+
+  writeFileSync(file, '{torn');
+  await assert.rejects(vault.runtimeFor(id), /could not be read. Sign in again/);
+  assert.equal((await vault.status(id)).connected, true, 'what cannot be read is no sign-out');
+  await vault.health(id, { fresh: true });
+  assert.equal(vault.withheldReason(id), 'unreadable');
+  await assert.rejects(vault.signIn(id, new SignInPerson(new Error('Sign in cancelled'))));
+  assert.equal(readFileSync(file, 'utf8'), '{torn');
+  await vault.signIn(id, new SignInPerson(KEY));
+  assert.equal(vault.servesSync(id), true);
+
+  rmSync(file);
+  await vault.health(id, { fresh: true });
+  assert.deepEqual([vault.connectedSync(id), vault.withheldReason(id)], [false, 'needs_reauth']);
+  await assert.rejects(vault.signIn(id, new SignInPerson(new Error('Sign in cancelled'))));
+  assert.equal(existsSync(file), false);
+  assert.equal(vault.list().length, 1);
+});
+
+test('a removed account leaves no copy of its key', async (t) => {
+  const { vault, folder, accountsDir } = open(t);
+  const { id } = await vault.add('xai', 'api_key', new SignInPerson(KEY));
+  vault.setPin(id);
+  await vault.runtimeFor(id);
+  const heard: string[] = [];
+  vault.onChange(({ what }) => heard.push(what));
+  assert.deepEqual(await vault.remove(id), {});
+  await vault.close();
+  assert.deepEqual(filesWith(folder, KEY), []);
+  assert.deepEqual(readdirSync(accountsDir), ['registry.json']);
+  assert.deepEqual([vault.list(), vault.pinnedAccount('xai'), heard], [[], undefined, ['removed']]);
+  assert.throws(() => vault.rename(id, 'x'), /not connected any more/);
+});
+
+test('what the list of accounts holds is never lost', async (t) => {
+  const folder = testFolder(t);
+  const registry = join(folder, 'accounts', 'registry.json');
+  mkdirSync(join(folder, 'accounts'));
+  const row = { kind: 'subscription_oauth', label: 'Personal', enabled: true, createdAt: 1 };
+  const kept = { version: 1, accounts: [{ ...row, id: 'c', providerId: 'cursor' }], pins: { cursor: 'c' } };
+  const kimi = { ...row, id: 'k', providerId: 'kimi-coding', kind: 'api_key', fromLater: 1 };
+  writeFileSync(registry, JSON.stringify({ ...kept, accounts: [...kept.accounts, kimi] }));
+  const { vault } = open(t, folder);
+  assert.deepEqual(
+    (await vault.views()).map(({ id }) => id),
+    ['k'],
+  );
+  vault.setPin('k');
+  const saved = JSON.parse(readFileSync(registry, 'utf8'));
+  assert.deepEqual(saved.accounts, [...kept.accounts, kimi]);
+  assert.deepEqual(saved.pins, { cursor: 'c', 'kimi-coding': 'k' });
+
+  writeFileSync(registry, '{not json');
+  const { vault: unread } = open(t, folder);
+  assert.deepEqual([unread.list(), unread.mayHoldAccounts()], [[], true]);
+  await unread.add('xai', 'api_key', new SignInPerson(KEY));
+  const aside = readdirSync(join(folder, 'accounts')).filter((name) => name.includes('unreadable'));
+  assert.equal(readFileSync(join(folder, 'accounts', aside[0] ?? ''), 'utf8'), '{not json');
+});

@@ -1,0 +1,69 @@
+import { accountNotRegistered, accountNotRegisteredAnyMore } from '../../shared/i18n/messages.ts';
+import type { AccountRecord, AccountView } from '../../shared/records/account.ts';
+import type { HandlersFor } from '../dispatcher/handlers.ts';
+import type { AuthInteractionBridge, SignIns } from '../signIns.ts';
+import type { AccountVault } from './accountVault.ts';
+
+type AccountChannels =
+  | 'amx:accounts:providers'
+  | 'amx:accounts:list'
+  | 'amx:accounts:add'
+  | 'amx:accounts:sign-in'
+  | 'amx:accounts:rename'
+  | 'amx:accounts:enable'
+  | 'amx:accounts:prefer'
+  | 'amx:accounts:keep-going-on-credits'
+  | 'amx:accounts:disconnect';
+
+export interface AccountServices {
+  readonly accounts: AccountVault;
+  readonly signIns: SignIns;
+  /** Reads which models an account may use, behind the answer. */
+  readonly servedModels: { refresh(accountId: string): Promise<void> };
+}
+
+export function accountHandlers({
+  accounts,
+  signIns,
+  servedModels,
+}: AccountServices): HandlersFor<AccountChannels> {
+  const viewOf = async (accountId: string, gone: () => string): Promise<AccountView> => {
+    const view = await accounts.view(accountId);
+    if (view === undefined) throw new Error(gone());
+    return view;
+  };
+  /** Signs in for the window that asked, which hears of it under the id that it gave. */
+  const signedIn = async (
+    work: (bridge: AuthInteractionBridge) => Promise<AccountRecord>,
+    signInId: string | undefined,
+    gone: () => string,
+  ) => {
+    const { id } = await signIns.run(work, signInId);
+    const view = await viewOf(id, gone);
+    void servedModels.refresh(id);
+    return view;
+  };
+  const changed = (accountId: string, change: () => void) => {
+    change();
+    return viewOf(accountId, accountNotRegisteredAnyMore);
+  };
+  return {
+    'amx:accounts:providers': () => [...accounts.providers()],
+    'amx:accounts:list': async () => [...(await accounts.views())],
+    'amx:accounts:add': (providerId, type, options) =>
+      signedIn((bridge) => accounts.add(providerId, type, bridge), options?.signInId, accountNotRegistered),
+    'amx:accounts:sign-in': (accountId, options) =>
+      signedIn(
+        (bridge) => accounts.signIn(accountId, bridge),
+        options?.signInId,
+        accountNotRegisteredAnyMore,
+      ),
+    'amx:accounts:rename': (accountId, label) => changed(accountId, () => accounts.rename(accountId, label)),
+    'amx:accounts:enable': (accountId, enabled) =>
+      changed(accountId, () => accounts.setEnabled(accountId, enabled)),
+    'amx:accounts:prefer': (accountId) => changed(accountId, () => accounts.setPin(accountId)),
+    'amx:accounts:keep-going-on-credits': (accountId, on) =>
+      changed(accountId, () => accounts.setKeepGoingOnCredits(accountId, on)),
+    'amx:accounts:disconnect': async (accountId) => ({ ok: true, ...(await accounts.remove(accountId)) }),
+  };
+}
