@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-
-/** Where a working copy keeps its skills; the first folder that holds a name wins. */
-const PROJECT_SKILL_ROOTS = ['.claude/skills', '.agents/skills'] as const;
+import { PROJECT_SKILL_ROOTS } from '../session/workingCopy.ts';
 
 /**
  * Copies the working copy's skills into a plugin named "project", since the client reads no settings folder of a

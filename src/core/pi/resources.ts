@@ -1,12 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ResourceLoader, Skill } from '@earendil-works/pi-coding-agent';
+import {
+  PROJECT_SKILL_ROOTS,
+  type ProjectInstructions,
+  projectInstructions,
+} from '../session/workingCopy.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
-
-/** Where a working copy keeps its skills; the first folder that holds a name wins. */
-const PROJECT_SKILL_ROOTS = ['.claude/skills', '.agents/skills'] as const;
-/** The one file of a working copy that speaks to every agent. */
-const PROJECT_INSTRUCTIONS = 'AGENTS.md';
 
 export interface SessionResources extends ResourceLoader {
   /** The text that the system prompt opens with from the next request on. */
@@ -23,7 +22,7 @@ export async function createCrewmateResourceLoader(
 ): Promise<SessionResources> {
   const { agent } = await runtimeLibrary();
   const resources = await createFixedResources(instructions);
-  let agentsFiles: { path: string; content: string }[] = [];
+  let agentsFiles: ProjectInstructions[] = [];
   let skills: ReturnType<ResourceLoader['getSkills']> = { skills: [], diagnostics: [] };
   const loader: SessionResources = {
     ...resources,
@@ -31,7 +30,8 @@ export async function createCrewmateResourceLoader(
     getSkills: () => skills,
     getSystemPrompt: () => loader.instructions,
     reload: async () => {
-      agentsFiles = projectInstructions(cwd);
+      const instructions = projectInstructions(cwd);
+      agentsFiles = instructions ? [instructions] : [];
       skills = firstOfEachName(
         PROJECT_SKILL_ROOTS.map((root) =>
           agent.loadSkillsFromDir({ dir: join(cwd, root), source: 'project' }),
@@ -62,11 +62,6 @@ export async function createFixedResources(instructions: string): Promise<Sessio
     reload: async () => {},
   };
   return resources;
-}
-
-function projectInstructions(cwd: string): { path: string; content: string }[] {
-  const path = join(cwd, PROJECT_INSTRUCTIONS);
-  return existsSync(path) ? [{ path, content: readFileSync(path, 'utf8') }] : [];
 }
 
 type LoadedSkills = ReturnType<ResourceLoader['getSkills']>;

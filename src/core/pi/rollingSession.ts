@@ -18,6 +18,7 @@ import {
   StoppedBeforeStartError,
   type ThinkingLevel,
 } from '../session/contract.ts';
+import { systemText } from '../session/systemText.ts';
 import { compactionBudget } from './compactionBudget.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import type { ConversationMessages, CountTokens } from './conversationSize.ts';
@@ -253,9 +254,11 @@ export class PiRollingSession implements ModelSession {
       await this.#session.prompt(text, { expandPromptTemplates: false, images: imagesOf(pictures) });
     }
     if (turn.stopping && !turn.sent) {
-      this.#takeBackWords(turn, before);
+      this.#steers.unshift(...turn.taken);
+      this.#takeBackWords(before);
       throw new StoppedBeforeStartError();
     }
+    if ((turn.endedBy ?? turn.answerFailure) && turn.requests <= 1) this.#takeBackWords(before);
     this.#close(turn);
   }
 
@@ -264,13 +267,12 @@ export class PiRollingSession implements ModelSession {
     return runtime.hasConfiguredAuth(provider) || (await runtime.checkAuth(provider)) !== undefined;
   }
 
-  /** The words of a prompt that reached no model leave the conversation: its owner sends them again. */
-  #takeBackWords(turn: Turn, before: string | null): void {
+  /** The words of a prompt that no model answered leave the conversation: its owner sends them again. */
+  #takeBackWords(before: string | null): void {
     const { sessionManager } = this.#session;
     const branch = sessionManager.getBranch();
     const added = branch.slice(branch.findIndex((entry) => entry.id === before) + 1);
     const words = added.find((entry) => entry.type === 'message' && entry.message.role === 'user');
-    this.#steers.unshift(...turn.taken);
     if (words === undefined) return;
     if (words.parentId === null) sessionManager.resetLeaf();
     else sessionManager.branch(words.parentId);
@@ -467,13 +469,6 @@ export class PiRollingSession implements ModelSession {
       throw error;
     }
   }
-}
-
-export function systemText(
-  { instructions }: Pick<SeatSpec, 'instructions'>,
-  served: ServedInstructions | undefined = instructions.served,
-): string {
-  return [instructions.base, served?.text ?? ''].filter((text) => text !== '').join('\n\n');
 }
 
 /** The level as it was asked for, unless the model does not reason. */

@@ -8,6 +8,7 @@ import type {
   SessionFactory,
   SessionSpec,
 } from '../session/contract.ts';
+import { systemText } from '../session/systemText.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import { tokenCounter } from './conversationSize.ts';
@@ -15,7 +16,7 @@ import { ModelCalls } from './modelCalls.ts';
 import { PiQuestionSession } from './questionSession.ts';
 import { openRecord } from './record.ts';
 import { createCrewmateResourceLoader, createFixedResources, type SessionResources } from './resources.ts';
-import { PiRollingSession, type RollingSessionParts, systemText } from './rollingSession.ts';
+import { PiRollingSession, type RollingSessionParts } from './rollingSession.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
 import { createShellTool, piToolsOf } from './tools.ts';
 

@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { type ChildEnvironment, withTaskShell } from '../../hostEnv.ts';
 import { compactionNow } from '../../session/compaction.ts';
 import type { CrewmateSpec, SeatSpec, ServedInstructions, ThinkingLevel } from '../../session/contract.ts';
+import { systemText } from '../../session/systemText.ts';
+import { projectInstructions } from '../../session/workingCopy.ts';
 import type { ClientEffort, ClientSettings } from '../client/launch.ts';
 import type { SessionLaunch } from './launcher.ts';
 
@@ -18,20 +18,18 @@ const COMPACTION_SWITCHES: ReadonlySet<string> = new Set([
   'CLAUDE_CODE_BLOCKING_LIMIT_OVERRIDE',
 ]);
 
-/** The one file of a working copy that speaks to every agent. */
-const PROJECT_INSTRUCTIONS = 'AGENTS.md';
-
 export function effortOf(level: ThinkingLevel): ClientEffort {
   return level === 'off' ? 'low' : level;
 }
 
-/** What the session serves as its system text: its role's, what its owner serves with it, and the working copy's. */
+/** The session's own text, and for a crewmate what its working copy tells every agent. */
 export function instructionsOf(
   spec: SeatSpec | CrewmateSpec,
   served: ServedInstructions | undefined,
 ): string {
-  const own = [spec.instructions.base, served?.text ?? ''];
-  return [...own, spec.role === 'crewmate' ? projectInstructions(spec.cwd) : ''].filter(Boolean).join('\n\n');
+  const own = systemText(spec, served);
+  const project = spec.role === 'crewmate' ? projectInstructions(spec.cwd) : undefined;
+  return project === undefined ? own : `${own}\n\n# ${project.path}\n\n${project.content.trim()}`;
 }
 
 /** Whatever a seat's or a crewmate's client is started with, besides its conversation and its input. */
@@ -70,9 +68,4 @@ function ownsCompaction(spec: SeatSpec | CrewmateSpec): boolean {
 
 function withoutSwitches(env: ChildEnvironment): ChildEnvironment {
   return Object.fromEntries(Object.entries(env).filter(([name]) => !COMPACTION_SWITCHES.has(name)));
-}
-
-function projectInstructions(cwd: string): string {
-  const path = join(cwd, PROJECT_INSTRUCTIONS);
-  return existsSync(path) ? `# ${path}\n\n${readFileSync(path, 'utf8').trim()}` : '';
 }
