@@ -5,8 +5,10 @@ import type { Card } from '../../../shared/cards/card.ts';
 import { CARD_ANSWER_TEXT_MAX, CARD_REPLY_MAX_CHARS } from '../../../shared/cards/limits.ts';
 import { TURN_IMAGES_MAX } from '../../../shared/records/attachment.ts';
 import type { ThisMac } from '../../../shared/records/thisMac.ts';
+import type { HeldPicture } from '../attachments/fileDestination.ts';
+import { addPending, cancelPending } from '../attachments/intakeStore.ts';
 import type { CardReading } from './cardAnswers.ts';
-import type { ReplyPicture } from './cardSliceReply.ts';
+
 import { createShellStore } from './shellStore.ts';
 import { shownEntry } from './stack/stack.ts';
 
@@ -91,7 +93,7 @@ function reading(...picks: readonly (readonly string[])[]): CardReading {
   };
 }
 
-const picture = (id: string): ReplyPicture => ({
+const picture = (id: string): HeldPicture => ({
   id,
   name: id,
   preview: '',
@@ -350,6 +352,19 @@ test('a reply takes as many pictures as it may carry, and goes without words too
   const images = many.slice(0, TURN_IMAGES_MAX).map(({ name, mimeType, data }) => ({ name, mimeType, data }));
   assert.deepEqual(sent('amx:cards:reply')[0]?.[1], { text: '', images });
   assert.deepEqual([shell().replyImages, shell().replyNotices], [{}, {}]);
+});
+
+test("a reply waits for its own card's files", async () => {
+  const { shell, sent } = shellOf({ 'amx:cards:reply': (cardId) => ({ cardId, messages: [] }) });
+  addPending('b', [{ id: 'f', name: 'notes.txt' }]);
+  for (const id of ['a', 'b']) {
+    shell().setReplyDraft(id, 'words');
+    await shell().sendReply(id);
+  }
+  assert.deepEqual([shell().replyDrafts, shell().replyNotices], [{ b: 'words' }, { b: 'files-preparing' }]);
+  cancelPending('b', 'f');
+  await shell().sendReply('b');
+  assert.equal(sent('amx:cards:reply').length, 2);
 });
 
 test('what was picked and typed in a card goes when it opens anew', () => {

@@ -9,13 +9,10 @@ export interface CardSlice extends CardActions, CardReplies, CardThreads {}
 
 export type CardApi = CardActionApi & CardReplyApi & CardThreadApi;
 
-export function cardSlice(
-  savedAnswers: CardReadings,
-  isPreparing: (cardId: string) => boolean = () => false,
-): Slice<CardSlice, CardApi> {
+export function cardSlice(savedAnswers: CardReadings): Slice<CardSlice, CardApi> {
   return (tools) => ({
     ...cardActions(savedAnswers)(tools),
-    ...cardReplies(isPreparing)(tools),
+    ...cardReplies(tools),
     ...cardThreads(tools),
   });
 }

@@ -118,8 +118,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
       }
       return isOwn;
     };
-    /** The strip above the main message shows what was pressed as soon as the home has it. */
-    const tellStrip = () => void get().loadStripPage();
     /** The words for a change that this window can't ask for now. */
     const offWords = () => {
       const { thisMac } = get();
@@ -180,7 +178,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
           const { effect, refusal } = await api.cards.act(cardId, actionId, source, sent, submission);
           if (refusal !== undefined) throw new Error(refusal);
           const isOwn = end(cardId, press);
-          tellStrip();
           if (effect?.target === 'browser') {
             const { browser } = effect;
             if (browser) get().openBrowserView(browser.taskId, browser);
@@ -211,7 +208,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
           return get().pressNote(cardId, bodyDrawn);
         }
         await api.cards.close(cardId, bodyDrawn ? undefined : { unreadable: true }).catch(ignored);
-        tellStrip();
       },
 
       async minimizeCard(cardId) {
@@ -219,7 +215,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
         if (off !== undefined) return fail(cardId, off);
         try {
           await api.cards.minimize(cardId, true);
-          tellStrip();
         } catch (error) {
           fail(cardId, failureWords(error));
         }
@@ -241,7 +236,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
           });
           end(cardId, press);
           set((state) => withoutSent(state, cardId, field));
-          tellStrip();
         } catch (error) {
           if (end(cardId, press)) fail(cardId, failureWords(error));
         }

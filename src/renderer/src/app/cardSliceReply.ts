@@ -1,33 +1,24 @@
 import { CARD_REPLY_MAX_CHARS } from '../../../shared/cards/limits.ts';
 import type { CardNote } from '../../../shared/cards/notes.ts';
 import type { CarriedPress } from '../../../shared/cards/press.ts';
+import { characterCount } from '../../../shared/common/utf8.ts';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import { type PastedFile, TURN_IMAGES_MAX, type TurnImage } from '../../../shared/records/attachment.ts';
+import { PASTED_FILES_MAX, type PastedFile, TURN_IMAGES_MAX } from '../../../shared/records/attachment.ts';
+import type { FileNotice, HeldPicture, HeldText } from '../attachments/fileDestination.ts';
+import { isPreparing } from '../attachments/intakeStore.ts';
 import { failureWords } from './failureWords.ts';
 import type { Slice } from './slice.ts';
 
-/** A picture in a card's field, with the address of what shows of it. */
-export interface ReplyPicture extends TurnImage {
-  readonly id: string;
-  readonly name: string;
-  readonly preview: string;
-}
-
-/** A text that was added to a card's field as a file. */
-export interface ReplyPaste extends PastedFile {
-  readonly id: string;
-}
-
-/** Why the field didn't take or send something; it says so until that is dismissed. */
-export type ReplyNotice = 'pictures-max' | 'files-preparing';
+/** What a card's field couldn't take or send; it says so until that is dismissed. */
+export type ReplyNotice = FileNotice | 'files-preparing' | 'pictures-max' | 'texts-max';
 
 /** What stands in the field of each card, by the card's id. */
 export interface CardFields {
   readonly replyDrafts: Readonly<Record<string, string>>;
   /** Notes on parts of the card, which go with the words. */
   readonly replyNotes: Readonly<Record<string, readonly CardNote[]>>;
-  readonly replyImages: Readonly<Record<string, readonly ReplyPicture[]>>;
-  readonly replyPastes: Readonly<Record<string, readonly ReplyPaste[]>>;
+  readonly replyImages: Readonly<Record<string, readonly HeldPicture[]>>;
+  readonly replyPastes: Readonly<Record<string, readonly HeldText[]>>;
 }
 
 export interface CardReplies extends CardFields {
@@ -39,7 +30,8 @@ export interface CardReplies extends CardFields {
   /** Sends what stands in the field as a reply under the card, which stays where it is. */
   readonly sendReply: (cardId: string) => Promise<void>;
   /** Takes as many pictures as one reply carries. */
-  readonly attachReplyImages: (cardId: string, pictures: readonly ReplyPicture[]) => void;
+  readonly attachReplyImages: (cardId: string, pictures: readonly HeldPicture[]) => void;
+  readonly attachReplyText: (cardId: string, file: PastedFile) => void;
   readonly removeReplyImage: (cardId: string, id: string) => void;
   readonly removeReplyNote: (cardId: string, note: CardNote) => void;
   readonly removeReplyPaste: (cardId: string, id: string) => void;
@@ -55,8 +47,8 @@ export interface CardReplyApi {
 export interface CardField {
   readonly words: string;
   readonly notes: readonly CardNote[];
-  readonly images: readonly ReplyPicture[];
-  readonly pastes: readonly ReplyPaste[];
+  readonly images: readonly HeldPicture[];
+  readonly pastes: readonly HeldText[];
 }
 
 export function fieldOf(fields: CardFields, cardId: string): CardField {
@@ -107,71 +99,76 @@ export function withEntry<Value>(
   return value === undefined ? rest : { ...rest, [key]: value };
 }
 
-export function cardReplies(isPreparing: (cardId: string) => boolean): Slice<CardReplies, CardReplyApi> {
-  return ({ set, get, api }) => {
-    const notice = (cardId: string, kind: ReplyNotice | undefined) =>
-      set(({ replyNotices }) => ({ replyNotices: withEntry(replyNotices, cardId, kind) }));
-    const fail = (cardId: string, words: string | undefined) =>
-      set(({ replyErrors }) => ({ replyErrors: withEntry(replyErrors, cardId, words) }));
+export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api }) => {
+  let texts = 0;
+  const notice = (cardId: string, kind: ReplyNotice | undefined) =>
+    set(({ replyNotices }) => ({ replyNotices: withEntry(replyNotices, cardId, kind) }));
+  const fail = (cardId: string, words: string | undefined) =>
+    set(({ replyErrors }) => ({ replyErrors: withEntry(replyErrors, cardId, words) }));
 
-    return {
-      replyDrafts: {},
-      replyNotes: {},
-      replyImages: {},
-      replyPastes: {},
-      replyNotices: {},
-      replyErrors: {},
+  return {
+    replyDrafts: {},
+    replyNotes: {},
+    replyImages: {},
+    replyPastes: {},
+    replyNotices: {},
+    replyErrors: {},
 
-      setReplyDraft: (cardId, words) =>
-        set(({ replyDrafts }) => ({ replyDrafts: withEntry(replyDrafts, cardId, words || undefined) })),
+    setReplyDraft: (cardId, words) =>
+      set(({ replyDrafts }) => ({ replyDrafts: withEntry(replyDrafts, cardId, words || undefined) })),
 
-      async sendReply(cardId) {
-        if (isPreparing(cardId)) {
-          notice(cardId, 'files-preparing');
-          return;
-        }
-        const field = fieldOf(get(), cardId);
-        const text = field.words.trim();
-        if ((text === '' && !holdsMore(field)) || text.length > CARD_REPLY_MAX_CHARS) return;
-        fail(cardId, undefined);
-        const card = get().cards.find(({ id }) => id === cardId);
-        const { offerId, lifecycleId } = card ?? {};
-        try {
-          const { messages } = await api.cards.reply(
-            cardId,
-            holdsMore(field) ? { text, ...carriedOf(field) } : text,
-            { id: crypto.randomUUID(), offerId, lifecycleId },
-          );
-          set((state) => withoutSent(state, cardId, field));
-          get().applyThread(cardId, messages);
-          void get().loadStripPage();
-        } catch (error) {
-          fail(cardId, failureWords(error));
-        }
-      },
+    async sendReply(cardId) {
+      if (isPreparing(cardId)) {
+        notice(cardId, 'files-preparing');
+        return;
+      }
+      const field = fieldOf(get(), cardId);
+      const text = field.words.trim();
+      if ((text === '' && !holdsMore(field)) || characterCount(text) > CARD_REPLY_MAX_CHARS) return;
+      fail(cardId, undefined);
+      const card = get().cards.find(({ id }) => id === cardId);
+      const { offerId, lifecycleId } = card ?? {};
+      try {
+        const { messages } = await api.cards.reply(
+          cardId,
+          holdsMore(field) ? { text, ...carriedOf(field) } : text,
+          { id: crypto.randomUUID(), offerId, lifecycleId },
+        );
+        set((state) => withoutSent(state, cardId, field));
+        get().applyThread(cardId, messages);
+      } catch (error) {
+        fail(cardId, failureWords(error));
+      }
+    },
 
-      attachReplyImages(cardId, pictures) {
-        const held = fieldOf(get(), cardId).images;
-        const taken = pictures.slice(0, TURN_IMAGES_MAX - held.length);
-        if (taken.length < pictures.length) notice(cardId, 'pictures-max');
-        if (taken.length === 0) return;
-        set(({ replyImages }) => ({ replyImages: withEntry(replyImages, cardId, [...held, ...taken]) }));
-      },
-      removeReplyImage: (cardId, id) =>
-        set(({ replyImages }) => ({
-          replyImages: withoutMembers(replyImages, cardId, (one) => one.id === id),
-        })),
-      removeReplyNote: (cardId, note) =>
-        set(({ replyNotes }) => ({ replyNotes: withoutMembers(replyNotes, cardId, (one) => one === note) })),
-      removeReplyPaste: (cardId, id) =>
-        set(({ replyPastes }) => ({
-          replyPastes: withoutMembers(replyPastes, cardId, (one) => one.id === id),
-        })),
-      noticeReply: notice,
-      dismissReplyNotice: (cardId) => notice(cardId, undefined),
-    };
+    attachReplyImages(cardId, pictures) {
+      const held = fieldOf(get(), cardId).images;
+      const taken = pictures.slice(0, TURN_IMAGES_MAX - held.length);
+      if (taken.length < pictures.length) notice(cardId, 'pictures-max');
+      if (taken.length === 0) return;
+      set(({ replyImages }) => ({ replyImages: withEntry(replyImages, cardId, [...held, ...taken]) }));
+    },
+    attachReplyText(cardId, file) {
+      const held = fieldOf(get(), cardId).pastes;
+      if (held.length >= PASTED_FILES_MAX) return notice(cardId, 'texts-max');
+      texts += 1;
+      const pastes = [...held, { ...file, id: `${cardId}-text-${texts}` }];
+      set(({ replyPastes }) => ({ replyPastes: withEntry(replyPastes, cardId, pastes) }));
+    },
+    removeReplyImage: (cardId, id) =>
+      set(({ replyImages }) => ({
+        replyImages: withoutMembers(replyImages, cardId, (one) => one.id === id),
+      })),
+    removeReplyNote: (cardId, note) =>
+      set(({ replyNotes }) => ({ replyNotes: withoutMembers(replyNotes, cardId, (one) => one === note) })),
+    removeReplyPaste: (cardId, id) =>
+      set(({ replyPastes }) => ({
+        replyPastes: withoutMembers(replyPastes, cardId, (one) => one.id === id),
+      })),
+    noticeReply: notice,
+    dismissReplyNotice: (cardId) => notice(cardId, undefined),
   };
-}
+};
 
 function others<Member>(held: readonly Member[], sent: readonly Member[]): readonly Member[] | undefined {
   const rest = held.filter((member) => !sent.includes(member));

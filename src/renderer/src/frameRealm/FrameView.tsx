@@ -1,0 +1,144 @@
+import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { showInFrame } from '../../../main/webview/page/frames.ts';
+import type { CardAnswer } from '../../../shared/cards/answers.ts';
+import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
+import { ignored } from '../app/ignored.ts';
+import { FRAME_ALLOW, FRAME_SANDBOX } from './containment.ts';
+import { FrameController, type FrameMountSpec } from './frameController.ts';
+
+/** What a frame shows: a document's whole markup, or the address that serves one until it is let go. */
+export type FrameContent =
+  | { readonly markup: string }
+  | { readonly serve: () => Promise<{ readonly address: string; readonly letGo: () => void }> };
+
+export interface ShownFrame {
+  readonly controller: FrameController;
+  /** The element now: a document that stopped gets a new one. */
+  readonly element: () => HTMLIFrameElement | null;
+}
+
+export interface FrameViewProps {
+  readonly content: FrameContent;
+  readonly spec: FrameMountSpec;
+  /** Names the frame for assistive technology. */
+  readonly title: string;
+  readonly theme: FrameTheme;
+  /** The window's colours and typefaces, as a style rule. */
+  readonly colors: string;
+  readonly width: string;
+  /** The document is drawn ahead and waits. */
+  readonly isHeld: boolean;
+  /** What its questions were answered with before. */
+  readonly answers: readonly CardAnswer[];
+  readonly minHeight: number;
+  /** The content could not be served. */
+  readonly onRefused?: (error: unknown) => void;
+  readonly ref?: Ref<ShownFrame>;
+}
+
+/**
+ * A frame that is as tall as its document. A document that stops answering is loaded anew once; when the next one stops
+ * too, the frame gives up and says so.
+ */
+export function FrameView({
+  content,
+  spec,
+  title,
+  theme,
+  colors,
+  width,
+  isHeld,
+  answers,
+  minHeight,
+  onRefused,
+  ref,
+}: FrameViewProps) {
+  const name = useId();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [height, setHeight] = useState(minHeight);
+  const [attempt, setAttempt] = useState(0);
+  const now = useRef({ spec, onRefused, attempt });
+  now.current = { spec, onRefused, attempt };
+
+  const [controller] = useState(
+    () =>
+      new FrameController(
+        () => ({
+          ...now.current.spec,
+          onResize: (reported) => {
+            setHeight(frameHeight(reported, minHeight));
+            now.current.spec.onResize?.(reported);
+          },
+          onUnresponsive: () => {
+            if (now.current.attempt === 0) setAttempt(1);
+            else now.current.spec.onUnresponsive?.();
+          },
+        }),
+        {
+          post: (message) => frame.current?.contentWindow?.postMessage(message, '*'),
+          isPaused: () => document.hidden,
+        },
+      ),
+  );
+  useImperativeHandle(ref, () => ({ controller, element: () => frame.current }), [controller]);
+
+  useLayoutEffect(() => {
+    const hear = ({ source, data }: MessageEvent) => {
+      if (source !== null && source === frame.current?.contentWindow) controller.receive(data);
+    };
+    addEventListener('message', hear);
+    return () => {
+      removeEventListener('message', hear);
+      controller.dispose();
+    };
+  }, [controller]);
+  useLayoutEffect(() => controller.setTheme(theme, colors), [controller, theme, colors]);
+  useLayoutEffect(() => controller.setWidth(width), [controller, width]);
+  useLayoutEffect(() => controller.setHeld(isHeld), [controller, isHeld]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the document's own answers come back as these.
+  useLayoutEffect(() => controller.fill(answers), [controller]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the same content anew.
+  useEffect(() => {
+    const element = frame.current;
+    if (!element) return;
+    controller.expectDocument();
+    controller.watch();
+    if ('markup' in content) {
+      showInFrame(element, content);
+      return;
+    }
+    let isGone = false;
+    const served = content.serve();
+    served.then(
+      ({ address }) => {
+        if (!isGone) showInFrame(element, { address });
+      },
+      (error) => {
+        if (!isGone) now.current.onRefused?.(error);
+      },
+    );
+    return () => {
+      isGone = true;
+      served.then(({ letGo }) => letGo(), ignored);
+    };
+  }, [controller, content, attempt]);
+
+  return (
+    <iframe
+      key={attempt}
+      ref={frame}
+      name={name}
+      title={title}
+      sandbox={FRAME_SANDBOX}
+      allow={FRAME_ALLOW}
+      className="frame-view"
+      style={{ display: 'block', width: '100%', height, border: 0, background: 'none' }}
+    />
+  );
+}
+
+/** The height in pixels that a document asks for; never less than the floor. */
+export function frameHeight(reported: number, floor: number): number {
+  return Math.max(floor, Math.ceil(reported));
+}

@@ -1,0 +1,342 @@
+import type { CardAnswer } from '../../../shared/cards/answers.ts';
+import { CARD_FRAME_VALUE_MAX_BYTES } from '../../../shared/cards/limits.ts';
+import { utf8ByteLength } from '../../../shared/common/utf8.ts';
+import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
+import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
+import { ignored } from '../app/ignored.ts';
+import {
+  FRAME_BRIDGE_VERSION,
+  type FrameErrorCode,
+  type FrameMessage,
+  type FrameMessageOf,
+  type FrameRequest,
+  frameMessageSchema,
+  frameRequestSchema,
+  type QuestionLanding,
+  type QuestionStep,
+  type WindowMessage,
+} from './messages.ts';
+
+/** The most that the value of an action takes, as the UTF-8 of its JSON. */
+const ACTION_VALUE_MAX_BYTES = CARD_FRAME_VALUE_MAX_BYTES;
+/** The most requests of a frame that wait for their answers at once. */
+export const FRAME_MAX_IN_FLIGHT = 32;
+/** How long a document may take to answer the window. */
+export const FRAME_COLLECT_TIMEOUT_MS = 1_500;
+export const FRAME_WATCHDOG_PERIOD_MS = 2_000;
+/** After so many periods in a row without an answer a document counts as stopped. */
+export const FRAME_WATCHDOG_MISSES = 4;
+
+/** What a frame may do, and who hears what it tells. */
+export interface FrameMountSpec {
+  /** The actions that its script may ask for. */
+  readonly actions?: readonly string[];
+  readonly onAction?: (action: string, value: unknown) => unknown;
+  /** The data files that it may read, by their addresses. */
+  readonly data?: readonly string[];
+  readonly readData?: (src: string) => Promise<unknown>;
+  /** The offer that is drawn, and the parts of it that can be shown. */
+  readonly revision?: { readonly offerId: string; readonly starts: readonly number[] };
+  readonly onKey?: (press: OfferedKey) => void;
+  readonly onResize?: (height: number) => void;
+  /** The document is as it will look, for the first time. */
+  readonly onDrawn?: (height: number, width: number, live: boolean) => void;
+  readonly onLink?: (href: string) => void;
+  readonly onDraft?: (words: string) => void;
+  /** What is answered in the document has changed; the reading is as the document gave it. */
+  readonly onAnswers?: (reading: unknown) => void;
+  /** The document has stopped answering. */
+  readonly onUnresponsive?: () => void;
+}
+
+export interface FrameControllerDeps {
+  readonly post: (message: WindowMessage & { readonly zw: number }) => void;
+  /** Whether nobody sees the page now: a document that waits then has not stopped. */
+  readonly isPaused?: () => boolean;
+}
+
+interface Born {
+  readonly document: string | undefined;
+}
+
+/** The window's side of one frame: grants what its documents ask for, and asks them what they show. */
+export class FrameController {
+  readonly #spec: () => FrameMountSpec;
+  readonly #deps: FrameControllerDeps;
+  readonly #waiting = new Map<number, (answer: FrameMessage | undefined) => void>();
+  #born: Born | undefined;
+  #drawn = false;
+  #inFlight = 0;
+  #seq = 0;
+  #watchdog: ReturnType<typeof setInterval> | undefined;
+  #isDisposed = false;
+  #look: { readonly theme: FrameTheme; readonly colors?: string } | undefined;
+  #width: string | undefined;
+  #isHeld = false;
+  #answers: readonly CardAnswer[] = [];
+
+  /** `spec` is asked each time, since what a frame may do can change while it is shown. */
+  constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
+    this.#spec = spec;
+    this.#deps = deps;
+  }
+
+  get isReady(): boolean {
+    return this.#born !== undefined && !this.#isDisposed;
+  }
+
+  /** Takes whatever came from the frame's window. What isn't a message of its current document is dropped. */
+  receive(data: unknown): void {
+    if (this.#isDisposed) return;
+    const { success, data: message } = frameMessageSchema.safeParse(data);
+    if (!success) return;
+    if (message.type === 'ready') this.#begin(message);
+    else if (this.#born && message.document === this.#born.document) this.#take(message);
+  }
+
+  setTheme(theme: FrameTheme, colors?: string): void {
+    this.#look = { theme, ...(colors !== undefined && { colors }) };
+    this.#tellBorn({ type: 'theme', ...this.#look });
+  }
+
+  setWidth(width: string): void {
+    this.#width = width;
+    this.#tellBorn({ type: 'width', width });
+  }
+
+  /** Lets a document that is drawn ahead wait, with whatever moves in it. */
+  setHeld(isHeld: boolean): void {
+    if (isHeld === this.#isHeld) return;
+    this.#isHeld = isHeld;
+    this.#tellBorn({ type: 'held', held: isHeld });
+  }
+
+  /** Gives the document's questions these answers, also those of a document that is yet to come. */
+  fill(answers: readonly CardAnswer[]): void {
+    this.#answers = answers;
+    this.#tellBorn({ type: 'fill', answers });
+  }
+
+  move(key: string): void {
+    this.#tellBorn({ type: 'move', key });
+  }
+
+  /** Another document is on its way into the frame. */
+  expectDocument(): void {
+    this.#born = undefined;
+    this.#settleAll();
+  }
+
+  /** What is answered in the document now, as it gave it; nothing when it doesn't answer. */
+  async collect(focusUnpicked = false): Promise<unknown> {
+    const answer = await this.#ask((seq) => ({ type: 'collect', seq, focusUnpicked }));
+    return answer?.type === 'collected' ? answer.reading : undefined;
+  }
+
+  async question(step: QuestionStep): Promise<QuestionLanding | undefined> {
+    const answer = await this.#ask((seq) => ({ type: 'question', seq, ...step }));
+    return answer?.type === 'questioned' ? answer.landed : undefined;
+  }
+
+  /** Shows a part of the drawn offer; false for any other offer or part. */
+  async reveal(offerId: string, start: number, keyboard: boolean): Promise<boolean> {
+    const { revision } = this.#spec();
+    const document = this.#born?.document;
+    if (document === undefined || revision?.offerId !== offerId || !revision.starts.includes(start))
+      return false;
+    const answer = await this.#ask((seq) => ({ type: 'reveal', seq, document, offerId, start, keyboard }));
+    return answer?.type === 'revealed' && answer.found;
+  }
+
+  /** Resolves once everything that the document said before has been heard, or it is silent. */
+  async heard(): Promise<void> {
+    await this.#ask((seq) => ({ type: 'ping', seq }));
+  }
+
+  /** Reports a document that stops answering, until the frame goes. */
+  watch(): void {
+    if (this.#watchdog !== undefined || this.#isDisposed) return;
+    let misses = 0;
+    let asked: { answered: boolean } | undefined;
+    this.#watchdog = setInterval(() => {
+      if (this.#deps.isPaused?.()) {
+        misses = 0;
+        asked = undefined;
+        return;
+      }
+      if (this.#born && (!asked || asked.answered)) {
+        const ping = { answered: false };
+        misses = 0;
+        asked = ping;
+        this.#ask((seq) => ({ type: 'ping', seq }), null).then((answer) => {
+          ping.answered = answer !== undefined;
+        }, ignored);
+        return;
+      }
+      misses += 1;
+      if (misses < FRAME_WATCHDOG_MISSES) return;
+      this.#unwatch();
+      this.expectDocument();
+      this.#spec().onUnresponsive?.();
+    }, FRAME_WATCHDOG_PERIOD_MS);
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#unwatch();
+    this.#settleAll();
+  }
+
+  #begin({ document }: FrameMessageOf<'ready'>): void {
+    this.expectDocument();
+    this.#born = { document };
+    if (this.#look) this.#tellBorn({ type: 'theme', ...this.#look });
+    if (this.#width !== undefined) this.#tellBorn({ type: 'width', width: this.#width });
+    if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
+    if (this.#answers.length > 0) this.#tellBorn({ type: 'fill', answers: this.#answers });
+  }
+
+  #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
+    const { onKey, onLink, onDraft, onAnswers } = this.#spec();
+    switch (message.type) {
+      case 'request':
+        void this.#serve(message);
+        break;
+      case 'resize':
+        this.#resized(message);
+        break;
+      case 'key':
+        onKey?.(message.press);
+        break;
+      case 'link':
+        onLink?.(message.href);
+        break;
+      case 'draft':
+        onDraft?.(message.words);
+        break;
+      case 'answers':
+        onAnswers?.(message.reading);
+        break;
+      default:
+        this.#settle(message.seq, message);
+    }
+  }
+
+  /** A height that was read while the page had no width, or while the document waited, says nothing. */
+  #resized({ height, width, initialized, held, live }: FrameMessageOf<'resize'>): void {
+    if (width === 0 || held) return;
+    const { onResize, onDrawn } = this.#spec();
+    onResize?.(height);
+    if (!initialized || this.#drawn) return;
+    this.#drawn = true;
+    onDrawn?.(height, width, live);
+  }
+
+  async #serve(message: FrameMessageOf<'request'>): Promise<void> {
+    const { id, zw: _, type: __, document, ...payload } = message;
+    const answer = await this.#answer(payload);
+    if (document === this.#born?.document) this.#tellBorn({ type: 'response', id, ...answer });
+  }
+
+  async #answer(payload: unknown): Promise<Answer> {
+    const { success, data: request } = frameRequestSchema.safeParse(payload);
+    if (!success) return refusal('bad_request', 'malformed request');
+    if (request.verb === 'unsubscribe') return { ok: true };
+    if (request.verb === 'subscribe') {
+      return refusal('read_not_declared', `this frame was granted no read "${request.read}"`);
+    }
+    if (this.#inFlight >= FRAME_MAX_IN_FLIGHT) {
+      return refusal('too_many_in_flight', `${FRAME_MAX_IN_FLIGHT} requests wait for their answers`);
+    }
+    this.#inFlight += 1;
+    try {
+      return await (request.verb === 'action' ? this.#act(request) : this.#readData(request));
+    } finally {
+      this.#inFlight -= 1;
+    }
+  }
+
+  async #act({ action, value }: Extract<FrameRequest, { readonly verb: 'action' }>): Promise<Answer> {
+    const { actions = [], onAction } = this.#spec();
+    if (!actions.includes(action)) {
+      return refusal('action_not_declared', `"${action}" is not a declared action`);
+    }
+    if (value !== undefined && utf8ByteLength(JSON.stringify(value)) > ACTION_VALUE_MAX_BYTES) {
+      return refusal('value_too_large', `an action value may be ${ACTION_VALUE_MAX_BYTES} bytes`);
+    }
+    try {
+      const result = plain(await onAction?.(action, value));
+      return result === undefined ? { ok: true } : { ok: true, result };
+    } catch (error) {
+      return refusal('bad_request', wordsOf(error));
+    }
+  }
+
+  async #readData({ src }: Extract<FrameRequest, { readonly verb: 'data' }>): Promise<Answer> {
+    const { data = [], readData } = this.#spec();
+    if (!readData || !data.includes(src)) {
+      return refusal('capability_not_granted', `this frame's body names no data file at "${src}"`);
+    }
+    try {
+      return { ok: true, result: await readData(src) };
+    } catch (error) {
+      return refusal('data_failed', wordsOf(error));
+    }
+  }
+
+  /** Asks the document, and gives its answer; nothing when it goes or, within the limit, doesn't answer. */
+  #ask(
+    message: (seq: number) => WindowMessage,
+    limit: number | null = FRAME_COLLECT_TIMEOUT_MS,
+  ): Promise<FrameMessage | undefined> {
+    if (!this.isReady) return Promise.resolve(undefined);
+    this.#seq += 1;
+    const seq = this.#seq;
+    return new Promise((resolve) => {
+      const timer = limit === null ? undefined : setTimeout(() => this.#settle(seq, undefined), limit);
+      this.#waiting.set(seq, (answer) => {
+        clearTimeout(timer);
+        resolve(answer);
+      });
+      this.#tellBorn(message(seq));
+    });
+  }
+
+  #settle(seq: number, answer: FrameMessage | undefined): void {
+    const resolve = this.#waiting.get(seq);
+    this.#waiting.delete(seq);
+    resolve?.(answer);
+  }
+
+  #settleAll(): void {
+    for (const seq of [...this.#waiting.keys()]) this.#settle(seq, undefined);
+  }
+
+  #unwatch(): void {
+    clearInterval(this.#watchdog);
+    this.#watchdog = undefined;
+  }
+
+  #tellBorn(message: WindowMessage): void {
+    if (this.isReady) this.#deps.post({ ...message, zw: FRAME_BRIDGE_VERSION });
+  }
+}
+
+type Answer =
+  | { readonly ok: true; readonly result?: unknown }
+  | { readonly ok: false; readonly error: { readonly code: FrameErrorCode; readonly message: string } };
+
+function refusal(code: FrameErrorCode, message: string): Answer {
+  return { ok: false, error: { code, message } };
+}
+
+/** What can cross into a frame: text, and the plain members of a record. */
+function plain(answer: unknown): unknown {
+  if (answer === undefined || typeof answer === 'string') return answer;
+  if (typeof answer !== 'object' || answer === null) return answer;
+  return JSON.parse(JSON.stringify(answer));
+}
+
+function wordsOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,121 @@
+import { z } from 'zod';
+import type { CardAnswer } from '../../../shared/cards/answers.ts';
+import { offeredKeySchema } from '../../../shared/keyboard/typing.ts';
+
+/** What a frame's document and its window tell each other; both sides drop whatever names another version. */
+export const FRAME_BRIDGE_VERSION = 2;
+
+/** Every reason with which a request of a frame is refused. The words beside it are for the frame's own code. */
+export const FRAME_ERROR_CODES = [
+  'bad_request',
+  'read_not_declared',
+  'read_failed',
+  'capability_not_granted',
+  'too_many_subscriptions',
+  'too_many_in_flight',
+  'action_not_declared',
+  'value_too_large',
+  'fetch_failed',
+  'timeout',
+  'store_failed',
+  'data_failed',
+] as const;
+export type FrameErrorCode = (typeof FRAME_ERROR_CODES)[number];
+
+/** Each document of a frame names itself, so that what an earlier one still says is known for what it is. */
+const fromDocument = z.object({ zw: z.literal(FRAME_BRIDGE_VERSION), document: z.string().optional() });
+const answerTo = fromDocument.extend({ seq: z.int() });
+
+export const frameMessageSchema = z.discriminatedUnion('type', [
+  /** The document is there and hears what the window says. */
+  fromDocument.extend({ type: z.literal('ready') }),
+  /** Its own request, which `frameRequestSchema` reads. */
+  fromDocument.extend({ type: z.literal('request'), id: z.union([z.string(), z.number()]) }).loose(),
+  /** A key that it didn't type with. */
+  fromDocument.extend({ type: z.literal('key'), press: offeredKeySchema }),
+  fromDocument.extend({
+    type: z.literal('resize'),
+    height: z.number(),
+    width: z.number(),
+    /** Its typefaces and pictures are there. */
+    initialized: z.boolean(),
+    held: z.boolean().optional(),
+    /** A script of its own draws in it. */
+    live: z.boolean(),
+  }),
+  /** An address that the person pressed. */
+  fromDocument.extend({ type: z.literal('link'), href: z.string() }),
+  /** Words that the person wants to begin a message with. */
+  fromDocument.extend({ type: z.literal('draft'), words: z.string() }),
+  /** The answers given in it have changed. */
+  fromDocument.extend({ type: z.literal('answers'), reading: z.unknown() }),
+  answerTo.extend({ type: z.literal('pong') }),
+  answerTo.extend({ type: z.literal('collected'), reading: z.unknown() }),
+  answerTo.extend({ type: z.literal('questioned'), landed: z.enum(['question', 'end', 'none']) }),
+  answerTo.extend({ type: z.literal('revealed'), found: z.boolean() }),
+]);
+export type FrameMessage = z.infer<typeof frameMessageSchema>;
+export type FrameMessageOf<Type extends FrameMessage['type']> = Extract<
+  FrameMessage,
+  { readonly type: Type }
+>;
+
+/** Where a step through the questions of a body led: to one, past the last, or nowhere, since it asks none. */
+export type QuestionLanding = FrameMessageOf<'questioned'>['landed'];
+
+export const frameRequestSchema = z.discriminatedUnion('verb', [
+  z.strictObject({
+    verb: z.literal('subscribe'),
+    sub: z.number(),
+    read: z.string(),
+    args: z.record(z.string(), z.unknown()).default({}),
+  }),
+  z.strictObject({ verb: z.literal('unsubscribe'), sub: z.number() }),
+  z.strictObject({ verb: z.literal('action'), action: z.string(), value: z.unknown().optional() }),
+  z.strictObject({ verb: z.literal('data'), src: z.string() }),
+]);
+export type FrameRequest = z.infer<typeof frameRequestSchema>;
+
+export interface QuestionStep {
+  readonly step: 1 | -1;
+  /** Go only to questions without an answer. */
+  readonly unpicked: boolean;
+  /** Go on round past either end. */
+  readonly wrap: boolean;
+  /** Begin again before the first question. */
+  readonly restart: boolean;
+  /** The step came from a key, and the focus follows it. */
+  readonly keyboard: boolean;
+}
+
+/** What the window tells a document. */
+export type WindowMessage =
+  | { readonly type: 'response'; readonly id: string | number; readonly ok: true; readonly result?: unknown }
+  | {
+      readonly type: 'response';
+      readonly id: string | number;
+      readonly ok: false;
+      readonly error: { readonly code: FrameErrorCode; readonly message: string };
+    }
+  | { readonly type: 'theme'; readonly theme: 'dark' | 'light'; readonly colors?: string }
+  | { readonly type: 'state'; readonly state: unknown }
+  | { readonly type: 'width'; readonly width: string }
+  /** A document that was drawn ahead is shown now, or waits again. */
+  | { readonly type: 'held'; readonly held: boolean }
+  | { readonly type: 'move'; readonly key: string }
+  | { readonly type: 'ping'; readonly seq: number }
+  | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
+  | { readonly type: 'collect'; readonly seq: number; readonly focusUnpicked: boolean }
+  | ({ readonly type: 'question'; readonly seq: number } & QuestionStep)
+  | {
+      readonly type: 'reveal';
+      readonly seq: number;
+      readonly document: string;
+      readonly offerId: string;
+      readonly start: number;
+      readonly keyboard: boolean;
+    };
+export type WindowMessageOf<Type extends WindowMessage['type']> = Extract<
+  WindowMessage,
+  { readonly type: Type }
+>;
