@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
-import { connect } from 'node:http2';
 import { Agent, request as httpsRequest } from 'node:https';
 import { getCACertificates } from 'node:tls';
 
@@ -65,7 +64,9 @@ export interface GrpcPost {
 }
 
 /** Calls a collector's gRPC service with one export; rejects as the HTTP form does. */
-export function postOtlpGrpc({ url, signal, body, headers, certificates }: GrpcPost): Promise<void> {
+export async function postOtlpGrpc({ url, signal, body, headers, certificates }: GrpcPost): Promise<void> {
+  // Hardly any company's collector needs it, and every start of the core would pay for it.
+  const { connect } = await import('node:http2');
   const collector = connect(new URL(url).origin, certificatesOf(certificates));
   const call = new Promise<void>((resolve, reject) => {
     collector.on('error', reject);
@@ -89,7 +90,7 @@ export function postOtlpGrpc({ url, signal, body, headers, certificates }: GrpcP
     prefix.writeUInt32BE(body.length, 1);
     stream.end(Buffer.concat([prefix, body]));
   });
-  return call.finally(() => collector.destroy());
+  await call.finally(() => collector.destroy());
 }
 
 function certificatesOf({ authority, certificate, key }: CertificateFiles) {

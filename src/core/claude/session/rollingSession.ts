@@ -8,7 +8,6 @@ import {
   type PromptPicture,
   type RenewalCause,
   type ResumeHandle,
-  type RunningCall,
   type ServedInstructions,
   type SessionEvent,
   StoppedBeforeStartError,
@@ -38,6 +37,8 @@ export interface Renewal {
   readonly from: string;
   readonly changed: readonly RenewalCause[];
 }
+
+type SafeStop = Parameters<NonNullable<ModelSession['stopSafely']>>[0];
 
 export interface RollingSessionParts extends AttachmentSource {
   readonly clock: SessionClock;
@@ -129,12 +130,7 @@ export class ClaudeRollingSession implements ModelSession {
     await turn.settled.promise;
   }
 
-  async stopSafely(
-    options: {
-      readonly signal?: AbortSignal;
-      readonly waiting?: (calls: readonly RunningCall[]) => void;
-    } = {},
-  ): Promise<'stopped' | 'withdrawn'> {
+  async stopSafely(options: SafeStop = {}): Promise<'stopped' | 'withdrawn'> {
     const { signal, waiting } = options;
     if (signal?.aborted) return 'withdrawn';
     const turn = this.#turn;
