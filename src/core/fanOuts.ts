@@ -18,6 +18,17 @@ export function routeJobExit<Wake>(exit: JobExit, owners: JobOwners<Wake>): void
   else owners.deliverJobResult(exit.ownerId, owners.jobExitWake(exit, 'crewmate'));
 }
 
+export interface AccountFollowers {
+  readonly firstRun: { readonly reconcile: () => void };
+  readonly modelsChanged: () => void;
+}
+
+/** The welcome is up before the windows hear that there is something to think with. */
+export function accountsChanged({ firstRun, modelsChanged }: AccountFollowers): void {
+  firstRun.reconcile();
+  modelsChanged();
+}
+
 export interface QuotaFollowers<Snapshot> {
   readonly syncNeedsReauthCards: (snapshot: Snapshot) => void;
   readonly readCreditCards: (snapshot: Snapshot) => void;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { ZwEvent } from '../shared/records/event.ts';
-import { NO_ACCOUNTS, NO_QUOTA } from './accounts/accountReader.ts';
+import { NO_QUOTA, type QuotaReader } from './accounts/accountReader.ts';
+import { createAccounts } from './accounts/createAccounts.ts';
 import { keepActivity } from './activityFeed.ts';
 import { followActivityRun } from './activityRun.ts';
 import { initAttachmentsDir } from './attachments.ts';
@@ -96,6 +97,11 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     attachments,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
+  const modelsChanged = () => emit('amx:models:changed', { ok: true });
+  const tellNote = (text: string) => broadcastEvent({ type: 'steerwright_note', text });
+  const models = createAccounts({ host, paths, settings, now: ticker.now, tell: tellNote });
+  const accounts = closing.adopt(models.accounts, (vault) => vault.close());
+  const quota: QuotaReader = NO_QUOTA;
   const steerwright = createSteerwright({
     app: host.app,
     paths,
@@ -106,8 +112,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     cards,
     attachments,
     usage,
-    accounts: NO_ACCOUNTS,
-    quota: NO_QUOTA,
+    accounts,
+    quota,
     emit: broadcastEvent,
     accepted: () => firstRun.noteCaptainTurn(),
   });
@@ -153,6 +159,9 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     tasks,
     cards,
     cardActions,
+    ...models,
+    modelsChanged,
+    quota,
     steerwright: steerwright.agent,
     localSeat: steerwright.localSeat,
     firstRun,

@@ -1,3 +1,5 @@
+import { startAccounts } from './accounts/startAccounts.ts';
+import { accountsChanged } from './fanOuts.ts';
 import { startSteerwright } from './orchestrator/steerwright/startSteerwright.ts';
 import type { CoreServices } from './services.ts';
 import { tellActivity } from './tasks/activity.ts';
@@ -7,8 +9,10 @@ import { tellActivity } from './tasks/activity.ts';
  * one event sets off in several services is put together in `fanOuts.ts`.
  */
 export function wireServices(services: CoreServices, closing: AsyncDisposableStack): void {
-  const { broadcastEvent, tasks, ticker } = services;
+  const { accounts, broadcastEvent, firstRun, modelsChanged, steerwright, tasks, ticker } = services;
   closing.defer(tellActivity(tasks, broadcastEvent));
+  accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
+  startAccounts(services, () => accountsChanged({ firstRun, modelsChanged }), closing);
   startSteerwright(services, closing);
   closing.defer(() => ticker.stop());
   ticker.start();

@@ -200,6 +200,11 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
       }));
   }
 
+  /** What the account's provider says of its models was read anew. */
+  noteModelList(accountId: string): void {
+    if (this.get(accountId)) this.announce({ accountId, what: 'changed' });
+  }
+
   /** The models of an account, whether or not it serves now. */
   modelsOf(accountId: string): readonly OfferedModel[] {
     const account = this.get(accountId);
@@ -266,7 +271,8 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     await Promise.allSettled(this.list().map(({ id }) => this.#pi.settled(id)));
   }
 
-  protected folderOf(accountId: string): string | undefined {
+  /** The account's own folder. */
+  folderOf(accountId: string): string | undefined {
     const account = this.get(accountId);
     return account && this.refTo(account).dir;
   }

@@ -1,9 +1,11 @@
+import { accountHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activityFeed.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
+import { modelHandlers } from '../models/handlers.ts';
 import { cardHandlers } from '../orchestrator/cards/handlers.ts';
 import { seatHandlers } from '../orchestrator/steerwright/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
@@ -20,6 +22,7 @@ export function coreHandlers(
   host: HostCapabilities,
   emit: CoreEventSink,
 ): HandlerTable {
+  const { modelsChanged } = services;
   return joinHandlers(
     [
       activityHandlers(services.activity),
@@ -34,7 +37,9 @@ export function coreHandlers(
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
       conversationHandlers(services),
-      seatHandlers(services, () => emit('amx:models:changed', { ok: true })),
+      seatHandlers(services, modelsChanged),
+      accountHandlers(services),
+      modelHandlers(services, modelsChanged),
       firstRunHandlers(services.firstRun),
     ],
     AWAITED_CHANNELS,

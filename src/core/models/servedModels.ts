@@ -17,6 +17,8 @@ export interface ServedModelsOptions {
   readonly readers: Readonly<Record<string, CatalogReader>>;
   readonly accounts: () => readonly { readonly id: string; readonly providerId: string }[];
   readonly lists: KeptLists;
+  /** What the app knows of a provider's models by itself, for an account without a list. */
+  readonly shipped?: Readonly<Record<string, readonly OfferedModel[]>>;
   readonly log: (line: string) => void;
   /** Called each time a read has settled, whatever came of it. */
   readonly onSettled: (accountId: string) => void;
@@ -37,7 +39,8 @@ export class ServedModels {
 
   /** Nothing while there is no list in hand: then the whole catalog serves. */
   of(accountId: string): readonly OfferedModel[] | undefined {
-    return this.#options.lists.get(accountId)?.models;
+    const { lists, shipped = {} } = this.#options;
+    return lists.get(accountId)?.models ?? shipped[this.#providerOf(accountId)];
   }
 
   /** Reads an account's list in the background; whoever asks need not wait. */
@@ -56,8 +59,8 @@ export class ServedModels {
   }
 
   async #readList(accountId: string): Promise<void> {
-    const { accounts, lists, log, onSettled, now } = this.#options;
-    const providerId = accounts().find(({ id }) => id === accountId)?.providerId ?? '';
+    const { lists, log, onSettled, now } = this.#options;
+    const providerId = this.#providerOf(accountId);
     const reader = this.#readers.get(providerId);
     if (reader === undefined) return;
     try {
@@ -71,5 +74,9 @@ export class ServedModels {
       log(`${providerId} model list unavailable: ${redactSecretWords(reason)}`);
     }
     onSettled(accountId);
+  }
+
+  #providerOf(accountId: string): string {
+    return this.#options.accounts().find(({ id }) => id === accountId)?.providerId ?? '';
   }
 }

@@ -1,0 +1,51 @@
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import type { ModelNews } from '../models/modelNews.ts';
+import type { ServedModels } from '../models/servedModels.ts';
+import type { SessionClock } from '../session/clock.ts';
+import type { AccountVault } from './accountVault.ts';
+import { CredentialHealthService } from './credentialHealthService.ts';
+
+/** How often it is looked whether a list of models has grown old. */
+const LISTS_PERIOD_MS = 60 * TICK_PERIOD_MS;
+
+export interface StartedAccounts {
+  readonly accounts: AccountVault;
+  readonly servedModels: ServedModels;
+  readonly modelNews: ModelNews;
+  readonly ticker: SessionClock;
+}
+
+/**
+ * Reads how the accounts stand, and has their sign-ins renewed and their lists of models kept up. `changed` hears of
+ * every change, after new models were placed.
+ */
+export function startAccounts(
+  { accounts, servedModels, modelNews, ticker }: StartedAccounts,
+  changed: () => void,
+  closing: AsyncDisposableStack,
+): void {
+  const health = new CredentialHealthService({
+    host: {
+      listEnabled: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? id : [])),
+      health: (accountId) => accounts.health(accountId, { fresh: true }),
+      renew: (accountId, reason) => accounts.renew(accountId, reason),
+    },
+  });
+  modelNews.follow();
+  closing.defer(
+    accounts.onChange(() => {
+      modelNews.follow();
+      changed();
+    }),
+  );
+  closing.defer(ticker.register('credential-health', TICK_PERIOD_MS, () => void health.tick()));
+  closing.defer(
+    ticker.register('model-lists', LISTS_PERIOD_MS, () => {
+      void servedModels.refreshOld();
+      accounts.refreshCatalogs().catch((error: unknown) => {
+        console.error('[models] The lists of models could not be read again:', error);
+      });
+    }),
+  );
+  void accounts.views();
+}
