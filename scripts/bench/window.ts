@@ -1,0 +1,129 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { Browser, blankAddress } from '../../src/main/webview/chromium/browser.ts';
+import { findBrowser } from '../../src/main/webview/chromium/find.ts';
+import { Person } from '../../src/main/webview/chromium/person.ts';
+import { browserSwitches } from '../../src/main/webview/chromium/switches.ts';
+import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
+import { atMost, type Figure, median } from '../figures.ts';
+
+const STARTS = 7;
+const REQUESTS = 500;
+const EVENTS = 15_000;
+const EVENTS_A_PASS = 50;
+const PASS_MS = 10;
+
+/** When the page was first painted, by the clock of the system. */
+const FIRST_PAINT = `new Promise((resolve) => new PerformanceObserver((list) =>
+  resolve(performance.timeOrigin + list.getEntries()[0].startTime)).observe({ type: 'paint', buffered: true }))`;
+
+const REQUEST_TIMES = `(async () => {
+  const times = [];
+  while (times.length < ${REQUESTS}) {
+    const start = performance.now();
+    await host.request('nothing', []);
+    times.push(performance.now() - start);
+  }
+  return times;
+})()`;
+
+/** Goes round and round in the page and notes how long each turn had to wait for the page's other work. */
+const WATCH_TURNS = `{
+  globalThis.numbers = [];
+  globalThis.waits = [];
+  host.listen('number', (number) => numbers.push(number));
+  const { port1, port2 } = new MessageChannel();
+  let last = performance.now();
+  port1.onmessage = () => {
+    waits.push(performance.now() - last);
+    last = performance.now();
+    port2.postMessage(0);
+  };
+  port2.postMessage(0);
+}`;
+
+export default async function* (): AsyncGenerator<Figure> {
+  const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
+  const [emptyProfile, appProfile] = [join(root, 'empty'), join(root, 'app')];
+  try {
+    // The first start of each makes its profile.
+    await emptyPageMs(emptyProfile);
+    await windowMs(appProfile);
+    const ratios: number[] = [];
+    for (let start = 0; start < STARTS; start++) {
+      const empty = await emptyPageMs(emptyProfile);
+      ratios.push((await windowMs(appProfile)) / empty);
+    }
+    yield atMost('window first frame', median(ratios), 'times an empty page', 1.5);
+
+    const { view, window, person } = await openWindow(appProfile);
+    const times = await person.read(REQUEST_TIMES);
+    yield atMost('window request and back', median(numbersIn(times)), 'ms', 3);
+
+    await person.read(WATCH_TURNS);
+    for (let sent = 0; sent < EVENTS; await delay(PASS_MS)) {
+      for (let pass = 0; pass < EVENTS_A_PASS; pass++) window.push('number', sent++);
+    }
+    await window.settled();
+    const heard = numbersIn(await person.read('numbers'));
+    if (heard.length !== EVENTS || heard.some((number, place) => number !== place)) {
+      throw new Error('events were lost or out of order');
+    }
+    const waits = numbersIn(await person.read('waits')).toSorted((a, b) => b - a);
+    const rare = waits[Math.floor(waits.length / 1_000)] ?? 0;
+    yield atMost('window wait among 5,000 events a second (99.9 %)', rare, 'ms', 16);
+    await view.dispose();
+  } finally {
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** From the start of the bare browser to the first frame of an empty page. */
+async function emptyPageMs(profile: string): Promise<number> {
+  const program = findBrowser(process.env, process.platform) ?? '';
+  const asRoot = process.getuid?.() === 0;
+  const switches = browserSwitches({ profile, headless: true, asRoot, extra: [] });
+  const start = Date.now();
+  const { browser, page } = await Browser.start(
+    { program, switches, headless: true, env: process.env, onStrayPage: () => {} },
+    `${blankAddress('Ambrovex', 'window')}<h1>Ambrovex</h1>`,
+  );
+  const read = async (): Promise<number> => {
+    const asked = { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true };
+    const answer = await page.session.send('Runtime.evaluate', asked).catch(() => null);
+    // The browser answers nothing for the moment in which the page takes its place.
+    return answer ? Number(answer.result.value) : read();
+  };
+  const painted = await read();
+  await browser.close();
+  return painted - start;
+}
+
+async function windowMs(profile: string): Promise<number> {
+  const start = Date.now();
+  const { view, person } = await openWindow(profile);
+  const painted = Number(await person.read(FIRST_PAINT));
+  await view.dispose();
+  return painted - start;
+}
+
+async function openWindow(profile: string) {
+  const view = new ChromiumWebView({ profile, headless: true });
+  view.answerRequests(() => null);
+  view.serveAddresses(() => ({ headers: { 'Content-Type': 'text/html' }, body: '<h1>Ambrovex</h1>' }));
+  const window = await view.openWindow({
+    address: 'app-page://window/',
+    title: 'Ambrovex',
+    pageScript: 'globalThis.host = ambrovexHost;',
+  });
+  await new Promise<void>((resolve) => {
+    window.on('document', () => resolve());
+  });
+  return { view, window, person: new Person(window) };
+}
+
+function numbersIn(value: unknown): readonly number[] {
+  return Array.isArray(value) ? value.map(Number) : [];
+}
