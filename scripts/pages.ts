@@ -18,6 +18,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import type { BuildOptions, Plugin } from 'esbuild';
+import { PRODUCTION_CSP } from '../src/main/security/productionCsp.ts';
 import {
   COLORS_SHEET,
   EFFECTS_SHEET,
@@ -98,7 +99,7 @@ const BUNDLES: readonly Bundle[] = [
     name: 'window',
     options: { ...PAGE, entryPoints: { 'window/main': './src/renderer/src/main.tsx' } },
     copies: pageFiles('window'),
-    others: 'src/shared/looks/*.ts',
+    others: '{src/shared/looks/*,src/main/security/productionCsp}.ts',
   },
   { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },
   {
@@ -153,7 +154,8 @@ async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle
   });
   for (const { path, contents } of outputFiles) putInPlace(path, contents);
   for (const [output, source] of Object.entries(copies)) {
-    putInPlace(join(PAGES, output), readFileSync(join(ROOT, source)));
+    const content = readFileSync(join(ROOT, source));
+    putInPlace(join(PAGES, output), output === 'window/index.html' ? withPolicy(String(content)) : content);
   }
   if (pinned) {
     const made = outputFiles.map(({ path }) => relative(PAGES, path));
@@ -201,6 +203,12 @@ function pageFiles(page: string): Readonly<Record<string, string>> {
     [`${page}/icon.svg`]: 'src/renderer/icon.svg',
     ...fonts,
   };
+}
+
+/** A page as it is served: its policy stands before everything that it rules. */
+function withPolicy(page: string): string {
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${PRODUCTION_CSP}" />`;
+  return page.replace('<head>', `<head>\n    ${policy}`);
 }
 
 /** Each file of the library's folder is a module that frames load under the file's name. */

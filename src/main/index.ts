@@ -6,5 +6,9 @@ import { installMainProcessErrorHandlers } from './processErrors.ts';
 installMainProcessErrorHandlers();
 enableCompileCache();
 const { launch } = await import('./launch/launch.ts');
+const exitCode = await launch().catch((error) => {
+  console.error('[ambrovex] the start failed:', error);
+  return 1;
+});
 // What others left open, such as a person's shell that still starts, must not hold up the end.
-process.exit(await launch());
+process.exit(exitCode);

@@ -124,7 +124,7 @@ export function createWindowApp(options: WindowAppOptions): WindowApp {
     const answered = await answer(request);
     // The person may press a new key at once.
     if (request.channel === 'amx:settings:keys:set') {
-      for (const window of webView.windows) commands.get(window)?.refresh();
+      await Promise.all(webView.windows.map((window) => commands.get(window)?.refresh()));
     }
     return answered;
   });

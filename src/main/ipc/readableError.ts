@@ -11,7 +11,7 @@ const FAULTS: readonly (new (message: string) => Error)[] = [
   RangeError,
   SyntaxError,
 ];
-const CLASS_NAMES = /^(?:Uncaught )?(?:[A-Z]\w*)?Error: /;
+const CLASS_NAMES = /^(?:Uncaught )?(?:[A-Z]\w*)?Error:\s*/;
 const SHAPE_REFUSAL = /^Rejected amx:\S+: /;
 const UNREADABLE = /^$|^malformed request$|^unknown request$|\bamx:[a-z]|\[object \w+\]/;
 

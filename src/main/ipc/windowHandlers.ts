@@ -26,8 +26,8 @@ export function windowHandlers(options: WindowHandlersOptions): HostHandlersFor<
       commandsOf(window)?.offerWindowKey(key, frame);
       return OK;
     },
-    'amx:keyboard:record': (window, recording) => {
-      commandsOf(window)?.recordWindowKeys(recording);
+    'amx:keyboard:record': async (window, recording) => {
+      await commandsOf(window)?.recordWindowKeys(recording);
       return OK;
     },
     // Only a card overlay starts from anything, and an installed browser can't show one over other programs.

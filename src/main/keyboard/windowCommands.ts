@@ -27,10 +27,10 @@ export interface WindowCommands {
    * program saw that very press in that document, which still has the keyboard.
    */
   readonly offerWindowKey: (key: OfferedKey, frame: string | null) => void;
-  /** While the keyboard settings record a key, each press goes to them alone. */
-  readonly recordWindowKeys: (recording: boolean) => void;
-  /** Takes the keys that the person has now. */
-  readonly refresh: () => void;
+  /** While the keyboard settings record a key, each press goes to them alone; resolves when that holds. */
+  readonly recordWindowKeys: (recording: boolean) => Promise<void>;
+  /** Takes the keys that the person has now, and resolves when every document follows them. */
+  readonly refresh: () => Promise<void>;
 }
 
 /** A press that was left to its document. */
@@ -64,6 +64,7 @@ export function followWindowCommands(window: WebWindow, options: WindowCommandOp
   let waiting: TwoKeyWait | null = null;
   let recording = false;
   let installed: readonly unknown[] = [];
+  let installing: Promise<void> = Promise.resolve();
 
   const allKeys = (): readonly CommandKeys[] => [
     ...commandKeys(bindings()).filter(({ command }) => isWindowCommand(command)),
@@ -72,9 +73,12 @@ export function followWindowCommands(window: WebWindow, options: WindowCommandOp
 
   const refresh = () => {
     const wanted = [bindings(), panels(), waiting, recording];
-    if (wanted.every((part, place) => part === installed[place])) return;
-    installed = wanted;
-    window.takeKeys(recording ? 'all' : takenChords(allKeys(), waiting));
+    if (!wanted.every((part, place) => part === installed[place])) {
+      installed = wanted;
+      // A window that has gone takes no keys.
+      installing = window.takeKeys(recording ? 'all' : takenChords(allKeys(), waiting)).catch(() => {});
+    }
+    return installing;
   };
 
   const wait = (next: TwoKeyWait | null) => {
@@ -155,7 +159,7 @@ export function followWindowCommands(window: WebWindow, options: WindowCommandOp
     recordWindowKeys(now) {
       recording = now;
       forget();
-      refresh();
+      return refresh();
     },
     refresh,
   };

@@ -50,11 +50,13 @@ export async function launchWindow(program: Program): Promise<number> {
   makeOwnerOnlyFolder(dir);
   const inTurn = oneWordAtATime();
   const wordsFolder = wordProfilePrivate(platform, privacy) ? dir : null;
-  const letGo = await takeDataFolder(dir, (word, signal, wanted) =>
+  const signalled = nextStopSignal();
+  const taking = takeDataFolder(dir, (word, signal, wanted) =>
     inTurn(async () =>
       wanted?.() === false ? null : askPersonWord(word, wordLauncher(program), wordsFolder, signal),
     ),
   );
+  const letGo = await Promise.race([taking, signalled]);
   if (letGo === null) return 0;
   if (privacy?.temp) clearPrivateTemp(privacy.temp);
 
@@ -65,7 +67,7 @@ export async function launchWindow(program: Program): Promise<number> {
   });
   const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
   try {
-    const end = await runWithWindow(webView, program);
+    const end = await runWithWindow(webView, program, signalled);
     if (end.relaunch) process.once('exit', () => startAgain(args, end.relaunch ?? {}));
     return end.exitCode;
   } finally {
@@ -80,10 +82,11 @@ interface WindowEnd {
 }
 
 /** The app from its window's opening until it has closed everything, for whatever reason. */
-async function runWithWindow(webView: WebView, program: Program): Promise<WindowEnd> {
-  const signalled = new Promise<null>((resolve) => {
-    for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => resolve(null));
-  });
+async function runWithWindow(
+  webView: WebView,
+  program: Program,
+  signalled: Promise<null>,
+): Promise<WindowEnd> {
   const lost = new Promise<string>((resolve) => {
     webView.onLost((reason) => resolve(programWindowLost({ reason })));
   });
@@ -110,6 +113,13 @@ async function runWithWindow(webView: WebView, program: Program): Promise<Window
   await app.close();
   if (typeof end === 'string') return { exitCode: 1 };
   return end ? { exitCode: 0, relaunch: end } : { exitCode: 0 };
+}
+
+/** A second signal ends the process at once. */
+function nextStopSignal(): Promise<null> {
+  return new Promise((resolve) => {
+    for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => resolve(null));
+  });
 }
 
 /** How a copy of this program is started that shows the person one word. */

@@ -12,7 +12,7 @@ import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { Shell } from '../shell.ts';
 import { startHome } from '../startHome.ts';
 import { watchProgramFile } from './programWatch.ts';
-import { runEnding } from './runEnding.ts';
+import { type RunEnding, runEnding } from './runEnding.ts';
 import { runEnvironment } from './runEnvironment.ts';
 import { markRunning } from './runRecords.ts';
 import { RUN_SETTINGS_EXIT, readRunSettings } from './runSettings.ts';
@@ -38,19 +38,19 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   const { refusal } = await judgeDataFolder(dir);
   if (refusal) return refuse([refusal.title, refusal.message]);
   makeOwnerOnlyFolder(dir);
+  const ending = runEnding(console.log);
+  // A signal that comes during the start waits for the start to finish. A second one ends the process at once.
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
   const letGo = holdDataFolder(dir);
   if (letGo === undefined) return refuse(RUN_WORDS.alreadyOpen(dir));
-  const exitCode = await runOn(dir, () => startHome(linuxHost(hostApp(program))));
+  const exitCode = await runOn(dir, ending, () => startHome(linuxHost(hostApp(program))));
   letGo();
   return exitCode;
 }
 
 /** The run from its first note in the data folder to its last. */
-async function runOn(folder: string, startCore: () => Promise<Core>): Promise<number> {
-  const ending = runEnding(console.log);
+async function runOn(folder: string, ending: RunEnding, startCore: () => Promise<Core>): Promise<number> {
   const run = { pid: process.pid, startedAt: new Date().toISOString() };
-  // A signal that comes during the start waits for the start to finish. A second one ends the process at once.
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
   const noteEnd = markRunning(folder, run, runEnvironment(process.platform, process.env, false));
   const shell = new Shell({ headless: true, startCore, tell: () => {} });
   try {

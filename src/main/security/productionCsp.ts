@@ -1,10 +1,13 @@
+import { FRAME_BRIDGE_SHA256 } from '../../shared/plugins/frameBridge.ts';
+
 /**
- * What the window's page may load. Frames that are drawn from markup live under it as well, so it allows the inline
- * styles and the pictures of cards. No script runs in the page but its own files.
+ * What the window's page may load; it stands in the page as built. Frames that are drawn from markup live under it as
+ * well, so it allows the inline styles and pictures of cards, and the one script that runs in every frame. No other
+ * script runs but the page's own files.
  */
 export const PRODUCTION_CSP = [
   "default-src 'none'",
-  "script-src 'self'",
+  `script-src 'self' '${FRAME_BRIDGE_SHA256}'`,
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: app-frame:",
   "media-src 'self' data: blob: app-frame:",

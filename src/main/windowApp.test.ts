@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { testFolder, testHost } from '../../test/standins/testCore.ts';
+import type { ZwEvent } from '../shared/records/event.ts';
+import { openApp } from './openApp.ts';
+import { RecordingWebView, type RecordingWindow } from './webview/recording.ts';
+
+/** The app with its own core, before a web view in which the test plays the page and the person. */
+async function openedApp(t: TestContext) {
+  const folder = testFolder(t);
+  const pages = join(folder, 'pages');
+  mkdirSync(join(pages, 'window'), { recursive: true });
+  writeFileSync(join(pages, 'preload.js'), '');
+  writeFileSync(join(pages, 'lib.json'), '{}');
+  writeFileSync(join(pages, 'window/index.html'), '<!doctype html>');
+  const webView = new RecordingWebView();
+  const outside: string[] = [];
+  const app = await openApp({
+    webView,
+    pages,
+    host: async () => testHost(join(folder, 'data')),
+    openPage: async (address) => {
+      if (address.includes('refused')) throw new Error('The page could not be opened on this computer.');
+      outside.push(address);
+    },
+  });
+  await app.started;
+  t.after(() => app.close());
+  const [window] = webView.windows;
+  assert(window);
+  return { app, webView, window, outside, folder };
+}
+
+const delta = (text: string): ZwEvent => ({ type: 'assistant_delta', taskId: 'task-1', text });
+const eventsOf = (window: RecordingWindow) =>
+  window.pushes.filter(({ channel }) => channel === 'amx:events').map(({ payload }) => payload);
+
+test('the events of one pass reach every window together and in order, before the answers after them', async (t) => {
+  const { app, webView, window } = await openedApp(t);
+  const second = await webView.openWindow({ address: 'app-page://window/index.html', title: 'x' });
+  const events = Array.from({ length: 10 }, (_, place) => delta(String(place)));
+  for (const event of events) app.shell.core?.events.emit('amx:event', event);
+  assert.deepEqual(eventsOf(window), []);
+  await null;
+  assert.deepEqual([eventsOf(window), eventsOf(second)], [[events], [events]]);
+
+  const last = delta('last');
+  app.shell.core?.events.emit('amx:event', last);
+  const fenced = webView.request(window, 'amx:app:fence');
+  await fenced;
+  assert.deepEqual(eventsOf(window), [events, [last]], 'each event once');
+  app.shell.core?.events.emit('amx:app:open-page', { url: 'https://code.example/' });
+  assert(!window.pushes.some(({ channel }) => channel === 'amx:app:open-page'), "the program's own");
+});
+
+test('a look that one window changes is heard by all, and size keys each start from the size before', async (t) => {
+  const { webView, window } = await openedApp(t);
+  const look = await webView.request(window, 'amx:settings:appearance:get');
+  await webView.request(window, 'amx:settings:appearance:set', Object.assign({}, look, { theme: 'light' }));
+  const themes = () =>
+    window.pushes.flatMap(({ channel, payload }) =>
+      channel === 'amx:shell:preferences' ? [JSON.parse(JSON.stringify(payload)).appearance] : [],
+    );
+  assert.equal(themes().at(-1).theme, 'light');
+  const plus = { key: '+', code: 'Equal', meta: false, ctrl: true, alt: false, shift: true };
+  assert(window.keys !== 'all' && window.keys.some(({ key, ctrl }) => key === '+' && ctrl));
+  for (let press = 0; press < 2; press += 1) {
+    window.tell('key', { press: { ...plus, repeat: false, composing: false }, taken: true, frame: null });
+  }
+  while (themes().at(-1).size !== 125) await new Promise(setImmediate);
+  assert.equal(themes().at(-1).theme, 'light');
+});
+
+test('a refusal reaches the page as a sentence, and never as the words of a program', async (t) => {
+  const { webView, window } = await openedApp(t);
+  const log = t.mock.method(console, 'error', () => {});
+  const again = /^Ambrovex could not do that\. Please try again\.$/;
+  const refused: readonly (readonly [string, readonly unknown[], RegExp])[] = [
+    ['amx:cards:show', [{}], again],
+    ['amx:nobody:knows', [], again],
+    ['amx:own-window:here', ['surplus'], again],
+    ['amx:app:open-external', ['https://refused.example/'], /^The page could not be opened/],
+  ];
+  for (const [channel, args, words] of refused) {
+    await assert.rejects(
+      webView.request(window, channel, ...args),
+      (error) => {
+        assert(error instanceof Error);
+        assert.match(error.message, words, channel);
+        return true;
+      },
+      channel,
+    );
+  }
+  assert(log.mock.callCount() > 0, 'what the person is spared stands in the log');
+});
+
+test('outside addresses open by the rule of whoever asks, and a page never leaves its window', async (t) => {
+  const { webView, window, outside } = await openedApp(t);
+  const log = t.mock.method(console, 'error', () => {});
+  for (const address of [
+    'https://docs.example/a',
+    'http://localhost:3000/',
+    'http://docs.example/',
+    'file:///etc',
+  ]) {
+    assert.deepEqual(await webView.request(window, 'amx:app:open-external', address), { ok: true });
+  }
+  assert.deepEqual(outside.splice(0), ['https://docs.example/a', 'http://localhost:3000/']);
+  assert.match(String(log.mock.calls[0]?.arguments[0]), /http:\/\/docs\.example\/: not opened, it is not/);
+
+  for (const address of [
+    'https://github.com/a/b',
+    'http://github.com/a',
+    'https://github.com.evil.example/',
+    'https://github.com:444/',
+    'https://docs.example/',
+    'javascript:alert(1)',
+    'no address',
+  ]) {
+    window.tell('open', { address });
+  }
+  assert.deepEqual(outside, ['https://github.com/a/b']);
+});
+
+test('the app ends with its last window, and the page can ask for it', async (t) => {
+  const { app, webView, window } = await openedApp(t);
+  assert.deepEqual(await webView.request(window, 'amx:app:quit'), { ok: true });
+  assert.equal(await app.quitAsked, null);
+  await app.close();
+  assert.equal(webView.disposed, true);
+  await assert.rejects(webView.request(window, 'amx:app:healthcheck'), /Ambrovex has stopped/);
+});
