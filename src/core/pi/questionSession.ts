@@ -1,5 +1,6 @@
 import type { Api, AssistantMessage, Model } from '@earendil-works/pi-ai';
 import type { ModelSession, QuestionSpec, SessionEvent } from '../session/contract.ts';
+import { SessionListeners } from '../session/sessionListeners.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import type { ModelCalls } from './modelCalls.ts';
 import { usageFromMessage } from './usage.ts';
@@ -18,7 +19,7 @@ export class PiQuestionSession implements ModelSession {
   readonly controlProfile = PI_CONTROL_PROFILE;
   readonly sessionId: string;
   readonly #parts: QuestionSessionParts;
-  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #listeners = new SessionListeners();
   #asking: { readonly request: AbortController; readonly settled: Promise<unknown> } | undefined;
   #givenUp = false;
 
@@ -55,8 +56,7 @@ export class PiQuestionSession implements ModelSession {
   isStreaming = () => this.#asking !== undefined;
 
   subscribe(listener: (event: SessionEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.subscribe(listener);
   }
 
   dispose(): void {
@@ -101,7 +101,7 @@ export class PiQuestionSession implements ModelSession {
   }
 
   #tell(event: SessionEvent): void {
-    for (const listener of this.#listeners) listener(event);
+    this.#listeners.tell(event);
   }
 }
 

@@ -18,6 +18,7 @@ import {
   StoppedBeforeStartError,
   type ThinkingLevel,
 } from '../session/contract.ts';
+import { SessionListeners } from '../session/sessionListeners.ts';
 import { systemText } from '../session/systemText.ts';
 import { compactionBudget } from './compactionBudget.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
@@ -76,7 +77,7 @@ export class PiRollingSession implements ModelSession {
   readonly controlProfile = PI_CONTROL_PROFILE;
   readonly #parts: RollingSessionParts;
   readonly #session: AgentSession;
-  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #listeners = new SessionListeners();
   readonly #steering = new QueueOfOne();
   readonly #openCalls = new Map<string, RunningCall>();
   readonly #closed = Promise.withResolvers<void>();
@@ -156,8 +157,7 @@ export class PiRollingSession implements ModelSession {
   }
 
   subscribe(listener: (event: SessionEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.subscribe(listener);
   }
 
   dispose(): void {
@@ -310,7 +310,7 @@ export class PiRollingSession implements ModelSession {
   }
 
   #tell(event: SessionEvent): void {
-    for (const listener of this.#listeners) listener(event);
+    this.#listeners.tell(event);
   }
 
   #hear(event: AgentSessionEvent): void {

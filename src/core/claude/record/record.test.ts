@@ -96,9 +96,9 @@ test('a longer chain digests only what it adds, to the digest of its whole array
 });
 
 test('each turn stamps what it served, the contract only when it changed, and both are read back', async () => {
-  const cwd = '/work/heron';
+  const cwd = '/home/ada/heron';
   const configDir = join(folder, 'config');
-  const source = join(configDir, 'projects', '-work-heron', `${SESSION}.jsonl`);
+  const source = join(configDir, 'projects', '-home-ada-heron', `${SESSION}.jsonl`);
   mkdirSync(join(source, '..'), { recursive: true });
   const log: string[] = [];
   const open = () =>

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { orAborted } from '../../common/orAborted.ts';
 import type { ModelSession, QuestionSpec, SessionEvent } from '../../session/contract.ts';
+import { SessionListeners } from '../../session/sessionListeners.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import type { ClientInput, RunningClient } from '../client/launch.ts';
 import { CLAUDE_CONTROL_PROFILE } from '../controlProfile.ts';
@@ -33,7 +34,7 @@ export class ClaudeOneShotSession implements ModelSession {
   readonly controlProfile = CLAUDE_CONTROL_PROFILE;
   readonly sessionId = randomUUID();
   readonly #parts: OneShotSessionParts;
-  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #listeners = new SessionListeners();
   readonly #givenUp = new AbortController();
   #asked: Promise<void> | undefined;
   #isOpen = false;
@@ -79,8 +80,7 @@ export class ClaudeOneShotSession implements ModelSession {
   isStreaming = () => this.#isOpen;
 
   subscribe(listener: (event: SessionEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.subscribe(listener);
   }
 
   dispose(): void {
@@ -185,6 +185,6 @@ export class ClaudeOneShotSession implements ModelSession {
   }
 
   #tell(...events: readonly SessionEvent[]): void {
-    for (const event of events) for (const listener of this.#listeners) listener(event);
+    for (const event of events) this.#listeners.tell(event);
   }
 }

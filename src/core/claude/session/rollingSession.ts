@@ -13,6 +13,7 @@ import {
   StoppedBeforeStartError,
   type ThinkingLevel,
 } from '../../session/contract.ts';
+import { SessionListeners } from '../../session/sessionListeners.ts';
 import type { ClientMessage } from '../client/messages.ts';
 import { CLAUDE_CONTROL_PROFILE } from '../controlProfile.ts';
 import {
@@ -57,7 +58,7 @@ export interface RollingSessionParts extends AttachmentSource {
 export class ClaudeRollingSession implements ModelSession {
   readonly controlProfile = CLAUDE_CONTROL_PROFILE;
   readonly #parts: RollingSessionParts;
-  readonly #listeners = new Set<(event: SessionEvent) => void>();
+  readonly #listeners = new SessionListeners();
   readonly #closed = Promise.withResolvers<void>();
   #record: ClaudeSessionRecord;
   #served: ServedInstructions | undefined;
@@ -157,8 +158,7 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   subscribe(listener: (event: SessionEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.subscribe(listener);
   }
 
   /** A turn that waits for the store holds nothing, and a task that asks for the store now goes before it. */
@@ -551,7 +551,7 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   #tell(event: SessionEvent): void {
-    for (const listener of this.#listeners) listener(event);
+    this.#listeners.tell(event);
   }
 }
 

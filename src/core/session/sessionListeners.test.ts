@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { SessionListeners } from './sessionListeners.ts';
+
+test('a listener that throws stops no other one, and its error still shows', (t) => {
+  const later = t.mock.method(globalThis, 'queueMicrotask', () => {});
+  const listeners = new SessionListeners();
+  const heard: string[] = [];
+  listeners.subscribe(() => {
+    throw new Error('No.');
+  });
+  const stop = listeners.subscribe(({ type }) => heard.push(type));
+  listeners.tell({ type: 'request_started' });
+  stop();
+  listeners.tell({ type: 'turn_closed' });
+  assert.deepEqual(heard, ['request_started']);
+  assert.throws(later.mock.calls[0]?.arguments[0], /No\./);
+});
