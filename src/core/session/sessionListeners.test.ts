@@ -14,5 +14,7 @@ test('a listener that throws stops no other one, and its error still shows', (t)
   stop();
   listeners.tell({ type: 'turn_closed' });
   assert.deepEqual(heard, ['request_started']);
-  assert.throws(() => later.mock.calls[0]?.arguments[0](), /No\./);
+  const [thrown] = later.mock.calls;
+  assert(thrown);
+  assert.throws(() => thrown.arguments[0](), /No\./);
 });
