@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { SessionListeners } from './sessionListeners.ts';
 
 test('a listener that throws stops no other one, and its error still shows', (t) => {
-  const later = t.mock.method(globalThis, 'queueMicrotask', () => {});
+  const later: (() => void)[] = [];
+  t.mock.method(globalThis, 'queueMicrotask', (run: () => void) => later.push(run));
   const listeners = new SessionListeners();
   const heard: string[] = [];
   listeners.subscribe(() => {
@@ -14,7 +15,5 @@ test('a listener that throws stops no other one, and its error still shows', (t)
   stop();
   listeners.tell({ type: 'turn_closed' });
   assert.deepEqual(heard, ['request_started']);
-  const [thrown] = later.mock.calls;
-  assert(thrown);
-  assert.throws(() => thrown.arguments[0](), /No\./);
+  assert.throws(() => later[0]?.(), /No\./);
 });
