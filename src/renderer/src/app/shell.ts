@@ -1,11 +1,13 @@
 import { useStore } from 'zustand';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
+import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
 import { followLostFocus } from './focus/lostFocus.ts';
 import { focusRegion } from './focus/windowRegions.ts';
 import { followAppearance } from './followAppearance.ts';
 import { followLanguage } from './followLanguage.ts';
 import { followHome } from './home/followHome.ts';
 import { followShellCommands } from './keys/followKeys.ts';
+import { followStripPage } from './lastTurn/followStripPage.ts';
 import { createShellStore, type ShellState } from './shellStore.ts';
 import { shownEntry } from './stack/stack.ts';
 
@@ -32,6 +34,8 @@ export function startShell(): void {
   followLanguage(shellStore);
   followShellCommands(shellStore, ambrovex);
   followHome(shellStore, ambrovex);
+  followStripPage(shellStore);
+  guardStrayFileDrops();
   followLostFocus([
     {
       land: () => focusRegion('card'),

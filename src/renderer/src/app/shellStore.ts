@@ -4,11 +4,13 @@ import type { ZwEventOf } from '../../../shared/records/event.ts';
 import { type AppearanceApi, type AppearanceSlice, appearanceSlice } from './appearanceSlice.ts';
 import { mirrorCardAnswers, savedCardAnswers } from './cardAnswers.ts';
 import { type CardApi, type CardSlice, cardSlice } from './cardSlice.ts';
+import { type ComposerApi, type ComposerSlice, composerSlice } from './composer/composerSlice.ts';
 import { type ConversationApi, type ConversationSlice, conversationSlice } from './home/conversationSlice.ts';
 import { type FirstRunApi, type FirstRunSlice, firstRunSlice } from './home/firstRunSlice.ts';
 import { type HomeApi, type HomeSlice, homeSlice } from './home/homeSlice.ts';
 import { type ScreenSlice, screenSlice } from './home/screenSlice.ts';
 import { type KeysApi, type KeysSlice, keysSlice } from './keys/keysSlice.ts';
+import { type LastTurnSlice, lastTurnSlice } from './lastTurn/lastTurnSlice.ts';
 import type { SliceTools } from './slice.ts';
 import { type HeldApi, type HeldSlice, heldSlice } from './stack/heldSlice.ts';
 import { type PanelCardSlice, panelCardSlice } from './stack/panelCardSlice.ts';
@@ -25,11 +27,13 @@ import type { WindowStorage } from './windowStorage.ts';
 export interface ShellState
   extends AppearanceSlice,
     CardSlice,
+    ComposerSlice,
     ConversationSlice,
     FirstRunSlice,
     HeldSlice,
     HomeSlice,
     KeysSlice,
+    LastTurnSlice,
     PanelCardSlice,
     ScreenSlice,
     StackSlice {}
@@ -37,6 +41,7 @@ export interface ShellState
 /** What the slices ask of the page API. */
 export type ShellApi = AppearanceApi &
   CardApi &
+  ComposerApi &
   ConversationApi &
   FirstRunApi &
   HeldApi &
@@ -70,11 +75,13 @@ export function createShellStore({
     return {
       ...appearanceSlice(tools),
       ...cardSlice(savedCardAnswers(storage))(tools),
+      ...composerSlice(tools),
       ...conversationSlice(playEmote)(tools),
       ...firstRunSlice(tools),
       ...heldSlice(tools),
       ...homeSlice(tools),
       ...keysSlice(keySystem, storage)(tools),
+      ...lastTurnSlice(tools),
       ...panelCardSlice(tools),
       ...screenSlice(tools),
       ...stackSlice(holdOf)(tools),

@@ -112,25 +112,26 @@ test('a held Enter presses a control once, and repeats everywhere else', async (
 test('the focus moves between the parts of the window, and lands when its control goes', async () => {
   const page = await opened;
   const { person, until } = page;
-  // Parts as the window will have them: a card in the middle, a panel on its right, the message under it.
-  await person.read(`for (const [region, left, top] of [
-    ['card', 500, 200], ['panel:now', 900, 200], ['main-message', 500, 600],
-  ]) {
+  // Parts as the window will have them: a card above the main message, and a panel on its right.
+  await person.read(`for (const [region, left, top] of [['card', 500, 200], ['panel:now', 1100, 200]]) {
     const part = document.createElement('div');
     part.dataset.windowRegion = region;
     part.style = 'position: absolute; left: ' + left + 'px; top: ' + top + 'px';
     part.innerHTML = '<button disabled>No</button><button>' + region + '</button>';
     document.querySelector('.window').append(part);
   }`);
-  const at = (region: string) => until(`document.activeElement.textContent === "${region}"`);
+  const at = (region: string) =>
+    until(`document.activeElement.closest("[data-window-region]")?.dataset.windowRegion === "${region}"`);
   const moves: readonly (readonly [string, string])[] = [
+    ['regions.next', 'main-message'],
     ['regions.next', 'card'],
     ['regions.next', 'panel:now'],
     ['regions.left', 'card'],
     ['regions.right', 'panel:now'],
     ['regions.next', 'main-message'],
-    ['regions.next', 'card'],
-    ['regions.previous', 'main-message'],
+    ['regions.previous', 'panel:now'],
+    ['regions.previous', 'card'],
+    ['regions.down', 'main-message'],
     ['regions.up', 'card'],
     ['regions.right', 'panel:now'],
   ];
@@ -146,7 +147,6 @@ test('the focus moves between the parts of the window, and lands when its contro
     await person.read(`document.querySelector('[data-window-region="${gone}"]').remove()`);
     await at(next ?? '');
   }
-  await person.read(`document.querySelector('[data-window-region]').remove()`);
 });
 
 test('a notice under the main message lifts its foot', async () => {

@@ -6,15 +6,10 @@ import {
   attachmentRemoveLines,
   designRemoveNamed,
 } from '../../../shared/i18n/messages.ts';
-import type { PastedFile } from '../../../shared/records/attachment.ts';
 import { CloseGlyph, IconButton } from '../design/index.ts';
+import type { HeldText } from './fileDestination.ts';
 import type { FileIntake } from './useFileIntake.ts';
 import './FileChips.css';
-
-/** A text that a message holds as a file until it is sent. */
-export interface HeldText extends PastedFile {
-  readonly id: string;
-}
 
 /** The texts that go with the next message as files. */
 export function TextChips({

@@ -1,11 +1,19 @@
 import type { ImageType, PastedFile } from '../../../shared/records/attachment.ts';
-import type { AttachedPicture } from '../design/index.ts';
 
 /** A picture that a message holds until it is sent. */
-export interface HeldPicture extends AttachedPicture {
+export interface HeldPicture {
+  readonly id: string;
+  readonly name: string;
+  /** The address of what to show of it. */
+  readonly preview: string;
   readonly mimeType: ImageType;
   /** Its bytes as base64. */
   readonly data: string;
+}
+
+/** A text that a message holds as a file until it is sent. */
+export interface HeldText extends PastedFile {
+  readonly id: string;
 }
 
 /** Why a file was not added. */
@@ -17,6 +25,9 @@ export type FileNotice =
   | 'file-too-big'
   | 'file-unreadable'
   | 'picture-too-big';
+
+/** Why a message didn't take something, or didn't go. */
+export type MessageNotice = FileNotice | 'files-preparing' | 'pictures-max' | 'texts-max';
 
 /** A field that takes files. What it is given after it has gone from the page must still reach its message. */
 export interface FileDestination {

@@ -6,7 +6,7 @@ export { ChoicePills, type ChoicePillsProps, type PillOption } from './core/Choi
 export { ComposerCount, ComposerCountAnnouncer } from './core/ComposerCount.tsx';
 export { ComposerField, type ComposerFieldProps } from './core/ComposerField.tsx';
 export { ComposerShell } from './core/ComposerShell.tsx';
-export { historyKey, isComposing, joinKill, keyPress } from './core/composerKeys.ts';
+export { historyKey, isComposing, joinKill, type Kill, keyPress } from './core/composerKeys.ts';
 export { Dialog, type DialogProps } from './core/Dialog.tsx';
 export { IconButton, type IconButtonProps } from './core/IconButton.tsx';
 export * from './core/icons.tsx';

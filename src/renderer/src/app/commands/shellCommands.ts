@@ -19,6 +19,9 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'cards.previous': keepingFocus(({ prevCard }) => prevCard()),
   'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
 
+  'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
+  'steerwright.reply': ({ openConversation }) => openConversation(),
+
   'regions.next': () => moveToRegion('next'),
   'regions.previous': () => moveToRegion('previous'),
   'regions.left': () => moveToRegion('left'),

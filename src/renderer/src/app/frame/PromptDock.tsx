@@ -1,10 +1,19 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { ComposerNoticeView } from '../composer/ComposerNoticeView.tsx';
+import { MainMessage } from '../composer/MainMessage.tsx';
+import { LastTurn } from '../lastTurn/LastTurn.tsx';
 
 /** The foot of the window: the last turn, the main message, and the notices under it. */
 export function PromptDock() {
   return (
     <div className="window-prompt-dock" data-prompt-dock>
-      <PromptNotices />
+      <div className="window-prompt">
+        <LastTurn />
+        <MainMessage />
+      </div>
+      <PromptNotices>
+        <ComposerNoticeView />
+      </PromptNotices>
     </div>
   );
 }

@@ -90,8 +90,8 @@ export function conversationSlice(
 }
 
 /** A new message pushes the newest round up. */
-function sentTurn(
-  { text, askId, sentAt, through }: ZwEventOf<'user_turn'>,
+export function sentTurn(
+  { text, askId, sentAt, through }: Omit<ZwEventOf<'user_turn'>, 'type'>,
   before: LastTurn | null,
 ): LastTurn {
   return {

@@ -1,0 +1,43 @@
+import { composerWorkInFolder } from '../../../../shared/i18n/messages.ts';
+import type { FileDestination } from '../../attachments/fileDestination.ts';
+import { pathInsertion } from '../../attachments/pathInsertion.ts';
+import { mainMessageRefusal } from '../commands/commandRefusal.ts';
+import { isView } from '../home/place.ts';
+import type { ShellState } from '../shellStore.ts';
+import { MAIN_MESSAGE } from './composerSlice.ts';
+import { typeInto } from './fieldEditing.ts';
+
+/** The main message as a field that takes files. */
+export function mainDestination(get: () => ShellState): FileDestination {
+  const state = get();
+  return {
+    key: MAIN_MESSAGE,
+    accepts: mainMessageRefusal(state) === undefined,
+    // A place on this computer says nothing to another one.
+    takesPaths: !isView(state.thisMac),
+    applyImages: state.attachPictures,
+    applyText: state.attachText,
+    notice: (kind) => state.showComposerNotice({ kind }),
+    insertPaths(paths) {
+      // The window may have been drawn anew since the files were given.
+      const field = mainField();
+      if (!field) return;
+      const { value, selectionStart, selectionEnd } = field;
+      typeInto(
+        field,
+        pathInsertion(value, selectionStart, selectionEnd, paths),
+        selectionStart,
+        selectionEnd,
+      );
+    },
+    offerFolder(path) {
+      const { inputText, beginDraft, focusMainMessage } = get();
+      beginDraft(`${composerWorkInFolder({ path })}${inputText === '' ? ' ' : '\n'}`);
+      focusMainMessage();
+    },
+  };
+}
+
+export function mainField(): HTMLTextAreaElement | null {
+  return document.querySelector<HTMLTextAreaElement>('[data-message-field="main-message"]');
+}
