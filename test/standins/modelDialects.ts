@@ -13,6 +13,8 @@ export interface ModelReply {
   readonly usage?: { readonly input: number; readonly output: number } | null;
   /** The answer was cut at the output bound. */
   readonly cut?: boolean;
+  /** The connection ends in the middle of the answer. */
+  readonly breaksOff?: boolean;
 }
 
 /** One message of the conversation as a model reads it; a tool's result has the role "tool". */

@@ -38,7 +38,9 @@ export class ModelServer {
   readonly #server = createServer((request, response) => void this.#serve(request, response));
   /** Answers what has no answer of its own. */
   otherwise: Answering = () => 'Aye.';
-  /** What the server tells of its models on Ollama's own paths. */
+  /** Whether it answers on Ollama's own paths. */
+  isOllama = true;
+  /** What the server tells of its models there. */
   modelFacts: Readonly<Record<string, unknown>> = { capabilities: ['completion', 'tools'] };
 
   static async start(): Promise<ModelServer> {
@@ -92,7 +94,12 @@ export class ModelServer {
     }
     const reply = typeof answer === 'string' ? { text: answer } : answer;
     response.writeHead(200, { 'content-type': dialects[dialect].contentType });
-    for (const line of dialects[dialect].write(reply, request.model)) response.write(line);
+    const lines = [...dialects[dialect].write(reply, request.model)];
+    if (reply.breaksOff) {
+      response.write(lines.slice(0, lines.length / 2).join(''), () => response.destroy());
+      return;
+    }
+    for (const line of lines) response.write(line);
     response.end();
   }
 
@@ -102,8 +109,9 @@ export class ModelServer {
       '/api/tags': { models: [] },
       '/api/version': { version: '0.99.0' },
     };
-    response.writeHead(path in facts ? 200 : 404, { 'content-type': 'application/json' });
-    response.end(JSON.stringify(facts[path] ?? { error: 'not found' }));
+    const fact = this.isOllama ? facts[path] : undefined;
+    response.writeHead(fact === undefined ? 404 : 200, { 'content-type': 'application/json' });
+    response.end(JSON.stringify(fact ?? { error: 'not found' }));
   }
 }
 

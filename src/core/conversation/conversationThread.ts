@@ -33,8 +33,10 @@ const REPLY = 'reply:';
 
 /** What the captain said and did, each kind by itself, and where it stands. */
 const MESSAGES = 'SELECT id, at FROM captain_asks';
-const CHOICES = `SELECT '${CHOICE}' || id AS id, recorded_at AS at, card_id, payload_json
-  FROM card_observations WHERE kind = 'action' AND actor = 'captain'`;
+/** What is pressed on the app's own cards is said to nobody. */
+const CHOICES = `SELECT '${CHOICE}' || act.id AS id, act.recorded_at AS at, act.card_id, act.payload_json
+  FROM card_observations AS act JOIN cards ON cards.id = act.card_id
+  WHERE act.kind = 'action' AND act.actor = 'captain' AND cards.author IN ('steerwright', 'crewmate')`;
 /** Under the other cards the captain's words are messages to the steerwright. */
 const REPLIES = `SELECT '${REPLY}' || line.id AS id, line.at, line.card_id,
     coalesce(line.captain_text, line.text) AS words,

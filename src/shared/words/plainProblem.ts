@@ -74,7 +74,7 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
     message: 'problemConnection',
     words: problemConnection,
     texts:
-      /\bconnection (?:error|was lost|reset|refused|closed|dropped)|fetch failed|network error|socket hang up|stream (?:closed|ended) early|ECONNRE(?:SET|FUSED)|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH/i,
+      /\bconnection (?:error|was lost|reset|refused|closed|dropped)|fetch failed|network error|socket hang up|stream (?:closed|ended) early|other side closed|ECONNRE(?:SET|FUSED)|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH/i,
   },
   {
     message: 'problemRefused',

@@ -4,7 +4,7 @@ import { isRunawayProviderError, plainProblemFact } from '../../../shared/words/
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { STEERWRIGHT_FAILURE_CARD_ID } from '../cards/hostCards.ts';
 import type { SeatCutOffs } from './seat/cutOffs.ts';
-import type { TurnFailure } from './turn.ts';
+import { problemOf, type TurnFailure } from './turn.ts';
 
 /** After this many turns in a row that ran on until they were cut, the next would only do it again. */
 const RUNAWAYS_MAX = 2;
@@ -67,7 +67,8 @@ export class FailedTurns {
 const UNKNOWN: Said = plainProblemFact(undefined);
 
 /** The plain words for a known problem, else the session's own sentence; a provider's words are never shown. */
-function problemWords({ error, thrown }: TurnFailure): string {
-  const known = plainProblemFact(error);
-  return thrown && known.m === UNKNOWN.m ? escapeCardText(redactSecretWords(error)) : saidMark(known);
+function problemWords(failure: TurnFailure): string {
+  const known = plainProblemFact(problemOf(failure));
+  const isOwn = failure.thrown && known.m === UNKNOWN.m;
+  return isOwn ? escapeCardText(redactSecretWords(failure.error)) : saidMark(known);
 }

@@ -1,4 +1,4 @@
-import { isProgressTool, type ZwEventOf } from '../../../shared/records/event.ts';
+import { type CutOffClass, isProgressTool, type ZwEventOf } from '../../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../../shared/servedInput.ts';
 import type { SessionEvent } from '../../session/contract.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
@@ -17,6 +17,18 @@ export type TurnFailure = Pick<ZwEventOf<'turn_failed'>, 'error' | 'cutOff' | 'c
   /** The session itself failed, in a sentence of its own, and not the provider behind it. */
   readonly thrown?: true;
 };
+
+/** What a typed cut-off is called where problems are told by their words. */
+const CUT_OFF_WORDS: Readonly<Record<CutOffClass, string>> = {
+  no_headroom: 'allowance is used up',
+  signed_out: 'not signed in',
+  refused: 'forbidden',
+};
+
+/** The failure as the words for people know it: what a provider typed counts more than what it says. */
+export function problemOf({ error, cutOff }: TurnFailure): string {
+  return cutOff ? CUT_OFF_WORDS[cutOff.class] : error;
+}
 
 export function thrownFailure(error: unknown): TurnFailure {
   return { error: error instanceof Error ? error.message : String(error), thrown: true };
@@ -56,8 +68,6 @@ export class SteerwrightTurn {
   /** The decision that the turn's actions go back to. */
   decision: string | undefined;
   failure: TurnFailure | undefined;
-  /** The model began to answer, so it has read what it was served. */
-  reachedModel = false;
   folding = false;
   readonly #read: ReadMessage[] = [];
   readonly #steers: Steer[] = [];
@@ -120,7 +130,6 @@ export class SteerwrightTurn {
   /** Forgets what came of the turn so far, and answers the words that were handed to it until now. */
   startAnew(): readonly string[] {
     this.failure = undefined;
-    this.reachedModel = false;
     this.#answers.length = 0;
     this.#words = '';
     this.#called = false;
@@ -150,12 +159,10 @@ export class SteerwrightTurn {
   hear(event: SessionEvent): void {
     switch (event.type) {
       case 'assistant_delta':
-        this.reachedModel = true;
         this.#words += event.text;
         break;
       case 'tool_start':
         if (isProgressTool(event.toolName)) break;
-        this.reachedModel = true;
         this.#called = true;
         this.tools.push(event.toolName);
         break;

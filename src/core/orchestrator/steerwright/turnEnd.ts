@@ -10,7 +10,7 @@ import type { FailedTurns } from './failedTurns.ts';
 import type { SteerwrightLane } from './lane.ts';
 import { savedPicturesOf } from './messagePictures.ts';
 import { answerLine, problemLine } from './replyLine.ts';
-import type { SteerwrightTurn, TurnFailure } from './turn.ts';
+import { problemOf, type SteerwrightTurn, type TurnFailure } from './turn.ts';
 
 export interface TurnEndCards {
   readonly threads: { recordSteerwrightThreadAnswer(cardId: string, words: string): boolean };
@@ -75,7 +75,7 @@ function keepReplies(
   const { failure } = turn;
   const newest = turn.askIds.at(-1);
   const replies = turn.replies().flatMap(({ askId, words }) => {
-    if (failure) return askId === newest ? [[askId, problemLine(failure.error)] as const] : [];
+    if (failure) return askId === newest ? [[askId, problemLine(problemOf(failure))] as const] : [];
     return words === undefined ? [] : [[askId, answerLine(words)] as const];
   });
   for (const [askId, reply] of replies) capture.setReply(askId, reply);

@@ -146,7 +146,7 @@ export class TurnRunner {
     // From here on new words wait on the lane; those on their way to the session are told apart once they are there.
     this.#running = undefined;
     await Promise.all(this.#handingOver);
-    if (turn.failure === undefined || turn.reachedModel) block.carried();
+    if (turn.failure === undefined) block.carried();
     return session.takeUndeliveredSteers();
   }
 

@@ -70,11 +70,9 @@ const MINUTES_IN_HOUR = 60;
 /** What a conversation is told once, and again where it changes. */
 export function standingFacts(sources: ContextSources): ReadonlyMap<string, StandingFact> {
   const quota = quotaLine(sources.quota());
-  const cards = sources.cards
-    .snapshot()
-    .map(
-      ({ id, title, body }) => [id, { title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }] as const,
-    );
+  const cards = sources.cards.snapshot().map(({ id, title, body }): readonly [string, FactRow] => {
+    return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
+  });
   return new Map<string, StandingFact>([
     ['repos', sources.repos()],
     ['crew', sources.crew()],

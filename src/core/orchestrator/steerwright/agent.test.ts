@@ -1,0 +1,281 @@
+import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { SeatSessions, settled, until } from '../../../../test/standins/seatSession.ts';
+import { testFolder } from '../../../../test/standins/testCore.ts';
+import { TestTasks } from '../../../../test/standins/testTasks.ts';
+import type { ZwEvent } from '../../../shared/records/event.ts';
+import { parseServedInput } from '../../../shared/servedInput.ts';
+import { NO_ACCOUNTS } from '../../accounts/accountReader.ts';
+import { initAttachmentsDir } from '../../attachments.ts';
+import { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
+import { SettingsStore } from '../../storage/settings/settingsStore.ts';
+import { SteerwrightAgent, type SteerwrightTurnOutcome } from './agent.ts';
+
+const FAILURE = 'card-zw-turn-failure';
+const png = {
+  name: 'second.png',
+  mimeType: 'image/png',
+  data: Buffer.from(
+    '89504e470d0a1a0a0000000d4948445200000001000000010806000000' + '1f15c4890000000049454e44ae426082',
+    'hex',
+  ).toString('base64'),
+};
+
+/** The steerwright on sessions that the test answers for, with a clock that the test moves. */
+function steerwright(t: TestContext) {
+  const tasks = new TestTasks();
+  const inbox = new InboxStore(tasks.db, () => tasks.now);
+  const settings = new SettingsStore(tasks.db);
+  const sessions = new SeatSessions();
+  const folder = testFolder(t);
+  const events: ZwEvent[] = [];
+  const outcomes: SteerwrightTurnOutcome[] = [];
+  const cards = new Map<string, string>();
+  settings.setSteerwrightModel({ provider: 'xai', id: 'grok' });
+  const start = () => {
+    const agent = new SteerwrightAgent({
+      tasks: tasks.service,
+      inbox,
+      attachments: initAttachmentsDir(join(folder, 'attachments')),
+      cards: {
+        snapshot: () => [],
+        shown: () => undefined,
+        past: () => undefined,
+        captainResolutionsSince: () => [],
+        closeOut: () => {},
+        threads: { threadActivitySince: () => [], recordSteerwrightThreadAnswer: () => true },
+        hostCards: {
+          addSteerwrightFailureCard: (body) => void cards.set(FAILURE, body),
+          addAuthDecisionCard: (id, _label, body) => void cards.set(id, body),
+          withdrawHostCard: (id) => void cards.delete(id),
+          clearAuthDecisionCard: (id) => void cards.delete(id),
+        },
+      },
+      seat: {
+        factories: { pi: sessions },
+        flagship: {
+          resolveBinding: async () => ({ backend: 'pi', runtime: 'base' }),
+          isEligible: () => false,
+          servesSteerwright: () => true,
+          keepsModel: () => true,
+        },
+        accounts: NO_ACCOUNTS,
+        settings,
+        models: () => ({ models: [], levelsOf: () => [], percentRemaining: () => undefined }),
+        sessionsDir: join(folder, 'sessions'),
+        tools: [],
+      },
+      context: {
+        repos: () => new Map(),
+        crew: () => new Map(),
+        openThreads: () => new Map(),
+        quota: () => undefined,
+      },
+      emit: (event) => void events.push(event),
+      recordUsage: () => {},
+      now: () => tasks.now,
+      turnEnded: (outcome) => void outcomes.push(outcome),
+    });
+    agent.start();
+    t.after(() => agent.dispose());
+    return agent;
+  };
+  /** What each prompt told beside its context. */
+  const served = () =>
+    sessions.opened.flatMap(({ prompts }) =>
+      prompts.map(({ text }) => (parseServedInput(text) ?? []).slice(1).map(({ body }) => body)),
+    );
+  const lane = () => inbox.allFor(STEERWRIGHT_RECIPIENT);
+  return {
+    agent: start(),
+    start,
+    tasks,
+    inbox,
+    settings,
+    sessions,
+    folder,
+    events,
+    outcomes,
+    cards,
+    served,
+    lane,
+  };
+}
+
+test('a burst of wakes is one turn, and what comes during it is the next', async (t) => {
+  const { agent, tasks, sessions, served, lane } = steerwright(t);
+  agent.notifyOp('[zw-op] one', 'agent', 't1');
+  agent.notifyOp('[zw-op] one', 'agent', 't1');
+  tasks.now += 2_000;
+  agent.notifyOp('[zw-op] two', 'scheduled', 't2');
+  await settled();
+  assert.deepEqual([sessions.opened, lane().length], [[], 2], 'the wakes gather');
+  tasks.now += 1_000;
+  agent.pokeInbox();
+  await settled();
+  assert.deepEqual([served(), agent.isBusy()], [[['[zw-op] one', '[zw-op] two']], true]);
+  agent.notifyOp('[zw-op] three', 'crewmate-report');
+  tasks.now += 5_000;
+  await sessions.newest.answer('Noted.');
+  assert.deepEqual(served().at(-1), ['[zw-op] three']);
+  await sessions.newest.answer('Noted.');
+  assert.deepEqual([lane(), agent.isBusy(), sessions.opened.length], [[], false, 1]);
+  assert.deepEqual(sessions.newest.levels, ['low', 'low']);
+  assert.deepEqual(tasks.service.capture.listAsks(), [], "nobody's words are filed");
+});
+
+test("the captain's words are served at once, and once, whatever becomes of a steer", async (t) => {
+  const { agent, sessions, served, lane, events, tasks } = steerwright(t);
+  agent.notifyOp('[zw-op] tide', 'agent');
+  tasks.now += 3_000;
+  agent.pokeInbox();
+  await settled();
+  await agent.converse('look at quota');
+  await agent.converse({ text: 'and this', images: [png] });
+  assert.deepEqual(sessions.newest.levels, ['low', 'medium', 'medium']);
+  assert.deepEqual(
+    sessions.newest.steers.map(({ text, pictures }) => [parseServedInput(text)?.[0]?.body, pictures]),
+    [
+      ['[user]\nlook at quota', 0],
+      ['[user]\nand this', 1],
+    ],
+  );
+  assert.deepEqual(lane(), [], 'a steer that was taken leaves nothing behind');
+  sessions.newest.refusesSteers = true;
+  await agent.converse('urgent correction');
+  assert.equal(lane().length, 1);
+  sessions.newest.refusesSteers = false;
+  sessions.newest.unread = 1;
+  await sessions.newest.answer('Done.');
+  await until(() => served().length > 1);
+  assert.deepEqual(served(), [['[zw-op] tide'], ['[user]\nurgent correction', '[user]\nand this']]);
+  assert.equal(sessions.newest.prompts[1]?.pictures, 1);
+  await sessions.newest.answer('Corrected.');
+  assert.deepEqual([served().length, lane()], [2, []]);
+  assert.deepEqual(
+    tasks.service.capture.listAsks().map(({ text, turnState, delivery }) => [text, turnState, delivery]),
+    ['look at quota', 'and this', 'urgent correction'].map((text) => [text, 'closed', 'covered']),
+  );
+  assert.equal(events.filter(({ type }) => type === 'user_turn').length, 3);
+});
+
+test('words said while the seat is prepared reach its first turn; a quit meanwhile serves nothing', async (t) => {
+  const { agent, start, sessions, served, lane, inbox } = steerwright(t);
+  const ready = Promise.withResolvers<void>();
+  sessions.opening = () => ready.promise;
+  await agent.converse('first');
+  await settled();
+  await agent.converse('second');
+  await agent.dispose();
+  ready.resolve();
+  await settled();
+  assert.deepEqual([served(), lane().length], [[], 2]);
+  assert.deepEqual(inbox.inFlight(STEERWRIGHT_RECIPIENT), []);
+
+  const again = Promise.withResolvers<void>();
+  sessions.opening = () => again.promise;
+  const next = start();
+  await settled();
+  await next.converse('third');
+  again.resolve();
+  await settled();
+  assert.deepEqual(served(), [['[user]\nfirst', '[user]\nsecond']]);
+  assert.deepEqual(
+    sessions.newest.steers.map(({ text }) => parseServedInput(text)?.[0]?.body),
+    ['[user]\nthird'],
+  );
+});
+
+test('a failed turn gives back what it read for later, and two that ran on stop the next', async (t) => {
+  const { agent, tasks, sessions, served, lane, cards, outcomes } = steerwright(t);
+  const runaway = { error: 'Response incomplete: max_time_limit' };
+  agent.notifyOp('[zw-op] tide', 'agent');
+  await agent.converse('hello');
+  await settled();
+  await sessions.newest.answer(runaway);
+  const rows = lane();
+  assert.deepEqual(
+    rows.map(({ attempts, failures, nextAttemptAt = 0 }) => [attempts, failures, nextAttemptAt > tasks.now]),
+    [
+      [0, 1, true],
+      [0, 1, true],
+    ],
+  );
+  assert.doesNotMatch(cards.get(FAILURE) ?? '', /until you press Retry/);
+  tasks.now += 90_000;
+  agent.pokeInbox();
+  await settled();
+  await sessions.newest.answer(runaway);
+  assert.match(cards.get(FAILURE) ?? '', /will not try again until you press Retry/);
+  tasks.now += 24 * 3_600_000;
+  await agent.converse('are you there?');
+  await settled();
+  assert.equal(served().length, 2, 'no third turn starts by itself');
+  agent.retryConverse();
+  await settled();
+  assert.deepEqual(served().at(-1)?.toSorted(), ['[user]\nare you there?', '[user]\nhello', '[zw-op] tide']);
+  await sessions.newest.answer('Here.');
+  assert.deepEqual([cards.size, lane(), served().length], [0, [], 3]);
+  assert.deepEqual(
+    outcomes.map(({ failed }) => failed),
+    [true, true, false],
+  );
+});
+
+test('a session that can not be opened leaves the words waiting and says why', async (t) => {
+  const { agent, sessions, lane, cards, outcomes } = steerwright(t);
+  sessions.opening = () => Promise.reject(new Error('The picked model would not open.'));
+  await agent.converse('hello');
+  await settled();
+  assert.match(cards.get(FAILURE) ?? '', /The picked model would not open\./);
+  assert.deepEqual([lane().length, agent.isBusy()], [1, false]);
+  assert.deepEqual(outcomes, [{ trigger: 'captain', failed: true, reason: 'no_session' }]);
+  sessions.opening = () => Promise.reject(new Error('No API key found for xai.\n\nUse /login to log in.'));
+  agent.retryConverse();
+  await settled();
+  assert.match(cards.get('card-zw-auth') ?? '', /could not reach Grok, which needs you to sign in again/);
+});
+
+test('a conversation too long for its model is renewed once', async (t) => {
+  const { agent, sessions, served, cards } = steerwright(t);
+  const tooLong = { error: 'prompt is too long', contextOverflow: true as const };
+  await agent.converse('first');
+  await settled();
+  await sessions.newest.answer('One.');
+  await agent.converse('second');
+  await settled();
+  await sessions.newest.answer(tooLong);
+  assert.deepEqual([sessions.opened.length, served().at(-1)], [2, ['[user]\nsecond']]);
+  const [context] = parseServedInput(sessions.newest.prompts[0]?.text ?? '') ?? [];
+  assert.match(
+    context?.body ?? '',
+    /delivery: complete(.|\n)*the captain said \\"first\\"; you said \\"One\.\\"/,
+  );
+  await sessions.newest.answer(tooLong);
+  assert.deepEqual([sessions.opened.length, agent.isBusy(), cards.has(FAILURE)], [2, false, true]);
+});
+
+test('a message whose picture is gone waits, and says so once', async (t) => {
+  const { agent, tasks, sessions, served, lane, events, folder } = steerwright(t);
+  const ready = Promise.withResolvers<void>();
+  sessions.opening = () => ready.promise;
+  await agent.converse({ text: 'see', images: [png] });
+  rmSync(join(folder, 'attachments'), { recursive: true });
+  const notes = () => events.flatMap((event) => (event.type === 'steerwright_note' ? event.text : []));
+  ready.resolve();
+  await until(() => notes().length > 0);
+  assert.deepEqual([served(), lane().length], [[], 1]);
+  await agent.converse('without a picture');
+  await until(() => served().length > 0);
+  await sessions.newest.answer('Yes.');
+  tasks.now += 3_600_000;
+  agent.pokeInbox();
+  await settled();
+  assert.deepEqual([served(), lane().length], [[['[user]\nwithout a picture']], 1]);
+  assert.deepEqual(notes(), [
+    'A message of yours is waiting: The picture "second.png" is not available. Send it again with the picture.',
+  ]);
+});

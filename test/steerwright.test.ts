@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { STEERWRIGHT_RECIPIENT } from '../src/core/storage/inbox/recipients.ts';
+import { type ModelAnswer, ModelServer } from './standins/modelServer.ts';
+import { TalkingHome } from './standins/talkingHome.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const FAILURE_CARD = 'card-zw-turn-failure';
+const KEY = 'sk-live1234567890abcdefghij';
+
+async function modelServer(t: TestContext): Promise<ModelServer> {
+  const server = await ModelServer.start();
+  server.isOllama = false;
+  t.after(() => server.close());
+  return server;
+}
+
+async function startHome(t: TestContext, folder: string, endpoint?: string): Promise<TalkingHome> {
+  const home = await TalkingHome.start(folder, endpoint);
+  t.after(() => home.core.dispose());
+  return home;
+}
+
+/** What the captain said in the newest request, as the model read it. */
+function captainsWords({ requests }: ModelServer): string {
+  return requests.at(-1)?.turns.at(-1)?.text.split('[user]\n').slice(1).join('') ?? '';
+}
+
+test('a failure says what happened, and Retry serves the message once, until it is answered', async (t) => {
+  const server = await modelServer(t);
+  const refusal = (status: number, message: string, headers = {}) => ({
+    status,
+    headers,
+    body: { error: { message } },
+  });
+  const cases: readonly (readonly [ModelAnswer, RegExp])[] = [
+    [refusal(429, 'Rate limit reached', { 'retry-after': '7200' }), /allowance is used up/],
+    [refusal(500, `no luck with ${KEY}`), /fault of its own/],
+    [{ text: ['Half ', 'an ', 'answer'], breaksOff: true }, /connection dropped/],
+  ];
+  const folder = testFolder(t);
+  const home = await startHome(t, folder, `${server.url}/v1`);
+  for (const [place, [answer, words]] of cases.entries()) {
+    server.answer(answer, 'All well.');
+    await home.say(`hello ${place}`);
+    await home.turnsEnded(2 * place + 1);
+    const [card, ...others] = home.cards;
+    assert.deepEqual([card?.id, card?.title, others], [FAILURE_CARD, 'Your steerwright hit a problem', []]);
+    assert.match(card?.body ?? '', words);
+    const [failed] = (await home.rounds()).slice(-1);
+    assert.match(JSON.stringify(failed), words);
+    const [question] = home.core.services.tasks.list().filter(({ title }) => title === `hello ${place}`);
+    assert.match(question?.outcome ?? '', /^hit a problem: /);
+
+    await home.press(FAILURE_CARD, 'retry-steerwright');
+    await home.turnsEnded(2 * place + 2);
+    assert.equal(captainsWords(server), `hello ${place}`);
+    const [answered] = (await home.rounds()).slice(-1);
+    assert.deepEqual(answered?.kind === 'message' && answered.reply, {
+      text: 'All well.',
+      eligibility: 'completed',
+    });
+    assert.equal(home.core.services.tasks.get(question?.id ?? '')?.outcome, 'All well.');
+    assert.deepEqual([home.cards, home.core.services.inbox.allFor(STEERWRIGHT_RECIPIENT)], [[], []]);
+  }
+  assert.equal(server.requests.length, 2 * cases.length);
+  const { turns = [] } = server.requests.at(-1) ?? {};
+  assert.equal(turns.filter(({ role }) => role === 'user').length, cases.length, 'failed words are not kept');
+  assert.equal(home.core.services.tasks.list().length, cases.length, 'a message is filed once');
+  await home.core.dispose();
+  for (const file of readdirSync(folder)) {
+    if (!file.startsWith('steerwright.db')) continue;
+    assert.equal(readFileSync(join(folder, file), 'latin1').includes(KEY), false, file);
+  }
+  assert.equal(JSON.stringify(home.events).includes(KEY), false);
+});
+
+test('a refused sign-in has a card of its own, which goes once the steerwright answers', async (t) => {
+  const server = await modelServer(t);
+  const home = await startHome(t, testFolder(t), `${server.url}/v1`);
+  server.answer({ status: 401, body: { error: { message: `Incorrect API key provided: ${KEY}` } } });
+  await home.say('hello');
+  await home.turnsEnded(1);
+  const [card, ...others] = home.cards;
+  assert.deepEqual([card?.id, card?.title, others], ['card-zw-auth', 'A provider needs sign in', []]);
+  assert.match(card?.body ?? '', /did not accept its sign-in.+Claude/);
+  home.core.services.steerwright.retryConverse();
+  await home.turnsEnded(2);
+  assert.deepEqual([captainsWords(server), home.cards], ['hello', []]);
+});
+
+test('what the captain says meanwhile reaches the running turn, and the conversation outlives a restart', async (t) => {
+  const server = await modelServer(t);
+  const folder = testFolder(t);
+  const first = await startHome(t, folder, `${server.url}/v1`);
+  const request = server.hold();
+  await first.say('What is two plus two?');
+  await request.asked;
+  await first.say('And three plus three?');
+  server.answer('Six.');
+  request.release('Four.\n\nThat is certain.');
+  await first.turnsEnded(1);
+  assert.equal(captainsWords(server), 'And three plus three?');
+  const busy = first.events.flatMap((event) => (event.type === 'steerwright_state' ? event.busy : []));
+  assert.deepEqual([server.requests.length, busy], [2, [true, false]]);
+  await first.core.dispose();
+
+  const second = await startHome(t, folder);
+  const said = (await second.rounds()).map((round) => round.kind === 'message' && [round.you, round.reply]);
+  assert.deepEqual(said, [
+    [
+      'What is two plus two?',
+      { text: 'Four. That is certain.', words: 'Four.\n\nThat is certain.', eligibility: 'completed' },
+    ],
+    ['And three plus three?', { text: 'Six.', eligibility: 'completed' }],
+  ]);
+  assert.equal((await second.core.dispatch('amx:app:first-run', [])).gateOpen, false);
+  await second.say('And in words?');
+  await second.turnsEnded(1);
+  const { turns = [] } = server.requests.at(-1) ?? {};
+  assert.deepEqual(
+    turns.filter(({ role }) => role === 'assistant').map(({ text }) => text),
+    ['Four.\n\nThat is certain.', 'Six.'],
+  );
+});
+
+test('a home that is killed in the middle of a turn loses nothing, and serves nothing twice', async (t) => {
+  const server = await modelServer(t);
+  const folder = testFolder(t);
+  const program = fileURLToPath(new URL('standins/talkingHome.ts', import.meta.url));
+  const request = server.hold();
+  const child = spawn(process.execPath, [program, folder, `${server.url}/v1`, 'hello there'], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  const { turns } = await request.asked;
+  assert.match(turns.at(-1)?.text ?? '', /the tide turns(.|\n)*hello there/);
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+
+  const home = await startHome(t, folder);
+  const { inbox, tasks, ticker } = home.core.services;
+  const laterToday = ticker.now() + 3_600_000;
+  const due = inbox.pending(STEERWRIGHT_RECIPIENT, laterToday).map(({ text, cuts }) => [text, cuts]);
+  assert.deepEqual(due, [['[zw-op] the tide turns', 1]], 'the wake is served again, the message is not');
+  assert.deepEqual(
+    tasks.list().map(({ title, outcome }) => [title, outcome]),
+    [['hello there', 'hit a problem: the app closed before this turn ended']],
+  );
+  assert.deepEqual([home.cards.map(({ id }) => id), server.requests.length], [[FAILURE_CARD], 1]);
+  await home.press(FAILURE_CARD, 'retry-steerwright');
+  await home.turnsEnded(1);
+  assert.deepEqual([captainsWords(server), server.requests.length], ['hello there', 2]);
+  assert.deepEqual([home.cards, tasks.list().map(({ outcome }) => outcome)], [[], ['Aye.']]);
+});
+
+test('a server that is down keeps the message waiting, and one that speaks Ollama is asked its way', async (t) => {
+  const server = await modelServer(t);
+  server.isOllama = true;
+  const gone = await ModelServer.start();
+  const { url } = gone;
+  await gone.close();
+  const home = await startHome(t, testFolder(t), `${url}/v1`);
+  await home.say('hello');
+  await home.until(() => home.cards.length > 0);
+  assert.match(home.cards[0]?.body ?? '', /The server at 127\.0\.0\.1:\d+ does not answer/);
+  await home.seatOn(`${server.url}/v1`);
+  await home.press(FAILURE_CARD, 'retry-steerwright');
+  await home.turnsEnded(1);
+  assert.deepEqual([captainsWords(server), server.requests[0]?.dialect], ['hello', 'ollama']);
+  const refused = home.seatOn('127.0.0.1:11434');
+  await assert.rejects(refused, /begins with http/);
+});
