@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Core } from '../src/core/index.ts';
 import { createPiSessionFactory } from '../src/core/pi/sessionFactory.ts';
 import type { SessionEvent } from '../src/core/session/contract.ts';
+import { filesWith } from './standins/filesWith.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { testCore, testFolder, testHost } from './standins/testCore.ts';
 
@@ -51,12 +52,6 @@ async function ask(core: Core, accountId: string, folder: string): Promise<reado
   session.dispose();
   return events;
 }
-
-const filesWith = (folder: string, words: string) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => readFileSync(path).includes(words));
 
 test('a key becomes an account that answers, and lies nowhere but in its store', async (t) => {
   const { server, folder, host } = await grokHere(t);

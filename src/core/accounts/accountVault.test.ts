@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { filesWith } from '../../../test/standins/filesWith.ts';
 import { SignInPerson } from '../../../test/standins/signInPerson.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
+import { catalogRefreshesSettled } from '../pi/modelRuntime.ts';
 import { AccountVault, type AccountVaultOptions } from './accountVault.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
 
@@ -26,14 +30,6 @@ function open(t: TestContext, folder = testFolder(t), instead: Partial<AccountVa
 
 const modeOf = (path: string) => (statSync(path).mode & 0o777).toString(8);
 
-/** Every file under a folder that holds these words. */
-function filesWith(folder: string, words: string): readonly string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => readFileSync(path).includes(words));
-}
-
 test('each account has a store of its own, and its name, switches and place are there after a restart', async (t) => {
   const { vault, folder, accountsDir } = open(t);
   assert.equal(vault.mayHoldAccounts(), false);
@@ -52,6 +48,13 @@ test('each account has a store of its own, and its name, switches and place are 
   assert(!JSON.stringify(binding).includes(second.id));
 
   assert(vault.availableModels().some(({ id }) => id === 'grok-4.7'));
+  let served: string | undefined = 'grok-of-tomorrow';
+  const of = () => served && [{ provider: 'xai', id: served, name: served, readsPictures: true }];
+  vault.followServedLists({ of: () => of() || undefined });
+  assert.deepEqual(vault.availableModels(), [], 'a model that the runtime does not know is not offered');
+  assert(vault.piCatalogIds(first.id).includes('grok-4.7'));
+  served = undefined;
+  assert(vault.availableModels().length > 0);
   assert.equal((await vault.resolveForQuota(first.id))?.apiKey, KEY, 'without the blanks around it');
   assert.equal(await vault.resolveForQuota('nobody'), undefined);
   vault.rename(second.id, 'Work laptop');
@@ -182,4 +185,36 @@ test('what the list of accounts holds is never lost', async (t) => {
   await unread.add('xai', 'api_key', new SignInPerson(KEY));
   const aside = readdirSync(join(folder, 'accounts')).filter((name) => name.includes('unreadable'));
   assert.equal(readFileSync(join(folder, 'accounts', aside[0] ?? ''), 'utf8'), '{not json');
+});
+
+test('an app that runs for days learns of new models', async (t) => {
+  const grok = {
+    id: 'grok-live',
+    name: 'Grok Live',
+    api: 'openai-responses',
+    baseUrl: catalogBaseUrl,
+    reasoning: false,
+  };
+  const live = JSON.stringify([{ ...grok, input: ['text'], cost: {}, contextWindow: 1, maxTokens: 1 }]);
+  let isReady = false;
+  const server = createServer((_, response) => {
+    if (!isReady) return void response.writeHead(500).end();
+    response.setHeader('last-modified', new Date(Date.now() + 86_400_000).toUTCString()).end(live);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const folder = testFolder(t);
+  const modelsPath = join(folder, 'models.json');
+  const pi = new PiAccountBackend({ modelsPath, catalogBaseUrl: `http://127.0.0.1:${port}` });
+  let now = Date.now();
+  const { vault } = open(t, folder, { pi, now: () => now });
+  const { id } = await vault.add('xai', 'api_key', new SignInPerson(KEY));
+  await catalogRefreshesSettled();
+  isReady = true;
+  await vault.refreshCatalogs();
+  assert(!vault.piCatalogIds(id).includes('grok-live'));
+  now += 86_400_000;
+  await vault.refreshCatalogs();
+  assert(vault.piCatalogIds(id).includes('grok-live'));
 });

@@ -15,6 +15,7 @@ import type {
   AccountRef,
   CredentialHealth,
   RenewalOutcome,
+  RenewReason,
   SignInRequest,
 } from './accountBackend.ts';
 import type { AccountBinding } from './accountReader.ts';
@@ -90,11 +91,14 @@ export class PiAccountBackend implements AccountBackend {
     return { state: classifyExpiry(credential.expires, this.#now()), authType: 'oauth', stamp };
   }
 
-  async renew(account: AccountRef): Promise<RenewalOutcome> {
+  async renew(account: AccountRef, reason: RenewReason): Promise<RenewalOutcome> {
     const { providerId } = account;
     const file = new CredentialFile(authPathOf(account));
     const seen = await file.read(providerId);
     if (seen?.type !== 'oauth') return { outcome: 'unsupported' };
+    // A session renewed it since it was read.
+    const isDue = reason === 'vendor_rejected' || classifyExpiry(seen.expires, this.#now()) === 'expiring';
+    if (!isDue) return { outcome: 'unchanged' };
     const oauth = (await this.#runtimeOf(account)).getProvider(providerId)?.auth.oauth;
     if (oauth === undefined) return { outcome: 'unsupported' };
     try {

@@ -43,8 +43,8 @@ function checkCatalog(rows: readonly ClaudeModelRow[]): void {
 }
 
 function withShipped(served: readonly OfferedModel[]): readonly OfferedModel[] {
-  const named = new Set(served.map(({ id }) => id));
-  return [...SHIPPED_CLAUDE_MODELS.filter(({ id }) => !named.has(id)), ...served];
+  const known = new Set(SHIPPED_CLAUDE_MODELS.map(({ id }) => id));
+  return [...SHIPPED_CLAUDE_MODELS, ...served.filter(({ id }) => !known.has(id))];
 }
 
 function offered({ id, name }: ClaudeModel): OfferedModel {
