@@ -51,8 +51,6 @@ export interface AccountBackend {
   /** Rejects when nobody can tell whether the credential was renewed. */
   renew(account: AccountRef, reason: RenewReason): Promise<RenewalOutcome>;
   binding(account: AccountRef): AccountBinding;
-  /** Lets go of what is still under way for an account whose sign-in failed. */
-  forget?(accountId: string): void;
-  /** Settles once nothing is under way for the account any more. */
+  /** Lets go of an account whose sign-in came to nothing; settles once nothing is under way for it any more. */
   settled?(accountId: string): Promise<void>;
 }

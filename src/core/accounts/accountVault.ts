@@ -134,6 +134,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     return this.#signInOnce(accountId, person, async (bridge) => {
       const before = this.withheldReason(accountId);
       const { state } = await this.health(accountId, { fresh: true });
+      const isSound = state === 'healthy' || state === 'expiring';
       const isMended = before !== undefined && this.servesSync(accountId);
       const letBack = this.#keepOff(accountId);
       try {
@@ -141,8 +142,8 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
           ...this.refTo(account),
           type: account.kind === 'api_key' ? 'api_key' : 'oauth',
           bridge,
-          // The login that is there is refused, or the person wants another; one that came since is what they want.
-          again: state !== 'unsigned' && !isMended,
+          // A login that came since is what they want. One that was there is refused, or they want another.
+          again: !isMended && (this.cutOff(accountId) !== undefined || isSound),
         });
         await this.noteSignIn(accountId);
       } finally {
@@ -301,28 +302,36 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     const { providerId, accountId, dir } = ref;
     const backend = this.backendFor(ref);
     makeOwnerOnlyFolder(dir);
+    let runtime: ModelRuntime | undefined;
     try {
       await backend.login({ ...ref, type, bridge });
-      const runtime = backend === this.#pi ? await this.#pi.runtimeOf(ref) : undefined;
+      if (backend === this.#pi) runtime = await this.#pi.runtimeOf(ref);
       bridge.stopped.throwIfAborted();
-      const place = this.list(providerId).length + 1;
-      const account: AccountRecord = {
+      this.registry.add({
         id: accountId,
         providerId,
         kind: type === 'oauth' ? 'subscription_oauth' : 'api_key',
-        label: place === 1 ? accountPersonal() : accountNumbered({ number: String(place) }),
+        label: this.#freeLabel(providerId),
         enabled: true,
         createdAt: this.now(),
-      };
-      this.registry.add(account);
-      if (runtime) this.#followCatalog(accountId, runtime);
-      this.announce({ accountId, what: 'added' });
-      await this.health(accountId, { fresh: true });
-      return this.known(accountId);
+      });
     } catch (error) {
       await this.#sweep(ref, backend);
       throw error;
     }
+    if (runtime) this.#followCatalog(accountId, runtime);
+    this.announce({ accountId, what: 'added' });
+    await this.health(accountId, { fresh: true });
+    return this.known(accountId);
+  }
+
+  /** "Personal" for a provider's first account, then "Account #2" and so on. */
+  #freeLabel(providerId: string): string {
+    const labels = new Set(this.list(providerId).map(({ label }) => label));
+    if (labels.size === 0) return accountPersonal();
+    let place = labels.size + 1;
+    while (labels.has(accountNumbered({ number: String(place) }))) place += 1;
+    return accountNumbered({ number: String(place) });
   }
 
   /**
@@ -355,13 +364,13 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
 
   /** Leaves nothing of an account that came to nothing, also once its stopped sign-in has really ended. */
   async #sweep(ref: AccountRef, backend: AccountBackend): Promise<void> {
-    backend.forget?.(ref.accountId);
+    const settled = backend.settled?.(ref.accountId) ?? Promise.resolve();
     const clear = async () => {
       await removeAll(ref.dir);
       removeEmptyFolder(dirname(ref.dir));
     };
     await clear();
-    const later = (backend.settled?.(ref.accountId) ?? Promise.resolve()).then(clear, clear);
+    const later = settled.then(clear, clear);
     this.#sweeps.add(later);
     void later.then(() => this.#sweeps.delete(later));
   }

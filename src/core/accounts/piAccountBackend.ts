@@ -117,10 +117,6 @@ export class PiAccountBackend implements AccountBackend {
     return { via: 'pi-runtime', authPath: join(dir, 'auth.json'), modelsPath: join(dir, 'models.json') };
   }
 
-  forget(accountId: string): void {
-    void this.settled(accountId);
-  }
-
   /** Ends the account's runtime: once this has settled, nothing writes into its store any more. */
   async settled(accountId: string): Promise<void> {
     await this.#signIns.get(accountId)?.catch(() => {});
