@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/records/steerwrightSeat.ts';
 import { madeOnce } from '../../../common/madeOnce.ts';
 import { writeOwnerOnlyFile } from '../../../common/ownerOnlyFile.ts';
-import { createModelRuntime, type ModelRuntime } from '../../../pi/modelRuntime.ts';
+import { createModelRuntime } from '../../../pi/modelRuntime.ts';
 import { connectOllama } from '../../../pi/ollama/connection.ts';
 import { callOllama, type OllamaProfile } from '../../../pi/ollama/endpoint.ts';
 import type { ModelRef } from '../../../session/contract.ts';
@@ -25,7 +25,8 @@ export const LOCAL_ORCHESTRATOR: Setting<LocalOrchestratorSetting> = {
 /** What a session on a local endpoint is opened with. */
 export interface LocalEndpoint {
   readonly model: ModelRef;
-  readonly runtime: ModelRuntime;
+  /** As the session's binding takes it. */
+  readonly runtime: unknown;
 }
 
 /** A local seat that was chosen. It lives in memory: nothing of it becomes the steerwright's saved model. */
