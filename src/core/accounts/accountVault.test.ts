@@ -217,4 +217,11 @@ test('an app that runs for days learns of new models', async (t) => {
   now += 86_400_000;
   await vault.refreshCatalogs();
   assert(vault.piCatalogIds(id).includes('grok-live'));
+  await vault.close();
+
+  rmSync(join(vault.folderOf(id) ?? '', 'catalog.json'));
+  const { vault: moved } = open(t, folder);
+  assert.deepEqual(moved.availableModels(), []);
+  await moved.refreshCatalogs(Number.POSITIVE_INFINITY);
+  assert(moved.availableModels().length > 0, 'an account that was never listed is');
 });

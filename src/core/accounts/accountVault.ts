@@ -249,10 +249,15 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     return found.flat();
   }
 
-  /** Asks for the live catalogs that are older than a day, so that an app that runs for weeks learns of new models. */
-  async refreshCatalogs(): Promise<void> {
-    const isOld = (accountId: string) =>
-      (this.#catalogs.get(accountId)?.at ?? 0) + CATALOG_MAX_AGE_MS <= this.now();
+  /**
+   * Asks for the live catalogs that are older than a day, so that an app that runs for weeks learns of new models. An
+   * account whose catalog was never taken, as one from an earlier edition, is asked at any age.
+   */
+  async refreshCatalogs(maxAgeMs = CATALOG_MAX_AGE_MS): Promise<void> {
+    const isOld = (accountId: string) => {
+      const at = this.#catalogs.get(accountId)?.at;
+      return at === undefined || at + maxAgeMs <= this.now();
+    };
     for (const account of this.list()) {
       if (!account.enabled || this.backendFor(account) !== this.#pi || !isOld(account.id)) continue;
       const runtime = await this.runtimeFor(account.id).catch(() => undefined);

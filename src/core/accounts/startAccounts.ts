@@ -39,13 +39,18 @@ export function startAccounts(
     }),
   );
   closing.defer(ticker.register('credential-health', TICK_PERIOD_MS, () => void health.tick()));
+  const listModels = (maxAgeMs?: number) => {
+    accounts.refreshCatalogs(maxAgeMs).catch((error: unknown) => {
+      console.error('[models] The lists of models could not be read:', error);
+    });
+  };
   closing.defer(
     ticker.register('model-lists', LISTS_PERIOD_MS, () => {
       void servedModels.refreshOld();
-      accounts.refreshCatalogs().catch((error: unknown) => {
-        console.error('[models] The lists of models could not be read again:', error);
-      });
+      listModels();
     }),
   );
   void accounts.views();
+  // Only what was never listed: the runtime takes long to load.
+  listModels(Number.POSITIVE_INFINITY);
 }
