@@ -20,7 +20,7 @@ const LOCK_STALE_MS = 10_000;
 
 /**
  * Runs `file` with `words` as its arguments once each file of `preparations` has ended well; all are paths in the
- * clone.
+ * clone. On the project's own Node.js they run in this process, so none may ask whether it is the main module.
  * @param {string} file
  * @param {string[]} words
  * @param {string[]} [preparations]

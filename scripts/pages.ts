@@ -232,5 +232,3 @@ function putInPlace(path: string, content: string | Uint8Array): void {
     rmSync(draft, { force: true });
   }
 }
-
-if (import.meta.main) await makePages(process.argv.includes('--gallery'));
