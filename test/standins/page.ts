@@ -1,20 +1,17 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, normalize } from 'node:path';
+import { join } from 'node:path';
 import { makePages } from '../../scripts/pages.ts';
+import { readFrameLib } from '../../src/main/frames/frameLib.ts';
+import { FrameMountRegistry } from '../../src/main/frames/frameMounts.ts';
+import { handleFrameProtocol } from '../../src/main/frames/frameProtocol.ts';
+import { frameHandlers } from '../../src/main/ipc/frameHandlers.ts';
+import { servePageFile } from '../../src/main/pageFiles.ts';
 import { Person } from '../../src/main/webview/chromium/person.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
+import type { CoreInvokeChannel, InvokeResponse } from '../../src/shared/ipc.ts';
 import { answerFrom, type HomeAnswers } from './standInHome.ts';
-
-const TYPES: Readonly<Record<string, string>> = {
-  css: 'text/css',
-  html: 'text/html',
-  js: 'text/javascript',
-  mjs: 'text/javascript',
-  svg: 'image/svg+xml',
-  woff2: 'font/woff2',
-};
 
 export interface ShownPage {
   readonly window: WebWindow;
@@ -23,7 +20,10 @@ export interface ShownPage {
   until(expression: string): Promise<void>;
 }
 
-/** A headless browser that shows the pages of out/pages, with a home behind them that answers what the test says. */
+/**
+ * A headless browser that shows the pages of out/pages and the frames in them, with a home behind them that answers what
+ * the test says.
+ */
 export class PageStage {
   readonly #profile = mkdtempSync(join(tmpdir(), 'ambrovex-page-'));
   readonly #view: ChromiumWebView;
@@ -31,13 +31,33 @@ export class PageStage {
 
   constructor(switches: readonly string[] = [], answers: HomeAnswers = {}) {
     this.#view = new ChromiumWebView({ profile: this.#profile, headless: true, switches });
-    this.#view.serveAddresses(async ({ address }) => {
-      const { host, pathname } = new URL(address);
-      const path = join(await this.#pages, host, normalize(pathname));
-      const type = TYPES[path.split('.').at(-1) ?? ''] ?? 'application/octet-stream';
-      return { headers: { 'content-type': type }, body: readFileSync(path) };
-    });
-    this.#view.answerRequests(({ channel, args }) => answerFrom(answers, channel, args));
+    const mounts = new FrameMountRegistry({ look: () => ({ theme: 'dark', language: 'en' }) });
+    const frames = frameHandlers(mounts);
+    async function dispatch<Channel extends CoreInvokeChannel>(
+      channel: Channel,
+      args: readonly unknown[],
+    ): Promise<InvokeResponse<Channel>>;
+    async function dispatch(channel: string, args: readonly unknown[]): Promise<unknown> {
+      return answerFrom(answers, channel, args);
+    }
+    const serveFrame = this.#pages.then((pages) =>
+      handleFrameProtocol({
+        mounts,
+        shell: { dispatch },
+        lib: readFrameLib(pages),
+        fontsDir: join(pages, 'window/fonts'),
+      }),
+    );
+    this.#view.serveAddresses(async (request) =>
+      request.address.startsWith('app-frame:')
+        ? (await serveFrame)(request)
+        : servePageFile(await this.#pages, request.address),
+    );
+    this.#view.answerRequests(({ window, channel, args }) =>
+      Object.hasOwn(frames, channel)
+        ? Reflect.apply(Reflect.get(frames, channel), undefined, [window, ...args])
+        : answerFrom(answers, channel, args),
+    );
   }
 
   /** Opens a page by its folder, with whatever its address asks it for. */

@@ -191,7 +191,7 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
               'window',
             );
           }
-          if (effect) set(settingsArrival(effect));
+          if (effect) openSettingsAt(effect, get().openSettings);
         } catch (error) {
           if (source === 'chrome') return refuse(failureWords(error));
           end(cardId, press);
@@ -267,18 +267,16 @@ function hasAnswer({ values, written = '' }: CardAnswer): boolean {
   return values.some((value) => value.trim() !== '') || written.trim() !== '';
 }
 
-/** The place in Settings that a choice leads to, and what starts there on arrival. */
-function settingsArrival(effect: ShellEffect): Partial<ScreenSlice> {
+/** Opens the place in Settings that a choice leads to, with what starts there on arrival. */
+function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']): void {
   const { target, section, signIn, make, remove, privateSite } = effect;
   const place = signIn !== undefined || privateSite !== undefined ? 'integrations' : target;
-  return {
-    view: 'settings',
-    settingsSection: section ?? (place === 'settings' ? null : place),
+  open(section ?? (place === 'settings' ? null : place), {
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),
     ...(make && { pendingDeviceArrival: { make } }),
     ...(remove !== undefined && { pendingDeviceArrival: { remove } }),
-  };
+  });
 }
 
 function kept<Value>(

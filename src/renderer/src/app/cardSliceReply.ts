@@ -3,14 +3,12 @@ import type { CardNote } from '../../../shared/cards/notes.ts';
 import type { CarriedPress } from '../../../shared/cards/press.ts';
 import { characterCount } from '../../../shared/common/utf8.ts';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import { PASTED_FILES_MAX, type PastedFile, TURN_IMAGES_MAX } from '../../../shared/records/attachment.ts';
-import type { FileNotice, HeldPicture, HeldText } from '../attachments/fileDestination.ts';
+import { PASTED_FILES_MAX, type PastedFile } from '../../../shared/records/attachment.ts';
+import type { HeldPicture, HeldText, MessageNotice } from '../attachments/fileDestination.ts';
 import { isPreparing } from '../attachments/intakeStore.ts';
+import { takePictures } from './composer/takePictures.ts';
 import { failureWords } from './failureWords.ts';
 import type { Slice } from './slice.ts';
-
-/** What a card's field couldn't take or send; it says so until that is dismissed. */
-export type ReplyNotice = FileNotice | 'files-preparing' | 'pictures-max' | 'texts-max';
 
 /** What stands in the field of each card, by the card's id. */
 export interface CardFields {
@@ -22,7 +20,7 @@ export interface CardFields {
 }
 
 export interface CardReplies extends CardFields {
-  readonly replyNotices: Readonly<Record<string, ReplyNotice>>;
+  readonly replyNotices: Readonly<Record<string, MessageNotice>>;
   /** Why the last reply wasn't sent. */
   readonly replyErrors: Readonly<Record<string, string>>;
 
@@ -35,7 +33,7 @@ export interface CardReplies extends CardFields {
   readonly removeReplyImage: (cardId: string, id: string) => void;
   readonly removeReplyNote: (cardId: string, note: CardNote) => void;
   readonly removeReplyPaste: (cardId: string, id: string) => void;
-  readonly noticeReply: (cardId: string, notice: ReplyNotice) => void;
+  readonly noticeReply: (cardId: string, notice: MessageNotice) => void;
   readonly dismissReplyNotice: (cardId: string) => void;
 }
 
@@ -101,7 +99,7 @@ export function withEntry<Value>(
 
 export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api }) => {
   let texts = 0;
-  const notice = (cardId: string, kind: ReplyNotice | undefined) =>
+  const notice = (cardId: string, kind: MessageNotice | undefined) =>
     set(({ replyNotices }) => ({ replyNotices: withEntry(replyNotices, cardId, kind) }));
   const fail = (cardId: string, words: string | undefined) =>
     set(({ replyErrors }) => ({ replyErrors: withEntry(replyErrors, cardId, words) }));
@@ -143,8 +141,8 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
 
     attachReplyImages(cardId, pictures) {
       const held = fieldOf(get(), cardId).images;
-      const taken = pictures.slice(0, TURN_IMAGES_MAX - held.length);
-      if (taken.length < pictures.length) notice(cardId, 'pictures-max');
+      const { taken, refused } = takePictures(held, pictures);
+      if (refused) notice(cardId, 'pictures-max');
       if (taken.length === 0) return;
       set(({ replyImages }) => ({ replyImages: withEntry(replyImages, cardId, [...held, ...taken]) }));
     },

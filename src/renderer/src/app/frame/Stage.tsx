@@ -1,9 +1,10 @@
 import { shellGreeting, shellNothingWaits } from '../../../../shared/i18n/messages.ts';
+import { CardStack } from '../../cards/stage/CardStack.tsx';
 import { useShellStore } from '../shell.ts';
 import { shownEntry } from '../stack/stack.ts';
 import { HomeSteerwright } from './HomeSteerwright.tsx';
 
-/** The middle of the home screen: the steerwright, and the greeting while no card is up. */
+/** The middle of the home screen: the card stack, or the steerwright with a greeting while no card is up. */
 export function Stage() {
   const isEmpty = useShellStore((state) => shownEntry(state) === undefined);
   const hasAnswered = useShellStore((state) => state.firstRunSettled);
@@ -18,6 +19,7 @@ export function Stage() {
           </div>
         )}
       </HomeSteerwright>
+      <CardStack />
     </main>
   );
 }

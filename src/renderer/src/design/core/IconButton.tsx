@@ -8,16 +8,18 @@ type OwnProps = 'aria-label' | 'className' | 'onBlur' | 'onFocus' | 'onPointerEn
 export interface IconButtonProps extends Omit<ComponentPropsWithoutRef<'button'>, OwnProps> {
   /** What the button does; shows when the pointer rests on it. */
   readonly label: string;
+  /** Shows in the label's place, where there is more to say. */
+  readonly restWords?: string;
   readonly size?: 'sm' | 'md';
   /** Stands after the label, such as the key that presses the button. */
   readonly hint?: ReactNode;
   readonly ref?: Ref<HTMLButtonElement>;
 }
 
-export function IconButton({ label, size = 'md', hint, ref, ...rest }: IconButtonProps) {
+export function IconButton({ label, restWords = label, size = 'md', hint, ref, ...rest }: IconButtonProps) {
   const shown = (
     <>
-      {label}
+      {restWords}
       {hint}
     </>
   );

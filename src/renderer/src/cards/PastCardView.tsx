@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react';
+import { ANYTHING_ELSE_ANSWER } from '../../../shared/cards/answers.ts';
+import { CARD_LEAVE } from '../../../shared/cards/leave.ts';
+import { cardPresentation } from '../../../shared/cards/stack.ts';
+import type { PastCard } from '../../../shared/cards/thread.ts';
+import {
+  cardViewAnOption,
+  cardViewClosed,
+  cardViewClosedDuplicate,
+  cardViewClosedWithoutChoosing,
+  cardViewCrewmateChose,
+  cardViewPast,
+  cardViewPastCard,
+  cardViewSentWithChoice,
+  cardViewSteerwrightChose,
+  cardViewTakenDown,
+  cardViewTakenDownWithTask,
+  cardViewUnreadable,
+  cardViewWithdrawn,
+  cardViewYouChose,
+} from '../../../shared/i18n/messages.ts';
+import { shellStore } from '../app/shell.ts';
+import { Badge } from '../design/index.ts';
+import { HtmlCardBody } from './body/HtmlCardBody.tsx';
+import { CardCorner } from './frame/CardCorner.tsx';
+import { ResponseCard } from './frame/ResponseCard.tsx';
+import type { HeldEntryViewProps } from './HeldEntryView.tsx';
+
+/** A card that has left the stack, opened again: as it last stood, with how it ended. */
+export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryViewProps<'past-card'>) {
+  const { pastCardId } = entry;
+  const [card, setCard] = useState<PastCard | null>();
+  useEffect(() => {
+    let isGone = false;
+    const take = (read: PastCard | null) => {
+      if (!isGone) setCard(read);
+    };
+    ambrovex.cards.showPast(pastCardId).then(take, () => take(null));
+    return () => {
+      isGone = true;
+    };
+  }, [pastCardId]);
+  useEffect(() => {
+    if (card === null) onReady();
+  }, [card, onReady]);
+
+  const corner = (
+    <CardCorner
+      leave={CARD_LEAVE['window-panel']}
+      onLeave={() => shellStore.getState().closePastCard(pastCardId)}
+    />
+  );
+  if (!card) {
+    return (
+      <ResponseCard kind="note" title={cardViewPastCard()} corner={corner}>
+        {card === null && <p className="card-words">{cardViewUnreadable()}</p>}
+      </ResponseCard>
+    );
+  }
+  const words = card.ending.answers?.find(({ name }) => name === ANYTHING_ELSE_ANSWER)?.written;
+  return (
+    <ResponseCard
+      kind={cardPresentation(card)}
+      title={card.title}
+      meta={
+        <>
+          <Badge outline>{cardViewPast()}</Badge>
+          {card.meta}
+        </>
+      }
+      corner={corner}
+      footer={
+        <div className="card-ending" data-card-ending={card.ending.how}>
+          <p>{endingWords(card)}</p>
+          {words && (
+            <p>
+              {cardViewSentWithChoice()} <q dir="auto">{words}</q>
+            </p>
+          )}
+        </div>
+      }
+    >
+      <HtmlCardBody card={card} isAdmitted={isShown} onEscape={onEscape} onDrawn={onReady} />
+    </ResponseCard>
+  );
+}
+
+export function endingWords({
+  actions,
+  author,
+  ending,
+}: Pick<PastCard, 'actions' | 'author' | 'ending'>): string {
+  const { how, by, actionId } = ending;
+  switch (how) {
+    case 'chose': {
+      const label = actions.find(({ id }) => id === actionId)?.label ?? cardViewAnOption();
+      // What the body's own script chose, its author chose.
+      const who = by === 'frame' ? author : by;
+      if (who === 'captain') return cardViewYouChose({ label });
+      return who === 'crewmate' ? cardViewCrewmateChose({ label }) : cardViewSteerwrightChose({ label });
+    }
+    case 'closed':
+      return actions.length > 0 ? cardViewClosedWithoutChoosing() : cardViewClosed();
+    case 'duplicate':
+      return cardViewClosedDuplicate();
+    case 'author-withdrawal':
+      return cardViewWithdrawn();
+    case 'host-withdrawal':
+      return cardViewTakenDown();
+    case 'task-retired':
+      return cardViewTakenDownWithTask();
+    default:
+      return cardViewClosed();
+  }
+}

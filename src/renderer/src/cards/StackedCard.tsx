@@ -1,0 +1,202 @@
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { splitSettleFacts } from '../../../shared/cardMarkup/settleFacts.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import { endedLineWords } from '../../../shared/cards/ended.ts';
+import { CARD_LEAVE, NOTE_DONE_LABEL } from '../../../shared/cards/leave.ts';
+import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
+import { cardPresentation } from '../../../shared/cards/stack.ts';
+import type { CardMessage } from '../../../shared/cards/thread.ts';
+import { wordedLine } from '../../../shared/i18n/said.ts';
+import { cardTakesReplies } from '../app/commands/commandRefusal.ts';
+import { shellStore, useShellStore } from '../app/shell.ts';
+import { Button } from '../design/index.ts';
+import { HtmlCardBody } from './body/HtmlCardBody.tsx';
+import type { ShownBody } from './body/PrototypeBody.tsx';
+import { CardActionButton } from './frame/CardActionButton.tsx';
+import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
+import { QuestionSteps } from './frame/QuestionSteps.tsx';
+import { ResponseCard } from './frame/ResponseCard.tsx';
+import { useSeenReport } from './frame/useSeenReport.ts';
+import { QUESTION_EVENT, type QuestionEventDetail } from './questionEvent.ts';
+import { ReplyField } from './thread/ReplyField.tsx';
+import { ThreadCue } from './thread/ThreadCue.tsx';
+
+const NO_MESSAGES: readonly CardMessage[] = [];
+
+export interface StackedCardProps {
+  readonly card: Card;
+  /** Whether the stage shows it now; else it is drawn ahead, or on its way out. */
+  readonly isShown: boolean;
+  readonly isThreadOpen: boolean;
+  readonly onThread: () => void;
+  /** The card is as it will look. */
+  readonly onReady: () => void;
+  readonly onEscape: () => void;
+  /** Takes the body, for whoever leads the person to a part of it. */
+  readonly onBody: (body: ShownBody | null) => void;
+}
+
+/** A card of the home's on the stage, with everything that can be done with it. */
+export function StackedCard({
+  card,
+  isShown,
+  isThreadOpen,
+  onThread,
+  onReady,
+  onEscape,
+  onBody,
+}: StackedCardProps) {
+  const { id } = card;
+  const scroller = useRef<HTMLDivElement>(null);
+  const body = useRef<ShownBody>(null);
+  const isBodyDrawn = useRef(false);
+  const error = useShellStore(({ cardActionErrors }) => cardActionErrors[id]);
+  const messages = useShellStore(({ threads }) => threads[id] ?? NO_MESSAGES);
+  const { closeCard, minimizeCard, loadThread } = shellStore.getState();
+  useSeenReport(card, isShown);
+  useEffect(() => void loadThread(id), [id, loadThread]);
+  useQuestionSteps(scroller, body);
+  const { shown, facts } = useSettleFacts(card);
+  const takeBody = useCallback(
+    (drawn: ShownBody | null) => {
+      body.current = drawn;
+      onBody(drawn);
+    },
+    [onBody],
+  );
+
+  const collect: ShownBody['collect'] = async (focus) => body.current?.collect(focus);
+  const leave = card.corner
+    ? {
+        label: () => wordedLine(card.corner ?? { text: '' }),
+        restWords: () => wordedLine(card.corner ?? { text: '' }),
+      }
+    : CARD_LEAVE.decision;
+  return (
+    <ResponseCard
+      kind={cardPresentation(card)}
+      title={card.title}
+      meta={<Meta card={card} />}
+      corner={
+        <CardCorner
+          leave={leave}
+          onLeave={() => void (card.ended ? closeCard(id, isBodyDrawn.current) : minimizeCard(id))}
+          {...(!card.ended && { onLeaveEvery: putEveryCardAside })}
+        />
+      }
+      scroller={scroller}
+      error={error}
+      comment={
+        cardTakesReplies(card) && (
+          <>
+            {!isThreadOpen && <ThreadCue card={card} messages={messages} onOpen={onThread} />}
+            <ReplyField cardId={id} />
+          </>
+        )
+      }
+      facts={facts && <HtmlCardBody card={facts} isAdmitted={isShown} minHeight={0} />}
+      actions={
+        <>
+          {card.actions.length > 0 ? (
+            card.actions.map((action) => (
+              <CardActionButton
+                key={action.id}
+                cardId={id}
+                action={action}
+                actions={card.actions}
+                collect={collect}
+              />
+            ))
+          ) : (
+            <NoteButton card={card} isBodyDrawn={() => isBodyDrawn.current} />
+          )}
+          <QuestionSteps cardId={id} onStep={(step) => void takeStep(body.current, step, false)} />
+        </>
+      }
+    >
+      <HtmlCardBody
+        ref={takeBody}
+        card={shown}
+        isAdmitted={isShown}
+        onEscape={onEscape}
+        onDrawn={() => {
+          isBodyDrawn.current = true;
+          onReady();
+        }}
+      />
+    </ResponseCard>
+  );
+}
+
+function Meta({ card }: { readonly card: Card }) {
+  return (
+    <>
+      {card.meta && <span>{card.meta}</span>}
+      {card.ended && <span className="card-ended">{wordedLine(endedLineWords(card.ended))}</span>}
+      {card.changes && <span className="card-revised">{revisionNotice(card.changes)}</span>}
+    </>
+  );
+}
+
+/** A note's one press. */
+function NoteButton({ card, isBodyDrawn }: { readonly card: Card; readonly isBodyDrawn: () => boolean }) {
+  const isPending = useShellStore(({ pendingCardActions }) => pendingCardActions[card.id] !== undefined);
+  const key = useKeyCap('cards.done');
+  const { pressNote, closeCard } = shellStore.getState();
+  return (
+    <Button
+      variant={card.ended ? 'secondary' : 'primary'}
+      pending={isPending}
+      hint={key}
+      data-key-command="cards.done"
+      data-card-done
+      onClick={() => void (card.ended ? closeCard : pressNote)(card.id, isBodyDrawn())}
+    >
+      {card.noteDone ? wordedLine(card.noteDone) : NOTE_DONE_LABEL()}
+    </Button>
+  );
+}
+
+/** What a settle card must be known by before it is pressed stands beside its buttons, and not in its body. */
+function useSettleFacts(card: Card): { readonly shown: Card; readonly facts: Card | undefined } {
+  return useMemo(() => {
+    const split = splitSettleFacts(card.body);
+    if (!split) return { shown: card, facts: undefined };
+    const { body, facts, at } = split;
+    const after = at + facts.length;
+    const changes = card.changes && {
+      ...card.changes,
+      marks: card.changes.marks.flatMap((mark) =>
+        mark < at ? [mark] : mark < after ? [] : [mark - facts.length],
+      ),
+    };
+    const { changes: _, ...rest } = card;
+    return { shown: { ...rest, body, ...(changes && { changes }) }, facts: { ...rest, body: facts } };
+  }, [card]);
+}
+
+/** Hears the steps through the body's questions that the window's commands ask for. */
+function useQuestionSteps(
+  scroller: { readonly current: HTMLElement | null },
+  body: { readonly current: ShownBody | null },
+): void {
+  useEffect(() => {
+    const element = scroller.current;
+    const hear = (event: Event) => {
+      if (event instanceof CustomEvent) void takeStep(body.current, event.detail, true);
+    };
+    element?.addEventListener(QUESTION_EVENT, hear);
+    return () => element?.removeEventListener(QUESTION_EVENT, hear);
+  }, [scroller, body]);
+}
+
+function takeStep(body: ShownBody | null, { step, unpicked }: QuestionEventDetail, keyboard: boolean) {
+  return body?.step({ step, unpicked, wrap: true, restart: false, keyboard });
+}
+
+function putEveryCardAside(): void {
+  const { cards, minimizeCard } = shellStore.getState();
+  for (const { id, minimized, ended } of cards) {
+    if (!minimized && !ended) void minimizeCard(id);
+  }
+}

@@ -1,0 +1,163 @@
+import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { isSafeCardHref } from '../../../../shared/cardMarkup/links.ts';
+import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/servedFiles.ts';
+import type { Card } from '../../../../shared/cards/card.ts';
+import { currentLanguage } from '../../../../shared/i18n/language.ts';
+import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
+import type { CollectAnswers } from '../../app/cardSliceActions.ts';
+import { ignored } from '../../app/ignored.ts';
+import { shellStore, useShellStore } from '../../app/shell.ts';
+import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
+import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
+import { frameLook } from '../../frameRealm/frameLook.ts';
+import { whenFrameHoldsFocus } from '../../frameRealm/gestures.ts';
+import type { QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts';
+import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
+import { readingFrom } from './bodyReading.ts';
+
+/** What the card around a body can ask of it. */
+export interface ShownBody {
+  readonly collect: CollectAnswers;
+  readonly step: (step: QuestionStep) => Promise<QuestionLanding | undefined>;
+  readonly reveal: (start: number, keyboard: boolean) => Promise<boolean>;
+}
+
+export interface PrototypeBodyProps {
+  readonly card: Card;
+  readonly body: CardBody;
+  /** Whether it is what the stage shows now. A body that is drawn ahead waits, and nothing it asks for happens. */
+  readonly isAdmitted: boolean;
+  /** Its scripts don't run. */
+  readonly isOff: boolean;
+  /** A strip of facts is no taller than its words. */
+  readonly minHeight?: number;
+  readonly onDrawn?: () => void;
+  /** Its scripts can't run, since too many cards run theirs already. */
+  readonly onRefused?: () => void;
+  readonly onStopped?: () => void;
+  readonly onEscape?: () => void;
+  readonly ref?: Ref<ShownBody>;
+}
+
+/** Nothing is drawn lower than a line of words with its air. */
+export const BODY_MIN_HEIGHT_PX = 48;
+
+/** A card's markup in a frame that contains it: nothing of it reaches the window's page, the network or the app. */
+export function PrototypeBody({
+  card,
+  body,
+  isAdmitted,
+  isOff,
+  minHeight = BODY_MIN_HEIGHT_PX,
+  onDrawn,
+  onRefused,
+  onStopped,
+  onEscape,
+  ref,
+}: PrototypeBodyProps) {
+  const shown = useRef<ShownFrame>(null);
+  const look = useShellStore(({ appearance }) => frameLook(appearance));
+  // A look that changes later reaches the document as it stands.
+  const [born] = useState(() => ({
+    look: { ...look, language: currentLanguage() },
+    answers: shellStore.getState().cardAnswers[card.id]?.answers ?? [],
+  }));
+  const content = useMemo<FrameContent>(
+    () =>
+      body.playable && !isOff
+        ? { serve: () => serveCard(cardBodyMount(body, born.look)) }
+        : { markup: buildPrototypeSrcdoc(body, born.look) },
+    [body, born, isOff],
+  );
+
+  useImperativeHandle(ref, (): ShownBody => {
+    const controller = () => shown.current?.controller;
+    return {
+      async collect(focusUnanswered) {
+        const reading = readingFrom(await controller()?.collect());
+        if (focusUnanswered && reading && reading.answered < reading.of) {
+          // A frame can't take the keyboard by itself.
+          shown.current?.element()?.focus({ preventScroll: true });
+          await controller()?.collect(true);
+        }
+        return reading;
+      },
+      async step(step) {
+        if (step.keyboard) shown.current?.element()?.focus({ preventScroll: true });
+        return controller()?.question(step);
+      },
+      async reveal(start, keyboard) {
+        if (keyboard) shown.current?.element()?.focus({ preventScroll: true });
+        return (await controller()?.reveal(card.offerId ?? '', start, keyboard)) ?? false;
+      },
+    };
+  }, [card.offerId]);
+
+  /** Runs what the body asks for only when the person's own press is behind it. */
+  const onGesture = (then: () => void) => {
+    const hasGesture = navigator.userActivation.isActive;
+    if (isAdmitted && hasGesture) whenFrameHoldsFocus(() => shown.current?.element() ?? null, then);
+  };
+  const spec: FrameMountSpec = {
+    actions: card.actions.map(({ id }) => id),
+    onAction: (action, value) => shellStore.getState().actOnCard(card.id, action, 'frame', value),
+    data: body.data,
+    readData: readCardData,
+    ...(card.offerId !== undefined && { revision: { offerId: card.offerId, starts: body.starts } }),
+    ...(onDrawn && { onDrawn }),
+    onKey(press) {
+      if (!isAdmitted) return;
+      if (press.key === 'Escape') onEscape?.();
+      else ambrovex.keyboard.offer(press, shown.current?.element()?.name ?? null).catch(ignored);
+    },
+    onLink: (href) => onGesture(() => openLink(href)),
+    onDraft: (words) => onGesture(() => beginMessage(words)),
+    onAnswers(told) {
+      const reading = readingFrom(told);
+      if (reading) shellStore.getState().setCardAnswers(card.id, reading);
+    },
+    ...(onStopped && { onUnresponsive: onStopped }),
+  };
+  return (
+    <FrameView
+      ref={shown}
+      content={content}
+      spec={spec}
+      title={cardViewBodyOf({ title: card.title })}
+      theme={look.theme}
+      colors={look.colors}
+      width={card.width ?? 'wide'}
+      isHeld={!isAdmitted}
+      answers={born.answers}
+      minHeight={minHeight}
+      onRefused={(error) => {
+        console.error(`[cards] the drawings of ${card.id} are off:`, error);
+        onRefused?.();
+      }}
+    />
+  );
+}
+
+async function serveCard(html: string): Promise<{ address: string; letGo: () => void }> {
+  const { mountId, url } = await ambrovex.plugins.mountFrame({ kind: 'card', html });
+  return { address: url, letGo: () => void ambrovex.plugins.unmountFrame(mountId).catch(ignored) };
+}
+
+/** The text of a data file of the card. */
+async function readCardData(src: string): Promise<string> {
+  const file = await ambrovex.cards.data(servedNameIn(src, CARD_DATA_HOST) ?? '');
+  if (!file) throw new Error(`The data file "${src}" is no longer there.`);
+  const bytes = Uint8Array.from(atob(file.data), (character) => character.charCodeAt(0));
+  return new TextDecoder().decode(bytes);
+}
+
+function openLink(href: string): void {
+  if (isSafeCardHref(href)) ambrovex.app.openExternal(href).catch(ignored);
+  else console.warn(`[ambrovex] link ${href.slice(0, 2048)}: not opened, a card opens only secure pages`);
+}
+
+function beginMessage(words: string): void {
+  const { beginDraft, focusMainMessage } = shellStore.getState();
+  beginDraft(words);
+  focusMainMessage();
+}

@@ -1,0 +1,23 @@
+import { z } from 'zod';
+import { cardQuestionSchema } from '../../../../shared/cards/answers.ts';
+import { utf8ByteLength } from '../../../../shared/common/utf8.ts';
+import { type CardReading, cardReadingSchema } from '../../app/cardAnswers.ts';
+
+/** The most that the questions of a body take in the record of a press, as the UTF-8 of their JSON. */
+const CARD_QUESTIONS_MAX_BYTES = 64 * 1024;
+
+const answersSchema = cardReadingSchema.omit({ questions: true, questionsGap: true });
+const askedSchema = z.object({ questions: z.unknown() });
+const questionsSchema = z.array(cardQuestionSchema);
+
+/** What a body told of its answers. Questions that can't be recorded are left out, and why is said. */
+export function readingFrom(told: unknown): CardReading | undefined {
+  const answers = answersSchema.safeParse(told);
+  if (!answers.success) return undefined;
+  const questions = questionsSchema.safeParse(askedSchema.safeParse(told).data?.questions);
+  if (!questions.success) return { ...answers.data, questionsGap: 'invalid' };
+  const isTooLarge = utf8ByteLength(JSON.stringify(questions.data)) > CARD_QUESTIONS_MAX_BYTES;
+  return isTooLarge
+    ? { ...answers.data, questionsGap: 'too-large' }
+    : { ...answers.data, questions: questions.data };
+}

@@ -1,0 +1,60 @@
+import type { CardAction } from '../../../../shared/cards/actions.ts';
+import type { CommandId } from '../../../../shared/keyboard/commands.ts';
+import { keyHint } from '../../../../shared/keyboard/keyHint.ts';
+import type { CollectAnswers } from '../../app/cardSliceActions.ts';
+import { shellStore, useShellStore } from '../../app/shell.ts';
+import { Button, type ButtonProps, KeyCap } from '../../design/index.ts';
+
+/** The commands that press the choices of a card, the recommended one first. */
+const CHOICE_COMMANDS: readonly CommandId[] = [
+  'choices.recommended',
+  'choices.second',
+  'choices.third',
+  'choices.fourth',
+];
+
+export interface CardActionButtonProps {
+  readonly cardId: string;
+  readonly action: CardAction;
+  readonly actions: readonly CardAction[];
+  readonly collect: CollectAnswers;
+}
+
+export function CardActionButton({ cardId, action, actions, collect }: CardActionButtonProps) {
+  const pending = useShellStore(({ pendingCardActions }) => pendingCardActions[cardId]?.actionId);
+  const command = commandOf(action, actions);
+  const key = useShellStore(({ bindings, keySystem }) => command && keyHint(command, bindings, keySystem));
+  const isPending = pending === action.id;
+  return (
+    <Button
+      variant={variantOf(action)}
+      danger={action.danger === true || action.variant === 'danger'}
+      pending={isPending}
+      aria-disabled={pending !== undefined && !isPending}
+      hint={key && <KeyCap>{key}</KeyCap>}
+      data-key-command={command}
+      data-card-declines={action.declines}
+      onClick={() => void shellStore.getState().actOnCard(cardId, action.id, 'chrome', undefined, collect)}
+    >
+      {action.label}
+    </Button>
+  );
+}
+
+/** The command whose key presses a choice; of more than four, the rest have none. */
+export function commandOf(action: CardAction, actions: readonly CardAction[]): CommandId | undefined {
+  if (action.declines) return 'cards.decline';
+  const choices = actions.filter(({ declines }) => !declines);
+  const recommendedFirst = [...choices.filter(isDefault), ...choices.filter((choice) => !isDefault(choice))];
+  return CHOICE_COMMANDS[recommendedFirst.indexOf(action)];
+}
+
+function isDefault({ default: first }: CardAction): boolean {
+  return first === true;
+}
+
+function variantOf({ variant, default: first, declines }: CardAction): NonNullable<ButtonProps['variant']> {
+  if (variant !== undefined && variant !== 'danger') return variant;
+  if (first) return 'primary';
+  return declines ? 'ghost' : 'secondary';
+}

@@ -1,0 +1,13 @@
+import { useEffect } from 'react';
+import type { Card } from '../../../../shared/cards/card.ts';
+import { shellStore } from '../../app/shell.ts';
+import { onWindowTouch } from './windowTouch.ts';
+
+/** Says that the person has seen what a shown card says now, once they touch the window that shows it. */
+export function useSeenReport(card: Card, isShown: boolean): void {
+  const isNews = isShown && card.currentUpdateId !== undefined && !card.currentUpdateSeen;
+  useEffect(() => {
+    if (!isNews) return;
+    return onWindowTouch(() => void shellStore.getState().seeUpdate(card));
+  }, [isNews, card]);
+}

@@ -1,0 +1,198 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { RevisionTarget } from '../../../../shared/cards/thread.ts';
+import { FocusEdge } from '../../app/focus/FocusEdge.tsx';
+import { focusRegion } from '../../app/focus/windowRegions.ts';
+import { useShellStore } from '../../app/shell.ts';
+import { dismissalSuccessor, isHeldEntry, shownEntry, visibleStack } from '../../app/stack/stack.ts';
+import type { ShownBody } from '../body/PrototypeBody.tsx';
+import { type CardSize, CardSizeContext } from '../frame/CardCorner.tsx';
+import { HeldEntryView } from '../HeldEntryView.tsx';
+import { StackedCard } from '../StackedCard.tsx';
+import { CardThread } from '../thread/CardThread.tsx';
+import { CardEdgeTab } from './CardEdgeTab.tsx';
+import { CardPager } from './CardPager.tsx';
+import { StageFrame } from './StageFrame.tsx';
+import { useCardRoom } from './useCardRoom.ts';
+import { type StageEntry, useStageEntries } from './useStageEntries.ts';
+import './CardStack.css';
+
+/** The card stack on the home screen: the shown card, the edges of those behind it, and the pager under it. */
+export function CardStack() {
+  const records = useShellStore((state) => state.records);
+  const cards = useShellStore((state) => state.cards);
+  const heldBackCardIds = useShellStore((state) => state.heldBackCardIds);
+  const target = useShellStore(shownEntry);
+  const unreadCardIds = useShellStore((state) => state.unreadCardIds);
+  const stack = visibleStack({ records, cards, heldBackCardIds });
+  const successor = target && dismissalSuccessor(stack, stack.indexOf(target), unreadCardIds);
+  const { entries, onReady, onGone } = useStageEntries({ target, successor, stack });
+  const shown = entries.find(({ role }) => role === 'shown');
+
+  const [maximizedId, setMaximized] = useState<string>();
+  const isMaximized = maximizedId !== undefined && maximizedId === shown?.entry.id;
+  useRootMark('cardMaximized', isMaximized);
+  useFocusRequests(shown?.entry.id === target?.id);
+  const size: CardSize = {
+    maximized: isMaximized,
+    toggle: () => setMaximized(isMaximized ? undefined : shown?.entry.id),
+  };
+  const restore = useCallback(() => {
+    setMaximized(undefined);
+    requestAnimationFrame(() => document.querySelector<HTMLElement>('[data-card-size-toggle]')?.focus());
+  }, []);
+  useEffect(() => {
+    if (!isMaximized) return;
+    const hear = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
+      restore();
+    };
+    addEventListener('keydown', hear);
+    return () => removeEventListener('keydown', hear);
+  }, [isMaximized, restore]);
+
+  return (
+    <div className="card-layer" data-card-layer data-card-empty={shown === undefined || undefined}>
+      {shown && <FocusEdge onFocus={() => focusEdge('last')} />}
+      {entries.map((stageEntry) => (
+        <StagedEntry
+          key={stageEntry.entry.id}
+          {...stageEntry}
+          size={size}
+          onReady={onReady}
+          onGone={onGone}
+          onEscape={isMaximized ? restore : ignoreEscape}
+        />
+      ))}
+      {shown && !isMaximized && (
+        <>
+          <CardPeeks count={stack.length} />
+          <CardPager />
+        </>
+      )}
+      {shown && <FocusEdge onFocus={() => focusEdge('first')} />}
+    </div>
+  );
+}
+
+interface StagedEntryProps extends StageEntry {
+  readonly size: CardSize;
+  readonly onReady: (id: string) => void;
+  readonly onGone: (id: string) => void;
+  readonly onEscape: () => void;
+}
+
+function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: StagedEntryProps) {
+  const { id } = entry;
+  const isShown = role === 'shown';
+  const [isThreadOpen, setThreadOpen] = useState(false);
+  const [dragged, setDragged] = useState<number>();
+  const body = useRef<ShownBody>(null);
+  const takeBody = useCallback((drawn: ShownBody | null) => {
+    body.current = drawn;
+  }, []);
+  const ready = useCallback(() => onReady(id), [id, onReady]);
+  const { card: width, thread, home } = useCardRoom({ width: entry.width, dragged }, isThreadOpen, isShown);
+  const isInPlace = isThreadOpen && home === 'in-place';
+
+  return (
+    <StageFrame id={id} role={role} move={move} onGone={onGone}>
+      <div className="card-pair" data-card-pair={isThreadOpen || undefined}>
+        <div
+          className="card-surface"
+          style={{ '--card-width': `${width}px` }}
+          hidden={isInPlace}
+          tabIndex={-1}
+          data-card-surface
+          data-window-region={isShown ? 'card' : undefined}
+        >
+          <CardSizeContext value={isShown ? size : null}>
+            {isHeldEntry(entry) ? (
+              <HeldEntryView entry={entry} isShown={isShown} onReady={ready} onEscape={onEscape} />
+            ) : (
+              <StackedCard
+                card={entry}
+                isShown={isShown}
+                isThreadOpen={isThreadOpen}
+                onThread={() => setThreadOpen(true)}
+                onReady={ready}
+                onEscape={onEscape}
+                onBody={takeBody}
+              />
+            )}
+          </CardSizeContext>
+          {isShown && !isThreadOpen && !size.maximized && <CardEdgeTab width={width} onDrag={setDragged} />}
+        </div>
+        {isThreadOpen && !isHeldEntry(entry) && (
+          <div className="card-thread-column" style={{ width: thread }}>
+            <CardThread
+              card={entry}
+              onClose={() => setThreadOpen(false)}
+              onTarget={(target) => showTarget(target, body.current)}
+            />
+          </div>
+        )}
+      </div>
+    </StageFrame>
+  );
+}
+
+/** The edges of the cards behind the shown one: two at most, however many there are. */
+function CardPeeks({ count }: { readonly count: number }) {
+  return [1, 2]
+    .slice(0, Math.max(0, count - 1))
+    .map((step) => (
+      <div
+        key={step}
+        className="card-peek"
+        style={{ '--peek': step }}
+        aria-hidden="true"
+        data-card-peek={step}
+      />
+    ));
+}
+
+function showTarget({ region, start }: RevisionTarget, body: ShownBody | null): void {
+  const card = '[data-window-region="card"]';
+  if (region === 'body' && start !== undefined) void body?.reveal(start, false);
+  else if (region === 'buttons')
+    document.querySelector<HTMLElement>(`${card} [data-card-actions] button`)?.focus();
+  else
+    document
+      .querySelector(`${card} [data-card-title]`)
+      ?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+}
+
+/** Puts the focus on the shown card whenever that is asked for, once the card is there. */
+function useFocusRequests(isThere: boolean): void {
+  const request = useShellStore((state) => state.focusRequest);
+  const answered = useRef(request);
+  useEffect(() => {
+    if (!isThere || answered.current === request) return;
+    answered.current = request;
+    focusRegion('card');
+  }, [request, isThere]);
+}
+
+/** Tab goes round the card and its pager. */
+function focusEdge(end: 'first' | 'last'): void {
+  const stops = [
+    ...document.querySelectorAll<HTMLElement>(
+      '[data-stage-entry="shown"] :is(button, textarea, iframe, [tabindex="0"]), [data-card-pager] button',
+    ),
+  ].filter((element) => element.getClientRects().length > 0 && !element.closest('[hidden]'));
+  (end === 'first' ? stops[0] : stops.at(-1))?.focus();
+}
+
+function useRootMark(name: string, isOn: boolean): void {
+  useEffect(() => {
+    const { dataset } = document.documentElement;
+    if (!isOn) return;
+    dataset[name] = '';
+    return () => {
+      delete dataset[name];
+    };
+  }, [name, isOn]);
+}
+
+function ignoreEscape(): void {}
