@@ -11,10 +11,11 @@ import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { Shell } from '../shell.ts';
 import { startHome } from '../startHome.ts';
+import { OWN_DISPLAY_SWITCH, startOwnDisplay } from './ownDisplay.ts';
 import { watchProgramFile } from './programWatch.ts';
 import { type RunEnding, runEnding } from './runEnding.ts';
 import { runEnvironment } from './runEnvironment.ts';
-import { markRunning } from './runRecords.ts';
+import { markRunning, type RunEnvironment } from './runRecords.ts';
 import { RUN_SETTINGS_EXIT, readRunSettings } from './runSettings.ts';
 import { watchRunStop } from './runStop.ts';
 import { RUN_WORDS } from './runWords.ts';
@@ -43,15 +44,25 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
   const letGo = holdDataFolder(dir);
   if (letGo === undefined) return refuse(RUN_WORDS.alreadyOpen(dir));
-  const exitCode = await runOn(dir, ending, () => startHome(linuxHost(hostApp(program))));
+  const ownDisplay =
+    !process.env.DISPLAY && program.args.includes(OWN_DISPLAY_SWITCH) ? await startOwnDisplay() : undefined;
+  Object.assign(process.env, ownDisplay?.env);
+  const surroundings = runEnvironment(process.platform, process.env, ownDisplay !== undefined);
+  const exitCode = await runOn(dir, ending, surroundings, () => startHome(linuxHost(hostApp(program))));
+  ownDisplay?.end();
   letGo();
   return exitCode;
 }
 
 /** The run from its first note in the data folder to its last. */
-async function runOn(folder: string, ending: RunEnding, startCore: () => Promise<Core>): Promise<number> {
+async function runOn(
+  folder: string,
+  ending: RunEnding,
+  surroundings: Promise<RunEnvironment>,
+  startCore: () => Promise<Core>,
+): Promise<number> {
   const run = { pid: process.pid, startedAt: new Date().toISOString() };
-  const noteEnd = markRunning(folder, run, runEnvironment(process.platform, process.env, false));
+  const noteEnd = markRunning(folder, run, surroundings);
   const shell = new Shell({ headless: true, startCore, tell: () => {} });
   try {
     await shell.start();
