@@ -27,12 +27,11 @@ export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'rela
 export async function openApp({ webView, host, openPage, pages }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
   webView.serveAddresses(serveOwnAddresses(pages, frames.promise));
-  const openWindow = () => openMainWindow(webView, pages);
-  const opening = openWindow();
+  const opening = openMainWindow(webView, pages);
   // Whoever waits for the window hears that it did not open.
   opening.catch(() => {});
   const { createWindowApp } = await import('./windowApp.ts');
-  const app = createWindowApp({ webView, host: await host(), openWindow, openPage, pages });
+  const app = createWindowApp({ webView, host: await host(), openPage, pages });
   frames.resolve(app.serveFrames);
   const started = app.shell.start();
   started.catch(() => {});

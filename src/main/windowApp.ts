@@ -35,7 +35,6 @@ export interface WindowAppOptions {
   readonly webView: WebView;
   /** What this computer gives the core; the windows add their notices and the frame library. */
   readonly host: HostCapabilities;
-  readonly openWindow: () => Promise<WebWindow>;
   readonly openPage: OpenPage;
   /** Where the built pages lie. */
   readonly pages: string;
@@ -55,16 +54,12 @@ export interface WindowApp {
 const NO_PANEL_KEYS: readonly CommandKeys<PanelCommandId>[] = [];
 
 /** Puts together what stands behind the app's windows. Nothing is started by this. */
-export function createWindowApp(options: WindowAppOptions): WindowApp {
-  const { webView, host, openPage, pages } = options;
+export function createWindowApp({ webView, host, openPage, pages }: WindowAppOptions): WindowApp {
   const { userDataDir, platform, version } = host.app;
   const { promise: quitAsked, resolve: end } = Promise.withResolvers<RelaunchOptions | null>();
   const quit = () => end(null);
   const events = windowEvents(webView);
-  const openWindow = () => {
-    options.openWindow().then(follow, (error) => console.error('[ambrovex] no window opened:', error));
-  };
-  const notifications = cardNotices({ webView, openWindow });
+  const notifications = cardNotices(webView);
   const frameLib = readFrameLib(pages);
   const shell = new Shell({
     startCore: () => startHome({ ...host, app: { ...host.app, ownWindow: true }, notifications, frameLib }),

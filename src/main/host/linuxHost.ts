@@ -1,4 +1,6 @@
 import type { HostApp, HostCapabilities } from '../../core/host.ts';
+import { programAddressRefused } from '../../shared/i18n/messages.ts';
+import { openOutside } from '../openOutside.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 
@@ -9,11 +11,16 @@ import { openOnScreen } from './openOnScreen.ts';
 export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCapabilities {
   return {
     app: { ...app, platform: 'linux', ownWindow: false },
-    openExternal: openOnScreen,
+    openExternal: openAllowed,
     // A program without a window is in no task bar.
     presence: { setShowInDock: () => {} },
     notifications: { supported: false, show: () => {} },
     recordReader: nodeChild(new URL('../../core/recordReads/readerProcess.ts', import.meta.url)),
     queryProcess: nodeChild(new URL('../../core/sql/queryProcess.ts', import.meta.url)),
   };
+}
+
+/** What the core asks to open passes the rule of every other address. */
+async function openAllowed(address: string): Promise<void> {
+  if (!(await openOutside(address, openOnScreen))) throw new Error(programAddressRefused());
 }

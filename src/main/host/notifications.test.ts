@@ -5,8 +5,7 @@ import { cardNotices } from './notifications.ts';
 
 test('a clicked notice brings the window and its card forward, and only the newest of a card stays', async () => {
   const webView = new RecordingWebView();
-  let opened = 0;
-  const notices = cardNotices({ webView, openWindow: () => (opened += 1) });
+  const notices = cardNotices(webView);
   assert.equal(notices.supported, false);
   const window = await webView.openWindow({ address: 'app-page://window/index.html', title: 'Ambrovex' });
   assert.equal(notices.supported, true);
@@ -28,5 +27,5 @@ test('a clicked notice brings the window and its card forward, and only the newe
   const [late] = [...webView.notices];
   window.end();
   late?.click();
-  assert.deepEqual([opened, notices.takeNotifiedCard()], [1, 'card-1'], 'the new window takes the card');
+  assert.deepEqual([webView.notices.size, notices.takeNotifiedCard()], [0, null]);
 });

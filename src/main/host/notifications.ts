@@ -6,24 +6,19 @@ export interface CardNotices extends HostNotifications {
   takeNotifiedCard(): string | null;
 }
 
-export interface CardNoticesOptions {
-  readonly webView: Pick<WebView, 'windows' | 'canNotify' | 'showNotice'>;
-  /** Opens the window where there is none. */
-  readonly openWindow: () => void;
-}
-
 /**
  * Shows notices through the system, the newest of each card, or of each title where it names none. A click brings the
  * app's window to the front, and the card of the notice in it.
  */
-export function cardNotices({ webView, openWindow }: CardNoticesOptions): CardNotices {
+export function cardNotices(webView: Pick<WebView, 'windows' | 'canNotify' | 'showNotice'>): CardNotices {
   const shown = new Map<string, ShownNotice>();
   let notifiedCard: string | null = null;
 
   const comeForward = (cardId: string | undefined) => {
-    if (cardId !== undefined) notifiedCard = cardId;
     const window = webView.windows[0];
-    if (window === undefined) return openWindow();
+    // The app ends with its last window: a notice that is clicked later leads nowhere.
+    if (window === undefined) return;
+    if (cardId !== undefined) notifiedCard = cardId;
     window.show().catch((error) => console.error('[ambrovex] the window did not come forward:', error));
     if (cardId !== undefined) window.push('amx:cards:notified', {});
   };
