@@ -9,6 +9,9 @@ import { CAPTAIN_COMMAND } from '../../../../shared/records/through.ts';
 /** How the steerwright's side of a round stands. */
 export interface RoundReply {
   readonly state: 'working' | 'reply' | 'problem';
+  /** One line. */
+  readonly line: string;
+  /** All that was said. */
   readonly words: string;
 }
 
@@ -34,8 +37,10 @@ export function replyOf(
   if (round.kind === 'choice') return undefined;
   const { reply } = round;
   if (reply && 'text' in reply) {
-    return { state: reply.problem ? 'problem' : 'reply', words: reply.text };
+    const { text: line, words = line, problem } = reply;
+    return { state: problem ? 'problem' : 'reply', line, words };
   }
   const isAwaited = round.kind === 'message' && !reply && (round.waiting || steerwrightBusy);
-  return isNewest && isAwaited ? { state: 'working', words: conversationWorking() } : undefined;
+  if (!isNewest || !isAwaited) return undefined;
+  return { state: 'working', line: conversationWorking(), words: conversationWorking() };
 }

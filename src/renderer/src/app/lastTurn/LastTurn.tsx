@@ -3,6 +3,8 @@ import { type StripRound, stripRounds } from '../../../../shared/stripRounds.ts'
 import { liveTurn } from '../conversation/liveTurn.ts';
 import { replyOf } from '../conversation/roundWords.ts';
 import { shellStore, useShellStore } from '../shell.ts';
+import type { ShellState } from '../shellStore.ts';
+import { isHeldEntry, shownEntry } from '../stack/stack.ts';
 import { LastTurnRound } from './LastTurnRound.tsx';
 import { useLeaving } from './useLeaving.ts';
 import './LastTurn.css';
@@ -20,6 +22,7 @@ export function LastTurn() {
   const older = useShellStore((state) => state.olderRound);
   const lookedAt = useShellStore((state) => state.lookedAtRound);
   const busy = useShellStore((state) => state.steerwrightBusy);
+  const isRepeated = useShellStore(isConversationShown);
   const { readOlderRound, restOnStrip, lookAtRound, hideOlderRound, openConversation } =
     shellStore.getState();
 
@@ -34,40 +37,43 @@ export function LastTurn() {
   const height = heightOf(rounds);
   useEffect(() => readOlderRound(olderKey), [olderKey, readOlderRound]);
   useEffect(() => {
-    const lane = height === 0 ? 0 : height + BETWEEN_PX;
+    const lane = height === 0 || isRepeated ? 0 : height + BETWEEN_PX;
     document.documentElement.style.setProperty('--last-turn-lane', `${lane}px`);
-  }, [height]);
+  }, [height, isRepeated]);
 
   if (!newest) return null;
   return (
-    <div
-      className="last-turn"
-      data-last-turn={fade}
-      style={{ height, '--lit-height': `${heightOf(shown)}px` }}
-      onPointerEnter={() => restOnStrip(true)}
-      onPointerLeave={() => restOnStrip(false)}
-    >
-      {drawn.map(({ key, round, leaving }) => {
-        const isNewest = key === newest.key;
-        return (
-          <LastTurnRound
-            key={key}
-            round={round}
-            reply={replyOf(round, isNewest, busy)}
-            busy={busy && isNewest}
-            older={!isNewest}
-            fading={!isNewest && !leaving && fade === 'fading'}
-            leaving={leaving}
-            quiet={isNewest && lookedAt !== key}
-            lift={isNewest ? 0 : heightOf([newest]) + BETWEEN_PX}
-            onOpen={() => openConversation(key)}
-            onLookedAt={() => lookAtRound(key)}
-            onFaded={hideOlderRound}
-          />
-        );
-      })}
+    <>
+      <div
+        className="last-turn"
+        data-last-turn={fade}
+        inert={isRepeated}
+        style={{ height, '--lit-height': `${heightOf(shown)}px` }}
+        onPointerEnter={() => restOnStrip(true)}
+        onPointerLeave={() => restOnStrip(false)}
+      >
+        {drawn.map(({ key, round, leaving }) => {
+          const isNewest = key === newest.key;
+          return (
+            <LastTurnRound
+              key={key}
+              round={round}
+              reply={replyOf(round, isNewest, busy)}
+              busy={busy && isNewest}
+              older={!isNewest}
+              fading={!isNewest && !leaving && fade === 'fading'}
+              leaving={leaving}
+              quiet={isNewest && lookedAt !== key}
+              lift={isNewest ? 0 : heightOf([newest]) + BETWEEN_PX}
+              onOpen={() => openConversation(key)}
+              onLookedAt={() => lookAtRound(key)}
+              onFaded={hideOlderRound}
+            />
+          );
+        })}
+      </div>
       <ReplyAnnouncer newest={newest} />
-    </div>
+    </>
   );
 }
 
@@ -76,7 +82,7 @@ function ReplyAnnouncer({ newest }: { readonly newest: StripRound }) {
   const busy = useShellStore((state) => state.steerwrightBusy);
   const [said, setSaid] = useState('');
   const { key } = newest;
-  const { state, words = '' } = replyOf(newest.round, true, busy) ?? {};
+  const { state, line: words = '' } = replyOf(newest.round, true, busy) ?? {};
   useEffect(() => {
     if (!state) return;
     const { awaitedRound, awaitReply } = shellStore.getState();
@@ -91,6 +97,17 @@ function ReplyAnnouncer({ newest }: { readonly newest: StripRound }) {
     <span className="kit-unseen" role="status" aria-live="polite">
       {said}
     </span>
+  );
+}
+
+/** The conversation itself shows its newest rounds: the strip would only repeat them. */
+function isConversationShown(state: ShellState): boolean {
+  const shown = shownEntry(state);
+  return (
+    shown !== undefined &&
+    isHeldEntry(shown) &&
+    shown.held === 'conversation' &&
+    shown.conversation.view !== 'cards'
   );
 }
 

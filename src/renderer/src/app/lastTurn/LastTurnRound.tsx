@@ -106,7 +106,7 @@ function CardName({ children }: { readonly children: ReactNode }) {
 
 /** The working words leave as the reply comes in; the line keeps its room without either. */
 function Reply({ reply, busy }: { readonly reply: RoundReply | undefined; readonly busy: boolean }) {
-  const { state, words } = reply ?? {};
+  const { state, line: words } = reply ?? {};
   const lines = useMemo(
     () =>
       state && words !== undefined ? [{ key: state === 'working' ? state : 'reply', state, words }] : [],

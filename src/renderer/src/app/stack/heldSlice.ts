@@ -24,6 +24,8 @@ export interface ConversationVisit {
   /** The home could not answer, and the page shows the rounds that the window holds. */
   readonly fallback: boolean;
   readonly atFoot: boolean;
+  /** How far above its foot the page was, in pixels. */
+  readonly fromFoot?: number;
 }
 
 /** The entries that the window itself puts on the stack; panels' cards have a slice of their own. */
