@@ -30,6 +30,11 @@ export function writeOwnerOnlyFile(path: string, content: string | Uint8Array): 
   keepRename(folder);
 }
 
+/** Makes an empty file that only this account can read, unless there is one. */
+export function makeOwnerOnlyFile(path: string): void {
+  closeSync(openSync(path, 'a', 0o600));
+}
+
 /** Makes a folder, and those above it that are missing, that only this account can enter. */
 export function makeOwnerOnlyFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });

@@ -1,4 +1,7 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { makeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+
+const IN_MEMORY = ':memory:';
 
 /**
  * The one open handle of the saved record: synchronous, and handed to every store, none of which opens
@@ -12,6 +15,8 @@ export class AppDatabase {
 
   /** An `image` that another handle gave is what a handle in memory starts from. */
   constructor(location: string, image?: Uint8Array) {
+    // The files that SQLite keeps beside it are as open to others as it is itself.
+    if (location !== IN_MEMORY) makeOwnerOnlyFile(location);
     this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: 5_000 });
     if (image) this.#sqlite.deserialize(image);
     this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');

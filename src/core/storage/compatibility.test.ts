@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
+  chmodSync,
   cpSync,
   mkdirSync,
   mkdtempSync,
@@ -14,12 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
-import {
-  assertSavedDataCompatible,
-  DATABASE_FILE,
-  openDatabase,
-  UnsupportedSavedDataError,
-} from './database.ts';
+import { assertSavedDataCompatible, DATABASE_FILE, openDatabase } from './database.ts';
 
 /** What a folder can hold that this build must leave alone. */
 const REFUSED: Readonly<Record<string, (folder: string) => void>> = {
@@ -93,8 +90,30 @@ test('a first start killed while the file was made is no reason to refuse', (t) 
   assert.deepEqual(contentsOf(folder), before);
 });
 
-test('the refusal is an error that names its reason', () => {
-  assert.match(new UnsupportedSavedDataError('it is damaged').message, /it is damaged/);
+test('a disk without room is never taken for damaged work', (t) => {
+  const folder = temporaryFolder(t);
+  openDatabase(folder).close();
+  const source = `const { assertSavedDataCompatible } = await import(process.env.DATABASE);
+    try { assertSavedDataCompatible(process.env.FOLDER); } catch ({ code, message }) { console.log(code, message); }`;
+  // No file may grow in the child: what a full disk does to it, without one.
+  const child = spawnSync(
+    'sh',
+    ['-c', 'trap "" XFSZ; ulimit -f 0; exec "$0" "$@"', process.execPath, '-e', source],
+    {
+      env: { ...process.env, FOLDER: folder, DATABASE: import.meta.resolve('./database.ts') },
+      encoding: 'utf8',
+    },
+  );
+  assert.match(child.stdout, /^undefined .*The disk may be full/, child.stderr);
+});
+
+test('the record is closed to other accounts, wherever its folder lies', (t) => {
+  const folder = temporaryFolder(t);
+  chmodSync(folder, 0o755);
+  const db = openDatabase(folder);
+  const modes = readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777);
+  db.close();
+  assert.deepEqual(modes, [0o600, 0o600, 0o600]);
 });
 
 function temporaryFolder(t: TestContext): string {

@@ -2,29 +2,44 @@ import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, rmSync } fr
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import {
+  dataFolderDamaged,
+  dataFolderForeign,
+  dataFolderNewer,
+  dataFolderNoRoom,
+} from '../../shared/i18n/messages.ts';
 import { DATABASE_VERSION } from './migrations/index.ts';
 
 export const DATABASE_FILE = 'steerwright.db';
+
+/** SQLite's codes for a file that is no database, a broken one, one with other tables, and a disk that can't read it. */
+const FILE_FAULTS: ReadonlySet<number> = new Set([1, 11, 26, 266, 522, 8_202, 8_458]);
+/** SQLite's codes for a file that it could not write beside the database. */
+const NO_ROOM: ReadonlySet<number> = new Set([13, 4_618, 4_874, 5_386]);
 
 /** The data folder's record is damaged, isn't this app's, or was written by a newer release. */
 export class UnsupportedSavedDataError extends Error {
   readonly code = 'unsupported-saved-data';
 
-  constructor(reason: string, cause?: unknown) {
-    super(`The saved data can't be opened by this version: ${reason}`, { cause });
+  constructor(message: string, cause?: unknown) {
+    super(message, { cause });
     this.name = 'UnsupportedSavedDataError';
   }
 }
 
-/** Throws when this build can't open the folder's record. Nothing in the folder is made, changed or removed. */
+/**
+ * Throws when this build can't open the folder's record. Nothing in the folder is made, changed or removed. Trouble
+ * around the file, such as a full disk, says nothing of the saved work and is an ordinary error.
+ */
 export function assertSavedDataCompatible(folder: string): void {
-  if (!existsSync(join(folder, DATABASE_FILE))) return;
+  const file = join(folder, DATABASE_FILE);
+  if (!existsSync(file)) return;
   try {
-    glance(folder, assertKnownLedger);
+    glance(folder, (db) => assertKnownLedger(db, file));
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ERR_SQLITE_ERROR') {
-      throw new UnsupportedSavedDataError('it is damaged', error);
-    }
+    const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0;
+    if (FILE_FAULTS.has(code)) throw new UnsupportedSavedDataError(dataFolderDamaged({ file }), error);
+    if (NO_ROOM.has(code)) throw new Error(dataFolderNoRoom({ folder }), { cause: error });
     throw error;
   }
 }
@@ -54,14 +69,14 @@ function glance<T>(folder: string, read: (db: DatabaseSync) => T): T {
  * The newest step in the ledger, 0 for an empty database. Throws when this build doesn't know that step, or
  * when tables lie there without a ledger.
  */
-export function assertKnownLedger(db: Pick<DatabaseSync, 'prepare'>): number {
+export function assertKnownLedger(db: Pick<DatabaseSync, 'prepare'>, file = DATABASE_FILE): number {
   const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
   if (tables.length === 0) return 0;
   const newest = tables.some((table) => table.name === 'schema_migrations')
     ? db.prepare('SELECT max(version) AS version FROM schema_migrations').get()?.version
     : undefined;
-  if (typeof newest !== 'number') throw new UnsupportedSavedDataError('it has no record of its version');
-  if (newest > DATABASE_VERSION) throw new UnsupportedSavedDataError('a newer version wrote it');
+  if (typeof newest !== 'number') throw new UnsupportedSavedDataError(dataFolderForeign({ file }));
+  if (newest > DATABASE_VERSION) throw new UnsupportedSavedDataError(dataFolderNewer());
   return newest;
 }
 

@@ -2,6 +2,7 @@ import { lstatSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { makeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import { processAlive, ranAlreadyAt } from '../run/liveProcess.ts';
 
 /** A file of its own, so that whoever reads the saved record is never held up. */
@@ -21,7 +22,10 @@ export interface LockHolder {
  * system gives the lock back when its holder dies in whatever way, so none is ever left behind.
  */
 export function holdDataFolder(folder: string): (() => void) | undefined {
-  const lock = new DatabaseSync(join(folder, LOCK_FILE), { timeout: LOOK_WAIT_MS });
+  const path = join(folder, LOCK_FILE);
+  // Another account that could read the file could also hold it.
+  makeOwnerOnlyFile(path);
+  const lock = new DatabaseSync(path, { timeout: LOOK_WAIT_MS });
   try {
     lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
     // Another program can hold the folder by the link alone.
