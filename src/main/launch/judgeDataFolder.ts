@@ -1,4 +1,6 @@
+import { accessSync, constants } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
 import {
   type DataFolderPrivacy,
   dataFolderRefusal,
@@ -10,6 +12,7 @@ import {
   RETIRED_PROFILE_TITLE,
 } from '../../core/storage/dataFolder/retiredProfile.ts';
 import { askWindowsAccess } from '../../core/storage/dataFolder/windowsAccess.ts';
+import { dataFolderUnusableMessage, dataFolderUnusableTitle } from '../../shared/i18n/messages.ts';
 
 export interface FolderRefusal {
   readonly title: string;
@@ -19,14 +22,23 @@ export interface FolderRefusal {
 export interface FolderJudgement {
   /** What to tell the person about a folder that must not be opened. */
   readonly refusal: FolderRefusal | null;
-  /** Absent for a folder that was not looked at: its saved work has moved on, and nothing in it may change. */
+  /** Absent for a folder that can't be written, or whose saved work has moved on, so that nothing in it may change. */
   readonly privacy?: DataFolderPrivacy;
 }
 
-/** Whether a data folder may be opened, after closing it to other accounts where its files' modes don't. */
+/**
+ * Whether a data folder may be opened. Makes it where there is none, and closes it to other accounts where its files'
+ * modes don't.
+ */
 export async function judgeDataFolder(folder: string): Promise<FolderJudgement> {
-  if (isProfileRetired(folder)) {
-    return { refusal: { title: RETIRED_PROFILE_TITLE(), message: RETIRED_PROFILE_MESSAGE() } };
+  try {
+    if (isProfileRetired(folder)) {
+      return { refusal: { title: RETIRED_PROFILE_TITLE(), message: RETIRED_PROFILE_MESSAGE() } };
+    }
+    makeOwnerOnlyFolder(folder);
+    accessSync(folder, constants.W_OK);
+  } catch {
+    return { refusal: { title: dataFolderUnusableTitle(), message: dataFolderUnusableMessage({ folder }) } };
   }
   const { platform, env } = process;
   const privacy = await keepDataFolderPrivate(platform, folder, env, tmpdir(), askWindowsAccess);

@@ -1,7 +1,6 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
 import { clearPrivateTemp } from '../../core/storage/dataFolder/privacy.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import {
@@ -47,7 +46,6 @@ export async function launchWindow(program: Program): Promise<number> {
     await showBox({ type: 'warning', title: OWN_IDENTITY.name, message: title, detail: message }, headless);
     return refuse([title, message]);
   }
-  makeOwnerOnlyFolder(dir);
   const inTurn = oneWordAtATime();
   const wordsFolder = wordProfilePrivate(platform, privacy) ? dir : null;
   const signalled = nextStopSignal();

@@ -142,6 +142,14 @@ test('a run refuses what it can not use, and notes why it could not start', asyn
   assert.deepEqual([lastStop.reason, lastStop.lines], ['start-failed', [complaint.trim()]]);
 });
 
+test('a data folder that can hold nothing is refused in words', async (t) => {
+  const file = join(testFolder(t), 'file');
+  writeFileSync(file, '');
+  const [said, complaint, exitCode] = await run(file).ended;
+  assert.deepEqual([said, exitCode], ['', 1]);
+  assert.match(complaint, /^Ambrovex can't save anything\nNothing can be written in .*\n$/);
+});
+
 test('a folder whose saved work has moved on is never opened', async (t) => {
   const folder = testFolder(t);
   writeFileSync(join(folder, 'retired-profile.json'), 'whatever');

@@ -1,4 +1,3 @@
-import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
 import type { Core } from '../../core/index.ts';
 import { configureSettingsPath } from '../../core/loginPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
@@ -38,7 +37,6 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   const { dir } = dataFolderOf(program);
   const { refusal } = await judgeDataFolder(dir);
   if (refusal) return refuse([refusal.title, refusal.message]);
-  makeOwnerOnlyFolder(dir);
   const ending = runEnding(console.log);
   // A signal that comes during the start waits for the start to finish. A second one ends the process at once.
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
