@@ -50,5 +50,6 @@ test('a sign-in page goes to a view that can hand its answer back, until the sig
   ]);
   for (const closed of ['file:///etc/passwd', 'http://code.example/', 'javascript:alert(1)', 'no address']) {
     await assert.rejects(pages.openSignInPage(closed), /^Error: Could not open the sign-in page\.$/);
+    await assert.rejects(pages.openPage(closed), /^Error: Could not open the page\.$/);
   }
 });

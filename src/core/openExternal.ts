@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isSafeCardHref } from '../shared/cardMarkup/links.ts';
-import { coreSignInPageClosed, coreSignInUpdateThere } from '../shared/i18n/messages.ts';
+import { corePageClosed, coreSignInPageClosed, coreSignInUpdateThere } from '../shared/i18n/messages.ts';
 import { askedFromAView, askingViewHas } from './actor.ts';
 import type { CoreEventSink } from './events.ts';
 import type { HostCapabilities } from './host.ts';
@@ -32,6 +32,7 @@ export function createPageOpener(
 ): PageOpener {
   const opensHere = () => host.app.ownWindow && !askedFromAView();
   const openPage = async (url: string) => {
+    if (!isAllowedOpenExternalUrl(url)) throw new Error(corePageClosed());
     if (opensHere()) await host.openExternal(url);
     else emit('amx:app:open-page', { url });
   };

@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreEventSink } from './events.ts';
-import type { HostPresence } from './host.ts';
+import type { HostCapabilities } from './host.ts';
 import type { OwnWindow } from './ownWindow.ts';
 import type { Setting } from './storage/settings/setting.ts';
 import type { SettingsStore } from './storage/settings/settingsStore.ts';
@@ -16,7 +17,7 @@ export interface PresenceSettings {
 export interface PresenceOptions {
   readonly settings: Pick<SettingsStore, 'get' | 'set' | 'getShowInDock' | 'setShowInDock'>;
   readonly ownWindow: Pick<OwnWindow, 'ask'>;
-  readonly host: HostPresence;
+  readonly host: Pick<HostCapabilities, 'app' | 'presence'>;
   readonly emit: CoreEventSink;
 }
 
@@ -37,12 +38,14 @@ export class Presence {
   async set({ startAtLogin, showInDock }: PresenceSettings): Promise<PresenceSettings> {
     const { settings, ownWindow, host, emit } = this.#options;
     if (startAtLogin !== this.get().startAtLogin) {
+      // Only a command's start entry is known so far, and a program with a window of its own has none.
+      if (host.app.ownWindow) throw new Error(corePartMissing());
       const { enabled } = await ownWindow.ask({ kind: 'start-at-login', set: startAtLogin });
       settings.set(STARTS_AT_LOGIN, enabled);
     }
     if (showInDock !== settings.getShowInDock()) {
       settings.setShowInDock(showInDock);
-      host.setShowInDock(showInDock);
+      host.presence.setShowInDock(showInDock);
       emit('amx:presence:dock', { showInDock });
     }
     return this.get();

@@ -137,7 +137,7 @@ export function createServices({ host, db, events, closing, settings, speak }: C
   const pages = createPageOpener(host, emit);
   const signIns = new SignIns(emit, pages);
   const ownWindow = new OwnWindow(emit);
-  const presence = new Presence({ settings, ownWindow, host: host.presence, emit });
+  const presence = new Presence({ settings, ownWindow, host, emit });
   const someoneHere = new SomeoneHere();
   const activityTrail = operationTrail(tasks);
   const activityRun = followActivityRun(events);

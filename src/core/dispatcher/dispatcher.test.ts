@@ -168,6 +168,13 @@ test('only the window that was asked answers for this computer, and changes wait
   assert.equal((await core.dispatch('amx:presence:get', [])).startAtLogin, true);
 });
 
+test('a program with its own window says that it can not start at login yet', async (t) => {
+  const host = testHost(testFolder(t));
+  const core = await testCore(t, { ...host, app: { ...host.app, ownWindow: true } });
+  const presence = { startAtLogin: true, showInDock: true };
+  await assert.rejects(core.dispatch('amx:presence:set', [presence]), /^Error: This part of Ambrovex isn't/);
+});
+
 test('no change waits for the download of the speech model', async (t: TestContext) => {
   const download = Promise.withResolvers<void>();
   const voice = { ensureModel: () => download.promise };
