@@ -1,8 +1,5 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { chosenLanguage, languageOverride, setCurrentLanguage } from '../shared/i18n/language.ts';
 import { coreStopped } from '../shared/i18n/messages.ts';
-import { NEW_PROFILE_PRESET, presetKeymap } from '../shared/records/keymap.ts';
 import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
 import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
 import { type CoreEventBus, createCoreEventBus } from './events.ts';
@@ -10,7 +7,7 @@ import { recordLaunch } from './firstLaunch.ts';
 import type { HostCapabilities, HostPlatform } from './host.ts';
 import { captureLoginPath } from './loginPath.ts';
 import { type CoreServices, createServices } from './services.ts';
-import { DATABASE_FILE, openDatabase } from './storage/database.ts';
+import { openDatabase } from './storage/database.ts';
 import { SettingsStore } from './storage/settings/settingsStore.ts';
 import { wireServices } from './wiring.ts';
 
@@ -52,10 +49,8 @@ export async function startCore(host: HostCapabilities, options: CoreOptions = {
 function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDisposableStack): Core {
   const { userDataDir, platform, packaged } = host.app;
   makeOwnerOnlyFolder(userDataDir);
-  const isNewProfile = !existsSync(join(userDataDir, DATABASE_FILE));
   const db = closing.adopt(openDatabase(userDataDir), (opened) => opened.close());
   const settings = new SettingsStore(db, DICTATION_KEYS[platform]);
-  if (isNewProfile) settings.setKeymap(presetKeymap(NEW_PROFILE_PRESET));
 
   const computer = options.computerLanguage === undefined ? [] : [options.computerLanguage];
   const asked = languageOverride(process.env, packaged);

@@ -2,8 +2,6 @@ import { z } from 'zod';
 
 export const PRESET_IDS = ['vim', 'emacs', 'legacy'] as const;
 export type PresetId = (typeof PRESET_IDS)[number];
-/** Where a new profile starts. */
-export const NEW_PROFILE_PRESET: PresetId = 'vim';
 
 const held = z.boolean().optional();
 
