@@ -6,6 +6,7 @@ import { firstRunHandlers } from '../firstRun.ts';
 import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { modelHandlers } from '../models/handlers.ts';
+import { priceSteps } from '../models/priceSteps.ts';
 import { cardHandlers } from '../orchestrator/cards/handlers.ts';
 import { seatHandlers } from '../orchestrator/steerwright/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
@@ -32,7 +33,7 @@ export function coreHandlers(
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),
       preferenceHandlers(services.preferences),
-      settingsHandlers(services.settings, emit),
+      settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),

@@ -1,4 +1,5 @@
 import { ownThemesRead } from '../../shared/looks/themes.ts';
+import type { SummaryPointView } from '../../shared/records/summaryPoint.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -50,9 +51,9 @@ type SettingsChannels =
 export function settingsHandlers(
   settings: SettingsStore,
   emit: CoreEventSink,
+  priceSteps: () => Promise<SummaryPointView['steps']>,
 ): HandlersFor<SettingsChannels> {
-  // No account is here yet whose models' prices could step up.
-  const summaryPoint = () => ({ point: settings.getSummaryPoint(), steps: [] });
+  const summaryPoint = async () => ({ point: settings.getSummaryPoint(), steps: await priceSteps() });
   return {
     'amx:settings:dictation:get': () => settings.getDictation(),
     'amx:settings:dictation:set': (dictation) => {
