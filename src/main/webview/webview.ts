@@ -89,7 +89,7 @@ export interface WebWindow {
   settled(): Promise<void>;
   /**
    * Which presses no document of this window may see; they are only reported. Replaces what was taken before, and
-   * resolves when every document follows it.
+   * resolves when the page follows it.
    */
   takeKeys(keys: readonly KeyChord[] | 'all'): Promise<void>;
   on<Name extends keyof WindowEvents>(

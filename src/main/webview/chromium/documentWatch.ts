@@ -36,41 +36,48 @@ export class DocumentWatch {
     this.ready = this.#watch(pageSession);
   }
 
-  /** Resolves when every document takes these keys, and no others. */
+  /** Resolves when the page's own process follows: a frame that hangs must not hold up anything. */
   async takeKeys(keys: readonly KeyChord[] | 'all'): Promise<void> {
     this.#keys = keys;
-    await Promise.allSettled(
-      [...this.#processes.values()].map(async (process) => {
-        const before = process.script;
-        process.script = this.#addScript(process.session);
-        await process.script;
-        await process.session.send('Page.removeScriptToEvaluateOnNewDocument', await before);
-      }),
-    );
+    const replace = async (process: WatchedProcess) => {
+      const before = process.script;
+      process.script = this.#addScript(process.session);
+      await process.script;
+      ignoreEnd(process.session.send('Page.removeScriptToEvaluateOnNewDocument', await before));
+    };
+    const [page, ...frames] = [...this.#processes.values()].map(replace);
+    ignoreEnd(...frames);
+    await page?.catch(() => {});
   }
 
+  /** Watches the documents of one process. */
   #watch(sessionId: string): Promise<unknown> {
     const session = this.#pipe.session(sessionId);
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === WATCH_BINDING) this.#hear(JSON.parse(payload));
     });
-    session.on('Target.attachedToTarget', (frame) => ignoreEnd(this.#watch(frame.sessionId)));
     session.on('Target.detachedFromTarget', (frame) => this.#processes.delete(frame.sessionId));
     ignoreEnd(
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: WATCH_BINDING, executionContextName: WATCH_WORLD }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
     );
     const script = this.#addScript(session);
     this.#processes.set(sessionId, { session, script });
-    ignoreEnd(session.send('Runtime.runIfWaitingForDebugger'));
+    this.#letRun(session);
     return script;
+  }
+
+  /** Lets a target begin, and sees to the frames and workers that it starts: each is held until it is let run. */
+  #letRun(session: DevToolsSession): void {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'iframe') ignoreEnd(this.#watch(sessionId));
+      else this.#letRun(this.#pipe.session(sessionId));
+    });
+    ignoreEnd(
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    );
   }
 
   #addScript(session: DevToolsSession): Promise<{ readonly identifier: string }> {
