@@ -2,8 +2,8 @@ import { lstatSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { processAlive, ranAlreadyAt } from '../../core/common/liveProcess.ts';
 import { makeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
-import { processAlive, ranAlreadyAt } from '../run/liveProcess.ts';
 
 /** A file of its own, so that whoever reads the saved record is never held up. */
 const LOCK_FILE = 'open.lock';

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { processAlive } from '../../core/common/liveProcess.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import {
   dialogLeaveIt,
@@ -8,7 +9,6 @@ import {
   dialogOpenOnceClosed,
 } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
-import { processAlive } from '../run/liveProcess.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
 import type { MessageBox } from '../webview/webview.ts';
 import { dataFolderSwitch } from './dataFolder.ts';

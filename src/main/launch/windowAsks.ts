@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { processAlive } from '../run/liveProcess.ts';
+import { processAlive } from '../../core/common/liveProcess.ts';
 import { lockHolder } from './folderLock.ts';
 
 /** In the data folder while a window holds it: launches leave their asks here, and find their answers. */

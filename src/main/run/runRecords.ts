@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { processAlive } from '../../core/common/liveProcess.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import { lockHolder } from '../launch/folderLock.ts';
-import { processAlive } from './liveProcess.ts';
 
 /** In the data folder exactly while a command run holds it. */
 export const RUN_MARKER = 'run.json';

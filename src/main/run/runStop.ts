@@ -1,8 +1,8 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { processAlive } from '../../core/common/liveProcess.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
-import { processAlive } from './liveProcess.ts';
 import { type OwnedRun, ownedRun } from './runRecords.ts';
 
 /** In the data folder: asks whichever run works there to stop, where the system has no signal for it. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { linkSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { uptime } from 'node:os';
 import { resolve } from 'node:path';
+import { processAlive, ranAlreadyAt } from '../../common/liveProcess.ts';
 
 /** Beside the folder that it guards, which may itself move. */
 export function moveLockPathFor(folder: string): string {
@@ -61,13 +61,12 @@ function takenAway(path: string): boolean {
   }
 }
 
-/** The process that holds the lock. One written before the computer started holds nothing, whoever runs now. */
+/** The process that holds the lock. One that began after the lock was written is another of the same number. */
 function liveHolder(path: string): number | undefined {
   const pid = holderOf(path);
-  if (pid === undefined || !isAlive(pid)) return undefined;
-  const startedAt = Date.now() - uptime() * 1_000;
+  if (pid === undefined || !processAlive(pid)) return undefined;
   const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  return writtenAt >= startedAt ? pid : undefined;
+  return ranAlreadyAt(pid, writtenAt) ? pid : undefined;
 }
 
 function holderOf(path: string): number | undefined {
@@ -76,14 +75,5 @@ function holderOf(path: string): number | undefined {
     return Number.isSafeInteger(pid) && pid > 0 ? pid : undefined;
   } catch {
     return undefined;
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return error instanceof Error && 'code' in error && error.code === 'EPERM';
   }
 }
