@@ -7,7 +7,7 @@ export interface QuestionEventDetail {
   readonly unpicked: boolean;
 }
 
-export function askQuestionStep(body: Element, step: 1 | -1, unpicked = false): void {
+export function askQuestionStep(body: Element | undefined, step: 1 | -1, unpicked = false): void {
   const detail: QuestionEventDetail = { step, unpicked };
-  body.dispatchEvent(new CustomEvent(QUESTION_EVENT, { detail }));
+  body?.dispatchEvent(new CustomEvent(QUESTION_EVENT, { detail }));
 }

@@ -1,6 +1,5 @@
 import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { showInFrame } from '../../../main/webview/page/frames.ts';
-import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../app/ignored.ts';
 import { FRAME_ALLOW, FRAME_SANDBOX } from './containment.ts';
@@ -28,8 +27,6 @@ export interface FrameViewProps {
   readonly width: string;
   /** The document is drawn ahead and waits. */
   readonly isHeld: boolean;
-  /** What its questions were answered with before. */
-  readonly answers: readonly CardAnswer[];
   readonly minHeight: number;
   /** The content could not be served. */
   readonly onRefused?: (error: unknown) => void;
@@ -48,7 +45,6 @@ export function FrameView({
   colors,
   width,
   isHeld,
-  answers,
   minHeight,
   onRefused,
   ref,
@@ -95,8 +91,6 @@ export function FrameView({
   useLayoutEffect(() => controller.setTheme(theme, colors), [controller, theme, colors]);
   useLayoutEffect(() => controller.setWidth(width), [controller, width]);
   useLayoutEffect(() => controller.setHeld(isHeld), [controller, isHeld]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the document's own answers come back as these.
-  useLayoutEffect(() => controller.fill(answers), [controller]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the same content anew.
   useEffect(() => {

@@ -23,9 +23,9 @@ const ACTION_VALUE_MAX_BYTES = CARD_FRAME_VALUE_MAX_BYTES;
 export const FRAME_MAX_IN_FLIGHT = 32;
 /** How long a document may take to answer the window. */
 export const FRAME_COLLECT_TIMEOUT_MS = 1_500;
-export const FRAME_WATCHDOG_PERIOD_MS = 2_000;
+export const FRAME_WATCHDOG_PERIOD_MS = 1_000;
 /** After so many periods in a row without an answer a document counts as stopped. */
-export const FRAME_WATCHDOG_MISSES = 4;
+export const FRAME_WATCHDOG_MISSES = 5;
 
 /** What a frame may do, and who hears what it tells. */
 export interface FrameMountSpec {
@@ -43,6 +43,8 @@ export interface FrameMountSpec {
   readonly onDrawn?: (height: number, width: number, live: boolean) => void;
   readonly onLink?: (href: string) => void;
   readonly onDraft?: (words: string) => void;
+  /** What the document's questions were answered with before; each new document begins with that. */
+  readonly answers?: () => readonly CardAnswer[];
   /** What is answered in the document has changed; the reading is as the document gave it. */
   readonly onAnswers?: (reading: unknown) => void;
   /** The document has stopped answering. */
@@ -73,7 +75,6 @@ export class FrameController {
   #look: { readonly theme: FrameTheme; readonly colors?: string } | undefined;
   #width: string | undefined;
   #isHeld = false;
-  #answers: readonly CardAnswer[] = [];
 
   /** `spec` is asked each time, since what a frame may do can change while it is shown. */
   constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
@@ -111,10 +112,9 @@ export class FrameController {
     this.#tellBorn({ type: 'held', held: isHeld });
   }
 
-  /** Gives the document's questions these answers, also those of a document that is yet to come. */
-  fill(answers: readonly CardAnswer[]): void {
-    this.#answers = answers;
-    this.#tellBorn({ type: 'fill', answers });
+  /** Gives the document's questions the answers that stand now. */
+  fill(): void {
+    this.#tellBorn({ type: 'fill', answers: this.#spec().answers?.() ?? [] });
   }
 
   move(key: string): void {
@@ -193,7 +193,7 @@ export class FrameController {
     if (this.#look) this.#tellBorn({ type: 'theme', ...this.#look });
     if (this.#width !== undefined) this.#tellBorn({ type: 'width', width: this.#width });
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
-    if (this.#answers.length > 0) this.#tellBorn({ type: 'fill', answers: this.#answers });
+    this.fill();
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {

@@ -13,8 +13,24 @@ export function whenFrameHoldsFocus(
   frames: number = GESTURE_FOCUS_FRAMES,
   otherwise?: () => void,
 ): void {
+  soon(() => holdsFocus(frame), then, frames, otherwise);
+}
+
+/**
+ * Runs what a frame asked for if the person has just pressed something in it. A frame keeps the keyboard after a press,
+ * so focus alone would let its script go on asking.
+ */
+export function whenPressedInFrame(frame: Frame, then: () => void): void {
+  soon(() => holdsFocus(frame) && navigator.userActivation.isActive, then, GESTURE_FOCUS_FRAMES);
+}
+
+function holdsFocus(frame: Frame): boolean {
   const element = frame();
-  if (element !== null && document.activeElement === element && document.hasFocus()) then();
+  return element !== null && document.activeElement === element && document.hasFocus();
+}
+
+function soon(isSo: () => boolean, then: () => void, frames: number, otherwise?: () => void): void {
+  if (isSo()) then();
   else if (frames === 0) otherwise?.();
-  else requestAnimationFrame(() => whenFrameHoldsFocus(frame, then, frames - 1, otherwise));
+  else requestAnimationFrame(() => soon(isSo, then, frames - 1, otherwise));
 }

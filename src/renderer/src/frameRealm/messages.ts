@@ -104,6 +104,7 @@ export type WindowMessage =
   | { readonly type: 'held'; readonly held: boolean }
   | { readonly type: 'move'; readonly key: string }
   | { readonly type: 'ping'; readonly seq: number }
+  /** What its questions are answered with. The first one comes with its birth, and from then on it tells its own. */
   | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
   | { readonly type: 'collect'; readonly seq: number; readonly focusUnpicked: boolean }
   | ({ readonly type: 'question'; readonly seq: number } & QuestionStep)

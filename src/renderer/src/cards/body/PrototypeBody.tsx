@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { isSafeCardHref } from '../../../../shared/cardMarkup/links.ts';
 import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/servedFiles.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
@@ -10,7 +10,7 @@ import { shellStore, useShellStore } from '../../app/shell.ts';
 import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
 import { frameLook } from '../../frameRealm/frameLook.ts';
-import { whenFrameHoldsFocus } from '../../frameRealm/gestures.ts';
+import { whenPressedInFrame } from '../../frameRealm/gestures.ts';
 import type { QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
@@ -58,15 +58,12 @@ export function PrototypeBody({
   const shown = useRef<ShownFrame>(null);
   const look = useShellStore(({ appearance }) => frameLook(appearance));
   // A look that changes later reaches the document as it stands.
-  const [born] = useState(() => ({
-    look: { ...look, language: currentLanguage() },
-    answers: shellStore.getState().cardAnswers[card.id]?.answers ?? [],
-  }));
+  const [born] = useState(() => ({ ...look, language: currentLanguage() }));
   const content = useMemo<FrameContent>(
     () =>
       body.playable && !isOff
-        ? { serve: () => serveCard(cardBodyMount(body, born.look)) }
-        : { markup: buildPrototypeSrcdoc(body, born.look) },
+        ? { serve: () => serveCard(cardBodyMount(body, born)) }
+        : { markup: buildPrototypeSrcdoc(body, born) },
     [body, born, isOff],
   );
 
@@ -93,10 +90,23 @@ export function PrototypeBody({
     };
   }, [card.offerId]);
 
+  const keepAnswers = (told: unknown) => {
+    const reading = readingFrom(told);
+    // What is drawn ahead only knows what was answered until then.
+    if (reading && isAdmitted) shellStore.getState().setCardAnswers(card.id, reading);
+  };
+  const latest = useRef(keepAnswers);
+  latest.current = keepAnswers;
+  useEffect(() => {
+    const controller = shown.current?.controller;
+    if (!isAdmitted || !controller?.isReady) return;
+    controller.fill();
+    void controller.collect().then((told) => latest.current(told));
+  }, [isAdmitted]);
+
   /** Runs what the body asks for only when the person's own press is behind it. */
   const onGesture = (then: () => void) => {
-    const hasGesture = navigator.userActivation.isActive;
-    if (isAdmitted && hasGesture) whenFrameHoldsFocus(() => shown.current?.element() ?? null, then);
+    if (isAdmitted) whenPressedInFrame(() => shown.current?.element() ?? null, then);
   };
   const spec: FrameMountSpec = {
     actions: card.actions.map(({ id }) => id),
@@ -112,10 +122,8 @@ export function PrototypeBody({
     },
     onLink: (href) => onGesture(() => openLink(href)),
     onDraft: (words) => onGesture(() => beginMessage(words)),
-    onAnswers(told) {
-      const reading = readingFrom(told);
-      if (reading) shellStore.getState().setCardAnswers(card.id, reading);
-    },
+    answers: () => shellStore.getState().cardAnswers[card.id]?.answers ?? [],
+    onAnswers: keepAnswers,
     ...(onStopped && { onUnresponsive: onStopped }),
   };
   return (
@@ -128,7 +136,6 @@ export function PrototypeBody({
       colors={look.colors}
       width={card.width ?? 'wide'}
       isHeld={!isAdmitted}
-      answers={born.answers}
       minHeight={minHeight}
       onRefused={(error) => {
         console.error(`[cards] the drawings of ${card.id} are off:`, error);

@@ -2,11 +2,12 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { RevisionTarget } from '../../../../shared/cards/thread.ts';
 import { FocusEdge } from '../../app/focus/FocusEdge.tsx';
 import { focusRegion } from '../../app/focus/windowRegions.ts';
-import { useShellStore } from '../../app/shell.ts';
+import { shellStore, useShellStore } from '../../app/shell.ts';
 import { dismissalSuccessor, isHeldEntry, shownEntry, visibleStack } from '../../app/stack/stack.ts';
 import type { ShownBody } from '../body/PrototypeBody.tsx';
 import { type CardSize, CardSizeContext } from '../frame/CardCorner.tsx';
 import { HeldEntryView } from '../HeldEntryView.tsx';
+import { REVISION_EVENT } from '../revisionEvent.ts';
 import { StackedCard } from '../StackedCard.tsx';
 import { CardThread } from '../thread/CardThread.tsx';
 import { CardEdgeTab } from './CardEdgeTab.tsx';
@@ -88,9 +89,11 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
   const [isThreadOpen, setThreadOpen] = useState(false);
   const [dragged, setDragged] = useState<number>();
   const body = useRef<ShownBody>(null);
+  const surface = useRef<HTMLDivElement>(null);
   const takeBody = useCallback((drawn: ShownBody | null) => {
     body.current = drawn;
   }, []);
+  useRevisionSteps(surface, id, body);
   const ready = useCallback(() => onReady(id), [id, onReady]);
   const { card: width, thread, home } = useCardRoom({ width: entry.width, dragged }, isThreadOpen, isShown);
   const isInPlace = isThreadOpen && home === 'in-place';
@@ -99,6 +102,7 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
     <StageFrame id={id} role={role} move={move} onGone={onGone}>
       <div className="card-pair" data-card-pair={isThreadOpen || undefined}>
         <div
+          ref={surface}
           className="card-surface"
           style={{ '--card-width': `${width}px` }}
           hidden={isInPlace}
@@ -161,6 +165,29 @@ function showTarget({ region, start }: RevisionTarget, body: ShownBody | null): 
     document
       .querySelector(`${card} [data-card-title]`)
       ?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+}
+
+/** Leads from one part that the card's last revision changed to the next. */
+function useRevisionSteps(
+  surface: { readonly current: HTMLElement | null },
+  cardId: string,
+  body: { readonly current: ShownBody | null },
+): void {
+  useEffect(() => {
+    const element = surface.current;
+    let last: readonly RevisionTarget[] = [];
+    let place = -1;
+    const hear = () => {
+      const messages = shellStore.getState().threads[cardId] ?? [];
+      const targets = messages.findLast(({ revision }) => revision?.targets.length)?.revision?.targets ?? [];
+      place = targets === last ? (place + 1) % targets.length : 0;
+      last = targets;
+      const target = targets[place];
+      if (target) showTarget(target, body.current);
+    };
+    element?.addEventListener(REVISION_EVENT, hear);
+    return () => element?.removeEventListener(REVISION_EVENT, hear);
+  }, [surface, cardId, body]);
 }
 
 /** Puts the focus on the shown card whenever that is asked for, once the card is there. */

@@ -60,6 +60,7 @@ export function CardThread({ card, onClose, onTarget }: CardThreadProps) {
         <button
           type="button"
           className="card-thread-jump"
+          data-thread-jump
           aria-label={cardViewLatestMessage()}
           onClick={toLatest}
         >

@@ -15,19 +15,14 @@ const TYPED = 'textarea, input:not([type=checkbox], [type=radio], [type=range])'
 const staged = new Map<string, { readonly value: string; readonly first: string }>();
 /** Answers given on another screen to a question that the person is typing in here. */
 const waiting = new Map<string, readonly string[]>();
-let isWhole = false;
+let isFilled = false;
 let last = '';
 /** The question that the last step led to. */
 let current = -1;
 
-/** Tells the window what is answered in the body, now that it is whole, and of each change. */
-export function startAnswers(): void {
-  isWhole = true;
-  followAnswers();
-}
-
+/** Tells the window what is answered in the body, once what was answered before is back in it. */
 function followAnswers(): void {
-  if (!isWhole) return;
+  if (!isFilled) return;
   const reading = readingOf(questionsOf(document), staged);
   const text = JSON.stringify(reading);
   if (reading.of === 0 && last === '') return;
@@ -63,6 +58,7 @@ hear('fill', ({ answers }) => {
     if (typing && question.controls.includes(typing)) waiting.set(question.name, answer.values);
     else take(question, answer.values);
   }
+  isFilled = true;
   followAnswers();
 });
 

@@ -1,4 +1,4 @@
-import { stage, startAnswers } from './answers.ts';
+import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './look.ts';
 import './presses.ts';
@@ -22,5 +22,4 @@ hearWindow();
 addEventListener('DOMContentLoaded', () => {
   tell({ type: 'ready' });
   followSize();
-  startAnswers();
 });

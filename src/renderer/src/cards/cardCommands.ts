@@ -1,0 +1,57 @@
+import type { CommandId } from '../../../shared/keyboard/commands.ts';
+import { available } from '../app/focus/available.ts';
+import { focusWithRing } from '../design/focus/focusWithRing.ts';
+import { askQuestionStep } from './questionEvent.ts';
+import { askNextRevision } from './revisionEvent.ts';
+
+const CARD = '[data-stage-entry="shown"]';
+const BODY = '[data-card-body]';
+
+/**
+ * What the window's commands do with the shown card. Each presses the control that does the same, so that a key, a click
+ * and command search all take the same way.
+ */
+export const CARD_COMMANDS = {
+  'cards.done': press('[data-card-done]'),
+  'cards.decline': press('[data-card-declines]'),
+  'cards.minimize': press('[data-card-leave]'),
+  'cards.maximize': () => {
+    press('[data-card-size-toggle]')();
+    // The other size's control takes its place.
+    requestAnimationFrame(() => focusOn('[data-card-size-toggle]')());
+  },
+  'cards.thread': press('[data-key-command="cards.thread"]'),
+  'cards.thread-new': press('[data-thread-jump]'),
+  'cards.next-revision': () => askNextRevision(control(BODY)),
+
+  'choices.recommended': press('[data-key-command="choices.recommended"]'),
+  'choices.second': press('[data-key-command="choices.second"]'),
+  'choices.third': press('[data-key-command="choices.third"]'),
+  'choices.fourth': press('[data-key-command="choices.fourth"]'),
+  'questions.next': () => askQuestionStep(control(BODY), 1),
+  'questions.previous': () => askQuestionStep(control(BODY), -1),
+
+  'focus.card-actions': focusOn('[data-card-actions] button'),
+  'focus.card-body': focusOn(BODY),
+  'focus.card-reply': focusOn('[data-message-field="reply"]'),
+} as const satisfies Partial<Record<CommandId, () => void>>;
+
+/** Whether a control of the shown card is there to be pressed. */
+export function hasCardControl(selector: string): boolean {
+  return control(selector) !== undefined;
+}
+
+function press(selector: string): () => void {
+  return () => control(selector)?.click();
+}
+
+function focusOn(selector: string): () => void {
+  return () => {
+    const found = control(selector);
+    if (found) focusWithRing(found);
+  };
+}
+
+function control(selector: string): HTMLElement | undefined {
+  return [...document.querySelectorAll(`${CARD} ${selector}`)].filter(available)[0];
+}
