@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +10,7 @@ import { Person } from '../../src/main/webview/chromium/person.ts';
 import { browserSwitches } from '../../src/main/webview/chromium/switches.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import { atMost, type Figure, median } from '../figures.ts';
+import { makePages } from '../pages.ts';
 
 const STARTS = 7;
 const REQUESTS = 500;
@@ -46,19 +49,20 @@ const WATCH_TURNS = `{
 
 export default async function* (): AsyncGenerator<Figure> {
   const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
-  const [emptyProfile, appProfile] = [join(root, 'empty'), join(root, 'app')];
+  const [emptyProfile, dataFolder] = [join(root, 'empty'), join(root, 'data')];
   try {
+    await makePages();
     // The first start of each makes its profile.
     await emptyPageMs(emptyProfile);
-    await windowMs(appProfile);
+    await windowMs(dataFolder);
     const ratios: number[] = [];
     for (let start = 0; start < STARTS; start++) {
       const empty = await emptyPageMs(emptyProfile);
-      ratios.push((await windowMs(appProfile)) / empty);
+      ratios.push((await windowMs(dataFolder)) / empty);
     }
     yield atMost('window first frame', median(ratios), 'times an empty page', 1.5);
 
-    const { view, window, person } = await openWindow(appProfile);
+    const { view, window, person } = await openWindow(join(root, 'app'));
     const times = await person.read(REQUEST_TIMES);
     yield atMost('window request and back', median(numbersIn(times)), 'ms', 3);
 
@@ -101,12 +105,20 @@ async function emptyPageMs(profile: string): Promise<number> {
   return painted - start;
 }
 
-async function windowMs(profile: string): Promise<number> {
+/** From the start of Node.js to the first frame of the app's own window, with its core starting beside it. */
+async function windowMs(dataFolder: string): Promise<number> {
+  const words = [
+    join(import.meta.dirname, 'window/program.mjs'),
+    '--headless',
+    `--user-data-dir=${dataFolder}`,
+  ];
   const start = Date.now();
-  const { view, person } = await openWindow(profile);
-  const painted = Number(await person.read(FIRST_PAINT));
-  await view.dispose();
-  return painted - start;
+  const program = spawn(process.execPath, words, { stdio: ['ignore', 'pipe', 'inherit'] });
+  const ended = once(program, 'exit');
+  const [painted] = await once(program.stdout, 'data');
+  program.kill('SIGTERM');
+  await ended;
+  return Number(String(painted)) - start;
 }
 
 async function openWindow(profile: string) {

@@ -1,10 +1,8 @@
 // The program's entry. What the launch is decides which part of the program is loaded.
 
-import { enableCompileCache } from 'node:module';
 import { installMainProcessErrorHandlers } from './processErrors.ts';
 
 installMainProcessErrorHandlers();
-enableCompileCache();
 const { launch } = await import('./launch/launch.ts');
 const exitCode = await launch().catch((error) => {
   console.error('[ambrovex] the start failed:', error);

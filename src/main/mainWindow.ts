@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
@@ -7,15 +7,12 @@ import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 const FIRST_SIZE = { width: 1280, height: 840 } as const;
 
 /** Opens the app's one main window. Its page waits for the answers of whoever comes to answer it. */
-export async function openMainWindow(
-  webView: Pick<WebView, 'openWindow'>,
-  pages: string,
-): Promise<WebWindow> {
+export function openMainWindow(webView: Pick<WebView, 'openWindow'>, pages: string): Promise<WebWindow> {
   return webView.openWindow({
     address: WINDOW_PAGE,
     title: OWN_IDENTITY.name,
     size: FIRST_SIZE,
-    pageScript: await readFile(join(pages, 'preload.js'), 'utf8'),
+    pageScript: readFileSync(join(pages, 'preload.js'), 'utf8'),
   });
 }
 

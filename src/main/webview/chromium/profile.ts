@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 
@@ -19,15 +19,16 @@ const APP_PREFERENCES = {
 /**
  * Makes the browser's profile ready for a start. Only for a caller that holds the app's own lock: the locks that
  * an earlier browser left are taken away, since one that names another computer would stop the start with a
- * question. Gives the addresses of the windows whose size and place the browser remembers.
+ * question. Gives the addresses of the windows whose size and place the browser remembers. Done at once: whoever
+ * starts the browser loads the rest of the program meanwhile.
  */
-export async function prepareProfile(folder: string): Promise<Set<string>> {
-  await mkdir(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-  const locks = (await readdir(folder)).filter((name) => name.startsWith('Singleton'));
-  await Promise.all(locks.map((name) => rm(join(folder, name), { force: true })));
+export function prepareProfile(folder: string): Set<string> {
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const locks = readdirSync(folder).filter((name) => name.startsWith('Singleton'));
+  for (const name of locks) rmSync(join(folder, name), { force: true });
   const path = join(folder, PREFERENCES);
-  const saved = readRecord(await readFile(path, 'utf8').catch(() => ''));
-  await writeFile(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
+  const saved = readRecord(existsSync(path) ? readFileSync(path, 'utf8') : '');
+  writeFileSync(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
   const places = savedPlaces.safeParse(saved).data?.browser.app_window_placement ?? {};
   return new Set(Object.keys(places).map((name) => name.replace('_', 'data:')));
 }

@@ -31,22 +31,22 @@ test('the named browser counts, else the first of an installed family', () => {
   }
 });
 
-test('a profile loses old locks, keeps what is saved in it and offers nothing of its own', async () => {
+test('a profile loses old locks, keeps what is saved in it and offers nothing of its own', () => {
   const profile = mkdtempSync(join(tmpdir(), 'ambrovex-profile-'));
   try {
-    assert.deepEqual(await prepareProfile(profile), new Set());
+    assert.deepEqual(prepareProfile(profile), new Set());
     const path = join(profile, 'Default/Preferences');
     const saved = { browser: { app_window_placement: { '_text/html,a_b': {} } }, profile: { name: 'kept' } };
     writeFileSync(path, JSON.stringify(saved));
     symlinkSync('other-host-1', join(profile, 'SingletonLock'));
-    assert.deepEqual(await prepareProfile(profile), new Set(['data:text/html,a_b']));
+    assert.deepEqual(prepareProfile(profile), new Set(['data:text/html,a_b']));
     const now = JSON.parse(readFileSync(path, 'utf8'));
     assert.equal(now.profile.name, 'kept');
     assert.equal(now.credentials_enable_service, false);
     assert.equal(now.translate.enabled, false);
     assert.throws(() => readFileSync(join(profile, 'SingletonLock')), { code: 'ENOENT' });
     writeFileSync(path, 'torn{');
-    await prepareProfile(profile);
+    prepareProfile(profile);
     assert.equal(JSON.parse(readFileSync(path, 'utf8')).translate.enabled, false);
   } finally {
     rmSync(profile, { recursive: true });

@@ -39,7 +39,7 @@ export interface ChromiumOptions {
 }
 
 const LOSS_WINDOW_MS = 60_000;
-const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-write'];
+const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-write', 'local-fonts'];
 
 /** The app's windows as those of a browser that is installed on this computer. It starts with the first window. */
 export class ChromiumWebView implements WebView {
@@ -182,7 +182,7 @@ export class ChromiumWebView implements WebView {
     const { env, platform, profile, headless, switches } = this.#options;
     const program = findBrowser(env, platform);
     if (!program) throw new Error(webviewBrowserMissing());
-    this.#placedWindows = await prepareProfile(profile);
+    this.#placedWindows = prepareProfile(profile);
     const started = await Browser.start(
       {
         program,

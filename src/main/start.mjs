@@ -1,0 +1,7 @@
+// Where the program begins. As plain JavaScript it can bring back what Node.js kept of earlier starts before any
+// TypeScript is read: a start that finds everything kept doesn't even load what strips types.
+
+import { enableCompileCache } from 'node:module';
+
+enableCompileCache();
+await import('./index.ts');
