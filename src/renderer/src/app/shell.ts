@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
+import { isSettingsSection } from '../settings/sections.ts';
 import { followLostFocus } from './focus/lostFocus.ts';
 import { focusRegion } from './focus/windowRegions.ts';
 import { followAppearance } from './followAppearance.ts';
@@ -21,6 +22,7 @@ export const shellStore = createShellStore({
   api: ambrovex,
   keySystem: /\bMac OS X\b/.test(navigator.userAgent) ? 'mac' : 'ctrl',
   storage: localStorage,
+  offersSection: isSettingsSection,
 });
 
 /** What a component draws of the shell's state: it is drawn again only when that changes. */
@@ -41,6 +43,7 @@ export function startShell(): void {
       land: () => focusRegion('card'),
       isWaiting: () => shownEntry(shellStore.getState()) !== undefined,
     },
+    { land: () => focusRegion('settings-tabs'), isWaiting: () => false },
     { land: () => focusRegion('main-message'), isWaiting: () => false },
   ]);
 }

@@ -8,7 +8,7 @@ import { type ComposerApi, type ComposerSlice, composerSlice } from './composer/
 import { type ConversationApi, type ConversationSlice, conversationSlice } from './home/conversationSlice.ts';
 import { type FirstRunApi, type FirstRunSlice, firstRunSlice } from './home/firstRunSlice.ts';
 import { type HomeApi, type HomeSlice, homeSlice } from './home/homeSlice.ts';
-import { type ScreenSlice, screenSlice } from './home/screenSlice.ts';
+import { type OffersSection, type ScreenSlice, screenSlice } from './home/screenSlice.ts';
 import { type KeysApi, type KeysSlice, keysSlice } from './keys/keysSlice.ts';
 import { type LastTurnSlice, lastTurnSlice } from './lastTurn/lastTurnSlice.ts';
 import type { SliceTools } from './slice.ts';
@@ -58,6 +58,8 @@ export interface ShellOptions {
   readonly now?: () => number;
   /** Which cards the project focus holds back. */
   readonly holdOf?: HoldRule;
+  /** The sections that this window's Settings has; all that anyone asks for unless given. */
+  readonly offersSection?: OffersSection;
   /** Hands the steerwright's character a motion. */
   readonly playEmote?: (emote: ZwEventOf<'steerwright_emote'>) => void;
 }
@@ -68,6 +70,7 @@ export function createShellStore({
   storage,
   now = Date.now,
   holdOf = HOLD_NOTHING,
+  offersSection = () => true,
   playEmote = () => {},
 }: ShellOptions): ShellStore {
   const store = createStore<ShellState>((set, get) => {
@@ -83,7 +86,7 @@ export function createShellStore({
       ...keysSlice(keySystem, storage)(tools),
       ...lastTurnSlice(tools),
       ...panelCardSlice(tools),
-      ...screenSlice(tools),
+      ...screenSlice(offersSection)(tools),
       ...stackSlice(holdOf)(tools),
     };
   });

@@ -1,6 +1,10 @@
-import { commandCommandsSearch } from '../../../../shared/i18n/messages.ts';
+import {
+  commandCommandsSearch,
+  settingsClose,
+  settingsScreenTitle,
+} from '../../../../shared/i18n/messages.ts';
 import { keyHint } from '../../../../shared/keyboard/keyHint.ts';
-import { IconButton, KeyCap, SearchGlyph } from '../../design/index.ts';
+import { CloseGlyph, IconButton, KeyCap, SearchGlyph, SettingsGlyph } from '../../design/index.ts';
 import { useShellStore } from '../shell.ts';
 import { ViewPill } from './ViewPill.tsx';
 
@@ -12,6 +16,7 @@ export function TopBar() {
       </div>
       <div className="window-top-bar-end">
         <SearchButton />
+        <SettingsButton />
       </div>
     </header>
   );
@@ -28,6 +33,31 @@ function SearchButton() {
       onClick={open}
     >
       <SearchGlyph />
+    </IconButton>
+  );
+}
+
+/** Opens Settings, and leaves them where they are open. */
+function SettingsButton() {
+  const isOpen = useShellStore(({ view }) => view === 'settings');
+  const open = useShellStore((state) => state.openSettings);
+  const setView = useShellStore((state) => state.setView);
+  const key = useShellStore(({ bindings, keySystem }) => keyHint('settings.open', bindings, keySystem));
+  if (isOpen) {
+    return (
+      <IconButton label={settingsClose()} hint={<KeyCap>Esc</KeyCap>} onClick={() => setView('home')}>
+        <CloseGlyph />
+      </IconButton>
+    );
+  }
+  return (
+    <IconButton
+      label={settingsScreenTitle()}
+      hint={key && <KeyCap>{key}</KeyCap>}
+      data-key-command="settings.open"
+      onClick={() => open()}
+    >
+      <SettingsGlyph />
     </IconButton>
   );
 }

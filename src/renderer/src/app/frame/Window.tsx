@@ -1,5 +1,7 @@
-import { useEffect } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import { markShellPainted } from '../../design/index.ts';
+import { SettingsScreen } from '../../settings/SettingsScreen.tsx';
+import { FirstRunGate } from '../firstRun/FirstRunGate.tsx';
 import { KeyHints } from '../keys/KeyHints.tsx';
 import { CommandSearch } from '../search/CommandSearch.tsx';
 import { useShellStore } from '../shell.ts';
@@ -14,7 +16,7 @@ import './Window.css';
  */
 export function Window() {
   const view = useShellStore((state) => state.view);
-  useEffect(() => {
+  useLayoutEffect(() => {
     document.documentElement.dataset.windowView = view;
   }, [view]);
   useEffect(() => {
@@ -28,6 +30,8 @@ export function Window() {
       <aside className="window-rail" data-rail="left" />
       <aside className="window-rail" data-rail="right" />
       <PromptDock />
+      <FirstRunGate />
+      {view === 'settings' && <SettingsScreen />}
       <KeyHints />
       <CommandSearch />
     </div>

@@ -1,7 +1,8 @@
 /** What stands in a rail. */
 export const RAIL_CONTENTS_SELECTOR = '[data-rail] > *';
 
-const EDGES = '[data-rail], [data-topbar], [data-prompt-dock]';
+const GATE = '[data-first-run-gate="open"]';
+const EDGES = `[data-rail], [data-topbar], [data-prompt-dock], ${GATE}`;
 
 export interface Room {
   readonly left: number;
@@ -10,7 +11,7 @@ export interface Room {
   readonly bottom: number;
 }
 
-/** The room that the rails, the top bar and the main message leave on the home stage, in the page's pixels. */
+/** The room that the rails, the top bar and what stands below leave on the home stage, in the page's pixels. */
 export function measureRoom(): Room {
   const boxOf = (selector: string) => {
     const box = document.querySelector(selector)?.getBoundingClientRect();
@@ -20,7 +21,7 @@ export function measureRoom(): Room {
     left: boxOf('[data-rail="left"]')?.right ?? 0,
     top: boxOf('[data-topbar]')?.bottom ?? 0,
     right: boxOf('[data-rail="right"]')?.left ?? innerWidth,
-    bottom: boxOf('[data-prompt-dock]')?.top ?? innerHeight,
+    bottom: (boxOf(GATE) ?? boxOf('[data-prompt-dock]'))?.top ?? innerHeight,
   };
 }
 

@@ -20,20 +20,42 @@ export interface ScreenSlice {
 
   readonly openCommandSearch: () => void;
   readonly closeCommandSearch: () => void;
+  readonly setView: (view: ScreenSlice['view']) => void;
+  /**
+   * Opens Settings at a section, or where it was left; false, and nothing changes, where this window has no such
+   * section.
+   */
+  readonly openSettings: (section?: string | null, arrival?: SettingsArrival) => boolean;
 }
 
-export const screenSlice: Slice<ScreenSlice> = ({ set }) => ({
-  view: 'home',
-  settingsSection: null,
-  pendingForgeSignIn: null,
-  pendingDeviceArrival: null,
-  pendingPrivateSite: null,
+/** What a section of Settings does once it shows. */
+export type SettingsArrival = Partial<
+  Pick<ScreenSlice, 'pendingDeviceArrival' | 'pendingForgeSignIn' | 'pendingPrivateSite'>
+>;
 
-  commandSearchOpen: false,
-  recording: false,
-  pickingDictationKey: false,
-  recordingKeys: false,
+/** Whether this window's Settings has a section. */
+export type OffersSection = (section: string) => boolean;
 
-  openCommandSearch: () => set({ commandSearchOpen: true }),
-  closeCommandSearch: () => set({ commandSearchOpen: false }),
-});
+export const screenSlice =
+  (offers: OffersSection): Slice<ScreenSlice> =>
+  ({ set }) => ({
+    view: 'home',
+    settingsSection: null,
+    pendingForgeSignIn: null,
+    pendingDeviceArrival: null,
+    pendingPrivateSite: null,
+
+    commandSearchOpen: false,
+    recording: false,
+    pickingDictationKey: false,
+    recordingKeys: false,
+
+    openCommandSearch: () => set({ commandSearchOpen: true }),
+    closeCommandSearch: () => set({ commandSearchOpen: false }),
+    setView: (view) => set({ view }),
+    openSettings(section, arrival = {}) {
+      if (section && !offers(section)) return false;
+      set({ view: 'settings', ...(section && { settingsSection: section }), ...arrival });
+      return true;
+    },
+  });

@@ -1,0 +1,40 @@
+import { useEffect, useRef } from 'react';
+import {
+  accountsCodeExpired,
+  accountsCodeNew,
+  accountsConnect,
+  accountsConnectCancel,
+} from '../../../shared/i18n/messages.ts';
+import { providerOf } from '../../../shared/providers.ts';
+import { Button } from '../design/index.ts';
+import { AsideFrame } from './AsideFrame.tsx';
+
+export interface CodeExpiredProps {
+  readonly providerId: string;
+  readonly onNewCode: () => void;
+  /** Leads back to the providers. */
+  readonly onClose: () => void;
+  /** Stands by itself, and not in a step that has its frame. */
+  readonly framed?: boolean;
+}
+
+/** The step of a sign-in whose code ran out before it was typed. */
+export function CodeExpired({ providerId, onNewCode, onClose, framed = false }: CodeExpiredProps) {
+  const newCode = useRef<HTMLButtonElement>(null);
+  useEffect(() => newCode.current?.focus(), []);
+  const step = (
+    <div data-code-expired={providerId}>
+      <p role="status">{accountsCodeExpired()}</p>
+      <div className="connect-aside-buttons">
+        <Button ref={newCode} variant="primary" onClick={onNewCode}>
+          {accountsCodeNew()}
+        </Button>
+        <Button variant="ghost" onClick={onClose}>
+          {accountsConnectCancel()}
+        </Button>
+      </div>
+    </div>
+  );
+  const provider = providerOf(providerId)?.name ?? providerId;
+  return framed ? <AsideFrame title={accountsConnect({ provider })}>{step}</AsideFrame> : step;
+}

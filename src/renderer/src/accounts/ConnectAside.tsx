@@ -1,0 +1,189 @@
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { formatTime } from '../../../shared/i18n/language.ts';
+import {
+  accountsApiKey,
+  accountsBrowserSignIn,
+  accountsCodeExpiredAt,
+  accountsConnect,
+  accountsConnectCancel,
+  accountsConnecting,
+  accountsOpenSignInPage,
+  accountsPickWay,
+  accountsSubmit,
+  accountsTryAgain,
+} from '../../../shared/i18n/messages.ts';
+import { providerOf } from '../../../shared/providers.ts';
+import type { AuthNotice, AuthPromptView, ProviderView } from '../../../shared/records/account.ts';
+import { ignored } from '../app/ignored.ts';
+import { Button, SecretField, TextField } from '../design/index.ts';
+import { SettingError } from '../settings/SettingError.tsx';
+import { AsideFrame } from './AsideFrame.tsx';
+import { CodeExpired } from './CodeExpired.tsx';
+import { CopyButton } from './CopyButton.tsx';
+import { connecting, useConnectStep } from './pageConnecting.ts';
+import type { SignInView } from './signIn.ts';
+
+/** The step that connects an account, from the choice of a way to its end. Draws nothing while none is under way. */
+export function ConnectAside() {
+  const { choosing, signIn } = useConnectStep();
+  if (choosing) return <Ways provider={choosing} />;
+  if (!signIn) return null;
+  if (signIn.state === 'expired') {
+    return (
+      <CodeExpired
+        providerId={signIn.target.providerId}
+        onNewCode={connecting.again}
+        onClose={connecting.cancel}
+        framed
+      />
+    );
+  }
+  return <SignInStep signIn={signIn} />;
+}
+
+function Ways({ provider }: { readonly provider: ProviderView }) {
+  const first = useFirstFocus<HTMLButtonElement>();
+  return (
+    <AsideFrame title={accountsPickWay({ provider: provider.name })}>
+      <div className="connect-aside-buttons">
+        {provider.signIn.map((way, place) => (
+          <Button
+            key={way}
+            ref={place === 0 ? first : undefined}
+            data-connect-method={way}
+            onClick={() => connecting.pick(way)}
+          >
+            {way === 'oauth' ? accountsBrowserSignIn() : accountsApiKey()}
+          </Button>
+        ))}
+        <Cancel />
+      </div>
+    </AsideFrame>
+  );
+}
+
+function SignInStep({ signIn }: { readonly signIn: SignInView }) {
+  const { target, state, notice, question, failure } = signIn;
+  const title = accountsConnect({ provider: providerOf(target.providerId)?.name ?? target.providerId });
+  if (state === 'failed') {
+    return (
+      <AsideFrame title={title}>
+        <SettingError error={failure} surface="sign-in" />
+        <div className="connect-aside-buttons">
+          <Button variant="primary" onClick={connecting.again}>
+            {accountsTryAgain()}
+          </Button>
+          <Cancel />
+        </div>
+      </AsideFrame>
+    );
+  }
+  return (
+    <AsideFrame title={title}>
+      {notice && <Notice notice={notice} isAsked={question !== null} />}
+      {question && <Question key={question.promptId} question={question} />}
+      {!question && (
+        <div className="connect-aside-buttons">
+          <p className="connect-aside-going" role="status">
+            {accountsConnecting()}
+          </p>
+          <Cancel />
+        </div>
+      )}
+    </AsideFrame>
+  );
+}
+
+/** What the person was told: its words, and the page or the code that they need. */
+function Notice({ notice, isAsked }: { readonly notice: AuthNotice; readonly isAsked: boolean }) {
+  const page = 'url' in notice && (
+    <Button size="sm" onClick={() => void ambrovex.app.openExternal(notice.url).catch(ignored)}>
+      {accountsOpenSignInPage()}
+    </Button>
+  );
+  if (notice.kind !== 'device_code') {
+    return (
+      <div className="connect-aside-notice">
+        {/* The question says the same, and what to do about it. */}
+        {!isAsked && <p>{notice.message}</p>}
+        {page}
+      </div>
+    );
+  }
+  const { userCode, expiresAt, message } = notice;
+  return (
+    <div className="connect-aside-notice">
+      <p>{message}</p>
+      <span className="connect-aside-code" dir="ltr">
+        {userCode}
+      </span>
+      <CopyButton text={userCode} />
+      {page}
+      {expiresAt !== undefined && <small>{accountsCodeExpiredAt({ time: formatTime(expiresAt) })}</small>}
+    </div>
+  );
+}
+
+function Question({ question }: { readonly question: AuthPromptView }) {
+  if (question.kind === 'select') {
+    return (
+      <>
+        <p>{question.message}</p>
+        <div className="connect-aside-buttons">
+          {question.options.map(({ id, label }) => (
+            <Button key={id} onClick={() => connecting.answer(id)}>
+              {label}
+            </Button>
+          ))}
+          <Cancel />
+        </div>
+      </>
+    );
+  }
+  return <TypedAnswer message={question.message} isSecret={question.kind === 'secret'} />;
+}
+
+/** A field for what the provider asks. The words go with the answer, and nothing here keeps them. */
+function TypedAnswer({ message, isSecret }: { readonly message: string; readonly isSecret: boolean }) {
+  const [words, setWords] = useState('');
+  const id = useId();
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.querySelector('input')?.focus(), []);
+  const send = (event: FormEvent) => {
+    event.preventDefault();
+    setWords('');
+    connecting.answer(words);
+  };
+  return (
+    <form ref={form} onSubmit={send}>
+      <label className="connect-aside-question" htmlFor={id}>
+        {message}
+      </label>
+      <div className="connect-aside-buttons">
+        {isSecret ? (
+          <SecretField id={id} value={words} onValue={setWords} />
+        ) : (
+          <TextField id={id} value={words} onChange={({ target }) => setWords(target.value)} />
+        )}
+        <Button type="submit" variant="primary">
+          {accountsSubmit()}
+        </Button>
+        <Cancel />
+      </div>
+    </form>
+  );
+}
+
+function Cancel() {
+  return (
+    <Button variant="ghost" onClick={connecting.cancel}>
+      {accountsConnectCancel()}
+    </Button>
+  );
+}
+
+function useFirstFocus<Control extends HTMLElement>() {
+  const control = useRef<Control>(null);
+  useEffect(() => control.current?.focus(), []);
+  return control;
+}

@@ -1,0 +1,123 @@
+import { type ComponentType, type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
+import { fieldNames } from '../../../shared/common/fieldNames.ts';
+import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18n/messages.ts';
+import { available, modalOpen } from '../app/focus/available.ts';
+import { focusRegion } from '../app/focus/windowRegions.ts';
+import { shellStore, useShellStore } from '../app/shell.ts';
+import { stepOfKey, stepTo } from '../design/index.ts';
+import { AppearanceTab } from './appearance/AppearanceTab.tsx';
+import { GeneralTab } from './general/GeneralTab.tsx';
+import { IntelligenceTab } from './intelligence/IntelligenceTab.tsx';
+import { KeyboardTab } from './keyboard/KeyboardTab.tsx';
+import { isSettingsSection, SETTINGS_SECTIONS, type SettingsSectionId } from './sections.ts';
+import { settingsColumnStyle } from './settingsColumnStyle.ts';
+import { UsageTab } from './usage/UsageTab.tsx';
+import './SettingsScreen.css';
+
+const CONTENTS: Readonly<Record<SettingsSectionId, ComponentType>> = {
+  general: GeneralTab,
+  appearance: AppearanceTab,
+  keyboard: KeyboardTab,
+  subscriptions: IntelligenceTab,
+  usage: UsageTab,
+};
+const SECTIONS = fieldNames(SETTINGS_SECTIONS);
+
+/** Every lasting choice of the captain's, in place of the home screen: one tab an area. */
+export function SettingsScreen() {
+  const wanted = useShellStore((state) => state.settingsSection);
+  const selected = wanted !== null && isSettingsSection(wanted) ? wanted : 'general';
+  const id = useId();
+  const panel = useRef<HTMLDivElement>(null);
+  const Content = CONTENTS[selected];
+  useFocusOnVisit();
+  useLeavingByEscape();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read from its start.
+  useLayoutEffect(() => {
+    panel.current?.scrollTo(0, 0);
+  }, [selected]);
+  return (
+    <main className="settings">
+      <h1 className="settings-title">{settingsScreenTitle()}</h1>
+      <div
+        className="settings-tabs"
+        role="tablist"
+        aria-label={settingsScreenSections()}
+        aria-orientation="vertical"
+        data-window-region="settings-tabs"
+        onKeyDown={stepTabs}
+      >
+        {SECTIONS.map((section) => (
+          <button
+            key={section}
+            type="button"
+            role="tab"
+            id={`${id}-${section}`}
+            className="settings-tab"
+            aria-selected={section === selected}
+            aria-controls={`${id}-panel`}
+            tabIndex={section === selected ? 0 : -1}
+            data-settings-tab={section}
+            onClick={() => shellStore.getState().openSettings(section)}
+          >
+            {SETTINGS_SECTIONS[section]()}
+          </button>
+        ))}
+      </div>
+      <div
+        ref={panel}
+        className="settings-panel"
+        role="tabpanel"
+        id={`${id}-panel`}
+        aria-labelledby={`${id}-${selected}`}
+        data-window-region="settings-panel"
+      >
+        <div key={selected} className="settings-column" style={settingsColumnStyle}>
+          <Content />
+        </div>
+      </div>
+    </main>
+  );
+}
+
+/** The focus selects: a step shows the next section at once. */
+function stepTabs(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const step = stepOfKey(event, document.documentElement.dir === 'rtl');
+  if (!step) return;
+  event.preventDefault();
+  const place = tabs.findIndex((tab) => tab.matches(':focus'));
+  const tab = tabs[stepTo(step, place, tabs.length)];
+  tab?.focus();
+  tab?.click();
+}
+
+/** Whoever opens Settings is at its tabs, and is back where they were when they leave. */
+function useFocusOnVisit(): void {
+  useEffect(() => {
+    const before = document.activeElement;
+    focusRegion('settings-tabs');
+    return () => {
+      // What had the focus shows again only after this.
+      requestAnimationFrame(() => {
+        if (document.activeElement !== document.body) return;
+        if (available(before)) before.focus();
+        else focusRegion('main-message');
+      });
+    };
+  }, []);
+}
+
+function useLeavingByEscape(): void {
+  useEffect(() => {
+    const hear = (event: globalThis.KeyboardEvent) => {
+      const { commandSearchOpen, recordingKeys, setView } = shellStore.getState();
+      const isTaken = event.defaultPrevented || commandSearchOpen || recordingKeys || modalOpen();
+      if (event.key !== 'Escape' || isTaken) return;
+      event.preventDefault();
+      setView('home');
+    };
+    addEventListener('keydown', hear);
+    return () => removeEventListener('keydown', hear);
+  }, []);
+}

@@ -1,0 +1,86 @@
+import {
+  choosableLanguages,
+  computerLanguage,
+  isCatalogLanguage,
+  ownLanguageName,
+} from '../../../../shared/i18n/language.ts';
+import {
+  panelSettingsAppearance,
+  settingsFonts,
+  settingsLanguage,
+  settingsLanguageDefault,
+  settingsSize,
+  settingsSizeLine,
+} from '../../../../shared/i18n/messages.ts';
+import { DEFAULT_APPEARANCE, WINDOW_SIZES } from '../../../../shared/records/appearance.ts';
+import { shellStore, useShellStore } from '../../app/shell.ts';
+import { ChoicePills } from '../../design/index.ts';
+import { SettingGroup } from '../kit/SettingGroup.tsx';
+import { SettingRow } from '../kit/SettingRow.tsx';
+import { SettingSelect } from '../kit/SettingSelect.tsx';
+import { FontRows } from './FontRows.tsx';
+import { ThemeRow } from './ThemeRow.tsx';
+
+/** How the window looks. Each choice shows at once, and is saved behind it. */
+export function AppearanceTab() {
+  return (
+    <>
+      <SettingGroup title={panelSettingsAppearance()}>
+        <ThemeRow />
+        <SizeRow />
+        <LanguageRow />
+      </SettingGroup>
+      <SettingGroup title={settingsFonts()}>
+        <FontRows />
+      </SettingGroup>
+    </>
+  );
+}
+
+function SizeRow() {
+  const size = useShellStore(({ appearance }) => appearance.size ?? DEFAULT_APPEARANCE.size);
+  const error = useShellStore(({ appearanceErrors }) => appearanceErrors.size);
+  return (
+    <SettingRow name="size" title={settingsSize()} line={settingsSizeLine()} error={error}>
+      <ChoicePills
+        label={settingsSize()}
+        options={WINDOW_SIZES.map((percent) => ({ id: String(percent), label: `${percent}%` }))}
+        value={String(size)}
+        onChange={(id) => {
+          const chosen = WINDOW_SIZES.find((percent) => String(percent) === id);
+          void shellStore.getState().changeAppearance('size', { size: chosen });
+        }}
+      />
+    </SettingRow>
+  );
+}
+
+/** Stands for the computer's own language. */
+const FOLLOWS = '';
+
+function LanguageRow() {
+  const language = useShellStore(({ appearance }) => appearance.language ?? FOLLOWS);
+  const error = useShellStore(({ appearanceErrors }) => appearanceErrors.language);
+  const own = ownLanguageName(computerLanguage(navigator.languages));
+  const languages = choosableLanguages().map((tag) => ({ value: tag, label: ownLanguageName(tag) }));
+  // One that no list offers, as for looking at the layout, still shows as what it is.
+  const isOther = isCatalogLanguage(language) && !choosableLanguages().includes(language);
+  return (
+    <SettingRow name="language" title={settingsLanguage()} error={error}>
+      <SettingSelect<string>
+        label={settingsLanguage()}
+        value={language}
+        options={[
+          { value: FOLLOWS, label: settingsLanguageDefault({ language2: own }) },
+          ...languages,
+          ...(isOther ? [{ value: language, label: ownLanguageName(language) }] : []),
+        ]}
+        onChange={(chosen) =>
+          void shellStore
+            .getState()
+            .changeAppearance('language', { language: chosen === FOLLOWS ? undefined : chosen })
+        }
+      />
+    </SettingRow>
+  );
+}

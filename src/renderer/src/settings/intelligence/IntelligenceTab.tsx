@@ -1,0 +1,31 @@
+import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../shared/i18n/messages.ts';
+import { SettingGroup } from '../kit/SettingGroup.tsx';
+import { IntelligenceBoard } from './IntelligenceBoard.tsx';
+import { LocalSeatSection } from './LocalSeatSection.tsx';
+import { SteerwrightModelRow } from './SteerwrightModelRow.tsx';
+import { Subscriptions } from './Subscriptions.tsx';
+import { useSteerwrightSeat } from './useSteerwrightSeat.ts';
+
+/** What the steerwright and the crew think with. */
+export function IntelligenceTab() {
+  const seat = useSteerwrightSeat();
+  return (
+    <>
+      <Subscriptions steerwrightAccount={seat.value?.seat.accountId ?? null} />
+      <IntelligenceBoard
+        steerwrightModel={
+          <SettingGroup title={settingsSteerwrightGroup()}>
+            <SteerwrightModelRow held={seat} />
+          </SettingGroup>
+        }
+        additionalSettings={
+          seat.value?.local && (
+            <SettingGroup title={settingsLocalSeatGroup()}>
+              <LocalSeatSection />
+            </SettingGroup>
+          )
+        }
+      />
+    </>
+  );
+}

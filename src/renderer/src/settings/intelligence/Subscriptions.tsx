@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import {
+  settingsSubscriptions,
+  settingsSubscriptionsAdd,
+  settingsSubscriptionsEmpty,
+  settingsSubscriptionsRefresh,
+  settingsSubscriptionsRefreshing,
+} from '../../../../shared/i18n/messages.ts';
+import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
+import { ConnectAside } from '../../accounts/ConnectAside.tsx';
+import { ConnectChips } from '../../accounts/ConnectChips.tsx';
+import { useConnectStep } from '../../accounts/pageConnecting.ts';
+import { useAccounts } from '../../accounts/useAccounts.ts';
+import { failureWords } from '../../app/failureWords.ts';
+import { Button, PlusGlyph } from '../../design/index.ts';
+import { SettingGroup } from '../kit/SettingGroup.tsx';
+import { SettingError } from '../SettingError.tsx';
+import { useSettingSave } from '../useSettingSave.ts';
+import { AccountRow } from './AccountRow.tsx';
+import './Subscriptions.css';
+
+/** The person's model accounts, and the way to connect another. */
+export function Subscriptions({ steerwrightAccount }: { readonly steerwrightAccount: string | null }) {
+  const { value, error, change } = useAccounts();
+  const [isAdding, setAdding] = useState(false);
+  const quota = useSettingSave(ambrovex.quota.snapshot, {
+    follow: ({ apply }) => ambrovex.quota.onSnapshot(apply),
+  });
+  const { signIn, choosing } = useConnectStep();
+  const accounts = value?.accounts ?? [];
+  const isEmpty = value !== null && accounts.length === 0;
+  const addsNew = choosing !== null || (signIn !== null && signIn.target.accountId === undefined);
+  return (
+    <SettingGroup
+      title={settingsSubscriptions()}
+      aside={
+        <div className="subscriptions-controls">
+          {quota.value && accounts.length > 0 && <Refresh onRead={quota.apply} />}
+          {accounts.length > 0 && (
+            <Button size="sm" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
+              <PlusGlyph size={12} />
+              {settingsSubscriptionsAdd()}
+            </Button>
+          )}
+        </div>
+      }
+    >
+      {accounts.map((account) => (
+        <AccountRow
+          key={account.id}
+          account={account}
+          reading={quota.value?.providers.find(({ accountId }) => accountId === account.id)}
+          seatsSteerwright={account.id === steerwrightAccount}
+          change={change}
+        />
+      ))}
+      {value && (isEmpty || isAdding || addsNew) && (
+        <div className="subscriptions-add">
+          {isEmpty && <p>{settingsSubscriptionsEmpty()}</p>}
+          <ConnectChips accounts={accounts} providers={value.providers} />
+          {addsNew && <ConnectAside />}
+        </div>
+      )}
+      {error && (
+        <div className="subscriptions-add">
+          <SettingError error={error} surface="subscriptions" />
+        </div>
+      )}
+    </SettingGroup>
+  );
+}
+
+/** Has every allowance read again. */
+function Refresh({ onRead }: { readonly onRead: (snapshot: QuotaSnapshotView) => void }) {
+  const [isRunning, setRunning] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const refresh = async () => {
+    if (isRunning) return;
+    setRunning(true);
+    setError(null);
+    try {
+      onRead(await ambrovex.quota.refresh());
+    } catch (failure) {
+      setError(failureWords(failure));
+    } finally {
+      setRunning(false);
+    }
+  };
+  return (
+    <>
+      <SettingError error={error} surface="subscriptions" />
+      <Button size="sm" variant="ghost" aria-disabled={isRunning} onClick={() => void refresh()}>
+        {isRunning ? settingsSubscriptionsRefreshing() : settingsSubscriptionsRefresh()}
+      </Button>
+    </>
+  );
+}

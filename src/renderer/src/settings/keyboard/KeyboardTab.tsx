@@ -1,0 +1,175 @@
+import { useDeferredValue, useState } from 'react';
+import { inLanguage, SOURCE_LANGUAGE } from '../../../../shared/i18n/language.ts';
+import {
+  panelSettingsKeyboard,
+  settingsKeysCommands,
+  settingsKeysNoMatch,
+  settingsKeysPreset,
+  settingsKeysPresetLine,
+  settingsKeysReminders,
+  settingsKeysRemindersLine,
+  settingsKeysResetAll,
+  settingsKeysResetConfirm,
+  settingsKeysSearch,
+  settingsKeysUnreadable,
+} from '../../../../shared/i18n/messages.ts';
+import {
+  COMMAND_IDS,
+  type CommandId,
+  isWindowCommand,
+  KEYBOARD_COMMANDS,
+} from '../../../../shared/keyboard/commands.ts';
+import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
+import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
+import type { PresetId, SavedKeymap } from '../../../../shared/records/keymap.ts';
+import { SHELL_COMMANDS } from '../../app/commands/shellCommands.ts';
+import { commandMatches } from '../../app/search/commandRows.ts';
+import { shellStore, useShellStore } from '../../app/shell.ts';
+import { Button, ChoicePills, Empty, Switch, TextField } from '../../design/index.ts';
+import { SettingGroup } from '../kit/SettingGroup.tsx';
+import { SettingRow } from '../kit/SettingRow.tsx';
+import { SettingError } from '../SettingError.tsx';
+import { useSettingSave } from '../useSettingSave.ts';
+import { CommandKeysRow } from './CommandKeysRow.tsx';
+import { PrefixRow } from './PrefixRow.tsx';
+import './KeyboardTab.css';
+
+/** The names of the presets are those of what they follow. */
+const PRESET_NAMES: Readonly<Record<PresetId, string>> = { vim: 'Vim', emacs: 'Emacs', legacy: 'Legacy' };
+
+/** The commands that this window has, and those that edit a message. */
+const COMMANDS = COMMAND_IDS.filter((id) => SHELL_COMMANDS[id] !== undefined || !isWindowCommand(id));
+
+/** The keys of every command. */
+export function KeyboardTab() {
+  const keys = useSettingSave(ambrovex.settings.getKeys);
+  const system = useShellStore((state) => state.keySystem);
+  const reminders = useShellStore((state) => state.keyReminders.on);
+  const { value, error, saving } = keys;
+  /** The command whose keys were changed last, where a refusal is told. */
+  const [changed, setChanged] = useState<CommandId | null>(null);
+  const save = async (keymap: SavedKeymap, command: CommandId | null = null) => {
+    setChanged(command);
+    const isSaved = await keys.save(() => ambrovex.settings.setKeys(keymap));
+    if (isSaved) await shellStore.getState().loadKeys();
+    return isSaved;
+  };
+  return (
+    <>
+      <SettingGroup title={panelSettingsKeyboard()}>
+        {value && (
+          <SettingRow
+            name="key-preset"
+            title={settingsKeysPreset()}
+            line={value.unreadable ? settingsKeysUnreadable() : settingsKeysPresetLine()}
+            error={changed === null ? error : null}
+          >
+            <ChoicePills
+              label={settingsKeysPreset()}
+              options={offeredPresets(system).map((id) => ({ id, label: PRESET_NAMES[id] }))}
+              value={value.saved.preset}
+              // Each preset has a prefix of its own.
+              onChange={(preset) => void save({ version: 2, preset, keys: value.saved.keys })}
+            />
+          </SettingRow>
+        )}
+        {value && PRESET_PREFIXES[value.saved.preset] && (
+          <PrefixRow saved={value.saved} saving={saving} onSave={save} />
+        )}
+        <SettingRow name="key-reminders" title={settingsKeysReminders()} line={settingsKeysRemindersLine()}>
+          <Switch
+            checked={reminders}
+            aria-label={settingsKeysReminders()}
+            onChange={(on) => shellStore.getState().setKeyReminders(on)}
+          />
+        </SettingRow>
+        {!value && <SettingError error={error} surface="keys" />}
+      </SettingGroup>
+      {value && (
+        <CommandKeys
+          saved={value.saved}
+          saving={saving}
+          refused={changed && error && { command: changed, error }}
+          onSave={save}
+        />
+      )}
+    </>
+  );
+}
+
+export interface KeysProps {
+  readonly saved: SavedKeymap;
+  readonly saving: boolean;
+  /** Saves new keys; a refusal is told at the command that they were for. */
+  readonly onSave: (keymap: SavedKeymap, command?: CommandId) => Promise<boolean>;
+}
+
+interface CommandKeysProps extends KeysProps {
+  readonly refused: { readonly command: CommandId; readonly error: string } | '' | null;
+}
+
+function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
+  const [query, setQuery] = useState('');
+  const [recording, setRecording] = useState<CommandId | null>(null);
+  const system = useShellStore((state) => state.keySystem);
+  const bindings = resolveBindings(saved, system);
+  const searched = useDeferredValue(query);
+  const found = COMMANDS.filter((id) => matches(id, searched));
+  const hasOwn = Object.keys(saved.keys).length > 0 || saved.prefix !== undefined;
+  return (
+    <SettingGroup
+      title={settingsKeysCommands()}
+      aside={
+        hasOwn && <ResetAll onReset={() => void onSave({ version: 2, preset: saved.preset, keys: {} })} />
+      }
+    >
+      <div className="keys-search">
+        <TextField
+          type="search"
+          aria-label={settingsKeysSearch()}
+          placeholder={settingsKeysSearch()}
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+      </div>
+      {found.map((id) => (
+        <CommandKeysRow
+          key={id}
+          command={id}
+          keys={bindings[id]}
+          saved={saved}
+          saving={saving}
+          isRecording={recording === id}
+          error={refused && refused.command === id ? refused.error : null}
+          onRecord={(on) => setRecording(on ? id : null)}
+          onSave={onSave}
+        />
+      ))}
+      {found.length === 0 && <Empty style={{ padding: 16 }}>{settingsKeysNoMatch()}</Empty>}
+    </SettingGroup>
+  );
+}
+
+function ResetAll({ onReset }: { readonly onReset: () => void }) {
+  const [isArmed, setArmed] = useState(false);
+  return (
+    <Button
+      size="sm"
+      variant={isArmed ? 'secondary' : 'ghost'}
+      danger={isArmed}
+      onBlur={() => setArmed(false)}
+      onClick={() => {
+        setArmed(!isArmed);
+        if (isArmed) onReset();
+      }}
+    >
+      {isArmed ? settingsKeysResetConfirm() : settingsKeysResetAll()}
+    </Button>
+  );
+}
+
+function matches(id: CommandId, query: string): boolean {
+  const { label, otherWords = () => '' } = KEYBOARD_COMMANDS[id];
+  const isMatch = () => commandMatches(label(), query, otherWords());
+  return isMatch() || inLanguage(SOURCE_LANGUAGE, isMatch);
+}
