@@ -48,7 +48,8 @@ function wordsOf(wake: SavedWake): string | undefined {
   const { kind } = wake.facts;
   if (!isKnown(kind)) return undefined;
   try {
-    return WAKE_WORDS[kind].words(wake);
+    const words = WAKE_WORDS[kind].words(wake);
+    return words && withWays(words, wake);
   } catch (error) {
     console.error(`[wakes] a "${kind}" wake could not be worded:`, error);
     return undefined;
@@ -59,7 +60,15 @@ function isKnown(kind: string): kind is WakeKind {
   return Object.hasOwn(WAKE_WORDS, kind);
 }
 
+/** The words with the ways on that the wake offers, as data of which a tool call can be made. */
+function withWays(words: string, { facts: { held }, ways = [] }: SavedWake): string {
+  return ways.length === 0 ? words : `${words}\n${asData({ held, ways })}`;
+}
+
 function factsAsData(facts: SavedFacts): string {
-  const data = JSON.stringify({ facts }, null, 2);
-  return `${OPERATIONAL} a wake this version cannot word:\n\`\`\`json\n${data}\n\`\`\``;
+  return `${OPERATIONAL} a wake this version cannot word:\n${asData({ facts })}`;
+}
+
+function asData(value: object): string {
+  return `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``;
 }

@@ -98,6 +98,16 @@ for (const [facts, words] of WORDS) {
   });
 }
 
+test('the ways on that a wake offers follow its words as data', () => {
+  const ways = [{ label: 'Drop it', tool: 'settle_task', args: { task_id: 't1', mode: 'discard' } }];
+  const [first, ...data] = renderWake({ ...jobExitWake({ ...exit, tail: '' }, 'steerwright'), ways }).split(
+    '\n',
+  );
+  assert.equal(first, '[zw-op] background job j1 finished: "npm test" exited 1');
+  assert.deepEqual([data.at(0), data.at(-1)], ['```json', '```']);
+  assert.deepEqual(JSON.parse(data.slice(1, -1).join('\n')), { ways });
+});
+
 test('a retired hold says so and gives back the report it kept', () => {
   const words = renderWake({ facts: { kind: 'review-cap', task, rounds: 3, cap: 3, report: 'All green' } });
   assert.match(words, /^\[zw-op\] task t1 "Fix" .* retired, .*\nAll green$/s);
