@@ -72,30 +72,44 @@ export class AfterMerge {
   }
 
   /**
-   * Carries out the agreed steps, each once however often this is called. Nothing here stops a merge that happened:
-   * a wait that can't be kept is left out and noted.
+   * Carries out the agreed steps, each once however often this is called and whatever became of it since. Nothing here
+   * stops a merge that happened: a wait that can't be kept is left out and noted.
    */
   activate(mergedId: string, mergedBy?: TaskActor): void {
     const writer = this.#writer;
     writer.write(() => {
       const merged = writer.mustGet(mergedId);
       const { steps, clickedCard } = agreedSteps(merged, mergedBy);
-      const before = this.filed(mergedId);
+      const { afterMergeSteps = [], afterMergeSetGoing = [] } = merged.delivery ?? {};
       const filed: FiledAfterMergeStep[] = [];
+      const going: string[] = [];
       for (const step of steps) {
-        const isNew = step.task === undefined;
-        if (step.doer === 'steerwright') continue;
-        if (isNew && before.some(({ title }) => title === continueTitle(step))) continue;
-        const task = isNew ? this.#file(merged, step) : this.#setGoing(merged, step.task ?? '');
+        const task = step.doer === 'steerwright' ? undefined : this.#taskOf(merged, step);
         if (task === undefined) continue;
-        if (isNew) filed.push({ id: task.id, key: taskHandle(task), title: task.title });
+        if (step.task !== undefined) going.push(task.id);
+        else filed.push({ id: task.id, key: taskHandle(task), title: task.title });
         this.#keepWaits(merged, step, task);
         if (clickedCard !== undefined) this.#allow(merged, step, task, clickedCard);
       }
-      if (filed.length === 0) return;
-      writer.tasks.delivery.patch(mergedId, { afterMergeSteps: [...before, ...filed] });
-      writer.touched(mergedId);
+      const done = {
+        ...(filed.length > 0 && { afterMergeSteps: [...afterMergeSteps, ...filed] }),
+        ...(going.length > 0 && { afterMergeSetGoing: [...afterMergeSetGoing, ...going] }),
+      };
+      if (writer.tasks.delivery.patch(mergedId, done)) writer.touched(mergedId);
     });
+  }
+
+  /** The step's task, filed or set going; nothing when an earlier call saw to the step. */
+  #taskOf(merged: TaskRecord, step: AfterMergeStep): TaskRecord | undefined {
+    const { afterMergeSteps = [], afterMergeSetGoing = [] } = merged.delivery ?? {};
+    if (step.task === undefined) {
+      const isFiled = afterMergeSteps.some(({ title }) => title === continueTitle(step));
+      return isFiled ? undefined : this.#file(merged, step);
+    }
+    const task = this.#writer.tasks.resolve(step.task);
+    if (task === undefined || afterMergeSetGoing.includes(task.id)) return undefined;
+    this.#setGoing(merged, task);
+    return task;
   }
 
   #file(merged: TaskRecord, step: AfterMergeStep): TaskRecord {
@@ -118,15 +132,13 @@ export class AfterMerge {
   }
 
   /** Lets an existing task start by itself; one that started or closed since needs nothing. */
-  #setGoing(merged: TaskRecord, reference: string): TaskRecord | undefined {
+  #setGoing(merged: TaskRecord, task: TaskRecord): void {
     const writer = this.#writer;
-    const task = writer.tasks.resolve(reference);
-    if (task?.status !== 'open' || task.startPolicy === 'when-ready') return task;
+    if (task.status !== 'open' || task.startPolicy === 'when-ready') return;
     writer.patch(task.id, { startPolicy: 'when-ready', backlogSince: null, stoppedAt: null });
     const text = `starts when ready, after the merge of ${titleAndKey(merged)}`;
     const data = { startPolicy: 'when-ready', news: false };
     writer.addEvent({ taskId: task.id, actor: 'host', kind: 'note', text, data });
-    return task;
   }
 
   #keepWaits(merged: TaskRecord, step: AfterMergeStep, task: TaskRecord): void {

@@ -62,6 +62,8 @@ test('facts of a change are added to those there, under the way it is delivered'
   assert.equal(tasks.service.boardSeq(), seq);
   delivery.recordChangeEvidence('a', { prUrl: undefined });
   assert.equal(tasks.task('a').delivery?.prUrl, undefined);
+  delivery.recordChangeEvidence('a', { prNumber: undefined });
+  assert.equal(new ChangeStore(tasks.db).get('a'), undefined);
 
   tasks.file('none');
   tasks.close('none');
@@ -218,6 +220,32 @@ test('a merged close files the agreed steps once, with their waits and what the 
   );
   tasks.close('blocker', 'merged');
   assert.ok(service.graph.listReady().some(({ key }) => key === 'ALP-3'));
+});
+
+test('what became of a step after the merge stays, also when the steps are gone through again', () => {
+  const tasks = new TestTasks();
+  const { service } = tasks;
+  tasks.file('merged');
+  tasks.file('backlog', { startPolicy: 'on-request' });
+  withStory(tasks, 'merged', [
+    { title: 'Announce', goal: 'Tell', why: 'w' },
+    { task: 'backlog', uses: 'mail' },
+  ]);
+  service.delivery.recordMergeClick('merged', CARD.cardId, CARD.offerId);
+  service.delivery.activateAfterMergeSteps('merged', 'captain');
+  const [step] = service.delivery.filedAfterMergeSteps('merged');
+  service.updateFields(step?.id ?? '', { title: 'Tell everybody' }, 'captain');
+  service.updateFields('backlog', { startPolicy: 'on-request' }, 'captain');
+  assert.equal(service.delivery.withdrawAllowance('backlog', CARD.cardId), true);
+
+  service.close('merged', { status: 'done', reason: 'merged', actor: 'captain' });
+  assert.deepEqual(
+    service.listLive().map(({ title, startPolicy, delivery }) => [title, startPolicy, delivery]),
+    [
+      ['Task backlog', 'on-request', null],
+      ['Tell everybody', 'when-ready', null],
+    ],
+  );
 });
 
 test('a merge that the captain did not click allows nothing, and a wait that can not be kept never stops it', () => {

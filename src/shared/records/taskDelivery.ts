@@ -125,6 +125,8 @@ const grouped = {
     completionOffers: z.array(completionOfferSchema).optional(),
     mergeClick: z.looseObject({ cardId: z.string(), offerId: text }).optional(),
     afterMergeSteps: z.array(filedStepSchema).optional(),
+    /** The ids of the tasks that existed before the merge and were set going by it. */
+    afterMergeSetGoing: z.array(z.string()).optional(),
     servedWakes: z.union([z.array(z.string()), z.looseObject({})]).optional(),
     queueStatus: record,
     /** The policies as they stood when the task closed. */

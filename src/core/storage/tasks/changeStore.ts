@@ -46,11 +46,15 @@ export class ChangeStore {
     };
   }
 
-  /** Writes the change that a task's saved facts describe, if they describe any; the facts stay where they are. */
+  /** Writes the change that a task's saved facts describe, and keeps none that they don't; the facts stay where they are. */
   project(task: TaskRecord): void {
     const { id, repoId, branch, delivery, updatedAt } = task;
     const { prNumber, prUrl, changeLabel } = delivery ?? {};
-    if (branch === '' && prNumber === undefined) return;
+    prepared(this.#db, 'DELETE FROM change_versions WHERE task_id = ?').run(id);
+    if (branch === '' && prNumber === undefined) {
+      prepared(this.#db, 'DELETE FROM changes WHERE task_id = ?').run(id);
+      return;
+    }
     const sql = `INSERT INTO changes (task_id, repo_id, branch, pr_number, pr_url, label, created_at, updated_at)
       VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)
       ON CONFLICT (task_id) DO UPDATE SET repo_id = ?2, branch = ?3, pr_number = ?4, pr_url = ?5, label = ?6,
@@ -66,7 +70,6 @@ export class ChangeStore {
     );
     // While another pull request is selected, the readings may be of that one.
     const readOn = delivery?.checkTarget === undefined ? (prNumber ?? null) : null;
-    prepared(this.#db, 'DELETE FROM change_versions WHERE task_id = ?').run(id);
     for (const [fact, head] of versionsNamedIn(task)) {
       prepared(
         this.#db,
