@@ -13,7 +13,7 @@ import type { TaskPatch } from '../storage/tasks/taskStore.ts';
 import { amendBriefGoal } from './briefGoal.ts';
 import type { TaskMoves } from './moves.ts';
 import { TaskGraphRefusal } from './refusals.ts';
-import { changeShape } from './shapes.ts';
+import { changeShape, targetOf } from './shapes.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /** What an edit may change. A null goes back to what the project, the parent or the settings say. */
@@ -71,7 +71,7 @@ export class TaskEditor {
       const parent = edits.parent === undefined ? undefined : this.#parent(edits.parent);
       const draft: Draft = { patch: {}, shape: {}, words: [] };
       ownFields(task, edits, draft);
-      choices(task, edits, draft);
+      choices(task, this.#withSavedReferences(edits), draft);
       this.#policies(task, edits, draft);
       if (project && this.#moves.toProject(taskId, project.id, actor))
         draft.words.push(`project ${project.key}`);
@@ -85,6 +85,16 @@ export class TaskEditor {
       writer.addEvent({ taskId, actor, kind: 'note', text, data: { news: false } });
       return draft.words;
     });
+  }
+
+  /** The edits with the tasks that they name as a shape names them, so that naming the same one changes nothing. */
+  #withSavedReferences(edits: TaskEdits): TaskEdits {
+    const { basis, branchFrom } = edits;
+    return {
+      ...edits,
+      ...(basis && { basis: targetOf(this.#writer, basis).ref }),
+      ...(branchFrom && { branchFrom: targetOf(this.#writer, branchFrom).ref }),
+    };
   }
 
   #project(reference: string): ProjectRecord {

@@ -9,6 +9,7 @@ import {
 import type { SpawnIntent } from '../../shared/records/taskIntent.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import { pathSegment } from '../common/pathSegment.ts';
+import { SERVICE_RECIPIENTS } from '../storage/inbox/recipients.ts';
 import type { TaskProjects } from './projects.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import { changeShape } from './shapes.ts';
@@ -127,8 +128,14 @@ export class TaskFiling {
   }
 }
 
-/** Ids come from outside too, and two tasks must never share a folder: a wrong one is refused, never rewritten. */
+/**
+ * Ids come from outside too, and a task must share neither its folder with another nor its lane with a service: a wrong
+ * one is refused, never rewritten.
+ */
 function refuseId(id: string): void {
+  if (SERVICE_RECIPIENTS.has(id)) {
+    throw new TaskGraphRefusal(`"${id}" can't be a task's id: the app itself goes by that name.`);
+  }
   if (pathSegment(id) === id) return;
   throw new TaskGraphRefusal(
     `"${id}" can't be a task's id: an id is a plain name of lower-case letters, digits, dots and hyphens.`,

@@ -37,7 +37,7 @@ export class TaskMoves {
         this.#refuseUnderItself(task, parent);
         if (!isClosedTask(task)) this.#graph.refusePart(task, parent);
         if (parent.projectId !== task.projectId) {
-          this.#move(task, writer.projects.get(parent.projectId), parent.repoId, actor);
+          this.#move(task, parent.projectId, actor);
         }
       }
       writer.patch(taskId, { parentId });
@@ -54,14 +54,16 @@ export class TaskMoves {
     return writer.write(() => {
       const task = writer.mustGet(taskId);
       if (task.projectId === projectId) return false;
-      this.#move(task, writer.projects.get(projectId), repoIdOfProject(projectId), actor);
+      this.#move(task, projectId, actor);
       return true;
     });
   }
 
-  #move(task: TaskRecord, project: ProjectRecord | undefined, repoId: string | null, actor: TaskActor): void {
-    if (project === undefined) throw new TaskGraphRefusal('Unknown project.');
+  #move(task: TaskRecord, projectId: string, actor: TaskActor): void {
     const writer = this.#writer;
+    const project = writer.projects.get(projectId);
+    if (project === undefined) throw new TaskGraphRefusal(`Unknown project "${projectId}".`);
+    const repoId = repoIdOfProject(projectId);
     const parts = (id: string) => writer.tasks.liveChildIds(id);
     const tree = [...walkTasks([task.id], parts)].map(({ id }) => writer.mustGet(id));
     this.#refuseMove(task, tree, project, repoId);

@@ -1,5 +1,6 @@
-import { sameGate, type TaskActor, type TaskGate } from '../../shared/records/task.ts';
+import type { TaskActor, TaskGate } from '../../shared/records/task.ts';
 import { type ComputerMove, DERIVED_SHAPE_FIELDS, type WorkShape } from '../../shared/records/workShape.ts';
+import { changeGate } from './gates.ts';
 import { changeShape } from './shapes.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -12,16 +13,8 @@ export class TaskPlacements {
   }
 
   /** Sets what holds the task, or lifts it; answers whether that changed anything. */
-  setGate(taskId: string, gate: TaskGate | null, why?: string, actor: TaskActor = 'host'): boolean {
-    const writer = this.#writer;
-    return writer.write(() => {
-      if (sameGate(writer.mustGet(taskId).gate, gate)) return false;
-      writer.patch(taskId, { gate });
-      const held = gate?.reason === undefined ? 'held' : `held - ${gate.reason}`;
-      const text = why ?? (gate ? held : 'no longer held');
-      writer.addEvent({ taskId, actor, kind: 'status', text, data: { gate } });
-      return true;
-    });
+  setGate(taskId: string, gate: TaskGate | null, why?: string, actor?: TaskActor): boolean {
+    return this.#writer.write(() => changeGate(this.#writer, taskId, gate, why, actor));
   }
 
   /** Names the computer that holds the task's work; null for this one. */

@@ -1,4 +1,5 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
+import type { HoldWay } from '../orchestrator/wakes/wake.ts';
 
 /** A change of a task that is refused before anything is written. Its message is the sentence that is shown. */
 export class TaskGraphRefusal extends Error {
@@ -7,20 +8,13 @@ export class TaskGraphRefusal extends Error {
 
 export type NamedTask = Pick<TaskRecord, 'id' | 'key' | 'title'>;
 
-/** Something that the steerwright may do instead. */
-export interface WayOut {
-  readonly label: string;
-  readonly tool: string;
-  readonly arguments: Readonly<Record<string, unknown>>;
-}
-
 /** Why a task can't be merged or closed now, for whoever settles it. */
 export interface SettleRefusal {
   readonly refused: 'children-open' | 'blocked';
   readonly task: NamedTask;
   /** The tasks that hold it. */
-  readonly named: readonly NamedTask[];
-  readonly ways: readonly WayOut[];
+  readonly tasks: readonly NamedTask[];
+  readonly ways: readonly HoldWay[];
   readonly text: string;
 }
 

@@ -27,7 +27,7 @@ export function keptFacts(facts: ReportFacts, keepWhole: KeepWhole | undefined):
     ...(recoveryWays?.length && { recoveryWays: recoveryWays.slice(0, WAYS_LIMIT).map(cut<RecoveryWay>) }),
   };
   if (JSON.stringify(bounded) === JSON.stringify(declared)) return { ...others, ...declared };
-  const whole = JSON.stringify({ workWait, recoveryWays });
+  const whole = JSON.stringify(declared);
   return { ...others, ...bounded, overflow: keepWhole(whole, 'report-recovery') };
 }
 

@@ -44,7 +44,7 @@ function changeReferences(
 }
 
 /** A reference names its task by key, and follows it to another key. */
-function targetOf(writer: TaskWriter, ref: string): ReferenceTarget {
+export function targetOf(writer: TaskWriter, ref: string): ReferenceTarget {
   const task = writer.tasks.resolve(ref);
   return task === undefined ? { ref, targetId: null } : { ref: task.key || task.id, targetId: task.id };
 }

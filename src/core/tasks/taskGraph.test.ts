@@ -87,6 +87,7 @@ test('a drop takes live parts along, and never replaces work by what it takes al
   tasks.file('part', { parentId: 'whole' });
   tasks.file('deep', { parentId: 'part' });
   tasks.file('gone');
+  tasks.file('other', { parentId: 'whole' });
   service.dropWithChildren('gone', 'No use', 'captain');
   const before = [tasks.kinds('whole').length, service.boardSeq()];
   for (const replacement of ['whole', 'deep', 'gone']) {
@@ -95,7 +96,7 @@ test('a drop takes live parts along, and never replaces work by what it takes al
   assert.deepEqual([tasks.kinds('whole').length, service.boardSeq()], before);
   assert.throws(
     () => tasks.close('whole'),
-    refusal(/^Cannot close SCR-1 while its child is still open: SCR-2 "Task part"\.$/),
+    refusal(/^Cannot close SCR-1 while its child is still open: SCR-2 "Task part", SCR-5 "Task other"\.$/),
   );
   service.dropWithChildren('whole', 'No longer wanted', 'captain');
   assert.deepEqual(
@@ -111,10 +112,10 @@ test('a task moves between projects with its live parts, and keys given up name 
   const tasks = new TestTasks();
   const { service } = tasks;
   const project = tasks.addRepo('alpha', 'ALP');
-  tasks.file('home', { repoId: 'alpha' });
+  tasks.file('home', { projectId: project });
   tasks.file('a');
   tasks.file('part', { parentId: 'a' });
-  tasks.file('names-it', { shape: { basis: 'SCR-1' } });
+  tasks.file('names-it', { shape: { basis: 'SCR-1', needs_merge: ['ALP-2', 'SCR-1'] } });
   service.setParent('a', 'home', 'captain');
   assert.deepEqual(
     ['a', 'part'].map((id) => [tasks.task(id).key, tasks.task(id).repoId, tasks.task(id).projectId]),
@@ -126,7 +127,8 @@ test('a task moves between projects with its live parts, and keys given up name 
   assert.equal(service.byKey('SCR-1'), undefined);
   assert.deepEqual(tasks.kinds('a'), ['created', 'moved', 'moved']);
   assert.equal(service.timeline('a')[1]?.text, 'moved to Project alpha as ALP-2 (was SCR-1)');
-  assert.equal(tasks.task('names-it').shape?.basis, 'ALP-2');
+  const { basis, needs_merge } = tasks.task('names-it').shape ?? {};
+  assert.deepEqual([basis, needs_merge], ['ALP-2', ['ALP-2']]);
   assert.equal(tasks.file('next').key, 'SCR-4');
 
   service.moveToProject('a', 'scratch', 'captain');

@@ -12,7 +12,7 @@ import {
   circleWords,
   LINKED_WORDS,
   openBlockerRefusal,
-  openPartRefusal,
+  openPartsRefusal,
   UNLINKED_WORDS,
 } from './words.ts';
 
@@ -146,14 +146,14 @@ export class TaskGraph {
     return {
       refused: 'blocked',
       task: named(waiter),
-      named: [named(blocker)],
-      ways: [{ label: 'Remove the wait', tool: 'link_tasks', arguments: link }],
+      tasks: [named(blocker)],
+      ways: [{ label: 'Remove the wait', tool: 'link_tasks', args: link }],
       text: openBlockerRefusal(waiter, blocker),
     };
   }
 
   /**
-   * Why a task can't be closed while a part of it is open. Where saved parents form a loop, a task above this one
+   * Why a task can't be closed while parts of it are open. Where saved parents form a loop, a task above this one
    * doesn't count as its part, or neither could ever close.
    */
   partsRefusal(parent: TaskRecord): SettleRefusal | undefined {
@@ -161,16 +161,15 @@ export class TaskGraph {
     const parts = tasks.listLiveChildren(parent.id);
     if (parts.length === 0) return undefined;
     const above = new Set([...this.above(parent.id)].slice(1).map(({ id }) => id));
-    const part = parts.find(({ id }) => !above.has(id));
-    return (
-      part && {
-        refused: 'children-open',
-        task: named(parent),
-        named: [named(part)],
-        ways: [],
-        text: openPartRefusal(parent, part),
-      }
-    );
+    const open = parts.filter(({ id }) => !above.has(id));
+    if (open.length === 0) return undefined;
+    return {
+      refused: 'children-open',
+      task: named(parent),
+      tasks: open.map(named),
+      ways: [],
+      text: openPartsRefusal(parent, open),
+    };
   }
 
   /** The task and those that it is a part of, the nearest first. */

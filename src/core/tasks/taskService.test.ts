@@ -26,7 +26,7 @@ test('tasks are numbered within their project, and found by id or key', () => {
 
 test('an id that could name another folder, or a project or parent that is not there, files nothing', () => {
   const tasks = new TestTasks();
-  for (const id of ['../up', 'a/b', 'A', 'con', '']) {
+  for (const id of ['../up', 'a/b', 'A', 'con', '', 'steerwright']) {
     assert.throws(() => tasks.file(id), TaskGraphRefusal, id);
   }
   assert.throws(() => tasks.file('a', { projectId: 'gone' }), /Unknown project "gone"/);
@@ -90,6 +90,8 @@ test('choices of computer, speed and reasoning are worded, and stay where a task
   const studio = { ask: 'studio', words: 'Studio (This task)' };
   assert.deepEqual(edit({ runsOn: studio }), ['Runs on: Studio (This task)']);
   assert.deepEqual(edit({ runsOn: studio }), []);
+  tasks.file('earlier');
+  assert.deepEqual([edit({ basis: 'earlier' }), edit({ basis: 'scr-2' })], [['basis SCR-2'], []]);
   assert.equal(tasks.task('a').shape?.runs_on_ask, 'studio');
 
   tasks.file('b', { status: 'active' });
@@ -335,9 +337,10 @@ test('a long timeline folds its oldest ordinary lines, never what was said, deci
   );
 
   tasks.file('talk');
+  for (let line = 0; line < 14; line += 1) tasks.service.noteProgress('talk', `line ${line}`);
   for (let line = 0; line < 501; line += 1) {
     tasks.service.turns.recordInterrupt('talk', { actor: 'captain', mode: 'interrupt', effect: 'no-turn' });
   }
-  assert.equal(tasks.kinds('talk').length, 502);
+  assert.equal(tasks.kinds('talk').length, 516);
   assert.ok(!tasks.kinds('talk').includes('compacted'));
 });

@@ -185,6 +185,7 @@ export class TaskWriter {
   /** Removes a task as if it had never been filed. */
   remove(id: string): void {
     this.write(() => {
+      if (!this.tasks.has(id)) return;
       removeTask(this.#db, id);
       this.#removed([id]);
     });

@@ -49,16 +49,17 @@ test('facts that run too long are cut in the report and kept whole beside it', (
   const keepWhole = (text: string, kind: string) => `${kind} ${kept.push(text)}`;
   const long = 'x'.repeat(5_000);
   const workWait = { observation: long, cheapestWay: 'wait' };
+  const checkBack = { minutes: 5, waitingFor: long };
   for (const options of [{ keepWhole }, {}]) {
     const tasks = new TestTasks(options);
     tasks.file('a');
-    tasks.service.turns.recordReport('a', 'Waiting.', { workWait });
+    tasks.service.turns.recordReport('a', 'Waiting.', { workWait, checkBack });
     const facts = declared(tasks, 'a');
     if (options.keepWhole) {
       assert.equal(facts.overflow, 'report-recovery 1');
       assert.ok((facts.workWait?.observation.length ?? 0) < 1_000);
-      assert.deepEqual(JSON.parse(kept[0] ?? ''), { workWait });
-    } else assert.deepEqual(facts, { workWait });
+      assert.deepEqual(JSON.parse(kept[0] ?? ''), { workWait, checkBack });
+    } else assert.deepEqual(facts, { workWait, checkBack });
   }
 });
 
@@ -106,6 +107,10 @@ test('a hold until a time ends with the next turn that the crewmate is given', (
   assert.deepEqual([tasks.task('a').gate?.until, tasks.task('a').idleSince], [99, 50]);
   turns.setActivity('a', 'running');
   assert.deepEqual([tasks.task('a').gate, tasks.task('a').idleSince], [null, null]);
+  assert.deepEqual(
+    tasks.service.timeline('a').map(({ text }) => text),
+    ['created "Task a"', 'held - later', 'no longer held'],
+  );
   assert.equal(turns.setActivity('closed', 'running'), false);
 });
 
@@ -113,6 +118,7 @@ test('what is removed for good leaves nothing behind but its numbers', () => {
   const tasks = new TestTasks();
   const { service, changes } = tasks;
   tasks.file('failed', { shape: { kind: 'fix', basis: 'x' } });
+  service.archive.discardFailedSpawn('failed');
   service.archive.discardFailedSpawn('failed');
   assert.deepEqual(changes.at(-1), { seq: 2, taskIds: [], events: [], removed: ['failed'] });
   tasks.file('a');

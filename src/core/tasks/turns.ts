@@ -2,6 +2,7 @@ import { isClosedTask, type TaskActivity, type TaskActor, type TaskPlan } from '
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
 import { reportSummary } from '../../shared/words/report.ts';
+import { changeGate } from './gates.ts';
 import { type KeepWhole, keptFacts } from './reports.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -35,11 +36,8 @@ export class TaskTurns {
       const task = writer.mustGet(taskId);
       if (task.status !== 'active' || task.activity === activity) return false;
       const running = activity === 'running';
-      writer.patch(taskId, {
-        activity,
-        ...(running && { idleSince: null }),
-        ...(running && task.gate?.kind === 'at-time' && { gate: null }),
-      });
+      writer.patch(taskId, { activity, ...(running && { idleSince: null }) });
+      if (running && task.gate?.kind === 'at-time') changeGate(writer, taskId, null);
       return true;
     });
   }
@@ -56,9 +54,7 @@ export class TaskTurns {
     const writer = this.#writer;
     return writer.write(() => {
       if (isClosedTask(writer.mustGet(taskId))) return { ok: false };
-      writer.patch(taskId, { gate: { kind: 'at-time', until, reason } });
-      const data = { gate: { kind: 'at-time', until } };
-      writer.addEvent({ taskId, actor: 'host', kind: 'status', text: `held - ${reason}`, data });
+      changeGate(writer, taskId, { kind: 'at-time', until, reason });
       return { ok: true };
     });
   }

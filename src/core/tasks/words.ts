@@ -32,8 +32,9 @@ export function circleRefusal(blocker: Named, waiter: Named, circle: string): st
   return `${titleAndKey(waiter)} can't wait for ${titleAndKey(blocker)}: the link would close a cycle, ${circle}.`;
 }
 
-export function openPartRefusal(parent: Named, part: Named): string {
-  return `Cannot close ${taskHandle(parent)} while its child is still open: ${taskHandle(part)} "${part.title}".`;
+export function openPartsRefusal(parent: Named, parts: readonly Named[]): string {
+  const open = parts.map((part) => `${taskHandle(part)} "${part.title}"`).join(', ');
+  return `Cannot close ${taskHandle(parent)} while its child is still open: ${open}.`;
 }
 
 export function openBlockerRefusal(waiter: Named, blocker: Named): string {

@@ -94,7 +94,7 @@ export class TaskEventStore {
     const sql = `SELECT id, at, kind, data_json FROM task_events WHERE task_id = ? AND ${COMPACTABLE}
       ORDER BY at, id LIMIT ?`;
     const oldest = prepared(this.#db, sql).all(taskId, needed + KEPT_WHOLE);
-    const folded = oldest.slice(0, Math.min(needed, oldest.length - KEPT_WHOLE));
+    const folded = oldest.slice(0, Math.max(0, Math.min(needed, oldest.length - KEPT_WHOLE)));
     const first = folded[0];
     const last = folded.at(-1);
     if (first === undefined || last === undefined || first === last) return;

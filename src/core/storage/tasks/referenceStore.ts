@@ -83,9 +83,12 @@ export class TaskReferenceStore {
     return true;
   }
 
-  /** Follows a task to its new key wherever it is named by it. Answers the tasks that name it. */
+  /**
+   * Follows a task to its new key wherever it is named by it, also where that key stood already for no task. Answers the
+   * tasks that name it.
+   */
   rename(targetId: string, key: string): readonly string[] {
-    const sql = 'UPDATE task_references SET ref = ? WHERE target_id = ? RETURNING task_id';
+    const sql = 'UPDATE OR REPLACE task_references SET ref = ? WHERE target_id = ? RETURNING task_id';
     return prepared(this.#db, sql)
       .all(key, targetId)
       .map((row) => textColumn(row, 'task_id'));
