@@ -18,6 +18,8 @@ export function openMainWindow(webView: Pick<WebView, 'openWindow'>, pages: stri
 
 /** Serves the pages at once, and the documents of frames as soon as somebody can. */
 export function serveOwnAddresses(pages: string, frames: Promise<AddressHandler>): AddressHandler {
-  return async (request) =>
-    request.address.startsWith('app-page:') ? servePageFile(pages, request.address) : (await frames)(request);
+  return async (request) => {
+    if (request.address.startsWith('app-page:')) return servePageFile(pages, request.address);
+    return request.address.startsWith('app-frame:') ? (await frames)(request) : null;
+  };
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -132,7 +132,7 @@ test('a window key reaches the page as its command, and a typed letter reaches w
 
 test('a second start brings the first window forward, and every end leaves the folder free', async (t) => {
   await makePages();
-  const folder = testFolder(t);
+  const folder = join(testFolder(t), 'new');
   const start = () => {
     const entry = join(import.meta.dirname, 'index.ts');
     const child = spawn(process.execPath, [entry, '--headless', `--user-data-dir=${folder}`], {
@@ -168,6 +168,10 @@ test('a second start brings the first window forward, and every end leaves the f
   while (lockHolder(folder)?.pid !== next.child.pid) await delay(20);
   next.child.kill('SIGTERM');
   assert.equal(await next.ended, 0);
+
+  writeFileSync(join(folder, 'steerwright.db'), 'not a database at all, whatever its name says');
+  assert.equal(await start().ended, 1, 'a core that can not start ends the app');
+  assert.equal(lockHolder(folder), null);
 });
 
 /** The processes that a process has started itself. */

@@ -97,7 +97,8 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     window.on('blur', tellFront);
     window.on('closed', () => {
       tellFront();
-      if (webView.windows.every((other) => other === window)) quit();
+      // Whoever hears that the windows were lost, not closed, hears it first.
+      if (webView.windows.every((other) => other === window)) setImmediate(quit);
     });
   };
 

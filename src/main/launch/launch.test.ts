@@ -102,16 +102,16 @@ test('a launch on a held folder asks the window once, and the person about anyth
   const endAnswers = answerLaunches(folder, () => {
     came += 1;
   });
-  assert.equal(await takeDataFolder(folder, tell), null);
+  assert.equal(await takeDataFolder(folder, tell), 'came-forward');
   assert.deepEqual([came, asked], [1, []], 'the window came forward, and nothing was said');
   assert.deepEqual(readdirSync(join(folder, 'launches')), ['window']);
   endAnswers();
 
-  assert.equal(await takeDataFolder(folder, tell), null, 'left to whoever holds it');
+  assert.equal(await takeDataFolder(folder, tell), 'left');
   const taken = await takeDataFolder(folder, tell);
   assert.deepEqual(asked, ['once-closed', 'once-closed']);
   assert.deepEqual(lockHolder(folder), { pid: process.pid }, 'opened as the holder let it go');
-  taken?.();
+  if (typeof taken === 'function') taken();
 });
 
 test('on Windows a command is told by its pipe, and only a window that took its place is asked', async () => {

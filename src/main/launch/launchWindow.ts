@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { makeOwnerOnlyFolder } from '../../core/common/ownerOnlyFile.ts';
 import { clearPrivateTemp } from '../../core/storage/dataFolder/privacy.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import {
@@ -16,12 +17,13 @@ import { type OpenedApp, openApp } from '../openApp.ts';
 import { PAGES_FOLDER } from '../pageFiles.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { LET_GO_JOB_ARG, type RelaunchOptions, START_HERE_ARG, startAgain } from '../relaunch.ts';
+import { RUN_WORDS } from '../run/runWords.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
 import type { MessageBox, WebView } from '../webview/webview.ts';
 import { isDataFolderSwitch } from './dataFolder.ts';
 import { judgeDataFolder } from './judgeDataFolder.ts';
-import { askPersonWord, oneWordAtATime, type WordLauncher, wordProfilePrivate } from './personWord.ts';
-import { takeDataFolder } from './takeDataFolder.ts';
+import { askPersonWord, oneWordAtATime, wordProfilePrivate } from './personWord.ts';
+import { type TellPerson, takeDataFolder } from './takeDataFolder.ts';
 import { answerLaunches } from './windowAsks.ts';
 
 /** What a launch says where there is no screen to open a window on. */
@@ -43,19 +45,17 @@ export async function launchWindow(program: Program): Promise<number> {
   const { refusal, privacy } = await judgeDataFolder(dir);
   if (refusal) {
     const { title, message } = refusal;
-    await showBox({ type: 'warning', title: OWN_IDENTITY.name, message: title, detail: message }, headless);
+    if (!headless)
+      await showBox({ type: 'warning', title: OWN_IDENTITY.name, message: title, detail: message });
     return refuse([title, message]);
   }
-  const inTurn = oneWordAtATime();
-  const wordsFolder = wordProfilePrivate(platform, privacy) ? dir : null;
+  makeOwnerOnlyFolder(dir);
   const signalled = nextStopSignal();
-  const taking = takeDataFolder(dir, (word, signal, wanted) =>
-    inTurn(async () =>
-      wanted?.() === false ? null : askPersonWord(word, wordLauncher(program), wordsFolder, signal),
-    ),
-  );
-  const letGo = await Promise.race([taking, signalled]);
-  if (letGo === null) return 0;
+  const wordsFolder = wordProfilePrivate(platform, privacy) ? dir : null;
+  const tell = headless ? async () => 'unshown' as const : personTeller(program, wordsFolder);
+  const taken = await Promise.race([takeDataFolder(dir, tell), signalled]);
+  if (taken === null || taken === 'came-forward') return 0;
+  if (taken === 'left') return refuse(RUN_WORDS.alreadyOpen(dir));
   if (privacy?.temp) clearPrivateTemp(privacy.temp);
 
   const webView = new ChromiumWebView({
@@ -65,12 +65,12 @@ export async function launchWindow(program: Program): Promise<number> {
   });
   const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
   try {
-    const end = await runWithWindow(webView, program, signalled);
+    const end = await runWithWindow(webView, program, signalled, headless);
     if (end.relaunch) process.once('exit', () => startAgain(args, end.relaunch ?? {}));
     return end.exitCode;
   } finally {
     endAsks();
-    letGo();
+    taken();
   }
 }
 
@@ -84,6 +84,7 @@ async function runWithWindow(
   webView: WebView,
   program: Program,
   signalled: Promise<null>,
+  headless: boolean,
 ): Promise<WindowEnd> {
   const lost = new Promise<string>((resolve) => {
     webView.onLost((reason) => resolve(programWindowLost({ reason })));
@@ -104,7 +105,7 @@ async function runWithWindow(
   const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
   if (typeof end === 'string') {
     refuse([end]);
-    if (webView.windows.length > 0) {
+    if (webView.windows.length > 0 && !headless) {
       await webView.askMessage({ type: 'error', title: OWN_IDENTITY.name, message: end });
     }
   }
@@ -120,11 +121,15 @@ function nextStopSignal(): Promise<null> {
   });
 }
 
-/** How a copy of this program is started that shows the person one word. */
-function wordLauncher({ args, packaged }: Program): WordLauncher {
-  const entry = packaged ? [] : args.slice(0, 1);
-  const headless = args.filter((arg) => arg === HEADLESS);
-  return { program: process.execPath, args: [...process.execArgv, ...entry, ...headless] };
+/** Says words through copies of this program, one at a time. */
+function personTeller({ args, packaged }: Program, wordsFolder: string | null): TellPerson {
+  const launcher = {
+    program: process.execPath,
+    args: [...process.execArgv, ...(packaged ? [] : args.slice(0, 1))],
+  };
+  const inTurn = oneWordAtATime();
+  return (word, signal, isWanted = () => true) =>
+    inTurn(async () => (isWanted() ? askPersonWord(word, launcher, wordsFolder, signal) : null));
 }
 
 /** What stood on the command line for the browser, such as which display system to draw on. */
@@ -134,9 +139,9 @@ function engineSwitches(args: readonly string[]): readonly string[] {
 }
 
 /** Tells the person something from a browser profile that is gone afterwards. */
-async function showBox(box: MessageBox, headless: boolean): Promise<void> {
+async function showBox(box: MessageBox): Promise<void> {
   const profile = await mkdtemp(join(tmpdir(), 'ambrovex-box-'));
-  const webView = new ChromiumWebView({ profile, headless });
+  const webView = new ChromiumWebView({ profile });
   try {
     await webView.askMessage(box);
   } catch (error) {

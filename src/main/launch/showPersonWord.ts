@@ -30,11 +30,7 @@ export async function showPersonWord(
   const requester = requesterOf(args);
   if (requester !== null) endWithRequesterGone(requester, () => process.exit(1));
   speakComputerLanguage(packaged);
-  const webView = new ChromiumWebView({
-    profile: join(claim.profile, 'browser'),
-    headless: args.includes('--headless'),
-    log: () => {},
-  });
+  const webView = new ChromiumWebView({ profile: join(claim.profile, 'browser'), log: () => {} });
   const pressed = await webView.askMessage(personWordBox(word));
   process.stdout.write(String(pressed));
   await webView.dispose();

@@ -20,18 +20,21 @@ const STALE_CHECK_MS = 250;
 const WINDOW_WAIT_MS = 1_500;
 
 /**
- * Takes the data folder for a window, and answers what lets it go. Null when the launch is to end: the window that is
- * open came forward, or the person leaves the folder to whoever holds it.
+ * Takes the data folder for a window, and answers what lets it go. Otherwise the launch is to end: the window that is
+ * open came forward, or the folder is left to whoever holds it.
  */
-export async function takeDataFolder(folder: string, tell: TellPerson): Promise<(() => void) | null> {
+export async function takeDataFolder(
+  folder: string,
+  tell: TellPerson,
+): Promise<(() => void) | 'came-forward' | 'left'> {
   for (;;) {
     const letGo = holdDataFolder(folder);
     if (letGo !== undefined) return letGo;
     const holder = await holderOf(folder);
     if (holder === 'window') {
-      if (await comesForward(folder, tell)) return null;
+      if (await comesForward(folder, tell)) return 'came-forward';
     } else if (holder !== 'free' && !(await opensOnceClosed(folder, tell))) {
-      return null;
+      return 'left';
     }
   }
 }
