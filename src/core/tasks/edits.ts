@@ -157,6 +157,11 @@ function ownFields(task: TaskRecord, edits: TaskEdits, draft: Draft): void {
     draft.patch.priority = priority;
     draft.words.push(`priority ${priority}`);
   }
+  if (startPolicy !== undefined && isClosedTask(task)) {
+    throw new TaskGraphRefusal(
+      `${taskHandle(task)} is closed and starts no more: start it again as a new task.`,
+    );
+  }
   // Whoever says when work starts takes back the captain's stop, also where the policy was that already.
   if (startPolicy !== undefined && (startPolicy !== task.startPolicy || task.stoppedAt !== null)) {
     draft.patch.startPolicy = startPolicy;

@@ -125,7 +125,7 @@ test('asking to be asked first counts every time and takes back a settle', () =>
   assert.equal(tasks.task('a').shape, null);
 });
 
-test('a closed task keeps the policies it had, whatever its project says later', () => {
+test('a closed task keeps the policies it had, whatever its project says later, and starts no more', () => {
   const tasks = new TestTasks();
   tasks.addRepo('alpha', 'ALP', { autonomy: true });
   tasks.file('a', { repoId: 'alpha' });
@@ -134,10 +134,9 @@ test('a closed task keeps the policies it had, whatever its project says later',
   const { autonomy, delivery } = tasks.service.policiesOf(tasks.task('a'));
   assert.deepEqual([autonomy.value, delivery.value], [true, 'direct-pr']);
   assert.equal(tasks.task('a').shape, null);
-  assert.throws(
-    () => tasks.service.updateFields('a', { policies: { autonomy: false } }, 'captain'),
-    /is closed/,
-  );
+  for (const edits of [{ policies: { autonomy: false } }, { startPolicy: 'when-ready' }] as const) {
+    assert.throws(() => tasks.service.updateFields('a', edits, 'captain'), /is closed/);
+  }
 });
 
 test('a classifier decides what is derived, and leaves what the captain chose meanwhile', () => {
