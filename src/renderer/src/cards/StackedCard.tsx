@@ -7,6 +7,7 @@ import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import { wordedLine } from '../../../shared/i18n/said.ts';
+import { WELCOME_NOTE, welcomeNote } from '../../../shared/welcome/welcomeNote.ts';
 import { cardTakesReplies } from '../app/commands/commandRefusal.ts';
 import { shellStore, useShellStore } from '../app/shell.ts';
 import { Button } from '../design/index.ts';
@@ -38,7 +39,7 @@ export interface StackedCardProps {
 
 /** A card of the home's on the stage, with everything that can be done with it. */
 export function StackedCard({
-  card,
+  card: saved,
   isShown,
   isThreadOpen,
   onThread,
@@ -46,6 +47,7 @@ export function StackedCard({
   onEscape,
   onBody,
 }: StackedCardProps) {
+  const card = useMemo(() => inWindowsLanguage(saved), [saved]);
   const { id } = card;
   const scroller = useRef<HTMLDivElement>(null);
   const body = useRef<ShownBody>(null);
@@ -136,6 +138,11 @@ function Meta({ card }: { readonly card: Card }) {
       {card.changes && <span className="card-revised">{revisionNotice(card.changes)}</span>}
     </>
   );
+}
+
+/** The welcome is saved in English, and drawn in the language of the window. */
+function inWindowsLanguage(card: Card): Card {
+  return card.body === WELCOME_NOTE.body ? { ...card, ...welcomeNote() } : card;
 }
 
 /** A note's one press. */

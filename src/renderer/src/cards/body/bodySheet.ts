@@ -20,7 +20,8 @@ const FIELD =
  * author's always wins.
  */
 const BODY_RULES = `
-html { background: none; }
+/* The frame is as tall as its document: a bar for scrolling would only take width from it. */
+html { background: none; overflow: hidden; }
 body {
   display: flow-root;
   margin: 0;
@@ -28,6 +29,9 @@ body {
   background: none;
   font-family: var(--font-text);
   overflow-wrap: anywhere;
+  overflow-x: auto;
+  scrollbar-width: thin;
+  scrollbar-color: var(--line-2) transparent;
 }
 :where(p, ul, ol, dl, table, pre, figure, blockquote, fieldset, details, hr, h1, h2, h3, h4, h5, h6) {
   margin: 0;
