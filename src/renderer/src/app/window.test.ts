@@ -46,10 +46,15 @@ test('command search steps through its rows, runs one, and gives the focus back'
   await until(`${SELECTED} !== ${JSON.stringify(first)}`);
   press(page, 'move.up');
   await until(`${SELECTED} === ${JSON.stringify(first)}`);
+  const find = async (word: string) => {
+    await person.read('document.activeElement.select()');
+    for (const letter of word) await person.press(letter);
+    await until('document.querySelectorAll("[role=option]").length === 1');
+  };
+  await find('reject');
   await person.press('Enter');
   assert.equal(await person.read(`Boolean(${SEARCH})`), true, 'a refused row does not run');
-  for (const letter of 'larger') await person.press(letter);
-  await until('document.querySelectorAll("[role=option]").length === 1');
+  await find('bigger');
   await person.press('Enter');
   await until(`!${SEARCH}`);
   await until('document.documentElement.style.zoom === "1.1"');

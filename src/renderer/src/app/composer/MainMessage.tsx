@@ -87,8 +87,6 @@ export function MainMessage() {
               />
               {text === '' && <Placeholder isHeld={held} />}
             </div>
-            <ComposerCount length={length} max={CONVERSE_TEXT_MAX_CHARS} />
-            <ComposerCountAnnouncer length={length} max={CONVERSE_TEXT_MAX_CHARS} />
             <IconButton label={attachmentAddFiles()} disabled={!intake.enabled} onClick={intake.onPick}>
               <PlusGlyph />
             </IconButton>
@@ -106,10 +104,14 @@ export function MainMessage() {
               </IconButton>
             </span>
           </div>
-          {hint && <HintLine id={hintId} hint={hint} />}
+          <div className="main-message-foot">
+            {hint && <HintLine id={hintId} hint={hint} />}
+            <ComposerCount length={length} max={CONVERSE_TEXT_MAX_CHARS} />
+          </div>
           <Chips intake={intake} />
         </div>
       </ComposerShell>
+      <ComposerCountAnnouncer length={length} max={CONVERSE_TEXT_MAX_CHARS} />
       <FileStatus intake={intake} />
     </div>
   );
@@ -183,7 +185,9 @@ function useAskedFocus(field: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     if (asked === servedFocus) return;
     servedFocus = asked;
-    if (field.current) focusWithRing(field.current);
+    // A card that fills the window covers the message.
+    document.querySelector<HTMLElement>('[data-card-size-toggle="restore"]')?.click();
+    requestAnimationFrame(() => field.current && focusWithRing(field.current));
   }, [asked, field]);
 }
 

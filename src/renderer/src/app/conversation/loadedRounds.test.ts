@@ -3,13 +3,13 @@ import { test } from 'node:test';
 import { setComputerLocale } from '../../../../shared/i18n/language.ts';
 import type { ConversationPage, ConversationRound } from '../../../../shared/records/conversation.ts';
 import { dayWords } from './dayWords.ts';
-import { withNewest, withOlder } from './loadedRounds.ts';
+import { type LoadedRounds, withNewest, withOlder } from './loadedRounds.ts';
 
 const page = (ids: string, more: boolean): ConversationPage => ({
   rounds: [...ids].map((id): ConversationRound => ({ kind: 'message', id, at: 1, you: id, reply: null })),
   more,
 });
-const idsOf = ({ rounds }: Pick<ConversationPage, 'rounds'>) => rounds.map(({ id }) => id).join('');
+const idsOf = ({ rounds }: LoadedRounds) => rounds.map(({ id }) => id).join('');
 
 test('the newest rounds join what was read, and take its place where there is a gap', () => {
   const first = withNewest(undefined, page('cde', true), 1);

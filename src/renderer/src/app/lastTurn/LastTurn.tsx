@@ -103,12 +103,7 @@ function ReplyAnnouncer({ newest }: { readonly newest: StripRound }) {
 /** The conversation itself shows its newest rounds: the strip would only repeat them. */
 function isConversationShown(state: ShellState): boolean {
   const shown = shownEntry(state);
-  return (
-    shown !== undefined &&
-    isHeldEntry(shown) &&
-    shown.held === 'conversation' &&
-    shown.conversation.view !== 'cards'
-  );
+  return shown !== undefined && isHeldEntry(shown) && shown.held === 'conversation';
 }
 
 function useStripRounds(): readonly StripRound[] {

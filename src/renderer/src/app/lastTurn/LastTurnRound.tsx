@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react';
+import { useMemo } from 'react';
 import { conversationReverted } from '../../../../shared/i18n/messages.ts';
 import type { ConversationRound } from '../../../../shared/records/conversation.ts';
 import { useRestWords } from '../../design/index.ts';
@@ -66,7 +66,11 @@ function MessageWords({ round }: { readonly round: RoundOf<'message'> }) {
   const through = throughWords(round);
   return (
     <div ref={line} className="last-turn-captain">
-      {round.card && <CardName>{round.card.title}</CardName>}
+      {round.card && (
+        <span className="last-turn-card">
+          <CardName title={round.card.title} />
+        </span>
+      )}
       {round.takenBack && <span className="last-turn-aside">{conversationReverted()}</span>}
       {through && <span className="last-turn-aside">{through}</span>}
       <span className="last-turn-bubble" data-taken-back={round.takenBack} title={words} dir="auto">
@@ -83,8 +87,8 @@ function CardAct({ round, busy }: { readonly round: RoundOf<'choice' | 'reply'>;
   return (
     <div ref={line} className="last-turn-captain">
       {busy && <RoundMark isWorking />}
-      <button type="button" className="last-turn-card-button">
-        <CardName>{round.card.title}</CardName>
+      <button type="button" className="last-turn-card">
+        <CardName title={round.card.title} />
       </button>
       <span className="last-turn-bubble" data-outlined title={words} dir="auto">
         {shown}
@@ -93,14 +97,14 @@ function CardAct({ round, busy }: { readonly round: RoundOf<'choice' | 'reply'>;
   );
 }
 
-function CardName({ children }: { readonly children: ReactNode }) {
+function CardName({ title }: { readonly title: string }) {
   return (
-    <span className="last-turn-card">
+    <>
       <CardGlyph />
       <span className="last-turn-card-title" dir="auto">
-        {children}
+        {title}
       </span>
-    </span>
+    </>
   );
 }
 
