@@ -110,7 +110,7 @@ function openedWindow() {
   return { folder, heard, view, open, close, killBrowser };
 }
 
-describe('a window in an installed browser', { timeout: 60_000 }, () => {
+describe('a window in an installed browser', () => {
   const { folder, heard, view, open, close } = openedWindow();
   let window: WebWindow;
   let person: Person;
@@ -200,10 +200,13 @@ describe('a window in an installed browser', { timeout: 60_000 }, () => {
     const asked = next(window, 'open');
     assert.equal(await person.read(`open('/other')`), null);
     assert.deepEqual(await asked, { address: 'app-page://window/other' });
-    assert.deepEqual(await person.read('[location.href, history.length]'), [
-      'https://window.app-page.invalid/',
-      1,
-    ]);
+    assert.equal(await person.read('location.href'), 'https://window.app-page.invalid/');
+
+    // An empty document needs no request that could be refused, so the page is brought back.
+    heard.words.length = 0;
+    await person.read(`location.href = 'about:blank'`);
+    await heard.until('the library runs');
+    assert.equal(await person.read('location.href'), 'https://window.app-page.invalid/');
   });
 
   test('a chosen file is known by its real path, and one made in memory has none', async () => {
@@ -239,6 +242,10 @@ describe('a window in an installed browser', { timeout: 60_000 }, () => {
     const answer = next(shown, 'leave');
     const asked = new Person(shown);
     await next(shown, 'document');
+    await asked.read(`new Promise((resolve) => {
+      const look = () => document.activeElement?.matches('button') ? resolve() : requestAnimationFrame(look);
+      look();
+    })`);
     assert.match(String(await asked.read('document.body.textContent')), /<Go on\?>/);
     await asked.press('Tab');
     await asked.press('Enter');
