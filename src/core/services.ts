@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ZwEvent } from '../shared/records/event.ts';
+import { WELCOME_NOTE } from '../shared/welcome/welcomeNote.ts';
 import { NO_QUOTA, type QuotaReader } from './accounts/accountReader.ts';
 import { createAccounts } from './accounts/createAccounts.ts';
 import { keepActivity } from './activityFeed.ts';
@@ -125,7 +126,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
       freshCheck: () => undefined,
       usable: () => steerwright.canAnswer(),
       hasActivity: () => tasks.capture.lastTurn() !== null,
-      createWelcome: () => undefined,
+      createWelcome: () =>
+        cards.addRecordedSteerwrightNote(WELCOME_NOTE, undefined, { onTop: true, replies: false }),
     },
   });
   const conversation = new ConversationThread({
