@@ -122,11 +122,15 @@ function noKey({ name }: ApiKeyAuth): ApiKeyAuth {
   return { name, resolve: async () => undefined };
 }
 
-/** Registering a client makes the runtime check them all again; here one check follows the last of them. */
+/** Registering a client makes the runtime list and check them all again; here that follows the last of them, once. */
 function registerClients(runtime: ModelRuntime, clients: readonly Provider[]): void {
   const unchecked = async () => ({ aborted: false, errors: new Map() });
+  const put: ReadonlyMap<string | symbol, () => unknown> = new Map([
+    ['refresh', unchecked],
+    ['updateModelSnapshot', () => {}],
+  ]);
   const quiet = new Proxy(runtime, {
-    get: (target, name, receiver) => (name === 'refresh' ? unchecked : Reflect.get(target, name, receiver)),
+    get: (target, name, receiver) => put.get(name) ?? Reflect.get(target, name, receiver),
   });
   for (const client of clients) quiet.registerNativeProvider(client);
 }

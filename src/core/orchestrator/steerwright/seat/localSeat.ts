@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { parseUrl } from '../../../../shared/common/parseUrl.ts';
@@ -61,7 +62,7 @@ export function localOrchestratorOf(
   const profile = { baseUrl: url.href.replace(/\/+$/, ''), model: id };
   const host = url.port === '' ? url.hostname : `${url.hostname}:${url.port}`;
   const stores = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
-  writeOwnerOnlyFile(stores.modelsPath, modelsFile(profile));
+  keepModelsFile(stores.modelsPath, modelsFile(profile));
   const runtime = madeOnce(() => createModelRuntime(stores));
   return {
     host,
@@ -82,6 +83,11 @@ export function localOrchestratorOf(
 export function refuseNoAddress({ endpoint }: LocalOrchestratorSetting): void {
   if (endpoint.trim() === '' || /^https?:$/.test(parseUrl(endpoint.trim())?.protocol ?? '')) return;
   throw new Error(steerwrightLocalAddress());
+}
+
+/** Writes the file where it says something else. At most starts it doesn't, and none of them has to wait for the disk. */
+function keepModelsFile(path: string, content: string): void {
+  if (!existsSync(path) || readFileSync(path, 'utf8') !== content) writeOwnerOnlyFile(path, content);
 }
 
 function modelsFile({ baseUrl, model: id }: OllamaProfile): string {
