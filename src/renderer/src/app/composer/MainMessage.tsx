@@ -25,6 +25,7 @@ import {
   focusWithRing,
   HintLine,
   IconButton,
+  isComposing,
   KeyCap,
   PictureChips,
   PlusGlyph,
@@ -82,7 +83,11 @@ export function MainMessage() {
                   // While words of the store's own are still to be drawn, the caret in the old ones says nothing.
                   if (value === shellStore.getState().inputText) setInputText(value, selectionEnd);
                 }}
-                onKeyDown={(event) => editByKey(event, bindings, recallLast)}
+                onKeyDown={(event) => {
+                  editByKey(event, bindings, recallLast);
+                  // With the field left, the keys are the window's again.
+                  if (event.key === 'Escape' && !isComposing(event.nativeEvent)) event.currentTarget.blur();
+                }}
                 onFenceChange={setInFence}
               />
               {text === '' && <Placeholder isHeld={held} />}

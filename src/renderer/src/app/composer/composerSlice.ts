@@ -76,7 +76,7 @@ export function canSubmit(state: ShellState): boolean {
   const { inputText, attachments, pastes } = state;
   return (
     (inputText.trim() !== '' || attachments.length + pastes.length > 0) &&
-    characterCount(inputText) <= CONVERSE_TEXT_MAX_CHARS &&
+    (inputText.length <= CONVERSE_TEXT_MAX_CHARS || characterCount(inputText) <= CONVERSE_TEXT_MAX_CHARS) &&
     mainMessageRefusal(state) === undefined
   );
 }

@@ -62,6 +62,8 @@ test('Enter sends what was typed, and the up arrow brings it back only into an e
   assert.deepEqual(sent.splice(0), [{ text: 'Hello\nthere' }]);
   window.push('amx:event', { type: 'user_turn', text: 'Hello\nthere', askId: 'a' });
 
+  await person.press('Escape');
+  assert.equal(await person.read('document.activeElement === document.body'), true);
   await typeWords(page, 'x');
   await person.press('ArrowUp');
   assert.equal(await person.read(`${FIELD}.value`), 'x');
