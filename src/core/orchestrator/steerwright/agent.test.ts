@@ -225,7 +225,7 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
   );
 });
 
-test('a session that can not be opened leaves the words waiting and says why', async (t) => {
+test('a session that can not be opened leaves the words waiting, says why, and is tried again on another choice', async (t) => {
   const { agent, sessions, lane, cards, outcomes } = steerwright(t);
   sessions.opening = () => Promise.reject(new Error('The picked model would not open.'));
   await agent.converse('hello');
@@ -234,7 +234,7 @@ test('a session that can not be opened leaves the words waiting and says why', a
   assert.deepEqual([lane().length, agent.isBusy()], [1, false]);
   assert.deepEqual(outcomes, [{ trigger: 'captain', failed: true, reason: 'no_session' }]);
   sessions.opening = () => Promise.reject(new Error('No API key found for xai.\n\nUse /login to log in.'));
-  agent.retryConverse();
+  await agent.applyModelSetting({ provider: 'xai', id: 'another' });
   await settled();
   assert.match(cards.get('card-zw-auth') ?? '', /could not reach Grok, which needs you to sign in again/);
 });

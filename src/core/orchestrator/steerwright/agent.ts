@@ -239,19 +239,25 @@ export class SteerwrightAgent {
     return this.#seat.localOrchestrator();
   }
 
+  /** What kept the seat from serving may be over: what waits for another try is due now. */
+  seatChanged(): void {
+    this.#options.inbox.endOutage(STEERWRIGHT_RECIPIENT);
+    this.pokeInbox();
+  }
+
   async applyModelSetting(model: ModelRef | null): Promise<void> {
     await this.#seat.applyModelSetting(model);
-    this.pokeInbox();
+    this.seatChanged();
   }
 
   applyAccountSetting(): void {
     this.#seat.applyAccountSetting();
-    this.pokeInbox();
+    this.seatChanged();
   }
 
   async setLocalOrchestrator(local: LocalOrchestrator | undefined): Promise<void> {
     await this.#seat.setLocalOrchestrator(local);
-    this.pokeInbox();
+    this.seatChanged();
   }
 
   /** Keeps turns from starting on an account until the answered function is called. */
@@ -259,7 +265,7 @@ export class SteerwrightAgent {
     const release = this.#seat.holdSeatFor(accountId);
     return () => {
       release();
-      this.pokeInbox();
+      this.seatChanged();
     };
   }
 
@@ -362,9 +368,9 @@ export class SteerwrightAgent {
     // A quit or a reset cut the turn, which has not ended then.
     if (this.#disposed || this.#turn !== turn) return;
     endTurn(turn, unread, this.#ending());
-    for (const askId of turn.messages) this.#places.delete(askId);
     const { trigger, tools, closing: said, failure } = turn;
     const failed = failure !== undefined;
+    if (!failed) for (const askId of turn.askIds) this.#places.delete(askId);
     this.#seat.turnServed({ at: now(), trigger, asked: captainWordsOf(turn.rows), tools, said, failed });
     turnEnded?.(failed ? { trigger, failed, reason: 'turn_failed' } : { trigger, failed });
   }
