@@ -155,7 +155,11 @@ async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle
   for (const { path, contents } of outputFiles) putInPlace(path, contents);
   for (const [output, source] of Object.entries(copies)) {
     const content = readFileSync(join(ROOT, source));
-    putInPlace(join(PAGES, output), output === 'window/index.html' ? withPolicy(String(content)) : content);
+    const sheet = outputFiles.find(({ path }) => path === join(PAGES, 'window/main.css'));
+    putInPlace(
+      join(PAGES, output),
+      output === 'window/index.html' ? windowPage(String(content), sheet?.text ?? '') : content,
+    );
   }
   if (pinned) {
     const made = outputFiles.map(({ path }) => relative(PAGES, path));
@@ -205,10 +209,15 @@ function pageFiles(page: string): Readonly<Record<string, string>> {
   };
 }
 
-/** A page as it is served: its policy stands before everything that it rules. */
-function withPolicy(page: string): string {
+/**
+ * The window's page as it is served: its policy stands before everything that it rules, and its styles in the page
+ * itself, so that the first frame waits for nothing else.
+ */
+function windowPage(page: string, sheet: string): string {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${PRODUCTION_CSP}" />`;
-  return page.replace('<head>', `<head>\n    ${policy}`);
+  return page
+    .replace('<head>', `<head>\n    ${policy}`)
+    .replace(/<link rel="stylesheet"[^>]*>/, () => `<style>${sheet}</style>`);
 }
 
 /** Each file of the library's folder is a module that frames load under the file's name. */
