@@ -248,6 +248,15 @@ test('a receipt settles only its own press', async () => {
   assert.deepEqual([shell().pendingCardActions, shown()], [{}, 'b'], 'a new offer is not what was pressed');
 });
 
+test('a card that changes while its body is asked is not pressed', async () => {
+  const { shell, sent, shown } = shellOf();
+  await shell().actOnCard('a', 'land', 'chrome', undefined, async () => {
+    shell().applyCards([card('a', { offerId: 'a-o2', title: 'Other terms' }), card('b')]);
+    return undefined;
+  });
+  assert.deepEqual([sent(), shown(), shell().pendingCardActions], [[], 'a', {}]);
+});
+
 test('a choice leads where its effect says', async () => {
   const browser = { taskId: 't', session: 's', generation: 1, cardId: 'a' };
   const cases = [

@@ -168,6 +168,8 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
             sent = { ...(answers.length > 0 && { answers }), ...carriedOf(field) };
           }
         }
+        // The card has changed or gone while its body was asked: what was pressed isn't there any more.
+        if (get().pendingCardActions[cardId] !== press) return;
         const submission: CardSubmission & SubmittedReading = {
           id: crypto.randomUUID(),
           ...(card?.offerId !== undefined && { offerId: card.offerId }),

@@ -1,5 +1,6 @@
 import type { CommandId, SizeCommandId } from '../../../../shared/keyboard/commands.ts';
 import { sizeAfter } from '../../../../shared/looks/sizeAfter.ts';
+import { CARD_COMMANDS } from '../../cards/cardCommands.ts';
 import { moveToRegion } from '../focus/windowRegions.ts';
 import { pressMove } from '../keys/moveKeys.ts';
 import type { ShellState } from '../shellStore.ts';
@@ -15,9 +16,14 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'commands.search': ({ commandSearchOpen, openCommandSearch, closeCommandSearch }) =>
     commandSearchOpen ? closeCommandSearch() : openCommandSearch(),
 
+  'settings.open': ({ openSettings }) => openSettings(),
+  'settings.keyboard': ({ openSettings }) => openSettings('keyboard'),
+  'settings.usage': ({ openSettings }) => openSettings('usage'),
+
   'cards.next': keepingFocus(({ nextCard }) => nextCard()),
   'cards.previous': keepingFocus(({ prevCard }) => prevCard()),
   'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
+  ...CARD_COMMANDS,
 
   'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
   'steerwright.reply': ({ openConversation }) => openConversation(),

@@ -1,0 +1,293 @@
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import type { CardMessage } from '../../../shared/cards/thread.ts';
+
+const GO = { id: 'go', label: 'Go on', default: true } as const;
+const LATER = { id: 'later', label: 'Not now' } as const;
+const PICK =
+  '<fieldset><legend>Which?</legend><label><input type="radio" name="q" value="a"> A</label></fieldset>';
+
+function card(id: string, fields: Partial<Card> = {}): Card {
+  const rest = {
+    author: 'crewmate',
+    priority: 30,
+    meta: 'crewmate 1',
+    status: 'ready',
+    createdAt: 1,
+  } as const;
+  const opening = { lifecycleId: `${id}-1`, offerId: `${id}-o1`, seen: true };
+  return { id, title: id, body: `<p>${id}</p>`, actions: [LATER, GO], ...rest, ...opening, ...fields };
+}
+
+let cards: readonly Card[] = [];
+let refusal: string | undefined;
+const asked: (readonly [string, ...unknown[]])[] = [];
+const note =
+  (channel: string) =>
+  (...args: readonly unknown[]) => {
+    asked.push([channel, ...args]);
+    return { ok: true } as const;
+  };
+const messages: CardMessage[] = [];
+const stage = new PageStage([], {
+  'amx:cards:list': () => [...cards],
+  'amx:cards:thread': (cardId) => ({
+    cardId,
+    messages: messages.filter((message) => message.cardId === cardId),
+  }),
+  'amx:cards:act': (...args) => {
+    note('act')(...args);
+    return refusal === undefined ? {} : { refusal };
+  },
+  'amx:cards:reply': (cardId, reply) => {
+    note('reply')(cardId, reply);
+    const text = typeof reply === 'string' ? reply : reply.text;
+    messages.push({ id: messages.length + 1, cardId, who: 'captain', text, at: 1 });
+    return { cardId, messages };
+  },
+  'amx:cards:minimize': note('minimize'),
+  'amx:cards:note-done': note('note-done'),
+  'amx:cards:seen-update': note('seen'),
+  'amx:app:open-external': note('open'),
+  'amx:app:healthcheck': () => ({
+    ok: true,
+    version: '1',
+    platform: 'linux',
+    protocolVersion: '16.0.0',
+    capabilities: [],
+    changes: [],
+  }),
+});
+let page: ShownPage;
+before(async () => {
+  page = await stage.open('window');
+});
+after(() => stage.close());
+beforeEach(async () => {
+  await take([]);
+  refusal = undefined;
+  asked.length = 0;
+});
+
+const SHOWN = 'document.querySelector("[data-stage-entry=shown]")';
+const FRAME = '[data-stage-entry=shown] [data-card-body] iframe';
+const isDrawn = (title: string) =>
+  `${SHOWN}?.querySelector('[data-card-title]').textContent === '${title}' &&
+    ${SHOWN}.querySelector('[data-drawn=true]') !== null`;
+const button = (label: string) =>
+  `[...${SHOWN}.querySelectorAll('[data-card-actions] button')].find((each) => each.textContent.startsWith('${label}'))`;
+
+/** Takes the home's cards, and waits until the first that shows is drawn. */
+async function take(now: readonly Card[], title = now[0]?.title): Promise<void> {
+  cards = now;
+  page.window.push('amx:cards', [...now]);
+  if (title === undefined) await page.until(`${SHOWN} === null`);
+  else await page.until(isDrawn(title));
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 400));
+
+/** Waits until the home has been asked so often. */
+async function hasAsked(times: number): Promise<void> {
+  for (let waited = 0; asked.length < times && waited < 100; waited += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+test('a press takes along what was picked in the body, which waits there while the card is away', async () => {
+  const { person, until } = page;
+  await take([card('ask', { body: PICK }), card('other')]);
+  await person.read(`${button('Go on')}.click()`);
+  await until(`${SHOWN}.querySelector('[role=alert]')?.textContent.startsWith('Answer every question')`);
+  await until(`document.activeElement === document.querySelector('${FRAME}')`);
+  assert.deepEqual(asked, []);
+
+  await person.press(' ');
+  await until(`${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1 picked')`);
+  await person.click('[data-key-command="cards.next"]');
+  await until(isDrawn('other'));
+  await until(`document.querySelectorAll('[data-stage-entry=outgoing]').length === 0`);
+  await person.click('[data-key-command="cards.previous"]');
+  await until(isDrawn('ask'));
+  await person.read(`${button('Go on')}.click()`);
+  await until(isDrawn('other'));
+  const [channel, id, action, source, value] = asked[0] ?? [];
+  assert.deepEqual([channel, id, action, source], ['act', 'ask', 'go', 'chrome']);
+  assert.deepEqual(value, { answers: [{ name: 'q', values: ['a'], changed: true }] });
+});
+
+test('a refused press says why on its card alone, and the last card leaves the keyboard to the message', async () => {
+  const { person, until } = page;
+  await take([card('ask'), card('other')]);
+  refusal = 'This card was already answered.';
+  await person.read(`${button('Go on')}.focus(); ${button('Go on')}.click()`);
+  await until(`${SHOWN}.querySelector('[role=alert]')?.textContent === '${refusal}'`);
+  await person.click('[data-key-command="cards.next"]');
+  await until(isDrawn('other'));
+  assert.equal(await person.read(`${SHOWN}.querySelector('[role=alert]')`), null);
+  refusal = undefined;
+  await take([card('other')]);
+  await person.read(`${button('Go on')}.focus(); ${button('Go on')}.click()`);
+  await until(`${SHOWN} === null`);
+  await until('document.activeElement.dataset.messageField === "main-message"');
+});
+
+test('a link and a beginning of a message follow the press of the person, never one of a script', async () => {
+  const { person, until } = page;
+  const link = '<a href="https://example.com/a" style="display:block;height:60px">a</a>';
+  await take([card('link', { body: link })]);
+  // The browser needs a moment before it knows where the frame's clicks go.
+  await settled();
+  await person.click(FRAME);
+  await until(`document.activeElement === document.querySelector('${FRAME}')`);
+  await hasAsked(1);
+  assert.deepEqual(asked, [['open', 'https://example.com/a']]);
+
+  const draft =
+    '<button data-amx-draft="Clone the project at " style="width:100%;height:60px">Clone</button>';
+  const scripted = `<script>for (let i = 0; i < 10; i++) document.querySelector('button').click()</script>`;
+  const words = 'document.querySelector("[data-message-field=main-message]").value';
+  await take([card('draft', { body: draft + scripted })]);
+  await settled();
+  assert.equal(await person.read(words), '');
+  await person.click(FRAME);
+  await until(`${words} === 'Clone the project at '`);
+  await until('document.activeElement.dataset.messageField === "main-message"');
+  assert.equal(await person.read(isDrawn('draft')), true);
+});
+
+test('a revised body takes the place of the one that is read, with what was picked in it', async () => {
+  const { person, until } = page;
+  await take([card('ask', { body: PICK })]);
+  await person.read(`${button('Go on')}.click()`);
+  await until(`document.activeElement === document.querySelector('${FRAME}')`);
+  await person.press(' ');
+  await until(`${SHOWN}.querySelector('[data-card-questions]')`);
+  await take(
+    [card('ask', { title: 'Revised', body: `<p>New words.</p>${PICK}`, offerId: 'ask-o2' })],
+    'Revised',
+  );
+  await until(`document.querySelectorAll('${FRAME}').length === 1`);
+  await person.read(`${button('Go on')}.click()`);
+  await hasAsked(1);
+  assert.deepEqual(asked[0]?.[4], { answers: [{ name: 'q', values: ['a'], changed: true }] });
+});
+
+test('a reply stands in the thread under its card, which opens beside it', async () => {
+  const { person, until } = page;
+  await take([card('ask')]);
+  await person.read(`${SHOWN}.querySelector('[data-message-field=reply]').focus()`);
+  for (const letter of 'why') await person.press(letter);
+  await person.press('Enter');
+  await until(`${SHOWN}.querySelector('[data-thread-cue]')?.textContent.includes('why')`);
+  assert.deepEqual(asked, [['reply', 'ask', 'why']]);
+  page.window.push('amx:keyboard:command', { command: 'cards.thread' });
+  await until(`${SHOWN}.querySelector('[data-card-thread]')?.textContent.includes('why')`);
+  const width = `${SHOWN}.querySelector('[data-card-surface]').offsetWidth`;
+  assert.equal(await person.read(width), 800);
+  page.window.push('amx:keyboard:command', { command: 'cards.thread' });
+  await until(`${SHOWN}.querySelector('[data-card-thread]') === null`);
+});
+
+test('a card fills the window and comes back as it was, with its body untouched', async () => {
+  const { person, until } = page;
+  const script = `<canvas></canvas><script>parent.postMessage('born', '*')</script>`;
+  await person.read(
+    `addEventListener('message', ({ data }) => data === 'born' && (window.births = (window.births ?? 0) + 1))`,
+  );
+  await take([card('play', { body: script }), card('other')]);
+  const size = `${SHOWN}.querySelector('[data-card-surface]').offsetWidth`;
+  const usual = await person.read(size);
+  page.window.push('amx:keyboard:command', { command: 'cards.maximize' });
+  await until('document.activeElement.dataset.cardSizeToggle === "restore"');
+  await until(`${size} > 1000`);
+  assert.equal(
+    await person.read('getComputedStyle(document.querySelector("[data-prompt-dock]")).visibility'),
+    'hidden',
+  );
+  await person.press('Escape');
+  await until(`${size} === ${usual}`);
+  await until('document.activeElement.dataset.cardSizeToggle === "maximize"');
+  assert.equal(await person.read('births'), 1);
+  page.window.push('amx:keyboard:command', { command: 'cards.maximize' });
+  await until('"cardMaximized" in document.documentElement.dataset');
+  page.window.push('amx:keyboard:command', { command: 'cards.next' });
+  await until(`${isDrawn('other')} && !("cardMaximized" in document.documentElement.dataset)`);
+});
+
+test('what is under the pointer stays there while a body grows', async () => {
+  const { person, until } = page;
+  const grows = `<canvas height="10"></canvas><script>addEventListener('message', ({ data }) => {
+    if (data === 'grow') document.querySelector('canvas').height = 200;
+  })</script>`;
+  await take([card('grow', { body: grows })]);
+  const top = `Math.round(${button('Go on')}.getBoundingClientRect().top)`;
+  const press = (type: string) =>
+    person.read(`${button('Go on')}.dispatchEvent(new PointerEvent('${type}', { bubbles: true })); 0`);
+  await settled();
+  const before = await person.read(top);
+  await press('pointerdown');
+  await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('grow', '*')`);
+  await until(`document.querySelector('${FRAME}').offsetHeight > 150`);
+  assert.equal(await person.read(top), before);
+  await press('pointerup');
+  await until(`${top} > ${before}`);
+});
+
+test('the commands of the window do what the controls of the shown card do', async () => {
+  const { until } = page;
+  const command = (name: string) => page.window.push('amx:keyboard:command', { command: name });
+  await take([
+    card('ask', { actions: [LATER, GO, { id: 'decline', label: 'Decline', declines: true }] }),
+    card('note', { actions: [] }),
+  ]);
+  command('focus.card-body');
+  await until('"cardBody" in document.activeElement.dataset');
+  command('focus.card-reply');
+  await until('document.activeElement.dataset.messageField === "reply"');
+  command('cards.minimize');
+  await hasAsked(1);
+  command('cards.decline');
+  await until(isDrawn('note'));
+  command('cards.done');
+  await hasAsked(3);
+  assert.deepEqual(
+    asked.filter(([channel]) => channel !== 'seen').map((request) => request.slice(0, 3)),
+    [
+      ['minimize', 'ask', true],
+      ['act', 'ask', 'decline'],
+      ['note-done', 'note', true],
+    ],
+  );
+});
+
+test('news on a card counts as seen once someone touches the window that shows it', async () => {
+  const { person } = page;
+  await take([card('news', { currentUpdateId: 'u', currentUpdateSeen: false })]);
+  await settled();
+  assert.deepEqual(asked, []);
+  await person.read(`dispatchEvent(new PointerEvent('pointermove'))`);
+  await settled();
+  assert.deepEqual(asked, [['seen', 'news', 'news-1', 'u']]);
+});
+
+test('another look reaches a body as it stands', async () => {
+  const { person, until } = page;
+  const body = `<canvas></canvas><script>parent.postMessage('born', '*'); setInterval(() =>
+    parent.postMessage('color ' + getComputedStyle(document.body).color, '*'), 100)</script>`;
+  await person.read(
+    `addEventListener('message', ({ data }) => String(data).startsWith('color') && (window.color = data))`,
+  );
+  await take([card('look', { body })]);
+  const births = await person.read('births');
+  await until('window.color === "color rgb(233, 238, 248)"');
+  page.window.push('amx:shell:preferences', {
+    layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} },
+    appearance: { theme: 'light' },
+    panels: { enabled: true, offReason: null },
+  });
+  await until('window.color === "color rgb(21, 27, 43)"');
+  assert.equal(await person.read('births'), births);
+});
