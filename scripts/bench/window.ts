@@ -91,7 +91,7 @@ async function emptyPageMs(profile: string): Promise<number> {
   const switches = browserSwitches({ profile, headless: true, asRoot, extra: [] });
   const start = Date.now();
   const { browser, page } = await Browser.start(
-    { program, switches, headless: true, env: process.env, onStrayPage: () => {} },
+    { program, switches, headless: true, env: process.env, onStrayPage: () => {}, log: console.error },
     `${blankAddress('Ambrovex', 'window')}<h1>Ambrovex</h1>`,
   );
   const read = async (): Promise<number> => {

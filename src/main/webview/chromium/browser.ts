@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Readable, Writable } from 'node:stream';
+import { webviewWindowFailed } from '../../../shared/i18n/messages.ts';
 import { DevToolsPipe, type DevToolsSession } from '../devtools/pipe.ts';
 import type { Events } from '../devtools/protocol.ts';
 
@@ -10,6 +11,7 @@ export interface BrowserOptions {
   readonly env: NodeJS.ProcessEnv;
   /** Hears the address of a page that nobody here opened. It is closed at once. */
   onStrayPage(address: string, opener: string | undefined): void;
+  log(line: string): void;
 }
 
 /** A window of the browser, with nothing in it yet. */
@@ -83,7 +85,12 @@ export class Browser {
       browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true }),
       browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     );
-    return { browser, page: await browser.#within(START_LIMIT_MS, promise) };
+    try {
+      return { browser, page: await browser.#within(START_LIMIT_MS, promise) };
+    } catch (error) {
+      await browser.close();
+      throw error;
+    }
   }
 
   /** Opens one more window. Calls must not overlap. */
@@ -98,6 +105,8 @@ export class Browser {
       const others = switches.filter((name) => name !== '--remote-debugging-pipe');
       const messenger = spawn(program, [...others, `--app=${address}`], { env, stdio: 'ignore' });
       messenger.on('error', (error) => this.#fail(error.message));
+      // With nobody to hand it to, it would become a browser of its own.
+      this.pipe.ended.then(() => messenger.kill());
     }
     return this.#within(START_LIMIT_MS, promise);
   }
@@ -122,7 +131,10 @@ export class Browser {
   }
 
   #fail(why: string): void {
-    this.#awaited?.reject(new Error(`${this.#options.program} opened no window. ${why.trim()}`));
+    if (!this.#awaited) return;
+    const { program, log } = this.#options;
+    log(`${program} opened no window: ${why.trim()}`);
+    this.#awaited.reject(new Error(webviewWindowFailed({ program })));
     this.#awaited = null;
   }
 

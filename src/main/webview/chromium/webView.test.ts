@@ -299,8 +299,18 @@ test('a killed browser is started again with its windows, but not twice within a
   }
 });
 
-test('without a browser the window says what to install', async () => {
-  const profile = join(tmpdir(), 'never-made');
-  const view = new ChromiumWebView({ profile, env: { AMBROVEX_BROWSER: '/nowhere' } });
-  await assert.rejects(view.openWindow({ address: PAGE, title: 'Ambrovex' }), /install Chromium/);
+test('without a browser that works the window says so', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'ambrovex-none-'));
+  try {
+    for (const [program, words] of [
+      ['/nowhere', /install Chromium/],
+      ['/bin/false', /\/bin\/false showed none/],
+    ] as const) {
+      const view = new ChromiumWebView({ profile, env: { AMBROVEX_BROWSER: program }, log: () => {} });
+      await assert.rejects(view.openWindow({ address: PAGE, title: 'Ambrovex' }), words);
+      await view.dispose();
+    }
+  } finally {
+    rmSync(profile, { recursive: true });
+  }
 });

@@ -195,6 +195,7 @@ export class ChromiumWebView implements WebView {
         headless,
         env,
         onStrayPage: (stray, opener) => this.#refusePage(stray, opener),
+        log: this.#options.log,
       },
       address,
     );
