@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { CORE_INVOKE_CHANNELS } from '../src/shared/ipc.ts';
+import { ModelServer } from './standins/modelServer.ts';
+import { PageStage } from './standins/page.ts';
+import type { HomeAnswers } from './standins/standInHome.ts';
+import { TalkingHome } from './standins/talkingHome.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const FIELD = 'document.querySelector("[data-message-field=main-message]")';
+const ROUNDS = '[...document.querySelectorAll(".last-turn-round")].map((round) => round.textContent)';
+const PAGE = 'document.querySelector("[data-conversation]")';
+
+/** A window before a home that really runs. */
+async function openWindow(t: TestContext, home: TalkingHome) {
+  const answers: HomeAnswers = Object.fromEntries(
+    CORE_INVOKE_CHANNELS.map((channel) => [
+      channel,
+      (...args: readonly unknown[]) => Reflect.apply(home.core.dispatch, undefined, [channel, args]),
+    ]),
+  );
+  const stage = new PageStage([], answers);
+  t.after(() => stage.close());
+  const { window, person, until } = await stage.open('window');
+  home.core.events.subscribe((channel, payload) => window.push(channel, payload));
+  await until(`${FIELD} && !${FIELD}.disabled`);
+  const say = async (words: string) => {
+    await person.read(
+      `(${FIELD}.focus(), document.execCommand('insertText', false, ${JSON.stringify(words)}))`,
+    );
+    await person.press('Enter');
+  };
+  return { window, person, until, say };
+}
+
+test('the captain types, the steerwright answers, and the next start still knows it all', async (t) => {
+  const server = await ModelServer.start();
+  server.isOllama = false;
+  t.after(() => server.close());
+  const folder = testFolder(t);
+  const first = await TalkingHome.start(folder, `${server.url}/v1`);
+  const { until, person, say } = await openWindow(t, first);
+  const model = server.hold();
+  await say('How do the tides run?');
+  await until(`${ROUNDS}.join() === 'How do the tides run?Working…'`);
+  await model.asked;
+  await say('And tomorrow?');
+  await until(`${ROUNDS}.join() === 'How do the tides run?,And tomorrow?Working…'`);
+  model.release('High water at noon.');
+  await until(`${ROUNDS}.join() === 'How do the tides run?High water at noon.,And tomorrow?Aye.'`);
+  assert.equal(await person.read(`${FIELD}.value`), '');
+  await first.core.dispose();
+
+  const next = await TalkingHome.start(folder);
+  t.after(() => next.core.dispose());
+  const again = await openWindow(t, next);
+  again.window.push('amx:keyboard:command', { command: 'steerwright.reply' });
+  await again.until(`${PAGE}?.querySelectorAll('[data-round]').length === 2`);
+  const words = String(await again.person.read(`${PAGE}.textContent`));
+  assert.match(words, /How do the tides run\?High water at noon\..*And tomorrow\?Aye\./);
+  assert.equal(server.requests.length, 2, 'nothing is asked again');
+});
