@@ -26,7 +26,7 @@ export function startAgain(
   options: RelaunchOptions,
   program = process.execPath,
 ): void {
-  const next = spawn(program, [...process.execArgv, ...relaunchArgs(args, options)], {
+  const next = spawn(program, relaunchArgs(args, options), {
     detached: true,
     stdio: 'ignore',
   });

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -252,4 +261,21 @@ test('the next start keeps everything but what was asked for one start', () => {
     '--start-here',
     '--let-go-job',
   ]);
+});
+
+test('the app starts again once its process has gone', async (t) => {
+  const folder = testFolder(t);
+  const [next, mark] = [join(folder, 'next.mjs'), join(folder, 'mark')];
+  writeFileSync(
+    next,
+    `import { writeFileSync } from 'node:fs';
+    writeFileSync(process.argv[2] + '.new', process.argv.slice(3).join());
+    (await import('node:fs')).renameSync(process.argv[2] + '.new', process.argv[2]);`,
+  );
+  const script = `const { startAgain } = await import(${JSON.stringify(import.meta.resolve('../relaunch.ts'))});
+    process.once('exit', () => startAgain(${JSON.stringify([next, mark, '--start-here'])}, {}));
+    process.exit(0);`;
+  execFileSync(process.execPath, ['--input-type=module', '-e', script]);
+  while (!existsSync(mark)) await delay(20);
+  assert.equal(readFileSync(mark, 'utf8'), '');
 });

@@ -123,10 +123,7 @@ function nextStopSignal(): Promise<null> {
 
 /** Says words through copies of this program, one at a time. */
 function personTeller({ args, packaged }: Program, wordsFolder: string | null): TellPerson {
-  const launcher = {
-    program: process.execPath,
-    args: [...process.execArgv, ...(packaged ? [] : args.slice(0, 1))],
-  };
+  const launcher = { program: process.execPath, args: packaged ? [] : args.slice(0, 1) };
   const inTurn = oneWordAtATime();
   return (word, signal, isWanted = () => true) =>
     inTurn(async () => (isWanted() ? askPersonWord(word, launcher, wordsFolder, signal) : null));
