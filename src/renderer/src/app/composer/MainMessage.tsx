@@ -43,6 +43,7 @@ const LINE_CAP = 8;
 
 /** The one field in which the captain writes to the steerwright, with the pictures and files that go along. */
 export function MainMessage() {
+  const message = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const hintId = useId();
   const [inFence, setInFence] = useState(false);
@@ -55,7 +56,6 @@ export function MainMessage() {
   const { isOver, handlers } = useFileDrop(intake);
   useStoredCaret(field);
   useAskedFocus(field);
-  const message = useRef<HTMLDivElement>(null);
   usePromptGrowth(message);
 
   const length = characterCount(text);

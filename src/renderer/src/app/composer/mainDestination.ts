@@ -9,15 +9,19 @@ import { typeInto } from './fieldEditing.ts';
 
 /** The main message as a field that takes files. */
 export function mainDestination(get: () => ShellState): FileDestination {
-  const state = get();
+  const { attachPictures, attachText, showComposerNotice } = get();
   return {
     key: MAIN_MESSAGE,
-    accepts: mainMessageRefusal(state) === undefined,
-    // A place on this computer says nothing to another one.
-    takesPaths: !isView(state.thisMac),
-    applyImages: state.attachPictures,
-    applyText: state.attachText,
-    notice: (kind) => state.showComposerNotice({ kind }),
+    get accepts() {
+      return mainMessageRefusal(get()) === undefined;
+    },
+    get takesPaths() {
+      // A place on this computer says nothing to another one.
+      return !isView(get().thisMac);
+    },
+    applyImages: attachPictures,
+    applyText: attachText,
+    notice: (kind) => showComposerNotice({ kind }),
     insertPaths(paths) {
       // The window may have been drawn anew since the files were given.
       const field = mainField();

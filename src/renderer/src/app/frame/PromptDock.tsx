@@ -1,12 +1,13 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ComposerNoticeView } from '../composer/ComposerNoticeView.tsx';
 import { MainMessage } from '../composer/MainMessage.tsx';
-import { LastTurn } from '../lastTurn/LastTurn.tsx';
+import { LAST_TURN_LANE, LastTurn } from '../lastTurn/LastTurn.tsx';
 
 /** The foot of the window: the last turn, the main message, and the notices under it. */
 export function PromptDock() {
   return (
-    <div className="window-prompt-dock" data-prompt-dock>
+    // The last turn has its whole lane, filled or not: what stands above never moves for a message.
+    <div className="window-prompt-dock" style={{ paddingTop: LAST_TURN_LANE }} data-prompt-dock>
       <div className="window-prompt">
         <LastTurn />
         <MainMessage />
