@@ -9,6 +9,8 @@ import { atMost, type Figure, median, medianMs, timeRatio } from '../figures.ts'
 
 const CLOSED_TASKS = 10_000;
 const REPEATS = 5_000;
+/** Enough short starts that a busy machine slows both kinds alike. */
+const STARTS = 75;
 
 export default async function* (): AsyncGenerator<Figure> {
   const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
@@ -16,10 +18,16 @@ export default async function* (): AsyncGenerator<Figure> {
     const startFresh = () => startAndStop(mkdtempSync(join(root, 'fresh-')));
     yield atMost('core start on a fresh folder', await medianMs(startFresh), 'ms', 300);
 
+    const used = mkdtempSync(join(root, 'used-'));
+    await startAndStop(used);
     const full = mkdtempSync(join(root, 'full-'));
     closeTasks(full, CLOSED_TASKS);
-    const ratio = await timeRatio(startFresh, () => startAndStop(full));
-    yield atMost('core start with 10,000 closed tasks', ratio, 'times a fresh start', 1.2);
+    const ratio = await timeRatio(
+      () => startAndStop(used),
+      () => startAndStop(full),
+      STARTS,
+    );
+    yield atMost('core start with 10,000 closed tasks', ratio, 'times a start without them', 1.2);
 
     const core = await startCore(testHost(mkdtempSync(join(root, 'open-'))));
     yield atMost('core request beyond its handler', await requestUs(core), 'µs', 50);
@@ -51,15 +59,12 @@ function closeTasks(folder: string, count: number): void {
   db.close();
 }
 
-/** What the checks, the context and the queue add to a read that its service answers at once. */
-async function requestUs({ dispatch, services }: Core): Promise<number> {
-  const direct = await medianMs(async () => {
-    for (let request = 0; request < REPEATS; request += 1) await services.preferences.keymap();
+/** What the checks and the context add: the handler that is asked only gives back what it holds. */
+async function requestUs({ dispatch }: Core): Promise<number> {
+  const ms = await medianMs(async () => {
+    for (let request = 0; request < REPEATS; request += 1) await dispatch('amx:app:healthcheck', []);
   });
-  const dispatched = await medianMs(async () => {
-    for (let request = 0; request < REPEATS; request += 1) await dispatch('amx:settings:keys:get', []);
-  });
-  return ((dispatched - direct) / REPEATS) * 1_000;
+  return (ms / REPEATS) * 1_000;
 }
 
 async function eventUs({ events }: Core): Promise<number> {
