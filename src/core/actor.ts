@@ -29,30 +29,46 @@ interface Asking {
   readonly viewer: BrowserViewer | undefined;
 }
 
-const asking = new AsyncLocalStorage<Asking>();
+/** What runs in a request's context; what the request set off and left running goes on without one. */
+interface AskingScope {
+  asking: Asking | undefined;
+}
+
+const scopes = new AsyncLocalStorage<AskingScope>();
 
 /**
- * Runs a request's work so that everything it calls, also after its awaits, can ask who asked. Work put on
- * a queue runs in the context of whoever queued it only when it is bound with `keepingActor`.
+ * Runs a request's work so that everything it calls, also after its awaits, can ask who asked, until the work is done.
+ * What goes on afterwards, and work that waits in a queue, knows it only when it is bound with `keepingActor`.
  */
 export function asActor<Result>(actor: CoreActor, work: () => Result, viewer?: BrowserViewer): Result {
-  return asking.run({ actor, viewer }, work);
+  return asAsked({ actor, viewer }, work);
 }
 
 export function currentActor(): CoreActor | undefined {
-  return asking.getStore()?.actor;
+  return scopes.getStore()?.asking?.actor;
 }
 
 export function currentViewer(): BrowserViewer | undefined {
-  return asking.getStore()?.viewer;
+  return scopes.getStore()?.asking?.viewer;
 }
 
 /** The function bound to the actor of now, for work that a queue or a later event runs. */
 export function keepingActor<Args extends readonly unknown[], Result>(
   work: (...args: Args) => Result,
 ): (...args: Args) => Result {
-  const now = asking.getStore();
-  return now === undefined ? work : (...args) => asking.run(now, () => work(...args));
+  const now = scopes.getStore()?.asking;
+  return now === undefined ? work : (...args) => asAsked(now, () => work(...args));
+}
+
+function asAsked<Result>(asking: Asking, work: () => Result): Result {
+  const scope: AskingScope = { asking };
+  const end = () => {
+    scope.asking = undefined;
+  };
+  const result = scopes.run(scope, work);
+  if (result instanceof Promise) result.then(end, end);
+  else end();
+  return result;
 }
 
 export function askedFromAView(): boolean {
