@@ -23,7 +23,7 @@ export function CodeExpired({ providerId, onNewCode, onClose, framed = false }: 
   const newCode = useRef<HTMLButtonElement>(null);
   useEffect(() => newCode.current?.focus(), []);
   const step = (
-    <div data-code-expired={providerId}>
+    <div className="connect-aside-expired" data-code-expired={providerId}>
       <p role="status">{accountsCodeExpired()}</p>
       <div className="connect-aside-buttons">
         <Button ref={newCode} variant="primary" onClick={onNewCode}>

@@ -79,13 +79,14 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
     );
   }
   return (
-    <AsideFrame title={title}>
-      {notice && <Notice notice={notice} isAsked={question !== null} />}
-      {question && <Question key={question.promptId} question={question} />}
-      {!question && (
+    <AsideFrame title={title} end={notice && 'url' in notice && <OpenPage url={notice.url} />}>
+      {notice?.kind === 'device_code' && <Code notice={notice} />}
+      {question ? (
+        <Question key={question.promptId} question={question} />
+      ) : (
         <div className="connect-aside-buttons">
           <p className="connect-aside-going" role="status">
-            {accountsConnecting()}
+            {notice && notice.kind !== 'device_code' ? notice.message : accountsConnecting()}
           </p>
           <Cancel />
         </div>
@@ -94,32 +95,27 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   );
 }
 
-/** What the person was told: its words, and the page or the code that they need. */
-function Notice({ notice, isAsked }: { readonly notice: AuthNotice; readonly isAsked: boolean }) {
-  const page = 'url' in notice && (
-    <Button size="sm" onClick={() => void ambrovex.app.openExternal(notice.url).catch(ignored)}>
+/** The page opens by itself where it can; this is for when it was closed, or never came. */
+function OpenPage({ url }: { readonly url: string }) {
+  return (
+    <Button size="sm" onClick={() => void ambrovex.app.openExternal(url).catch(ignored)}>
       {accountsOpenSignInPage()}
     </Button>
   );
-  if (notice.kind !== 'device_code') {
-    return (
-      <div className="connect-aside-notice">
-        {/* The question says the same, and what to do about it. */}
-        {!isAsked && <p>{notice.message}</p>}
-        {page}
-      </div>
-    );
-  }
+}
+
+function Code({ notice }: { readonly notice: Extract<AuthNotice, { readonly kind: 'device_code' }> }) {
   const { userCode, expiresAt, message } = notice;
   return (
     <div className="connect-aside-notice">
-      <p>{message}</p>
+      <p>
+        {message}
+        {expiresAt !== undefined && <small>{accountsCodeExpiredAt({ time: formatTime(expiresAt) })}</small>}
+      </p>
       <span className="connect-aside-code" dir="ltr">
         {userCode}
       </span>
       <CopyButton text={userCode} />
-      {page}
-      {expiresAt !== undefined && <small>{accountsCodeExpiredAt({ time: formatTime(expiresAt) })}</small>}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import type { AccountView, AuthNotice, AuthPromptView, SignInType } from '../../../shared/records/account.ts';
+import type { AuthNotice, AuthPromptView, SignInType } from '../../../shared/records/account.ts';
 import { failureWords } from '../app/failureWords.ts';
 
 /** What is signed in to: a new account of a provider, or one that is there already. */
@@ -31,7 +31,6 @@ export interface SignInOptions {
   readonly api: SignInApi;
   /** Hears how the sign-in stands; null once there is none. */
   readonly show: (view: SignInView | null) => void;
-  readonly connected?: (account: AccountView) => void;
   readonly newId?: () => string;
   readonly now?: () => number;
 }
@@ -54,19 +53,17 @@ export class SignIn {
   /** Signs in, in place of whatever was under way. Resolves once it has ended, in whatever way. */
   async begin(target: SignInTarget): Promise<void> {
     this.cancel();
-    const { api, newId = () => crypto.randomUUID(), connected } = this.#options;
+    const { api, newId = () => crypto.randomUUID() } = this.#options;
     const signInId = newId();
     this.#id = signInId;
     this.#show({ target, state: 'running', notice: null, question: null, failure: null });
     this.#hear(signInId);
     const { accountId, providerId, type } = target;
     try {
-      const account = await (accountId === undefined
+      await (accountId === undefined
         ? api.accounts.add(providerId, type, { signInId })
         : api.accounts.signIn(accountId, { signInId }));
-      if (this.#id !== signInId) return;
-      this.#forget();
-      connected?.(account);
+      if (this.#id === signInId) this.#forget();
     } catch (error) {
       if (this.#id === signInId) this.#fail(failureWords(error));
     }

@@ -17,8 +17,9 @@ import {
 import { connecting } from '../../accounts/pageConnecting.ts';
 import { Button, motionToken } from '../../design/index.ts';
 import { isSettingsSection } from '../../settings/sections.ts';
+import { focusTakenElsewhere } from '../focus/available.ts';
 import { isView } from '../home/place.ts';
-import { useShellStore } from '../shell.ts';
+import { shellStore, useShellStore } from '../shell.ts';
 import { ConnectHere } from './ConnectHere.tsx';
 import { GateBand } from './GateBand.tsx';
 import { JoinElsewhere, JoinRunning } from './JoinSteps.tsx';
@@ -39,6 +40,8 @@ export function FirstRunGate() {
     return () => {
       delete document.documentElement.dataset.firstRun;
       connecting.cancel();
+      const { view, focusMainMessage } = shellStore.getState();
+      if (view === 'home' && !focusTakenElsewhere()) focusMainMessage();
     };
   }, [isOpen]);
   if (!isDrawn) return null;

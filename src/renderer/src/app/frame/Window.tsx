@@ -26,11 +26,13 @@ export function Window() {
   return (
     <div className="window">
       <TopBar />
-      <Stage />
-      <aside className="window-rail" data-rail="left" />
-      <aside className="window-rail" data-rail="right" />
-      <PromptDock />
-      <FirstRunGate />
+      <div className="window-home" inert={view !== 'home'}>
+        <Stage />
+        <aside className="window-rail" data-rail="left" />
+        <aside className="window-rail" data-rail="right" />
+        <PromptDock />
+        <FirstRunGate />
+      </div>
       {view === 'settings' && <SettingsScreen />}
       <KeyHints />
       <CommandSearch />

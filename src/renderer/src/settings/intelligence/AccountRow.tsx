@@ -69,7 +69,7 @@ export function AccountRow({ account, reading, seatsSteerwright, change }: Accou
         <div className="account-row-words">
           <div className="account-row-name">
             <strong>{provider}</strong>
-            <span>{label}</span>
+            <bdi>{label}</bdi>
             {pinned && <AccountMark words={settingsSubscriptionsPreferred()}>✱</AccountMark>}
             {seatsSteerwright && (
               <AccountMark words={settingsSubscriptionsSteerwrightAccountWords()}>

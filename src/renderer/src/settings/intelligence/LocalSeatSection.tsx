@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { parseUrl } from '../../../../shared/common/parseUrl.ts';
 import {
   settingsLocalSeat,
@@ -68,10 +68,12 @@ export interface LocalSeatFieldsProps {
   readonly saved: LocalOrchestratorSetting;
   readonly saving: boolean;
   readonly onSave: (setting: LocalOrchestratorSetting) => void;
+  /** Leads away without saving. */
+  readonly cancel?: ReactNode;
 }
 
 /** Where the model answers, and its id there. */
-export function LocalSeatFields({ saved, saving, onSave }: LocalSeatFieldsProps) {
+export function LocalSeatFields({ saved, saving, onSave, cancel }: LocalSeatFieldsProps) {
   const [endpoint, setEndpoint] = useState(saved.endpoint);
   const [model, setModel] = useState(saved.model);
   const id = useId();
@@ -99,9 +101,12 @@ export function LocalSeatFields({ saved, saving, onSave }: LocalSeatFieldsProps)
         value={model}
         onChange={({ target }) => setModel(target.value)}
       />
-      <Button type="submit" variant="primary" pending={saving} disabled={!isChanged}>
-        {settingsLocalSeatSave()}
-      </Button>
+      <div className="local-seat-buttons">
+        <Button type="submit" variant="primary" pending={saving} disabled={!isChanged}>
+          {settingsLocalSeatSave()}
+        </Button>
+        {cancel}
+      </div>
     </form>
   );
 }

@@ -55,7 +55,7 @@ export function Subscriptions({ steerwrightAccount }: { readonly steerwrightAcco
         />
       ))}
       {value && (isEmpty || isAdding || addsNew) && (
-        <div className="subscriptions-add">
+        <div ref={scrollToNew} className="subscriptions-add">
           {isEmpty && <p>{settingsSubscriptionsEmpty()}</p>}
           <ConnectChips accounts={accounts} providers={value.providers} />
           {addsNew && <ConnectAside />}
@@ -68,6 +68,11 @@ export function Subscriptions({ steerwrightAccount }: { readonly steerwrightAcco
       )}
     </SettingGroup>
   );
+}
+
+/** What the person asked for may open under the window's end. */
+function scrollToNew(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' });
 }
 
 /** Has every allowance read again. */

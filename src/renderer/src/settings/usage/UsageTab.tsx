@@ -248,7 +248,7 @@ function Line({ name, note, amount, of, unit, isKind = false }: LineProps) {
   return (
     <div className="usage-line" data-kind={isKind}>
       <span className="usage-line-name">
-        {name}
+        <bdi>{name}</bdi>
         {note && <small>{note}</small>}
       </span>
       <span className="usage-line-share" aria-hidden="true">

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
+import type { AccountView } from '../../../shared/records/account.ts';
+import { presetKeymap } from '../../../shared/records/keymap.ts';
+import type { LocalOrchestratorSetting } from '../../../shared/records/steerwrightSeat.ts';
+
+let local: LocalOrchestratorSetting = { enabled: false, endpoint: '', model: '' };
+let accounts: AccountView[] = [
+  {
+    id: 'a',
+    providerId: 'xai',
+    kind: 'api_key',
+    label: 'Ship',
+    enabled: true,
+    createdAt: 0,
+    connected: true,
+    pinned: false,
+  },
+];
+const answers: HomeAnswers = {
+  'amx:settings:appearance:get': () => ({ theme: 'dark' }),
+  'amx:settings:keys:get': () => ({ saved: presetKeymap('vim'), unreadable: false }),
+  'amx:cards:list': () => [],
+  'amx:accounts:providers': () => [],
+  'amx:accounts:list': () => accounts,
+  'amx:accounts:disconnect': (id) => {
+    accounts = accounts.filter((account) => account.id !== id);
+    return { ok: true };
+  },
+  'amx:quota:snapshot': () => null,
+  'amx:models:slots:get': () => ({ models: [], byName: [] }),
+  'amx:settings:steerwright-seat:get': () => ({ model: null, accountId: null }),
+  'amx:settings:local-orchestrator:get': () => local,
+  'amx:settings:local-orchestrator:set': (setting) => {
+    if (setting.endpoint === 'nowhere') throw new Error('Enter the endpoint as an address.');
+    local = setting;
+    return local;
+  },
+};
+const stage = new PageStage([], answers);
+const opened = stage.open('window', '', { width: 960, height: 640 });
+after(() => stage.close());
+
+const press = ({ window }: ShownPage, command: string) => window.push('amx:keyboard:command', { command });
+const selected = (section: string) =>
+  `document.querySelector('[role=tab][aria-selected=true]')?.dataset.settingsTab === '${section}'`;
+
+test('the keyboard steps through the sections, and Escape leads back to where it was', async () => {
+  const page = await opened;
+  const { person, until } = page;
+  await person.read('document.querySelector("textarea").focus()');
+  press(page, 'settings.open');
+  await until(`${selected('general')} && document.activeElement.dataset.settingsTab === 'general'`);
+  for (const [key, section] of [
+    ['ArrowDown', 'appearance'],
+    ['ArrowRight', 'keyboard'],
+    ['ArrowUp', 'appearance'],
+    ['End', 'usage'],
+  ] as const) {
+    await person.press(key);
+    await until(selected(section));
+  }
+  press(page, 'move.up');
+  await until(selected('subscriptions'));
+  assert.equal(await person.read('Boolean(document.querySelector(".window-home").inert)'), true);
+  await person.press('Escape');
+  await until('!document.querySelector("[role=tab]") && document.activeElement.tagName === "TEXTAREA"');
+  press(page, 'settings.usage');
+  await until(selected('usage'));
+  press(page, 'commands.search');
+  await until('document.querySelector("[data-command-search]")');
+  await person.press('Escape');
+  await until('!document.querySelector("[data-command-search]")');
+  assert.equal(await person.read(selected('usage')), true, 'what is open over Settings closes first');
+});
+
+test('a refused setting shows why within sight, and is saved when tried again', async () => {
+  const { person, until } = await opened;
+  await person.click('[data-settings-tab="subscriptions"]');
+  await until('document.querySelector("[data-setting=local-seat] [role=switch]")');
+  await person.read('document.querySelector("[data-setting=local-seat] [role=switch]").click()');
+  const field = 'document.querySelector("[data-setting=local-seat] input")';
+  await until(field);
+  const save = async (endpoint: string) => {
+    await person.read(`${field}.focus(), ${field}.select()`);
+    for (const letter of endpoint) await person.press(letter);
+    await person.press('Enter');
+  };
+  await save('nowhere');
+  const alert = 'document.querySelector("[data-settings-error=local-seat]")';
+  await until(`${alert}?.textContent === 'Enter the endpoint as an address.'`);
+  await until(`(({ top, bottom }) => top >= 0 && bottom <= innerHeight)(${alert}.getBoundingClientRect())`);
+  await save('http://here');
+  await until(`!${alert}`);
+  assert.deepEqual(local, { enabled: true, endpoint: 'http://here', model: '' });
+});
+
+test('disconnecting asks first, and Enter takes it back', async () => {
+  const { person, until } = await opened;
+  const ask = async () => {
+    await person.read('document.querySelector("[data-account=a] [aria-haspopup]").click()');
+    await until('document.querySelectorAll("[role=menuitem]").length > 0');
+    await person.read('[...document.querySelectorAll("[role=menuitem]")].at(-1).click()');
+    await until('document.activeElement.textContent === "Cancel"');
+  };
+  await ask();
+  await person.press('Enter');
+  await until('!document.querySelector(".account-row-step")');
+  assert.equal(accounts.length, 1);
+  await ask();
+  await person.read('document.querySelector(".account-row-step [data-danger]").click()');
+  await until('!document.querySelector("[data-account=a]")');
+  assert.deepEqual(accounts, []);
+});
