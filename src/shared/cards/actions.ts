@@ -40,7 +40,7 @@ const openEffectFields = {
   savedSignIn: yes,
 } as const;
 
-export const mergeEffectSchema = z.strictObject({
+export const mergeEffectSchema = z.object({
   kind: z.literal('merge'),
   /** Whether the task ends with the merge. */
   after: z.enum(['close', 'continue']),
@@ -52,7 +52,7 @@ export const mergeEffectSchema = z.strictObject({
 });
 export type MergeEffect = z.infer<typeof mergeEffectSchema>;
 
-export const settleEffectSchema = z.strictObject({
+export const settleEffectSchema = z.object({
   kind: z.literal('settle'),
   mode: z.enum(['merge', 'land', 'discard', 'done']),
   proceedWithOpen: z.boolean().optional(),
@@ -63,11 +63,11 @@ export type SettleEffect = z.infer<typeof settleEffectSchema>;
 export const cardEffectSchema = z.discriminatedUnion('kind', [
   mergeEffectSchema,
   settleEffectSchema,
-  z.strictObject({ kind: z.literal('request_merge'), review: z.string() }),
+  z.object({ kind: z.literal('request_merge'), review: z.string() }),
   /** Sends a held outside write. */
-  z.strictObject({ kind: z.literal('request_write'), ask: z.string() }),
-  z.strictObject(openEffectFields),
-  z.strictObject({ kind: z.literal('host'), op: z.enum(HOST_OPS), arg: z.string().optional() }),
+  z.object({ kind: z.literal('request_write'), ask: z.string() }),
+  z.object(openEffectFields),
+  z.object({ kind: z.literal('host'), op: z.enum(HOST_OPS), arg: z.string().optional() }),
 ]);
 export type CardEffect = z.infer<typeof cardEffectSchema>;
 
@@ -84,14 +84,14 @@ export type ShellEffect = z.infer<typeof shellEffectSchema>;
 
 /** Until when a choice puts the matter off: the captain's word, the close of a task, or a time. */
 export const putOffUntilSchema = z.discriminatedUnion('kind', [
-  z.strictObject({ kind: z.literal('word') }),
-  z.strictObject({ kind: z.literal('close'), task: z.string() }),
-  z.strictObject({ kind: z.literal('date'), at: z.number() }),
+  z.object({ kind: z.literal('word') }),
+  z.object({ kind: z.literal('close'), task: z.string() }),
+  z.object({ kind: z.literal('date'), at: z.number() }),
 ]);
 export type PutOffUntil = z.infer<typeof putOffUntilSchema>;
 
 /** One button of a card. */
-export const cardActionSchema = z.strictObject({
+export const cardActionSchema = z.object({
   id: z.string(),
   label: z.string(),
   variant: z.enum(['primary', 'secondary', 'ghost', 'danger']).optional(),

@@ -32,7 +32,7 @@ const text = z.string().optional();
 const time = z.number().optional();
 
 /** A picture that the body shows, by the name of its own copy. */
-export const cardPictureSchema = z.strictObject({
+export const cardPictureSchema = z.object({
   id: z.string(),
   /** Absent on a picture saved before digests were kept. */
   sha256: text,
@@ -41,12 +41,12 @@ export const cardPictureSchema = z.strictObject({
   height: z.number(),
   group: z.number().optional(),
   /** The recording whose poster this picture is. */
-  demo: z.strictObject({ id: z.string(), kind: z.enum(['mp4', 'gif']) }).optional(),
+  demo: z.object({ id: z.string(), kind: z.enum(['mp4', 'gif']) }).optional(),
 });
 export type CardPicture = z.infer<typeof cardPictureSchema>;
 
 export const liveAttachmentSchema = z.discriminatedUnion('kind', [
-  z.strictObject({
+  z.object({
     kind: z.literal('browser'),
     label: z.string().max(LIVE_ATTACHMENT_LABEL_MAX),
     taskId: z.string(),
@@ -55,12 +55,12 @@ export const liveAttachmentSchema = z.discriminatedUnion('kind', [
     handoff: z.boolean().optional(),
   }),
   /** A page file of the task's project. */
-  z.strictObject({ kind: z.literal('page'), taskId: z.string(), path: z.string() }),
+  z.object({ kind: z.literal('page'), taskId: z.string(), path: z.string() }),
 ]);
 export type LiveAttachment = z.infer<typeof liveAttachmentSchema>;
 
 /** What changed between the version the captain last looked at and the one shown. */
-export const cardChangesSchema = z.strictObject({
+export const cardChangesSchema = z.object({
   at: z.number(),
   added: z.int(),
   removed: z.int(),
@@ -76,18 +76,18 @@ export const riskDeclarationSchema = z.object({
 export type RiskDeclaration = z.infer<typeof riskDeclarationSchema>;
 
 /** What the captain must do after the merge. */
-export const requiredActionSchema = z.strictObject({
+export const requiredActionSchema = z.object({
   label: z.string(),
   how: text,
   /** Done by the captain's word, or seen done by the version that a device runs. */
   completion: z.enum(['manual', 'device-version']).optional(),
   /** The task that asked for it. */
   sourceId: text,
-  corrections: z.array(z.strictObject({ label: z.string(), reason: z.string() })).optional(),
+  corrections: z.array(z.object({ label: z.string(), reason: z.string() })).optional(),
 });
 export type RequiredAction = z.infer<typeof requiredActionSchema>;
 
-export const afterMergeStepSchema = z.strictObject({
+export const afterMergeStepSchema = z.object({
   title: z.string(),
   goal: z.string(),
   /** The keys of the tasks it waits for. */
@@ -96,7 +96,7 @@ export const afterMergeStepSchema = z.strictObject({
 export type AfterMergeStep = z.infer<typeof afterMergeStepSchema>;
 
 /** A card that its author closed after the captain had seen it. */
-export const cardEndedSchema = z.strictObject({ at: z.number(), by: z.enum(CARD_AUTHORS), reason: text });
+export const cardEndedSchema = z.object({ at: z.number(), by: z.enum(CARD_AUTHORS), reason: text });
 export type CardEnded = z.infer<typeof cardEndedSchema>;
 
 /**
@@ -141,9 +141,9 @@ export const cardSchema = z.strictObject({
   /** Its choice lets the task's work go on, so the answer is no result of the task. */
   continues: yes,
   /** One action's yes is a standing allowance. */
-  allows: z.strictObject({ action: z.string(), covers: z.string() }).optional(),
+  allows: z.object({ action: z.string(), covers: z.string() }).optional(),
   /** The check request that an approval card decides, and the action that approves it. */
-  validationDecision: z.strictObject({ request: z.string(), action: z.string() }).optional(),
+  validationDecision: z.object({ request: z.string(), action: z.string() }).optional(),
   /** It continues what the captain reads, and comes forward when it first reaches the stage. */
   holdsPlace: yes,
   minimized: yes,
@@ -164,7 +164,7 @@ export const cardSchema = z.strictObject({
   /** The author's words for what changed since the captain saw the merge card. */
   sinceSeen: text,
   /** The captain's Done on an answer card. */
-  answerDone: z.strictObject({ at: z.number() }).optional(),
+  answerDone: z.object({ at: z.number() }).optional(),
   ended: cardEndedSchema.optional(),
   /** The words of the corner's control and of a note's one button, where they are not the usual ones. */
   corner: saidPartSchema.optional(),

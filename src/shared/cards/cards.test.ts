@@ -94,7 +94,10 @@ test('a saved card is shown whatever of it cannot be read, and is written exactl
     taskId: null,
     answeredBy: 'ghost',
     attachment: { kind: 'hologram' },
-    actions: [merge, { id: 'beam', label: 'Beam', effect: { kind: 'beam' } }],
+    actions: [
+      { ...merge, effect: { ...merge.effect, later: 1 }, later: 1 },
+      { id: 'beam', label: 'Beam', effect: { kind: 'beam' } },
+    ],
     risk: { declared: { undo: { level: 'low', why: 'one revert' } }, files: 3 },
     widget: true,
   };
