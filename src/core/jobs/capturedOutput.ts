@@ -21,6 +21,8 @@ export class CapturedOutput {
   /** How much of what is held stands in the file already. */
   #filed = 0;
   #cut = false;
+  /** The disk took no more, so the file is not whole. */
+  #lost = false;
 
   constructor(file: OverflowFile) {
     this.#file = file;
@@ -30,7 +32,7 @@ export class CapturedOutput {
     this.#held += text;
     if (this.#held.length <= OUTPUT_CAP) return;
     const kept = startOfEnd(this.#held, OUTPUT_CAP);
-    this.#file.append(this.#file.path(), this.#held.slice(this.#filed, kept));
+    this.#save(kept);
     this.#held = this.#held.slice(kept);
     this.#filed = Math.max(0, this.#filed - kept);
     this.#cut = true;
@@ -41,9 +43,21 @@ export class CapturedOutput {
     const from = startOfEnd(this.#held, limit);
     const end = this.#held.slice(from).replace(/\r?\n$/, '');
     if (!this.#cut && from === 0) return end;
-    this.#file.append(this.#file.path(), this.#held.slice(this.#filed));
+    this.#save(this.#held.length);
     this.#filed = this.#held.length;
-    return `[earlier output truncated; full output: ${this.#file.path()}]\n${end}`;
+    const rest = this.#lost ? 'it could not be saved whole' : `full output: ${this.#file.path()}`;
+    return `[earlier output truncated; ${rest}]\n${end}`;
+  }
+
+  /** Memory stays bounded whatever becomes of the file. */
+  #save(until: number): void {
+    if (this.#lost) return;
+    try {
+      this.#file.append(this.#file.path(), this.#held.slice(this.#filed, until));
+    } catch (error) {
+      this.#lost = true;
+      console.error('[jobs] The full output of a command could not be saved:', error);
+    }
   }
 }
 

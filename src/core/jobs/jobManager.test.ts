@@ -47,7 +47,7 @@ test('a command within the cap answers with its output and leaves no row', async
   const leftBehind = await run('sleep 30 & echo started $!');
   assert(leftBehind.kind === 'done');
   process.kill(Number(/\d+$/.exec(leftBehind.output)?.[0]));
-  assert.deepEqual(rows.takeInterrupted(), []);
+  assert.deepEqual(rows.takeInterrupted(new Set()), []);
   await assert.rejects(manager.run({ ...OWNER, cwd: join(folder, 'gone'), command: 'true' }), /gone/);
 });
 
@@ -89,7 +89,7 @@ test('a command past the cap is a job: told, found, and its exit reported once',
     tail: 'begun\ndone',
   });
   assert.equal(manager.oldestRunningJob('t1'), undefined);
-  assert.deepEqual(rows.takeInterrupted(), []);
+  assert.deepEqual(rows.takeInterrupted(new Set()), []);
 });
 
 test('output of any size is bounded in memory and whole in its file', async () => {
@@ -127,7 +127,7 @@ test('an interrupted call ends its command, and an ended owner all of them with 
   manager.killForOwner('t1');
   assert.equal((await exit).exitCode, 143);
   assert(existsSync(join(folder, 'ended')));
-  assert.deepEqual(rows.takeInterrupted(), []);
+  assert.deepEqual(rows.takeInterrupted(new Set()), []);
 });
 
 test('jobs that a quit stops are kept for the next start, which hears of each once', async () => {
@@ -143,5 +143,40 @@ test('jobs that a quit stops are kept for the next start, which hears of each on
     { ownerId: 't0', command: 'make', stoppedByQuit: false },
     { ownerId: 't1', command: 'sleep 30', stoppedByQuit: true },
   ]);
+  await next.run({ ...OWNER, command: 'sleep 30', background: true });
   assert.deepEqual(next.reportInterrupted(), []);
+  next.killForOwner('t1');
+});
+
+test('a command that starts as its call is interrupted or the app quits does not go on', async () => {
+  const { manager, rows } = jobs();
+  const call = new AbortController();
+  const interrupted = manager.run({ ...OWNER, command: 'sleep 30', signal: call.signal });
+  call.abort();
+  assert.deepEqual(await interrupted, { kind: 'done', exitCode: 143, output: '' });
+  const last = manager.run({ ...OWNER, command: 'sleep 30' });
+  await manager.stop();
+  assert.deepEqual(await last, { kind: 'done', exitCode: 143, output: '' });
+  assert.deepEqual(rows.takeInterrupted(new Set()), []);
+});
+
+test('a full disk loses no exit, no memory and no command', async (t) => {
+  const full = () => {
+    throw new Error('no space left');
+  };
+  const told = t.mock.method(console, 'error', () => {});
+  const long = { ...OWNER, command: 'yes | head -c 1000000' };
+  const { manager, rows, nextExit } = jobs({ capMs: 10_000, appendOverflow: full });
+  const outcome = await manager.run(long);
+  assert(outcome.kind === 'done');
+  assert.match(outcome.output, /^\[earlier output truncated; it could not be saved whole\]\ny\n/);
+  assert.deepEqual([outcome.output.length < 40_000, told.mock.callCount()], [true, 1]);
+
+  t.mock.method(rows, 'add', full, { times: 1 });
+  await assert.rejects(manager.run({ ...OWNER, command: 'sleep 30', background: true }), /no space left/);
+  assert.equal(manager.hasRunningJobs('t1'), false);
+  t.mock.method(rows, 'remove', full, { times: 1 });
+  const exit = nextExit();
+  await manager.run({ ...OWNER, command: 'echo done', background: true });
+  assert.equal((await exit).tail, 'done');
 });

@@ -1,5 +1,6 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { constants } from 'node:os';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
@@ -69,11 +70,13 @@ export interface JobManagerOptions {
   readonly capMs?: number;
 }
 
+type ReadableChild = ChildProcessByStdio<null, Readable, Readable>;
+
 interface Command {
   readonly id: string;
   readonly request: RunRequest;
   readonly startedAt: number;
-  readonly child: ChildProcess;
+  readonly child: ReadableChild;
   readonly output: CapturedOutput;
   readonly exited: Promise<number>;
 }
@@ -97,7 +100,10 @@ export class JobManager implements CommandRunner {
   async run(request: RunRequest): Promise<RunOutcome> {
     if (this.#stopped) throw new Error('The app is closing, so no command starts any more.');
     request.signal?.throwIfAborted();
-    const command = await this.#start(request);
+    const child = this.#spawn(request);
+    if (child.pid === undefined) throw await startFailure(child, request.cwd);
+    // Nothing is awaited between the start and here: a quit or an interrupt finds every command that runs.
+    const command = this.#follow(child, request);
     if (request.background) return this.#becomeJob(command);
     const endNow = () => this.#end(command);
     request.signal?.addEventListener('abort', endNow);
@@ -127,9 +133,9 @@ export class JobManager implements CommandRunner {
     }
   }
 
-  /** The jobs that the previous run left behind, once. */
+  /** The jobs that the previous run left behind, once; those of this run are none of them. */
   reportInterrupted(): readonly InterruptedJob[] {
-    return this.#options.rows.takeInterrupted();
+    return this.#options.rows.takeInterrupted(new Set([...this.#jobs].map(({ id }) => id)));
   }
 
   /**
@@ -138,29 +144,34 @@ export class JobManager implements CommandRunner {
    */
   async stop(): Promise<void> {
     this.#stopped = true;
-    for (const job of this.#jobs) this.#options.rows.markStoppedByQuit(job.id);
-    const running = [...this.#commands.values()];
-    for (const command of running) this.#end(command);
-    await Promise.all(running.map((command) => command.exited));
+    try {
+      for (const job of this.#jobs) this.#options.rows.markStoppedByQuit(job.id);
+    } finally {
+      const running = [...this.#commands.values()];
+      for (const command of running) this.#end(command);
+      await Promise.all(running.map((command) => command.exited));
+    }
   }
 
-  async #start(request: RunRequest): Promise<Command> {
-    const id = randomUUID();
+  #spawn(request: RunRequest): ReadableChild {
     const [program, ...args] = this.#options.shell ?? ['bash', '-c'];
     const launch = atUtilityQos(program, [...args, request.command]);
-    const child = spawn(launch.program, launch.args, {
+    return spawn(launch.program, launch.args, {
       cwd: request.cwd,
       env: this.#environment(request),
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     });
+  }
+
+  #follow(child: ReadableChild, request: RunRequest): Command {
+    const id = randomUUID();
     const output = new CapturedOutput({
       path: () => this.#options.overflowPath(id),
       append: this.#options.appendOverflow,
     });
     const exited = exitOf(child, output);
-    await started(child, request.cwd);
     const command = { id, request, startedAt: this.#options.now(), child, output, exited };
     this.#commands.set(id, command);
     void exited.then(() => this.#commands.delete(id));
@@ -182,8 +193,14 @@ export class JobManager implements CommandRunner {
 
   #becomeJob(command: Command): RunOutcome {
     const { id, request, startedAt, output } = command;
+    try {
+      this.#options.rows.add({ id, ownerId: request.ownerId, command: request.command, startedAt });
+    } catch (error) {
+      // Nobody would know of it after a crash, and its owner is told that it failed.
+      this.#end(command);
+      throw error;
+    }
     this.#jobs.add(command);
-    this.#options.rows.add({ id, ownerId: request.ownerId, command: request.command, startedAt });
     void command.exited.then((exitCode) => this.#jobExited(command, exitCode));
     return { kind: 'job', jobId: id, outputSoFar: output.read(JOB_TAIL_CAP) };
   }
@@ -192,7 +209,12 @@ export class JobManager implements CommandRunner {
     this.#jobs.delete(job);
     if (this.#stopped) return;
     const { id, request, startedAt, output } = job;
-    this.#options.rows.remove(id);
+    try {
+      this.#options.rows.remove(id);
+    } catch (error) {
+      // The next start reports it once more; an owner that is never woken would wait for ever.
+      console.error('[jobs] The end of a job could not be saved:', error);
+    }
     this.#options.onExit({
       ownerId: request.ownerId,
       jobId: id,
@@ -217,17 +239,16 @@ export class JobManager implements CommandRunner {
 }
 
 /** A folder that is gone reads like a missing shell, so the failure names the folder. */
-function started(child: ChildProcess, cwd: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    child.once('spawn', resolve);
-    child.once('error', (cause) => reject(new Error(`No command could be started in ${cwd}`, { cause })));
-  });
+async function startFailure(child: ReadableChild, cwd: string): Promise<Error> {
+  const [cause] = await once(child, 'error');
+  return new Error(`No command could be started in ${cwd}`, { cause });
 }
 
 /** The exit code, as a shell tells it for a program that a signal ended, once the output is read. */
-function exitOf(child: ChildProcess, output: CapturedOutput): Promise<number> {
-  const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
-  const stopReading = streams.map((stream) => readText(stream, (text) => output.append(text)));
+function exitOf(child: ReadableChild, output: CapturedOutput): Promise<number> {
+  const stopReading = [child.stdout, child.stderr].map((stream) =>
+    readText(stream, (text) => output.append(text)),
+  );
   return new Promise((resolve) => {
     child.once('exit', (code, signal) => {
       const settle = () => {

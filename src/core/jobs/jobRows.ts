@@ -19,6 +19,6 @@ export interface JobRows {
   add(row: JobRow): void;
   remove(jobId: string): void;
   markStoppedByQuit(jobId: string): void;
-  /** The rows an earlier run left, oldest first; they are forgotten with the answer. */
-  takeInterrupted(): readonly InterruptedJob[];
+  /** The rows an earlier run left, oldest first, without the jobs that run now; they are forgotten with the answer. */
+  takeInterrupted(running: ReadonlySet<string>): readonly InterruptedJob[];
 }

@@ -24,11 +24,12 @@ export class JobStore implements JobRows {
     prepared(this.#db, 'UPDATE jobs SET stopped_by_quit = 1 WHERE id = ?').run(jobId);
   }
 
-  takeInterrupted(): readonly InterruptedJob[] {
+  takeInterrupted(running: ReadonlySet<string>): readonly InterruptedJob[] {
     return this.#db.transaction(() => {
       const rows = prepared(this.#db, 'SELECT * FROM jobs ORDER BY started_at, rowid').all();
-      prepared(this.#db, 'DELETE FROM jobs').run();
-      return rows.map((row) => ({
+      const left = rows.filter((row) => !running.has(textColumn(row, 'id')));
+      for (const row of left) this.remove(textColumn(row, 'id'));
+      return left.map((row) => ({
         ownerId: textColumn(row, 'owner_id'),
         command: textColumn(row, 'command'),
         stoppedByQuit: flagColumn(row, 'stopped_by_quit'),
