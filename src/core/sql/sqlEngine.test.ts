@@ -47,6 +47,7 @@ test('honest queries over granted views are answered', (t) => {
     ['WITH two AS (SELECT 1 UNION SELECT 2) SELECT count(*) FROM two, v_usage_v1', [[2]]],
     ["SELECT value FROM json_each('[7]')", [[7]]],
     ["SELECT x'00ff', 9e999, ''", [['00ff', null, '']]],
+    ['SELECT 9007199254740993, -7 FROM v_usage_v1', [['9007199254740993', -7]]],
   ];
   for (const [sql, rows, ...params] of cases) {
     assert.deepEqual(outcome(engine.query({ sql, params, views: [...SQL_VIEWS] })), rows, sql);

@@ -69,6 +69,8 @@ export class SqlEngine {
 }
 
 function answerOf(statement: StatementSync, params: readonly SqlValue[]): SqlAnswer {
+  // A number that can't be read ends the reading half-way, and the connection would go on seeing the record of then.
+  statement.setReadBigInts(true);
   const columns = statement.columns().map(({ name }) => name);
   const rows: SqlValue[][] = [];
   let chars = 0;
@@ -81,9 +83,9 @@ function answerOf(statement: StatementSync, params: readonly SqlValue[]): SqlAns
   return { columns, rows, truncated: false };
 }
 
-/** A value as JSON holds it: bytes as their hexadecimal digits, and no number beyond all numbers. */
+/** A value as JSON holds it: bytes as their hexadecimal digits, and no number that it can't hold exactly. */
 function plainValue(value: SQLOutputValue): SqlValue {
   if (value instanceof Uint8Array) return Buffer.from(value).toString('hex');
-  if (typeof value === 'bigint') return String(value);
+  if (typeof value === 'bigint') return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
   return typeof value === 'number' && !Number.isFinite(value) ? null : value;
 }
