@@ -83,6 +83,9 @@ test('passes and readings that overlap add nothing twice and miss nothing', asyn
     entries.map((entry) => entry.uuid),
     ['a', 'b'],
   );
+  const stamps = Array.from({ length: 50 }, (_, at) => ({ kind: 'served', at }));
+  await Promise.all(stamps.map((stamp) => store.stamp('c1', stamp)));
+  assert.deepEqual(await store.sidecar('c1'), stamps);
 });
 
 test('an id that would name a file elsewhere is refused', () => {

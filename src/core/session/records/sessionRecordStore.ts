@@ -42,7 +42,7 @@ export class SessionRecordStore {
   readonly #folder: string;
   readonly #copies = new Map<string, CopyState>();
   readonly #indexes = new Map<string, GrowingIndex>();
-  /** What grows a copy and what reads one whole never overlap: bytes would be added twice, or missed. */
+  /** What grows a file and what reads one whole never overlap: bytes would be added twice, or missed. */
   readonly #queue = new QueueOfOne();
 
   constructor(folder: string) {
@@ -99,11 +99,13 @@ export class SessionRecordStore {
   }
 
   /** Appends a stamp, on a line of its own also behind one that a crash cut short. */
-  async stamp(id: string, record: object): Promise<void> {
-    makeOwnerOnlyFolder(this.#folder);
-    const path = this.sidecarPath(id);
-    const line = `${JSON.stringify(record)}\n`;
-    await appendFile(path, (await endsTorn(path)) ? `\n${line}` : line, { mode: 0o600 });
+  stamp(id: string, record: object): Promise<void> {
+    return this.#queue.run(async () => {
+      makeOwnerOnlyFolder(this.#folder);
+      const path = this.sidecarPath(id);
+      const line = `${JSON.stringify(record)}\n`;
+      await appendFile(path, (await endsTorn(path)) ? `\n${line}` : line, { mode: 0o600 });
+    });
   }
 
   /** The stamps, oldest first. */
@@ -126,7 +128,13 @@ export class SessionRecordStore {
     const added = await read(source, copied, size - copied);
     if (added.length > 0 || copied === 0) {
       makeOwnerOnlyFolder(this.#folder);
-      await appendFile(path, added, { mode: 0o600 });
+      try {
+        await appendFile(path, added, { mode: 0o600 });
+      } catch (error) {
+        // A full disk may have taken a part of them, which the next pass goes on behind.
+        this.release(id);
+        throw error;
+      }
       this.#indexes.get(id)?.add(added);
     }
     const end = digest(await lastBlock(source, copied + added.length));
