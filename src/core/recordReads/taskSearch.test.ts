@@ -13,6 +13,7 @@ const TASKS = [
   ['t3', 'question', 'done', "What is the captain's plan?", '', 900],
   ['t4', 'work', 'dropped', 'Captain’s log', '', 200],
   ['t5', 'work', 'done', 'Captain’s newest', '', 950],
+  ['t6', 'work', 'done', 'An undated close', '', null],
 ] as const;
 
 function reader(t: TestContext): DatabaseSync {
@@ -41,8 +42,8 @@ function reader(t: TestContext): DatabaseSync {
 test('tasks are selected by status and words, a page at a time, the newest first', (t) => {
   const db = reader(t);
   const cases: readonly (readonly [input: object, ids: string[], total: number])[] = [
-    [{}, ['t5', 't4', 't3', 't2', 't1'], 5],
-    [{ limit: 2, skip: 1 }, ['t4', 't3'], 5],
+    [{}, ['t6', 't5', 't4', 't3', 't2', 't1'], 6],
+    [{ limit: 2, skip: 2 }, ['t4', 't3'], 6],
     [{ status: 'open' }, ['t1'], 1],
     [{ text: '"TOTAL"' }, ['t1'], 1],
     [{ text: "captain's", status: 'done', limit: 1 }, ['t5'], 3],
@@ -56,5 +57,8 @@ test('the search finds closed work that the board no longer lists, and answered 
   const search = (text: string, limit = 50) => selectClosedTasks(db, { text, boardSince: 500, limit }).ids;
   assert.deepEqual(search("captain's"), ['t3', 't4', 't2']);
   assert.deepEqual(search('captain’s', 1), ['t3']);
-  assert.deepEqual([search('scr-4'), search('scr-5'), search('cart')], [['t4'], [], []]);
+  assert.deepEqual(
+    [search('scr-4'), search('scr-5'), search('cart'), search('undated')],
+    [['t4'], [], [], ['t6']],
+  );
 });

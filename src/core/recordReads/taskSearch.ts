@@ -58,11 +58,15 @@ export function selectTasks(db: StatementSource, input: TaskSelectionInput): Tas
   };
 }
 
-/** The board lists no questions, so the search finds those that were answered since as well. */
+/**
+ * The board lists no questions, so the search finds those that were answered since as well. Tasks from before closes
+ * were dated are older than any board.
+ */
 export function selectClosedTasks(db: StatementSource, input: ClosedTaskSearchInput): ClosedTaskSearch {
   const rows = prepared(
     db,
-    `SELECT id FROM tasks WHERE status IN ('done', 'dropped') AND (closed_at < :boardSince OR kind = 'question')
+    `SELECT id FROM tasks WHERE status IN ('done', 'dropped')
+      AND (coalesce(closed_at, 0) < :boardSince OR kind = 'question')
       AND (instr(fold_for_search(key), :text) > 0 OR instr(fold_for_search(title), :text) > 0)
     ORDER BY closed_at DESC, rowid DESC LIMIT :limit`,
   ).all({ ...input, text: foldForSearch(input.text) });
