@@ -90,12 +90,15 @@ test('an MP4 is read by what its boxes state', () => {
 test('a sound clip is M4A, MP3 or WAV, whole and not too large', () => {
   const samples = zeros(8_000);
   const format = bytes('fmt ', u32le(16), zeros(8), u32le(16_000), zeros(4));
-  const wav = bytes('RIFF', zeros(4), 'WAVE', format, 'data', u32le(samples.length), samples);
+  const wavOf = (size: number) => bytes('RIFF', zeros(4), 'WAVE', format, 'data', u32le(size), samples);
+  const wav = wavOf(samples.length);
   // 128 kbit/s at 44,100 Hz without padding.
   const frame = bytes(0xff, 0xfb, 0x90, 0, zeros(413));
   const tag = bytes('ID3', 3, 0, 0, 0, 0, 1, 2, zeros(130));
   const mp3 = bytes(tag, ...Array.from({ length: 100 }, () => frame), 'TAG', zeros(125));
-  assert.deepEqual(readSoundClip(wav), { kind: 'wav', durationMs: 500 });
+  for (const clip of [wav, wavOf(0xffff_ffff)]) {
+    assert.deepEqual(readSoundClip(clip), { kind: 'wav', durationMs: 500 });
+  }
   assert.deepEqual(readSoundClip(mp3), { kind: 'mp3', durationMs: 2_612 });
   assert.deepEqual(readSoundClip(movie('soun')), { kind: 'm4a', durationMs: 3_000 });
   const large = bytes(wav, zeros(SOUND_CLIP_MAX_BYTES));

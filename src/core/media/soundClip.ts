@@ -9,6 +9,9 @@ export interface SoundClip {
 /** The largest clip; how long it plays is not limited. */
 export const SOUND_CLIP_MAX_BYTES = 10 * 1024 * 1024;
 
+/** From here on a stated size only says that the length wasn't known yet when the clip began to be written. */
+const UNKNOWN_SIZE = 0x7fff_0000;
+
 const OTHER_FILE = 'is no M4A, MP3 or WAV file';
 
 /** Reads a sound clip in one of the formats that voice tools write, by its structure. */
@@ -36,7 +39,8 @@ function wavDuration(file: MediaBytes): number {
   let bytesPerSecond = 0;
   for (;;) {
     const chunk = file.letters(4);
-    const size = file.uint32LE();
+    const stated = file.uint32LE();
+    const size = stated < UNKNOWN_SIZE ? stated : file.left;
     if (chunk === 'data') {
       file.skip(size);
       return bytesPerSecond === 0 ? refuseMedia(OTHER_FILE) : Math.round((size / bytesPerSecond) * 1_000);
