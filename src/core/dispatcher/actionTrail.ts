@@ -16,11 +16,6 @@ export interface ActivityTrail {
   reword(operationId: string, title: string): boolean;
 }
 
-/** For a core that keeps no tasks: whoever listens hears of each change, and nothing keeps it. */
-export function unsavedTrail(): ActivityTrail {
-  return { record: () => '', reword: () => true };
-}
-
 export interface ActionTrailOptions {
   readonly activity: ActivityTrail;
   /** The run whose line is Activity's newest, if its newest line is a run's. */

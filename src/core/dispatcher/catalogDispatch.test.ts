@@ -6,7 +6,7 @@ import type { InvokeChannel } from '../../shared/ipc.ts';
 import { asActor, type CoreActor } from '../actor.ts';
 import { SignIns } from '../signIns.ts';
 import { NO_VIEW_WINDOWS, type ViewWindows } from '../viewWindows.ts';
-import { ActionTrail, unsavedTrail } from './actionTrail.ts';
+import { ActionTrail } from './actionTrail.ts';
 import { createCatalogDispatch } from './catalogDispatch.ts';
 
 /** Accounts by name: adding one asks the person first, renaming one is done at once. */
@@ -49,7 +49,7 @@ function accountsDispatch(windows: ViewWindows = NO_VIEW_WINDOWS) {
     settled: (from, to) => `${String(from)} → ${String(to)}`,
   };
   const trail = new ActionTrail({
-    activity: { ...unsavedTrail(), record: (title) => lines.push(title).toString() },
+    activity: { record: (title) => lines.push(title).toString(), reword: () => true },
     activityRun: () => undefined,
     broadcastEvent: () => {},
     now: () => 0,
