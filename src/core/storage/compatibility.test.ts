@@ -10,6 +10,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -88,6 +89,17 @@ test('a first start killed while the file was made is no reason to refuse', (t) 
   const before = contentsOf(folder);
   assertSavedDataCompatible(folder);
   assert.deepEqual(contentsOf(folder), before);
+});
+
+test('a record that is kept elsewhere is read there, with its log', (t) => {
+  const folder = temporaryFolder(t);
+  const elsewhere = join(folder, '..', 'elsewhere');
+  mkdirSync(elsewhere);
+  leaveInLog(elsewhere, 'INSERT INTO schema_migrations VALUES (100000)');
+  symlinkSync(join('..', 'elsewhere', DATABASE_FILE), join(folder, DATABASE_FILE));
+  const before = contentsOf(elsewhere);
+  assert.throws(() => assertSavedDataCompatible(folder), { code: 'unsupported-saved-data' });
+  assert.deepEqual(contentsOf(elsewhere), before);
 });
 
 test('a disk without room is never taken for damaged work', (t) => {

@@ -1,6 +1,6 @@
-import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, rmSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import {
   dataFolderDamaged,
@@ -92,20 +92,22 @@ interface Borrowed {
  * bytes and need the same disk; a rollback journal has to be played back, which only copies allow.
  */
 function borrowDatabase(folder: string): Borrowed {
-  const names = [DATABASE_FILE, `${DATABASE_FILE}-wal`, `${DATABASE_FILE}-journal`].filter((name) =>
-    existsSync(join(folder, name)),
-  );
-  if (!names.includes(`${DATABASE_FILE}-journal`)) {
-    for (const parent of [tmpdir(), dirname(resolve(folder))]) {
+  // A person may keep the file elsewhere, with a link in its place: what belongs to it lies beside the file itself.
+  const file = realpathSync(join(folder, DATABASE_FILE));
+  const parts = ['', '-wal', '-journal'].filter((part) => existsSync(`${file}${part}`));
+  if (!parts.includes('-journal')) {
+    for (const parent of [tmpdir(), dirname(dirname(file))]) {
       const linked = inNewFolder(parent, (own) => {
-        for (const name of names) linkSync(join(folder, name), join(own, name));
+        for (const part of parts) linkSync(`${file}${part}`, join(own, `${DATABASE_FILE}${part}`));
       });
       if (linked) return { folder: linked, ownBytes: false };
     }
   }
   const own = mkdtempSync(join(tmpdir(), 'ambrovex-check-'));
   try {
-    for (const name of names) copyFileSync(join(folder, name), join(own, name), constants.COPYFILE_FICLONE);
+    for (const part of parts) {
+      copyFileSync(`${file}${part}`, join(own, `${DATABASE_FILE}${part}`), constants.COPYFILE_FICLONE);
+    }
   } catch (error) {
     rmSync(own, { recursive: true, force: true });
     throw error;
