@@ -49,12 +49,14 @@ export async function streamOllamaChat(
   options: SimpleStreamOptions = {},
 ): Promise<AssistantMessageEventStream> {
   const { ai } = await runtimeLibrary();
+  const { withCauseDetail } = await import('@earendil-works/pi-ai/utils/error-body');
+  const reasonOf = (error: unknown) => (error instanceof Error ? withCauseDetail(error) : String(error));
   const body = await chatRequest(model, contextWindow, context, options);
   const stream = ai.createAssistantMessageEventStream();
   const answer = new StreamedAnswer(stream, model);
   void read(profile, body, answer, model, options).then(
     (reason) => answer.done(reason),
-    (error: unknown) => answer.failed(error, options.signal?.aborted === true),
+    (error: unknown) => answer.failed(reasonOf(error), options.signal?.aborted === true),
   );
   return stream;
 }
@@ -95,19 +97,23 @@ async function* linesOf(body: ReadableStream<Uint8Array>): AsyncIterable<string>
 
 /** The server is told to refuse what does not fit: cut without a word, the conversation would lose its start. */
 async function chatRequest(
-  { id, maxTokens }: Model<string>,
+  model: Model<string>,
   contextWindow: number,
   { messages }: TranscriptContext,
   options: SimpleStreamOptions,
 ): Promise<object> {
   const { ai } = await runtimeLibrary();
+  const { transformMessages } = await import('@earendil-works/pi-ai/api/transform-messages');
   const prompt = ai.getCurrentSystemPrompt(messages);
   const tools = ai.getCurrentTools(messages);
   return {
-    model: id,
+    model: model.id,
     messages: [
       ...(prompt === '' ? [] : [{ role: 'system', content: prompt }]),
-      ...messages.flatMap((message) => (message.role === 'system' ? [] : [chatMessage(message)])),
+      // Without answers that broke off, and without pictures for a model that reads none.
+      ...transformMessages([...messages], model).flatMap((message) =>
+        message.role === 'system' ? [] : [chatMessage(message)],
+      ),
     ],
     tools: tools.map(({ name, description, parameters }) => ({
       type: 'function',
@@ -115,7 +121,7 @@ async function chatRequest(
     })),
     truncate: false,
     shift: false,
-    options: { num_ctx: contextWindow, num_predict: options.maxTokens ?? maxTokens },
+    options: { num_ctx: contextWindow, num_predict: options.maxTokens ?? model.maxTokens },
   };
 }
 
@@ -188,10 +194,10 @@ class StreamedAnswer {
     this.#stream.end(this.#message);
   }
 
-  failed(error: unknown, aborted: boolean): void {
+  failed(words: string, aborted: boolean): void {
     const reason = aborted ? 'aborted' : 'error';
     this.#message.stopReason = reason;
-    this.#message.errorMessage = error instanceof Error ? error.message : String(error);
+    this.#message.errorMessage = words;
     this.#stream.push({ type: 'error', reason, error: this.#message });
     this.#stream.end(this.#message);
   }
