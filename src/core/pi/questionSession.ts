@@ -1,9 +1,12 @@
-import type { Api, AssistantMessage, Model } from '@earendil-works/pi-ai';
-import type { ModelSession, QuestionSpec, SessionEvent } from '../session/contract.ts';
+import type { Api, AssistantMessage, Model, UserMessage } from '@earendil-works/pi-ai';
+import type { ModelSession, PromptPicture, QuestionSpec, SessionEvent } from '../session/contract.ts';
 import { SessionListeners } from '../session/sessionListeners.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import type { ModelCalls } from './modelCalls.ts';
+import { refuseUnreadablePictures } from './modelRuntime.ts';
+import { imagesOf } from './promptImages.ts';
 import { usageFromMessage } from './usage.ts';
+import { wordsOf } from './wordsOf.ts';
 
 export interface QuestionSessionParts {
   readonly spec: QuestionSpec;
@@ -28,11 +31,13 @@ export class PiQuestionSession implements ModelSession {
     this.sessionId = parts.sessionId;
   }
 
-  async prompt(text: string): Promise<void> {
+  async prompt(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
     if (this.#givenUp) throw new Error('This conversation has ended.');
     if (this.#asking) throw new Error('The agent is still working on the last prompt.');
+    refuseUnreadablePictures(this.#parts.model, pictures);
     const request = new AbortController();
-    const settled = this.#ask(text, request.signal);
+    const content = [{ type: 'text' as const, text }, ...imagesOf(pictures)];
+    const settled = this.#ask(content, request.signal);
     this.#asking = { request, settled };
     try {
       await settled;
@@ -73,7 +78,7 @@ export class PiQuestionSession implements ModelSession {
   modelRef = () => ({ provider: this.#parts.model.provider, id: this.#parts.model.id });
   modelLabel = () => this.#parts.model.name;
 
-  async #ask(text: string, signal: AbortSignal): Promise<void> {
+  async #ask(content: UserMessage['content'], signal: AbortSignal): Promise<void> {
     const { spec, model, calls, reasoning } = this.#parts;
     const { owner: taskId } = spec;
     this.#tell({ type: 'request_started' });
@@ -81,7 +86,7 @@ export class PiQuestionSession implements ModelSession {
       model,
       {
         systemPrompt: spec.instructions.base,
-        messages: [{ role: 'user', content: text, timestamp: Date.now() }],
+        messages: [{ role: 'user', content, timestamp: Date.now() }],
       },
       { signal, ...(reasoning === undefined ? {} : { reasoning }) },
     );
@@ -107,11 +112,4 @@ export class PiQuestionSession implements ModelSession {
 
 function failureOf({ stopReason, errorMessage }: AssistantMessage): string | undefined {
   return stopReason === 'error' ? errorMessage || 'The model gave no answer.' : undefined;
-}
-
-function wordsOf({ content }: AssistantMessage): string {
-  return content
-    .map((part) => (part.type === 'text' ? part.text : ''))
-    .join('')
-    .trim();
 }

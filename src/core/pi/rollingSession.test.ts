@@ -42,6 +42,10 @@ async function crewmate(
   return { session, server, events, failures, factory, spec, folder };
 }
 
+/** A picture of one point. */
+const DOT =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 function tool(name: string, run: () => Promise<string>): BoundTool {
   return boundTool({ name, label: name, description: name, parameters: z.object({}), run });
 }
@@ -173,6 +177,77 @@ test('a turn is stopped where one more request would pass its cap', async (t) =>
   assert.equal(server.requests.length, 4);
 });
 
+test('words that a provider refused are gone from the conversation, and the steer that went with them comes back', async (t) => {
+  const { session, server } = await crewmate(t);
+  server.answer({ status: 400, body: { error: { message: 'no such thing' } } });
+  const refused = session.prompt('build it');
+  await session.steer('with tests');
+  await refused;
+  assert.deepEqual(session.takeUndeliveredSteers(), ['with tests']);
+  await session.prompt('build it');
+  const asked = server.requests.map(({ turns }) => turns.map(({ text }) => text));
+  assert.deepEqual(asked, [['build it', 'with tests'], ['build it']]);
+});
+
+test('a turn cut while a tool runs keeps what the tool did, and tells no request that was never sent', async (t) => {
+  const started = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<string>();
+  const ship = tool('ship', () => {
+    started.resolve();
+    return answer.promise;
+  });
+  const { session, server, events } = await crewmate(t, { spec: { tools: [ship] } });
+  server.answer({ calls: [{ name: 'ship' }], usage: { input: 30, output: 4 } });
+  const cut = session.prompt('ship it');
+  await started.promise;
+  const aborted = session.abort('Turn timed out after 20 minutes');
+  answer.resolve('shipped');
+  await Promise.all([aborted, cut]);
+  const told = events.map((event) => event.type);
+  assert.deepEqual(told, [
+    'request_started',
+    'tool_start',
+    'tool_end',
+    'turn_failed',
+    'turn_end',
+    'turn_closed',
+  ]);
+  await session.prompt('ship it');
+  assert(server.requests.at(-1)?.turns.some(({ text }) => text === 'shipped'));
+});
+
+test('an answer that is complete stands when the shortening behind it is cut', async (t) => {
+  const { session, server, events, failures } = await crewmate(t, {
+    spec: { compaction: () => ({ maxContextTokens: 30_000 }) },
+  });
+  await session.prompt('a'.repeat(60_000));
+  for (const reason of [undefined, 'Request timed out after 300 seconds']) {
+    server.answer({ text: 'Here it is.', usage: { input: 40_000, output: 5 } });
+    const summary = server.hold();
+    const prompt = session.prompt('b'.repeat(60_000));
+    assert.deepEqual((await summary.asked).tools, []);
+    await session.abort(reason);
+    await prompt;
+    assert.deepEqual([events.at(-1), failures()], [{ type: 'turn_closed', text: 'Here it is.' }, []]);
+    server.answer('A summary.');
+  }
+});
+
+test('a session tells the level that its model takes', async (t) => {
+  const thinkingLevelMap = { low: 'low', medium: null, high: 'high', xhigh: null };
+  const { server, factory, spec } = await crewmate(t, { model: { thinkingLevelMap } });
+  for (const [level, taken] of [
+    ['low', 'low'],
+    ['medium', 'high'],
+    ['xhigh', 'high'],
+  ] as const) {
+    const session = await factory.open({ ...spec, thinking: { level } });
+    t.after(() => session.dispose());
+    await session.prompt('think');
+    assert.deepEqual([session.reasoning?.(), server.requests.at(-1)?.effort], [{ level: taken }, taken]);
+  }
+});
+
 test('an answer that runs past its cap fails the turn', async (t) => {
   const { session, server, failures } = await crewmate(t, {
     spec: { bounds: { request: { maxOutputTokens: 64 } } },
@@ -206,6 +281,20 @@ test('pictures for a model that reads none, and a missing sign-in, send nothing'
     { type: 'turn_closed' },
   ]);
   assert.deepEqual([server.requests, events], [[], []]);
+});
+
+test('an Ollama model that reads no pictures is sent none, and no answer that broke off', async (t) => {
+  const { session, server, folder } = await crewmate(t, { dialect: 'ollama' });
+  writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));
+  server.answer({ calls: [{ name: 'read', args: { path: 'dot.png' } }] }, 'A dot.', {
+    text: 'half an answer that never came to its end',
+    breaksOff: true,
+  });
+  await session.prompt('look at the picture');
+  await session.prompt('and now?');
+  await session.prompt('go on');
+  const sent = JSON.stringify(server.requests.at(-1)?.body);
+  assert(sent.includes('dot.png') && !sent.includes(DOT) && !sent.includes('half an answer'));
 });
 
 test('a reopened conversation is rid of thoughts that failed, and goes on behind a torn line', async (t) => {

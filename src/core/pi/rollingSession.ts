@@ -26,9 +26,11 @@ import type { ConversationMessages, CountTokens } from './conversationSize.ts';
 import { compactionCall, zwEventsFromPiEvent } from './events.ts';
 import type { ModelCalls } from './modelCalls.ts';
 import { refuseUnreadablePictures } from './modelRuntime.ts';
+import { imagesOf } from './promptImages.ts';
 import type { SessionResources } from './resources.ts';
 import { shortenToFit } from './shortenToFit.ts';
 import { usageFromMessage } from './usage.ts';
+import { wordsOf } from './wordsOf.ts';
 
 export interface RollingSessionParts {
   readonly spec: SeatSpec | CrewmateSpec;
@@ -52,6 +54,10 @@ interface Turn {
   requests: number;
   /** A request with the prompt's words went out. */
   sent: boolean;
+  /** A request is out. The runtime also notes as an answer why it sent none. */
+  asking: boolean;
+  /** The model has said something to the end, or called a tool. */
+  answered: boolean;
   /** Nothing more is sent: the turn was interrupted, or a bound is reached. */
   ending: boolean;
   /** A safe stop waits for the running calls, and steers are kept back meanwhile. */
@@ -61,7 +67,8 @@ interface Turn {
   answerFailure?: TurnFailure;
   /** The end of the last answer, told behind the failure that it may belong to. */
   heldEnd?: TurnEnd;
-  closingWords: string;
+  /** The words of an answer that is complete, until more is asked. They stand whatever is cut behind them. */
+  closingWords?: string;
   /** Steers that it took in. */
   readonly taken: Steer[];
 }
@@ -90,7 +97,7 @@ export class PiRollingSession implements ModelSession {
   constructor(parts: RollingSessionParts) {
     this.#parts = parts;
     this.#session = parts.session;
-    this.#openedAt = levelOf(parts);
+    this.#openedAt = levelOf(parts.session);
     this.#closed.promise.catch(() => {
       // Whoever asks `closed` hears of it.
     });
@@ -110,9 +117,10 @@ export class PiRollingSession implements ModelSession {
       settled: Promise.withResolvers(),
       requests: 0,
       sent: false,
+      asking: false,
+      answered: false,
       ending: false,
       stopping: false,
-      closingWords: '',
       taken: [],
     };
     this.#turn = turn;
@@ -148,7 +156,7 @@ export class PiRollingSession implements ModelSession {
   async abort(reason?: string): Promise<void> {
     const turn = this.#turn;
     if (turn === undefined) return;
-    if (reason !== undefined) turn.endedBy ??= { error: reason };
+    if (reason !== undefined && turn.closingWords === undefined) turn.endedBy ??= { error: reason };
     await this.#end(turn);
   }
 
@@ -254,11 +262,11 @@ export class PiRollingSession implements ModelSession {
       await this.#session.prompt(text, { expandPromptTemplates: false, images: imagesOf(pictures) });
     }
     if (turn.stopping && !turn.sent) {
-      this.#steers.unshift(...turn.taken);
-      this.#takeBackWords(before);
+      this.#takeBackWords(turn, before);
       throw new StoppedBeforeStartError();
     }
-    if ((turn.endedBy ?? turn.answerFailure) && turn.requests <= 1) this.#takeBackWords(before);
+    const failed = (turn.endedBy ?? turn.answerFailure) !== undefined;
+    if (failed && !turn.answered && turn.requests <= 1) this.#takeBackWords(turn, before);
     this.#close(turn);
   }
 
@@ -267,8 +275,12 @@ export class PiRollingSession implements ModelSession {
     return runtime.hasConfiguredAuth(provider) || (await runtime.checkAuth(provider)) !== undefined;
   }
 
-  /** The words of a prompt that no model answered leave the conversation: its owner sends them again. */
-  #takeBackWords(before: string | null): void {
+  /**
+   * The words of a prompt that no model answered leave the conversation: its owner sends them again, and the steers that
+   * went with them.
+   */
+  #takeBackWords(turn: Turn, before: string | null): void {
+    this.#steers.unshift(...turn.taken);
     const { sessionManager } = this.#session;
     const branch = sessionManager.getBranch();
     const added = branch.slice(branch.findIndex((entry) => entry.id === before) + 1);
@@ -285,10 +297,10 @@ export class PiRollingSession implements ModelSession {
     const { owner: taskId } = this.#parts.spec;
     const failure = turn.endedBy ?? turn.answerFailure;
     if (failure) this.#tell({ type: 'turn_failed', taskId, ...failure });
-    const end = turn.heldEnd ?? (failure && { type: 'turn_end', taskId });
-    if (end) this.#tell(end);
-    const text = failure || turn.ending ? '' : turn.closingWords;
-    this.#tell({ type: 'turn_closed', ...(text === '' ? {} : { text }) });
+    const end = turn.heldEnd ?? { type: 'turn_end', taskId };
+    if (end === turn.heldEnd || failure || turn.requests === 0) this.#tell(end);
+    const { closingWords: text } = turn;
+    this.#tell({ type: 'turn_closed', ...(failure || !text ? {} : { text }) });
   }
 
   async #end(turn: Turn): Promise<void> {
@@ -322,11 +334,7 @@ export class PiRollingSession implements ModelSession {
     } else if (event.type === 'message_start' && event.message.role === 'user') {
       this.#steerTakenIn(turn, event.message);
     } else if (event.type === 'message_end' && event.message.role === 'assistant') {
-      turn.closingWords = event.message.content
-        .map((part) => (part.type === 'text' ? part.text : ''))
-        .join('')
-        .trim();
-      this.#noteFailure(turn, event.message);
+      this.#noteAnswer(turn, event.message);
     }
     const { owner } = this.#parts.spec;
     for (const told of zwEventsFromPiEvent(event, owner, this.#session.model?.provider))
@@ -340,12 +348,15 @@ export class PiRollingSession implements ModelSession {
       return;
     }
     if (event.type === 'turn_end') {
+      if (!turn.asking) return;
+      turn.asking = false;
       this.#tellHeldEnd(turn);
       if (turn.answerFailure || turn.ending) turn.heldEnd = event;
       else this.#tell(event);
       return;
     }
     if (event.type === 'request_started') {
+      if (!turn.asking) return;
       turn.requests += 1;
       delete turn.answerFailure;
       this.#tellHeldEnd(turn);
@@ -360,6 +371,14 @@ export class PiRollingSession implements ModelSession {
   #tellHeldEnd(turn: Turn): void {
     if (turn.heldEnd) this.#tell(turn.heldEnd);
     delete turn.heldEnd;
+  }
+
+  #noteAnswer(turn: Turn, answer: AssistantMessage): void {
+    const { stopReason, content } = answer;
+    turn.answered ||= stopReason === 'stop' || stopReason === 'toolUse';
+    const isLast = content.every((part) => part.type !== 'toolCall');
+    if (isLast && (stopReason === 'stop' || stopReason === 'length')) turn.closingWords = wordsOf(answer);
+    this.#noteFailure(turn, answer);
   }
 
   /** Types what an answer failed with, as far as it can be told. */
@@ -387,6 +406,7 @@ export class PiRollingSession implements ModelSession {
     if (steer === undefined) return;
     this.#steers.splice(this.#steers.indexOf(steer), 1);
     turn.taken.push(steer);
+    delete turn.closingWords;
   }
 
   /** Into the running turn, whose next request reads them. */
@@ -417,7 +437,12 @@ export class PiRollingSession implements ModelSession {
       const { messages } = prepared?.context ?? request.context;
       const fitting = this.#fitsWindow(messages) || (await this.#shorten(signal));
       signal?.throwIfAborted();
-      if (this.#turn) this.#turn.sent = true;
+      const turn = this.#turn;
+      if (turn) {
+        turn.sent = true;
+        turn.asking = true;
+        delete turn.closingWords;
+      }
       return (fitting === true ? prepared : await prepareRequest?.(request, signal)) ?? undefined;
     };
   }
@@ -471,12 +496,9 @@ export class PiRollingSession implements ModelSession {
   }
 }
 
-/** The level as it was asked for, unless the model does not reason. */
-function levelOf({ spec, session }: RollingSessionParts): ThinkingLevel | undefined {
-  if (!session.model?.reasoning) return undefined;
-  return spec.thinking?.quick ? 'off' : spec.thinking?.level;
-}
-
-function imagesOf(pictures: readonly PromptPicture[] = []): ImageContent[] {
-  return pictures.map(({ mimeType, data }) => ({ type: 'image', mimeType, data }));
+/** The level that the model takes, which may be another than was asked for; nothing for one that does not reason. */
+function levelOf({ model, thinkingLevel }: AgentSession): ThinkingLevel | undefined {
+  if (!model?.reasoning) return undefined;
+  if (thinkingLevel === 'minimal') return 'low';
+  return thinkingLevel === 'max' ? 'xhigh' : thinkingLevel;
 }
