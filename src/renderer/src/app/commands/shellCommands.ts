@@ -19,6 +19,8 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'settings.open': ({ openSettings }) => openSettings(),
   'settings.keyboard': ({ openSettings }) => openSettings('keyboard'),
   'settings.usage': ({ openSettings }) => openSettings('usage'),
+  'usage.unit': ({ appearance, changeAppearance }) =>
+    void changeAppearance('usageUnit', { usageUnit: appearance.usageUnit === 'usd' ? 'tokens' : 'usd' }),
 
   'cards.next': keepingFocus(({ nextCard }) => nextCard()),
   'cards.previous': keepingFocus(({ prevCard }) => prevCard()),

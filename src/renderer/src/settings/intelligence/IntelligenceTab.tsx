@@ -11,7 +11,10 @@ export function IntelligenceTab() {
   const seat = useSteerwrightSeat();
   return (
     <>
-      <Subscriptions steerwrightAccount={seat.value?.seat.accountId ?? null} />
+      <Subscriptions
+        steerwrightAccount={seat.value?.seat.accountId ?? null}
+        onRefreshed={() => void seat.refresh()}
+      />
       <IntelligenceBoard
         steerwrightModel={
           <SettingGroup title={settingsSteerwrightGroup()}>

@@ -19,8 +19,14 @@ import { useSettingSave } from '../useSettingSave.ts';
 import { AccountRow } from './AccountRow.tsx';
 import './Subscriptions.css';
 
+export interface SubscriptionsProps {
+  readonly steerwrightAccount: string | null;
+  /** Every allowance was read again, and with it what the accounts offer. */
+  readonly onRefreshed: () => void;
+}
+
 /** The person's model accounts, and the way to connect another. */
-export function Subscriptions({ steerwrightAccount }: { readonly steerwrightAccount: string | null }) {
+export function Subscriptions({ steerwrightAccount, onRefreshed }: SubscriptionsProps) {
   const { value, error, change } = useAccounts();
   const [isAdding, setAdding] = useState(false);
   const quota = useSettingSave(ambrovex.quota.snapshot, {
@@ -35,7 +41,14 @@ export function Subscriptions({ steerwrightAccount }: { readonly steerwrightAcco
       title={settingsSubscriptions()}
       aside={
         <div className="subscriptions-controls">
-          {quota.value && accounts.length > 0 && <Refresh onRead={quota.apply} />}
+          {quota.value && accounts.length > 0 && (
+            <Refresh
+              onRead={(snapshot) => {
+                quota.apply(snapshot);
+                onRefreshed();
+              }}
+            />
+          )}
           {accounts.length > 0 && (
             <Button size="sm" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
               <PlusGlyph size={12} />
