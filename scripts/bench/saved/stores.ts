@@ -32,7 +32,7 @@ const READS: Readonly<Record<string, (record: Filled) => number>> = {
     cards.resolvedSince(NOW - 5 * HOUR_MS, 20, () => true).length,
   'the lines of Activity': ({ activity }) => activity.recent().length,
   'every automation': ({ schedules }) => schedules.list().length,
-  "a project's tags": ({ tags }) => tags.list('scratch').length,
+  "a project's tag by its name": ({ tags }) => Number(tags.named('scratch', 'billing') !== undefined),
   'what a task has cost': ({ usage }) => usage.byTask('closed-7').length,
 };
 
@@ -51,6 +51,8 @@ export async function* measureStores(): AsyncGenerator<Figure> {
       yield atMost(`saved: ${name}, behind 10,000 closed tasks`, ratio, 'times as long as behind 1,000', 1.1);
     }
     const summary = () => usageSummary(many.db, { period: 'all', scope: 'all' }, NOW);
+    const tagged = () => many.tags.list('scratch');
+    yield atMost("saved: a project's tags, which 10,000 tasks carry", await medianMs(tagged), 'ms', 20);
     yield atMost('saved: the summary of 100,000 records of usage', await medianMs(summary, 5), 'ms', 1_000);
     yield* measureReaders(many.path);
   } finally {
@@ -114,6 +116,8 @@ function fill(folder: string, closed: number) {
     }
     for (let index = 0; index < OPEN_CARDS; index += 1) file(`open-${index}`, NOW, false);
     tags.change({ op: 'add', projectId: 'scratch', name: 'Billing' });
+    db.exec(`INSERT INTO task_tags (task_id, tag_id, state, set_by, at)
+      SELECT tasks.id, project_tags.id, 'on', 'captain', 1 FROM tasks, project_tags`);
     schedules.insert({
       id: 'k3j9x2ab',
       spec: { kind: 'every', minutes: 30 },

@@ -48,6 +48,14 @@ export class ProjectTagStore {
     return rows.map((row) => ({ ...readTag(row), tasks: numberColumn(row, 'tasks') })).sort(byTagName);
   }
 
+  /** The project's tag that a person calls by this name. */
+  named(projectId: string, name: string): ProjectTag | undefined {
+    return prepared(this.#db, 'SELECT * FROM project_tags WHERE project_id = ?')
+      .all(projectId)
+      .map(readTag)
+      .find((tag) => sameTagName(tag.name, name));
+  }
+
   change(change: ProjectTagChange): ProjectTagChangeResult {
     return this.#db.transaction(() => {
       const done = this.#carryOut(change);
@@ -91,14 +99,15 @@ export class ProjectTagStore {
   }
 
   #remove({ projectId, tagId }: Change<'remove'>): Done {
-    const { name, tasks } = this.#mustGet(projectId, tagId);
+    const { name } = this.#mustGet(projectId, tagId);
+    const tasks = this.list(projectId).find(({ id }) => id === tagId)?.tasks ?? 0;
     prepared(this.#db, 'DELETE FROM project_tags WHERE id = ?').run(tagId);
     return { op: 'remove', name, tasks };
   }
 
-  #mustGet(projectId: string, tagId: string): ProjectTagView {
-    const tag = this.list(projectId).find(({ id }) => id === tagId);
-    if (tag === undefined) throw new ProjectTagRefusal(tagGone());
+  #mustGet(projectId: string, tagId: string): ProjectTag {
+    const tag = this.get(tagId);
+    if (tag?.projectId !== projectId) throw new ProjectTagRefusal(tagGone());
     return tag;
   }
 
@@ -106,8 +115,8 @@ export class ProjectTagStore {
   #freeName(projectId: string, name: string, tagId?: string): string {
     const own = name.trim();
     if (own === '') throw new ProjectTagRefusal(tagNameMissing());
-    const taken = this.list(projectId).find((tag) => tag.id !== tagId && sameTagName(tag.name, own));
-    if (taken !== undefined) throw new ProjectTagRefusal(tagNameTaken({ name: taken.name }));
+    const taken = this.named(projectId, own);
+    if (taken && taken.id !== tagId) throw new ProjectTagRefusal(tagNameTaken({ name: taken.name }));
     return own;
   }
 }

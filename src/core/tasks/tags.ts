@@ -4,7 +4,6 @@ import {
   type ProjectTag,
   type ProjectTagChange,
   type ProjectTagChangeResult,
-  sameTagName,
 } from '../../shared/records/projectTags.ts';
 import { type TaskActor, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TagSetter, TaskTagView } from '../../shared/records/taskTags.ts';
@@ -132,10 +131,14 @@ export class TaskTags {
   }
 
   #tagNamed(task: TaskRecord, name: string): ProjectTag {
-    const tags = this.#writer.projectTags.list(task.projectId);
-    const tag = tags.find((other) => sameTagName(other.name, name));
+    const { projectTags } = this.#writer;
+    const tag = projectTags.named(task.projectId, name);
     if (tag) return tag;
-    const names = tags.map((other) => other.name).join(', ') || 'none';
+    const names =
+      projectTags
+        .list(task.projectId)
+        .map((other) => other.name)
+        .join(', ') || 'none';
     throw new TaskTagRefusal(`${taskHandle(task)} has no tag ${name}. Its tags: ${names}.`);
   }
 
