@@ -4,10 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { Browser, blankAddress } from '../../src/main/webview/chromium/browser.ts';
-import { findBrowser } from '../../src/main/webview/chromium/find.ts';
+import { Browser } from '../../src/main/webview/chromium/browser.ts';
+import { blankAddress, launchBrowser } from '../../src/main/webview/chromium/launchBrowser.ts';
 import { Person } from '../../src/main/webview/chromium/person.ts';
-import { browserSwitches } from '../../src/main/webview/chromium/switches.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import { atMost, type Figure, median } from '../figures.ts';
 import { makePages } from '../pages.ts';
@@ -86,14 +85,15 @@ export default async function* (): AsyncGenerator<Figure> {
 
 /** From the start of the bare browser to the first frame of an empty page. */
 async function emptyPageMs(profile: string): Promise<number> {
-  const program = findBrowser(process.env, process.platform) ?? '';
-  const asRoot = process.getuid?.() === 0;
-  const switches = browserSwitches({ profile, headless: true, asRoot, extra: [] });
+  const { env, platform } = process;
   const start = Date.now();
-  const { browser, page } = await Browser.start(
-    { program, switches, headless: true, env: process.env, onStrayPage: () => {}, log: console.error },
+  const launched = launchBrowser(
+    { profile, env, platform, switches: [], headless: true },
     `${blankAddress('Ambrovex', 'window')}<h1>Ambrovex</h1>`,
   );
+  if (!launched) throw new Error('there is no browser');
+  const options = { headless: true, env, onStrayPage: () => {}, log: console.error };
+  const { browser, page } = await Browser.takeOver(launched, options);
   const read = async (): Promise<number> => {
     const asked = { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true };
     const answer = await page.session.send('Runtime.evaluate', asked).catch(() => null);

@@ -30,8 +30,6 @@ export async function openApp({ webView, host, openPage, pages }: OpenAppOptions
   const opening = openMainWindow(webView, pages);
   // Whoever waits for the window hears that it did not open.
   opening.catch(() => {});
-  // Loading modules stops everything else, so the browser's process comes first.
-  await new Promise(setImmediate);
   const { createWindowApp } = await import('./windowApp.ts');
   const app = createWindowApp({ webView, host: await host(), openPage, pages });
   frames.resolve(app.serveFrames);

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { z } from 'zod';
 import type { HostApp } from '../core/host.ts';
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import {
@@ -19,16 +18,15 @@ export interface Program {
   readonly flavor: BuildFlavor;
 }
 
-const manifestSchema = z.object({
-  version: z.string(),
+/** What a start reads of the app's own manifest. */
+interface Manifest {
+  readonly version: string;
   /** Written by packaging alone: a clone has none, and works on the installed app's data. */
-  flavor: z.enum(['release', 'dev']).optional(),
-});
+  readonly flavor?: BuildFlavor;
+}
 
 export function thisProgram(): Program {
-  const manifest = manifestSchema.parse(
-    JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8')),
-  );
+  const manifest: Manifest = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
   return {
     args: process.argv.slice(1),
     version: manifest.version,

@@ -1,21 +1,14 @@
-// Starts the program as a person does, and prints when its window's page was first painted, by the clock of the system.
+// Starts the program as a person does, but for one thing: its web view tells when the window's page was first painted.
 
-import { enableCompileCache } from 'node:module';
+import { registerHooks } from 'node:module';
 
-enableCompileCache();
-const { ChromiumWebView } = await import('../../../src/main/webview/chromium/webView.ts');
+const OBSERVED = import.meta.resolve('./observedWebView.mjs');
 
-const FIRST_PAINT = `new Promise((resolve) => new PerformanceObserver((list) =>
-  resolve(performance.timeOrigin + list.getEntries()[0].startTime)).observe({ type: 'paint', buffered: true }))`;
-
-const { openWindow } = ChromiumWebView.prototype;
-ChromiumWebView.prototype.openWindow = async function (options) {
-  const window = await openWindow.call(this, options);
-  window.on('document', async () => {
-    const { Person } = await import('../../../src/main/webview/chromium/person.ts');
-    const person = new Person(window);
-    console.log(await person.read(FIRST_PAINT));
-  });
-  return window;
-};
+registerHooks({
+  resolve(specifier, context, next) {
+    const found = next(specifier, context);
+    const isObserved = found.url.endsWith('/webview/chromium/webView.ts') && context.parentURL !== OBSERVED;
+    return isObserved ? { url: OBSERVED, format: 'module', shortCircuit: true } : found;
+  },
+});
 await import('../../../src/main/start.mjs');

@@ -11,7 +11,6 @@ import {
   RETIRED_PROFILE_MESSAGE,
   RETIRED_PROFILE_TITLE,
 } from '../../core/storage/dataFolder/retiredProfile.ts';
-import { askWindowsAccess } from '../../core/storage/dataFolder/windowsAccess.ts';
 import { dataFolderUnusableMessage, dataFolderUnusableTitle } from '../../shared/i18n/messages.ts';
 
 export interface FolderRefusal {
@@ -41,6 +40,9 @@ export async function judgeDataFolder(folder: string): Promise<FolderJudgement> 
     return { refusal: { title: dataFolderUnusableTitle(), message: dataFolderUnusableMessage({ folder }) } };
   }
   const { platform, env } = process;
-  const privacy = await keepDataFolderPrivate(platform, folder, env, tmpdir(), askWindowsAccess);
+  const privacy = await keepDataFolderPrivate(platform, folder, env, tmpdir(), async (ask) => {
+    const { askWindowsAccess } = await import('../../core/storage/dataFolder/windowsAccess.ts');
+    return askWindowsAccess(ask);
+  });
   return { refusal: dataFolderRefusal(folder, privacy), privacy };
 }

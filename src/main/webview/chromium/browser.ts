@@ -3,10 +3,9 @@ import { Readable, Writable } from 'node:stream';
 import { webviewWindowFailed } from '../../../shared/i18n/messages.ts';
 import { DevToolsPipe, type DevToolsSession } from '../devtools/pipe.ts';
 import type { Events } from '../devtools/protocol.ts';
+import type { LaunchedBrowser } from './launchBrowser.ts';
 
 export interface BrowserOptions {
-  readonly program: string;
-  readonly switches: readonly string[];
   readonly headless: boolean;
   readonly env: NodeJS.ProcessEnv;
   /** Hears the address of a page that nobody here opened. It is closed at once. */
@@ -38,24 +37,16 @@ const COMPLAINTS_KEPT = 2_000;
 /** One running browser and the pages it opened. It ends with this process, whose end of the pipe it reads. */
 export class Browser {
   readonly pipe: DevToolsPipe;
+  readonly #launched: LaunchedBrowser;
   readonly #options: BrowserOptions;
-  readonly #child: ChildProcess;
   #awaited: AwaitedPage | null;
   #complaints = '';
 
-  private constructor(options: BrowserOptions, firstPage: AwaitedPage) {
+  private constructor(launched: LaunchedBrowser, options: BrowserOptions, firstPage: AwaitedPage) {
+    this.#launched = launched;
     this.#options = options;
     this.#awaited = firstPage;
-    const { program, switches, env } = options;
-    // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
-    const child = spawn(program, [...switches, `--app=${firstPage.address}`], {
-      env,
-      detached: true,
-      windowsHide: false,
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    });
-    this.#child = child;
-    child.on('error', (error) => this.#fail(error.message));
+    const { child } = launched;
     child.stderr?.on('data', (text) => {
       this.#complaints = `${this.#complaints}${text}`.slice(-COMPLAINTS_KEPT);
     });
@@ -66,14 +57,14 @@ export class Browser {
     this.pipe.browser.on('Target.attachedToTarget', (target) => this.#take(target));
   }
 
-  /** Starts the browser with its first window, empty at a `blankAddress`. */
-  static async start(
+  /** Takes over a launched browser, and waits for its first window. */
+  static async takeOver(
+    launched: LaunchedBrowser,
     options: BrowserOptions,
-    address: string,
   ): Promise<{ browser: Browser; page: BlankPage }> {
     const { promise, resolve, reject } = Promise.withResolvers<BlankPage>();
-    const browser = new Browser(options, { address, resolve, reject });
-    // Nothing waits for the answers: the browser reads its commands in order, before any page can load.
+    const browser = new Browser(launched, options, { address: launched.address, resolve, reject });
+    // Nothing waits for the answers: the browser reads its commands in order, before any page of ours can load.
     ignoreEnd(
       browser.pipe.browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       browser.pipe.browser.send('Target.setAutoAttach', {
@@ -85,6 +76,7 @@ export class Browser {
       browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true }),
       browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     );
+    if (launched.child.pid === undefined) browser.#fail('its process did not start');
     try {
       return { browser, page: await browser.#within(START_LIMIT_MS, promise) };
     } catch (error) {
@@ -101,7 +93,8 @@ export class Browser {
       await this.pipe.browser.send('Target.createTarget', { url: address, newWindow: true });
     } else {
       // A second start on the same profile hands its window to the browser that runs, and ends.
-      const { program, switches, env } = this.#options;
+      const { program, switches } = this.#launched;
+      const { env } = this.#options;
       const others = switches.filter((name) => name !== '--remote-debugging-pipe');
       const messenger = spawn(program, [...others, `--app=${address}`], { env, stdio: 'ignore' });
       messenger.on('error', (error) => this.#fail(error.message));
@@ -113,7 +106,7 @@ export class Browser {
 
   async close(): Promise<void> {
     ignoreEnd(this.pipe.browser.send('Browser.close'));
-    const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_LIMIT_MS);
+    const timer = setTimeout(() => this.#launched.child.kill('SIGKILL'), CLOSE_LIMIT_MS);
     await this.pipe.ended;
     clearTimeout(timer);
   }
@@ -132,8 +125,8 @@ export class Browser {
 
   #fail(why: string): void {
     if (!this.#awaited) return;
-    const { program, log } = this.#options;
-    log(`${program} opened no window: ${why.trim()}`);
+    const { program } = this.#launched;
+    this.#options.log(`${program} opened no window: ${why.trim()}`);
     this.#awaited.reject(new Error(webviewWindowFailed({ program })));
     this.#awaited = null;
   }
@@ -151,11 +144,6 @@ export class Browser {
 /** For commands whose outcome nobody needs: they fail only when their page or the browser has gone. */
 export function ignoreEnd(...calls: readonly (Promise<unknown> | undefined)[]): void {
   for (const call of calls) call?.catch(() => {});
-}
-
-/** What a window holds before its page. The browser remembers the window's size and place by this address. */
-export function blankAddress(title: string, kind: 'window' | 'box'): string {
-  return `data:text/html,<title>${encodeURIComponent(title)}</title>${kind === 'box' ? '<form>' : ''}`;
 }
 
 function pipeOf({ stdio: [, , , commands, messages] }: ChildProcess): DevToolsPipe {

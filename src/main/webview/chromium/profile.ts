@@ -1,10 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { z } from 'zod';
 
 const PREFERENCES = 'Default/Preferences';
-const record = z.record(z.string(), z.unknown());
-const savedPlaces = z.object({ browser: z.object({ app_window_placement: record }) });
+type Preferences = Readonly<Record<string, unknown>>;
 
 /** What the browser would otherwise offer in the app's window: to translate it, and to keep what is typed. */
 const APP_PREFERENCES = {
@@ -29,26 +27,33 @@ export function prepareProfile(folder: string): Set<string> {
   const path = join(folder, PREFERENCES);
   const saved = readRecord(existsSync(path) ? readFileSync(path, 'utf8') : '');
   writeFileSync(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
-  const places = savedPlaces.safeParse(saved).data?.browser.app_window_placement ?? {};
+  const places = recordIn(recordIn(saved, 'browser'), 'app_window_placement');
   return new Set(Object.keys(places).map((name) => name.replace('_', 'data:')));
 }
 
 /** The browser starts afresh from preferences that it can't read, and so does this. */
-function readRecord(text: string): Readonly<Record<string, unknown>> {
+function readRecord(text: string): Preferences {
   try {
-    return record.parse(JSON.parse(text));
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
   } catch {
     return {};
   }
 }
 
-function merged(
-  below: Readonly<Record<string, unknown>>,
-  above: Readonly<Record<string, unknown>>,
-): Readonly<Record<string, unknown>> {
-  const changes = Object.entries(above).map(([name, value]) => {
-    const inner = record.safeParse(value);
-    return [name, inner.success ? merged(record.safeParse(below[name]).data ?? {}, inner.data) : value];
-  });
+function merged(below: Preferences, above: Preferences): Preferences {
+  const changes = Object.entries(above).map(([name, value]) => [
+    name,
+    isRecord(value) ? merged(recordIn(below, name), value) : value,
+  ]);
   return { ...below, ...Object.fromEntries(changes) };
+}
+
+function recordIn(preferences: Preferences, name: string): Preferences {
+  const value = preferences[name];
+  return isRecord(value) ? value : {};
+}
+
+function isRecord(value: unknown): value is Preferences {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -15,15 +15,13 @@ import type {
   WebWindow,
   WindowOptions,
 } from '../webview.ts';
-import { type BlankPage, Browser, blankAddress, ignoreEnd } from './browser.ts';
+import { type BlankPage, Browser, ignoreEnd } from './browser.ts';
 import { choosersFor, runChooser, type SystemDialog } from './choosers.ts';
 import { pickFiles } from './filePicker.ts';
-import { findBrowser } from './find.ts';
+import { blankAddress, type LaunchedBrowser, launchBrowser } from './launchBrowser.ts';
 import { fitToMessage, MESSAGE_BOX_SIZE, messageBoxPage, pressedButton } from './messageBox.ts';
 import { desktopNotice, pageNotice, showNotice } from './notice.ts';
-import { prepareProfile } from './profile.ts';
 import { answerAddress, byLowerName } from './servedAnswer.ts';
-import { browserSwitches } from './switches.ts';
 import { ChromiumWindow } from './window.ts';
 
 export interface ChromiumOptions {
@@ -36,6 +34,8 @@ export interface ChromiumOptions {
   /** Draws windows that nobody sees. */
   readonly headless?: boolean;
   readonly log?: (line: string) => void;
+  /** A browser on this profile that was launched for the first window. */
+  readonly launched?: LaunchedBrowser | null;
 }
 
 const LOSS_WINDOW_MS = 60_000;
@@ -43,7 +43,8 @@ const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-wri
 
 /** The app's windows as those of a browser that is installed on this computer. It starts with the first window. */
 export class ChromiumWebView implements WebView {
-  readonly #options: Required<ChromiumOptions>;
+  readonly #options: Required<Omit<ChromiumOptions, 'launched'>>;
+  #launched: LaunchedBrowser | null;
   readonly #windows = new Set<ChromiumWindow>();
   readonly #boxes = new Set<ChromiumWindow>();
   readonly #requestHandler = Promise.withResolvers<RequestHandler>();
@@ -56,7 +57,8 @@ export class ChromiumWebView implements WebView {
   #opening: Promise<unknown> = Promise.resolve();
   #disposed = false;
 
-  constructor(options: ChromiumOptions) {
+  constructor({ launched = null, ...options }: ChromiumOptions) {
+    this.#launched = launched;
     this.#options = {
       env: process.env,
       platform: process.platform,
@@ -146,6 +148,7 @@ export class ChromiumWebView implements WebView {
   async dispose(): Promise<void> {
     this.#disposed = true;
     await this.#opening.catch(() => {});
+    this.#launched?.child.kill();
     await this.#browser?.close();
   }
 
@@ -179,26 +182,18 @@ export class ChromiumWebView implements WebView {
       this.#browser = null;
     }
     if (this.#browser) return { browser: this.#browser, page: await this.#browser.openPage(address) };
-    const { env, platform, profile, headless, switches } = this.#options;
-    const program = findBrowser(env, platform);
-    if (!program) throw new Error(webviewBrowserMissing());
-    this.#placedWindows = prepareProfile(profile);
-    const started = await Browser.start(
-      {
-        program,
-        switches: browserSwitches({
-          profile,
-          headless,
-          asRoot: process.getuid?.() === 0 && platform === 'linux',
-          extra: switches,
-        }),
-        headless,
-        env,
-        onStrayPage: (stray, opener) => this.#refusePage(stray, opener),
-        log: this.#options.log,
-      },
-      address,
-    );
+    const launched =
+      this.#launched?.address === address ? this.#launched : launchBrowser(this.#options, address);
+    this.#launched = null;
+    if (!launched) throw new Error(webviewBrowserMissing());
+    this.#placedWindows = new Set(launched.placedWindows);
+    const { env, headless, log } = this.#options;
+    const started = await Browser.takeOver(launched, {
+      headless,
+      env,
+      log,
+      onStrayPage: (stray, opener) => this.#refusePage(stray, opener),
+    });
     const { browser } = started;
     this.#browser = browser;
     browser.pipe.browser.on('Fetch.requestPaused', (request) => this.#serve(browser, request));

@@ -1,0 +1,138 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { clearPrivateTemp, type DataFolderPrivacy } from '../../core/storage/dataFolder/privacy.ts';
+import { OWN_IDENTITY } from '../../shared/codeNames.ts';
+import { programWindowLost, runFailed } from '../../shared/i18n/messages.ts';
+import { openOnScreen } from '../host/openOnScreen.ts';
+import { type OpenedApp, openApp } from '../openApp.ts';
+import { PAGES_FOLDER } from '../pageFiles.ts';
+import { dataFolderOf, hostApp, type Program } from '../program.ts';
+import { type RelaunchOptions, startAgain } from '../relaunch.ts';
+import { RUN_WORDS } from '../run/runWords.ts';
+import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
+import { ChromiumWebView } from '../webview/chromium/webView.ts';
+import type { MessageBox, WebView } from '../webview/webview.ts';
+import type { FolderRefusal } from './judgeDataFolder.ts';
+import { askPersonWord, oneWordAtATime, wordProfilePrivate } from './personWord.ts';
+import { type TellPerson, takeDataFolder } from './takeDataFolder.ts';
+import { answerLaunches } from './windowAsks.ts';
+
+/** What a launch has settled before the program is loaded. */
+export interface SettledLaunch {
+  readonly program: Program;
+  readonly privacy: DataFolderPrivacy | undefined;
+  /** Lets the data folder go; absent where somebody else holds it. */
+  readonly letGo: (() => void) | undefined;
+  readonly browser: LaunchOptions;
+  /** The browser that is on its way, where the folder was free. */
+  readonly launched: LaunchedBrowser | null;
+  /** Resolves when a signal asks the process to end. */
+  readonly signalled: Promise<null>;
+}
+
+/** Runs the app with its window until the person closes it, and answers the exit code. */
+export async function runWindow(launch: SettledLaunch): Promise<number> {
+  const { program, privacy, browser, launched, signalled } = launch;
+  const { dir } = dataFolderOf(program);
+  const taken = launch.letGo ?? (await Promise.race([takeHeldFolder(launch), signalled]));
+  if (taken === null || taken === 'came-forward') return 0;
+  if (taken === 'left') return refuse(RUN_WORDS.alreadyOpen(dir));
+  if (privacy?.temp) clearPrivateTemp(privacy.temp);
+
+  const webView = new ChromiumWebView({ ...browser, launched });
+  const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
+  try {
+    const end = await runWithWindow(webView, program, signalled, browser.headless);
+    if (end.relaunch) process.once('exit', () => startAgain(program.args, end.relaunch ?? {}));
+    return end.exitCode;
+  } finally {
+    endAsks();
+    taken();
+  }
+}
+
+/** Tells the person why a folder is not opened. */
+export async function refuseFolder({ title, message }: FolderRefusal, headless: boolean): Promise<number> {
+  if (!headless) {
+    await showBox({ type: 'warning', title: OWN_IDENTITY.name, message: title, detail: message });
+  }
+  return refuse([title, message]);
+}
+
+interface WindowEnd {
+  readonly exitCode: number;
+  readonly relaunch?: RelaunchOptions;
+}
+
+/** The app from its window's opening until it has closed everything, for whatever reason. */
+async function runWithWindow(
+  webView: WebView,
+  program: Program,
+  signalled: Promise<null>,
+  headless: boolean,
+): Promise<WindowEnd> {
+  const lost = new Promise<string>((resolve) => {
+    webView.onLost((reason) => resolve(programWindowLost({ reason })));
+  });
+  let app: OpenedApp;
+  try {
+    const host = async () => {
+      const { linuxHost } = await import('../host/linuxHost.ts');
+      return linuxHost(hostApp(program));
+    };
+    app = await openApp({ webView, host, openPage: openOnScreen, pages: PAGES_FOLDER });
+  } catch (error) {
+    return { exitCode: refuse([reasonOf(error)]) };
+  }
+  const notStarted = new Promise<string>((resolve) => {
+    app.started.catch((error) => resolve(runFailed({ reason: reasonOf(error) })));
+  });
+  const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
+  if (typeof end === 'string') {
+    refuse([end]);
+    if (webView.windows.length > 0 && !headless) {
+      await webView.askMessage({ type: 'error', title: OWN_IDENTITY.name, message: end });
+    }
+  }
+  await app.close();
+  if (typeof end === 'string') return { exitCode: 1 };
+  return end ? { exitCode: 0, relaunch: end } : { exitCode: 0 };
+}
+
+function takeHeldFolder({ program, privacy, browser }: SettledLaunch) {
+  const { dir } = dataFolderOf(program);
+  const wordsFolder = wordProfilePrivate(browser.platform, privacy) ? dir : null;
+  const tell = browser.headless ? async () => 'unshown' as const : personTeller(program, wordsFolder);
+  return takeDataFolder(dir, tell);
+}
+
+/** Says words through copies of this program, one at a time. */
+function personTeller({ args, packaged }: Program, wordsFolder: string | null): TellPerson {
+  const launcher = { program: process.execPath, args: packaged ? [] : args.slice(0, 1) };
+  const inTurn = oneWordAtATime();
+  return (word, signal, isWanted = () => true) =>
+    inTurn(async () => (isWanted() ? askPersonWord(word, launcher, wordsFolder, signal) : null));
+}
+
+/** Tells the person something from a browser profile that is gone afterwards. */
+async function showBox(box: MessageBox): Promise<void> {
+  const profile = await mkdtemp(join(tmpdir(), 'ambrovex-box-'));
+  const webView = new ChromiumWebView({ profile });
+  try {
+    await webView.askMessage(box);
+  } catch (error) {
+    console.error('[ambrovex] no window could tell it:', error);
+  }
+  await webView.dispose();
+  await rm(profile, { recursive: true, force: true });
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+function refuse(lines: readonly string[]): number {
+  for (const line of lines) console.error(line);
+  return 1;
+}

@@ -1,0 +1,51 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { findBrowser } from './find.ts';
+import { prepareProfile } from './profile.ts';
+import { browserSwitches } from './switches.ts';
+
+export interface LaunchOptions {
+  readonly profile: string;
+  readonly env: NodeJS.ProcessEnv;
+  readonly platform: NodeJS.Platform;
+  readonly switches: readonly string[];
+  readonly headless: boolean;
+}
+
+/** A browser's process, with its first window on the way. */
+export interface LaunchedBrowser {
+  readonly program: string;
+  readonly switches: readonly string[];
+  readonly child: ChildProcess;
+  /** Of the empty document that the window begins with. */
+  readonly address: string;
+  /** The blank addresses of the windows whose size and place the browser remembers. */
+  readonly placedWindows: ReadonlySet<string>;
+}
+
+/**
+ * Starts the browser's process with an empty window at a `blankAddress`, or answers null where none is installed. It
+ * loads next to nothing, so that a program can call it before it loads itself.
+ */
+export function launchBrowser(options: LaunchOptions, address: string): LaunchedBrowser | null {
+  const { env, platform, profile, headless, switches: extra } = options;
+  const program = findBrowser(env, platform);
+  if (!program) return null;
+  const placedWindows = prepareProfile(profile);
+  const asRoot = process.getuid?.() === 0 && platform === 'linux';
+  const switches = browserSwitches({ profile, headless, asRoot, extra });
+  // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
+  const child = spawn(program, [...switches, `--app=${address}`], {
+    env,
+    detached: true,
+    windowsHide: false,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  // Whoever takes the browser over sees a failed start by its missing process number.
+  child.on('error', () => {});
+  return { program, switches, child, address, placedWindows };
+}
+
+/** What a window holds before its page. The browser remembers the window's size and place by this address. */
+export function blankAddress(title: string, kind: 'window' | 'box'): string {
+  return `data:text/html,<title>${encodeURIComponent(title)}</title>${kind === 'box' ? '<form>' : ''}`;
+}
