@@ -1,8 +1,7 @@
 import type { AgentSessionEvent } from '@earendil-works/pi-coding-agent';
+import { compactionCall } from '../session/compaction.ts';
 import type { SessionEvent } from '../session/contract.ts';
 import { usageFromMessage } from './usage.ts';
-
-const COMPACTION_TOOL = 'compact_context';
 
 /**
  * What the runtime tells of a session, in the words that both runtimes share. A failed answer gives
@@ -36,11 +35,6 @@ export function zwEventsFromPiEvent(
     default:
       return [];
   }
-}
-
-/** The shortening of a conversation, told as a call so that its time and spend show. */
-export function compactionCall(taskId: string) {
-  return { taskId, callId: `${taskId}:compaction`, toolName: COMPACTION_TOOL };
 }
 
 type EventOf<Type extends AgentSessionEvent['type']> = Extract<AgentSessionEvent, { type: Type }>;

@@ -4,7 +4,7 @@ import { isCustomApiProvider } from '../../shared/providers.ts';
 import { isProgressTool } from '../../shared/records/event.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 import { modelTurnsErrorMessage, outputCapErrorMessage } from '../session/boundWords.ts';
-import { compactionNow } from '../session/compaction.ts';
+import { compactionCall, compactionNow } from '../session/compaction.ts';
 import {
   type CrewmateSpec,
   type ModelRef,
@@ -23,7 +23,7 @@ import { systemText } from '../session/systemText.ts';
 import { compactionBudget } from './compactionBudget.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import type { ConversationMessages, CountTokens } from './conversationSize.ts';
-import { compactionCall, zwEventsFromPiEvent } from './events.ts';
+import { zwEventsFromPiEvent } from './events.ts';
 import type { ModelCalls } from './modelCalls.ts';
 import { refuseUnreadablePictures } from './modelRuntime.ts';
 import { imagesOf } from './promptImages.ts';

@@ -3,6 +3,11 @@ import type { CompactionRule, SessionSpec } from './contract.ts';
 /** The automatic rule: long conversations are shortened at this point, or earlier where input gets dearer. */
 export const SESSION_COMPACTION: CompactionRule = { maxContextTokens: 300_000, belowPriceStep: true };
 
+/** The shortening of a conversation, told as a call so that its time and spend show. */
+export function compactionCall(taskId: string) {
+  return { taskId, callId: `${taskId}:compaction`, toolName: 'compact_context' };
+}
+
 /** The rule as the spec's owner has it at this moment. */
 export function compactionNow(spec: Pick<SessionSpec, 'compaction'>): CompactionRule {
   return spec.compaction?.() ?? {};

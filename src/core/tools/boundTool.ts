@@ -41,7 +41,7 @@ export interface ToolWords<Parameters extends z.ZodObject> {
   /** Lower snake case: what the model calls, and every event and record names. */
   readonly name: string;
   readonly label: string;
-  /** Plain English, under `CLIENT_DESCRIPTION_CAP` characters like every description within the parameters. */
+  /** Plain English, under `CLAUDE_TOOL_DESCRIPTION_CAP` characters like every description within the parameters. */
   readonly description: string;
   readonly parameters: Parameters;
 }

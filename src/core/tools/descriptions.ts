@@ -2,12 +2,12 @@ import { z } from 'zod';
 import type { ToolWords } from './boundTool.ts';
 
 /** The Claude Code client cuts a description of this length or more without a word. */
-export const CLIENT_DESCRIPTION_CAP = 2_048;
+export const CLAUDE_TOOL_DESCRIPTION_CAP = 2_048;
 
 /** Where a list of tools has descriptions that the client would cut; a union's members go by their kind. */
 export function longDescriptions(tools: readonly ToolWords<z.ZodObject>[]): readonly string[] {
   return tools.flatMap(({ name, description, parameters }) => [
-    ...(description.length < CLIENT_DESCRIPTION_CAP ? [] : [name]),
+    ...(description.length < CLAUDE_TOOL_DESCRIPTION_CAP ? [] : [name]),
     ...longWithin(z.toJSONSchema(parameters, { io: 'input' }), name),
   ]);
 }
@@ -17,7 +17,7 @@ type Schema = z.core.JSONSchema.BaseSchema;
 function longWithin(schema: z.core.JSONSchema._JSONSchema, path: string): readonly string[] {
   if (typeof schema === 'boolean') return [];
   const { description = '', properties = {}, items, anyOf = [], oneOf = [], allOf = [] } = schema;
-  const own = description.length < CLIENT_DESCRIPTION_CAP ? [] : [path];
+  const own = description.length < CLAUDE_TOOL_DESCRIPTION_CAP ? [] : [path];
   return [
     ...own,
     ...Object.entries(properties).flatMap(([key, value]) => longWithin(value, `${path}.${key}`)),

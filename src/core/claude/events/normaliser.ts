@@ -1,4 +1,5 @@
 import { type ClaudeSignals, type CutOff, classifyClaudeSignal } from '../../../shared/authFailure.ts';
+import { compactionCall } from '../../session/compaction.ts';
 import type { SessionEvent } from '../../session/contract.ts';
 import type { ClientMessage, ClientMessageOf } from '../client/messages.ts';
 import { canonicalClaudeModelId } from '../models.ts';
@@ -225,7 +226,6 @@ function nameOf(model: string, { asked }: NormalizerState): string {
   return asked !== undefined && canonicalClaudeModelId(asked) === canonical ? asked : canonical;
 }
 
-/** The shortening of a conversation is told as a call, so that its time shows. */
 function followCompaction(
   { status, compact_result }: Extract<ClientMessageOf<'system'>, { subtype: 'status' }>,
   taskId: string,
@@ -234,7 +234,7 @@ function followCompaction(
   const compacting = status === 'compacting';
   if (compacting === state.compacting) return [];
   state.compacting = compacting;
-  const call = { taskId, callId: `${taskId}:compaction`, toolName: 'compact_context' };
+  const call = compactionCall(taskId);
   return [
     compacting
       ? { type: 'tool_start', ...call }
