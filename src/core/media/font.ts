@@ -10,6 +10,10 @@ const NO_FONT = 'is no font that the app can keep: save it as TrueType, OpenType
 /** The tables without which no text can be set. */
 const NEEDED_TABLES = ['cmap', 'head', 'hhea', 'hmtx', 'maxp'] as const;
 
+/** More than any font has: a file that claims more could keep its reader busy for hours. */
+const TABLES_MAX = 256;
+const COLLECTION_MAX = 1_024;
+
 /** Checks that a font's tables are there and lie within the file; whether it loads, a page has to tell. */
 export function readFont(bytes: Uint8Array): FontFile | RefusedMedia {
   return readMedia(bytes, DAMAGED, (file) => {
@@ -39,6 +43,7 @@ export function readFont(bytes: Uint8Array): FontFile | RefusedMedia {
 
 function checkTables(file: MediaBytes, fileBytes: number): void {
   const count = file.uint16();
+  if (count > TABLES_MAX) refuseMedia(DAMAGED);
   file.skip(6);
   const names = Array.from({ length: count }, () => {
     const name = file.letters(4);
@@ -53,7 +58,7 @@ function checkTables(file: MediaBytes, fileBytes: number): void {
 function checkCollection(file: MediaBytes, bytes: Uint8Array): void {
   file.skip(4);
   const count = file.uint32();
-  if (count === 0) refuseMedia(DAMAGED);
+  if (count === 0 || count > COLLECTION_MAX) refuseMedia(DAMAGED);
   for (let font = 0; font < count; font += 1) {
     readFontAt(bytes, file.uint32());
   }

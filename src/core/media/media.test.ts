@@ -125,4 +125,6 @@ test('a font has its tables within the file', () => {
     /incomplete font/,
   );
   assert.match(JSON.stringify(readFont(PNG)), /save it as TrueType/);
+  const tables = Array.from({ length: 257 }, (_, index) => [names[index % names.length] ?? '', zeros(12)]);
+  assert.ok('refused' in readFont(bytes(0, 1, 0, 0, 1, 1, zeros(6), ...tables.flat())));
 });
