@@ -56,6 +56,7 @@ test('a sign-in failure is told from words that only sound like one', () => {
     'Request failed with status code 401',
     'No API key for provider: xai',
     'OAuth refresh failed for openai-codex',
+    'Provider is not configured: xai',
   ];
   const others = [
     '529 {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}',

@@ -49,6 +49,7 @@ const AUTH_FAILURES: readonly RegExp[] = [
   /\b(?:invalid x-api-key|invalid api key|incorrect api key|invalid bearer token)\b/i,
   /^(?:error: )?no api key (?:for|provided for|found for)\b/i,
   /\boauth refresh failed for\b/i,
+  /^provider is not configured\b/i,
 ];
 
 /** Whether the words of a failed turn report a provider's missing or refused sign-in. */
