@@ -30,8 +30,10 @@ export function spentAllowance(
 ): CutOff | undefined {
   const refused = response ? REFUSALS.has(response.status) : /\b(?:402|429)\b|usage limit/i.test(words);
   if (!refused) return undefined;
-  const resetsAt = resetInHeaders(response?.headers ?? {}, now) ?? resetInWords(words, now);
-  if (resetsAt === undefined || resetsAt - now <= SPENT_FOR_AT_LEAST_MS) return undefined;
+  // A gateway in between may ask for a short wait of its own, whatever the provider says behind it.
+  const named = [resetInHeaders(response?.headers ?? {}, now), resetInWords(words, now)];
+  const resetsAt = Math.max(...named.filter((time) => time !== undefined));
+  if (resetsAt - now <= SPENT_FOR_AT_LEAST_MS) return undefined;
   return { class: 'no_headroom', resetsAt };
 }
 

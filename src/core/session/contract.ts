@@ -3,7 +3,6 @@ import type { CommandRunner } from '../jobs/jobManager.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 
 export type SessionBackend = 'claude' | 'pi';
-export type SessionRole = 'seat' | 'crewmate' | 'question';
 
 /** The computer id that means this computer. */
 export const LOCAL_MACHINE_ID = 'local';
