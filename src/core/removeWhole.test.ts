@@ -16,7 +16,8 @@ import { removeAll } from './removeWhole.ts';
 const NOBODY = 65_534;
 
 test('a folder goes whole, read-only folders included, and a link is not followed', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'ambrovex-remove-'));
+  const above = mkdtempSync(join(tmpdir(), 'ambrovex-remove-'));
+  const root = join(above, 'root');
   const outside = mkdtempSync(join(tmpdir(), 'ambrovex-outside-'));
   writeFileSync(join(outside, 'kept'), '');
   const locked = join(root, 'build', 'locked');
@@ -27,7 +28,7 @@ test('a folder goes whole, read-only folders included, and a link is not followe
   // Root may delete from any folder, so a test that runs as root gives up that right meanwhile.
   const asRoot = process.getuid?.() === 0;
   if (asRoot) {
-    for (const path of [root, join(root, 'build'), locked]) chownSync(path, NOBODY, NOBODY);
+    for (const path of [above, root, join(root, 'build'), locked]) chownSync(path, NOBODY, NOBODY);
     process.seteuid?.(NOBODY);
   }
   try {
@@ -38,5 +39,5 @@ test('a folder goes whole, read-only folders included, and a link is not followe
   assert(!existsSync(root));
   assert(existsSync(join(outside, 'kept')));
   assert.equal(await removeAll(root), true, 'what is not there counts as gone');
-  assert.equal(await removeAll(outside), true);
+  for (const path of [above, outside]) assert.equal(await removeAll(path), true);
 });
