@@ -5,6 +5,8 @@ import {
   settingsSubscriptionsEmpty,
   settingsSubscriptionsRefresh,
   settingsSubscriptionsRefreshing,
+  settingsSubscriptionsRetry,
+  settingsSubscriptionsRetrying,
 } from '../../../../shared/i18n/messages.ts';
 import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
 import { ConnectAside } from '../../accounts/ConnectAside.tsx';
@@ -27,7 +29,7 @@ export interface SubscriptionsProps {
 
 /** The person's model accounts, and the way to connect another. */
 export function Subscriptions({ steerwrightAccount, onRefreshed }: SubscriptionsProps) {
-  const { value, error, change } = useAccounts();
+  const { value, error, change, refresh } = useAccounts();
   const [isAdding, setAdding] = useState(false);
   const quota = useSettingSave(ambrovex.quota.snapshot, {
     follow: ({ apply }) => ambrovex.quota.onSnapshot(apply),
@@ -77,6 +79,7 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
       {error && (
         <div className="subscriptions-add">
           <SettingError error={error} surface="subscriptions" />
+          {value === null && <Retry onRetry={refresh} />}
         </div>
       )}
     </SettingGroup>
@@ -86,6 +89,21 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
 /** What the person asked for may open under the window's end. */
 function scrollToNew(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' });
+}
+
+/** Reads the accounts again, which could not be read. */
+function Retry({ onRetry }: { readonly onRetry: () => Promise<void> }) {
+  const [isRunning, setRunning] = useState(false);
+  const retry = async () => {
+    setRunning(true);
+    await onRetry();
+    setRunning(false);
+  };
+  return (
+    <Button size="sm" disabled={isRunning} onClick={() => void retry()}>
+      {isRunning ? settingsSubscriptionsRetrying() : settingsSubscriptionsRetry()}
+    </Button>
+  );
 }
 
 /** Has every allowance read again. */

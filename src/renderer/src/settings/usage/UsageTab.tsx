@@ -61,7 +61,7 @@ export function UsageTab() {
   return (
     <SettingGroup
       title={panelSettingsUsage()}
-      line={summary && periodLabel(summary)}
+      line={summary && summary.total.records > 0 && periodLabel(summary)}
       aside={
         <div className="usage-controls">
           <ChoicePills
