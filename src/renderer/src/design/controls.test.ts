@@ -113,7 +113,7 @@ test('a message is sent by Enter alone, and its limit is told once', async () =>
   await type('Tidy the shop');
   await until(`${said} === ""`);
   await person.press('Shift+Enter');
-  assert.equal(await person.read(`${field}.value`), 'Tidy the shop');
+  assert.equal(await person.read(`${field}.value`), 'Tidy the shop\n');
   await person.press('Enter');
   await until(`${field}.value === ""`);
 });
