@@ -233,6 +233,28 @@ test('an answer that is complete stands when the shortening behind it is cut', a
   }
 });
 
+test('a steer that waits for a shortening comes back when the turn ends there', async (t) => {
+  const log = tool('read_log', async () => {
+    await session.steer('only the errors');
+    return 'large result '.repeat(30_000);
+  });
+  const { session, server } = await crewmate(t, {
+    model: { contextWindow: 40_000, maxTokens: 4_000 },
+    spec: { tools: [log] },
+  });
+  server.answer({ calls: [{ name: 'read_log' }] });
+  const summary = server.hold();
+  const prompt = session.prompt('read the log');
+  assert.deepEqual((await summary.asked).tools, []);
+  await session.abort();
+  await prompt;
+  assert.deepEqual(session.takeUndeliveredSteers(), ['only the errors']);
+  server.otherwise = () => 'Aye.';
+  await session.prompt('go on');
+  const last = server.requests.at(-1)?.turns.map(({ text }) => text) ?? [];
+  assert(last.includes('go on') && !last.includes('only the errors'));
+});
+
 test('a session tells the level that its model takes', async (t) => {
   const thinkingLevelMap = { low: 'low', medium: null, high: 'high', xhigh: null };
   const { server, factory, spec } = await crewmate(t, { model: { thinkingLevelMap } });

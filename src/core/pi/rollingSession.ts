@@ -77,6 +77,8 @@ interface Steer {
   readonly message: UserMessage;
   readonly text: string;
   handedOver: boolean;
+  /** A request went out with it. */
+  sent: boolean;
 }
 
 /** The steerwright's seat or a crewmate's coding session, on its own record. */
@@ -130,7 +132,7 @@ export class PiRollingSession implements ModelSession {
       this.#turn = undefined;
       this.#openCalls.clear();
       this.#session.agent.clearSteeringQueue();
-      for (const steer of this.#steers) steer.handedOver = false;
+      for (const steer of this.#steers) Object.assign(steer, { handedOver: false, sent: false });
       turn.settled.resolve();
     }
   }
@@ -144,6 +146,7 @@ export class PiRollingSession implements ModelSession {
         message: { role: 'user', content, timestamp: Date.now() },
         text,
         handedOver: false,
+        sent: false,
       });
     });
   }
@@ -261,12 +264,11 @@ export class PiRollingSession implements ModelSession {
     if (!turn.ending) {
       await this.#session.prompt(text, { expandPromptTemplates: false, images: imagesOf(pictures) });
     }
-    if (turn.stopping && !turn.sent) {
-      this.#takeBackWords(turn, before);
-      throw new StoppedBeforeStartError();
-    }
+    const unsent = turn.stopping && !turn.sent;
     const failed = (turn.endedBy ?? turn.answerFailure) !== undefined;
-    if (failed && !turn.answered && turn.requests <= 1) this.#takeBackWords(turn, before);
+    const unanswered = unsent || (failed && !turn.answered && turn.requests <= 1);
+    this.#takeBackWords(turn, unanswered ? this.#wordsAfter(before) : undefined);
+    if (unsent) throw new StoppedBeforeStartError();
     this.#close(turn);
   }
 
@@ -275,16 +277,27 @@ export class PiRollingSession implements ModelSession {
     return runtime.hasConfiguredAuth(provider) || (await runtime.checkAuth(provider)) !== undefined;
   }
 
-  /**
-   * The words of a prompt that no model answered leave the conversation: its owner sends them again, and the steers that
-   * went with them.
-   */
-  #takeBackWords(turn: Turn, before: string | null): void {
-    this.#steers.unshift(...turn.taken);
-    const { sessionManager } = this.#session;
-    const branch = sessionManager.getBranch();
+  /** The first that was said since that entry. */
+  #wordsAfter(before: string | null): UserMessage | undefined {
+    const branch = this.#session.sessionManager.getBranch();
     const added = branch.slice(branch.findIndex((entry) => entry.id === before) + 1);
-    const words = added.find((entry) => entry.type === 'message' && entry.message.role === 'user');
+    return added
+      .flatMap((entry) => (entry.type === 'message' && entry.message.role === 'user' ? [entry.message] : []))
+      .at(0);
+  }
+
+  /**
+   * A prompt that no model answered leaves the conversation, and its owner sends it again. So does a steer that went out
+   * with no request; both give back the steers behind them.
+   */
+  #takeBackWords(turn: Turn, prompt: UserMessage | undefined): void {
+    const steers = turn.taken.filter((steer) => prompt !== undefined || !steer.sent);
+    this.#steers.unshift(...steers);
+    const first = prompt ?? steers[0]?.message;
+    const { sessionManager } = this.#session;
+    const words = sessionManager
+      .getBranch()
+      .find((entry) => entry.type === 'message' && entry.message === first);
     if (words === undefined) return;
     if (words.parentId === null) sessionManager.resetLeaf();
     else sessionManager.branch(words.parentId);
@@ -406,7 +419,6 @@ export class PiRollingSession implements ModelSession {
     if (steer === undefined) return;
     this.#steers.splice(this.#steers.indexOf(steer), 1);
     turn.taken.push(steer);
-    delete turn.closingWords;
   }
 
   /** Into the running turn, whose next request reads them. */
@@ -442,6 +454,7 @@ export class PiRollingSession implements ModelSession {
         turn.sent = true;
         turn.asking = true;
         delete turn.closingWords;
+        for (const steer of turn.taken) steer.sent = true;
       }
       return (fitting === true ? prepared : await prepareRequest?.(request, signal)) ?? undefined;
     };
