@@ -137,6 +137,7 @@ test('a home that is killed in the middle of a turn loses nothing, and serves no
   const child = spawn(process.execPath, [program, folder, `${server.url}/v1`, 'hello there'], {
     stdio: ['ignore', 'ignore', 'inherit'],
   });
+  t.after(() => child.kill('SIGKILL'));
   const { turns } = await request.asked;
   assert.match(turns.at(-1)?.text ?? '', /the tide turns(.|\n)*hello there/);
   child.kill('SIGKILL');

@@ -105,13 +105,15 @@ function modelsFile({ baseUrl, model: id }: OllamaProfile): string {
   return `${JSON.stringify({ providers: { [PROVIDER_ID]: client } }, null, 2)}\n`;
 }
 
+/** A model that is answering somebody may keep its server from anything else for a while. */
+const VERSION_TIMEOUT_MS = 15_000;
 const versionSchema = z.object({ version: z.string() });
 
 /** Whether the server has Ollama's own calls, by which it tells and keeps the whole length of a conversation. */
 async function speaksOllama(profile: OllamaProfile, host: string): Promise<boolean> {
   let answer: Response;
   try {
-    answer = await callOllama(profile, 'version');
+    answer = await callOllama(profile, 'version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) });
   } catch (error) {
     if (isSilence(error)) throw new Error(steerwrightLocalSilent({ host }), { cause: error });
     return false;
