@@ -8,6 +8,7 @@ import { promisify } from 'node:util';
 import { z } from 'zod';
 import type { ModelRefusal, ModelRequest } from '../../../test/standins/modelServer.ts';
 import { type PiWorldOptions, startPiWorld } from '../../../test/standins/piWorld.ts';
+import { plainProblemFact } from '../../shared/words/plainProblem.ts';
 import type { CrewmateSpec, SeatSpec, SessionEvent } from '../session/contract.ts';
 import { type BoundTool, boundTool } from '../tools/boundTool.ts';
 import { PiRollingSession } from './rollingSession.ts';
@@ -108,7 +109,9 @@ test('words that fit go out as they are, and the latest ones stay whole when the
   const last = server.requests.at(-1)?.turns.map(({ text }) => text) ?? [];
   assert(last.includes(paste) && !last.some((text) => text.includes('aaaa')));
   await session.prompt('c'.repeat(200_000));
-  assert.equal(failures().length, 1);
+  const [tooMuch, ...others] = failures();
+  assert(tooMuch?.type === 'turn_failed' && others.length === 0);
+  assert.deepEqual(plainProblemFact(tooMuch.error), { m: 'problemTooLong' });
 });
 
 test("a connection of the person's own decides itself what fits", async (t) => {

@@ -410,7 +410,7 @@ export class PiRollingSession implements ModelSession {
 
   #tooLong(reason: string): TurnFailure {
     const custom = isCustomApiProvider(this.#session.model?.provider ?? '');
-    const error = `The conversation no longer fits the model, and the app could not shorten it: ${reason}`;
+    const error = `The conversation is too long for the model, and the app could not shorten it: ${reason}`;
     return { error: custom ? reason : error, contextOverflow: true };
   }
 
