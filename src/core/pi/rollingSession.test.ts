@@ -288,6 +288,11 @@ test('an answer that runs past its cap fails the turn', async (t) => {
     },
   ]);
   assert.equal(server.requests[0]?.body.max_completion_tokens, 64);
+
+  const short = await crewmate(t, { spec: { bounds: { request: { maxOutputTokens: 9_000 } } } });
+  short.server.answer({ text: 'as long as it gets', cut: true });
+  await short.session.prompt('hello');
+  assert.deepEqual(short.events.at(-1), { type: 'turn_closed', text: 'as long as it gets' });
 });
 
 test('pictures for a model that reads none, and a missing sign-in, send nothing', async (t) => {

@@ -398,7 +398,9 @@ export class PiRollingSession implements ModelSession {
   #noteFailure(turn: Turn, answer: AssistantMessage): void {
     const { spec, calls, overflows } = this.#parts;
     const cap = spec.bounds?.request?.maxOutputTokens;
-    if (answer.stopReason === 'length' && cap !== undefined) {
+    // A model whose own answers are shorter never reaches the cap.
+    const isCapped = cap !== undefined && cap === this.#session.model?.maxTokens;
+    if (answer.stopReason === 'length' && isCapped) {
       turn.answerFailure = { error: outputCapErrorMessage(cap), outputCapped: true };
     } else if (answer.stopReason === 'error' && answer.errorMessage) {
       const error = answer.errorMessage;
