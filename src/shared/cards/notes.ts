@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 
 export const CARD_NOTES_MAX = 50;
 const COMMENT_MAX_CHARS = 4000;
@@ -22,8 +21,8 @@ export const cardNoteSchema = z.strictObject({
   key: z.string(),
   /** Such as "paragraph". */
   kind: z.string(),
-  excerpt: boundedText(EXCERPT_MAX_CHARS),
-  comment: boundedText(COMMENT_MAX_CHARS),
+  excerpt: z.string().max(EXCERPT_MAX_CHARS),
+  comment: z.string().max(COMMENT_MAX_CHARS),
   line: z.string().optional(),
   /** A range of words, by their places in the part where it begins and the part where it ends. */
   span: z

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { limitedText } from '../common/boundedText.ts';
+import { limitedText } from '../common/limitedText.ts';
 import { pastedFilesSchema, turnImagesSchema } from '../records/attachment.ts';
 import { shellEffectSchema } from './actions.ts';
 import { cardAnswersSchema } from './answers.ts';

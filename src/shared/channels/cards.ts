@@ -17,7 +17,6 @@ import {
   carriedPressSchema,
 } from '../cards/press.ts';
 import { cardThreadSchema, pastCardSchema } from '../cards/thread.ts';
-import { boundedText } from '../common/boundedText.ts';
 import { FILE_NAME_MAX_CHARS } from '../records/attachment.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
@@ -32,7 +31,7 @@ import {
 const oneCard = z.tuple([idSchema]);
 const servedFile = z.tuple([idSchema]);
 const offset = z.int().min(0);
-const saveName = boundedText(FILE_NAME_MAX_CHARS).min(1);
+const saveName = z.string().min(1).max(FILE_NAME_MAX_CHARS);
 
 export const cardRequests = {
   'amx:cards:list': { request: noArguments, response: cardsSnapshotSchema, ...viewsRead },

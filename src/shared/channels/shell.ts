@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 import { offeredKeySchema } from '../keyboard/typing.ts';
 import {
   CHOSEN_FILES_MAX,
@@ -35,7 +34,7 @@ export const healthcheckSchema = z.object({
 const presenceSchema = z.object({ startAtLogin: z.boolean(), showInDock: z.boolean() });
 const url = z.object({ url: z.string() });
 /** The folder that a dialog opens in. */
-const startAt = z.tuple([boundedText(FILE_PATH_MAX_CHARS).nullish()]);
+const startAt = z.tuple([z.string().max(FILE_PATH_MAX_CHARS).nullish()]);
 
 export const shellRequests = {
   'amx:app:healthcheck': { request: noArguments, response: healthcheckSchema, ...viewsRead },
@@ -63,7 +62,7 @@ export const shellRequests = {
   },
   /** What lies where a dropped file came from; null for a file that came from no place on disk. */
   'amx:files:place': {
-    request: z.tuple([boundedText(FILE_PATH_MAX_CHARS).nullable()]),
+    request: z.tuple([z.string().max(FILE_PATH_MAX_CHARS).nullable()]),
     response: droppedPathSchema,
     ...hostRead,
   },

@@ -91,15 +91,20 @@ function samplesOf(schema: JsonSchema): unknown[] {
     const least = Object.fromEntries(Object.entries(whole).filter(([name]) => required.includes(name)));
     const each = fields.flatMap(([name, field]) =>
       samplesOf(field)
-        .slice(0, 4)
+        .slice(0, 5)
         .map((value) => ({ ...least, [name]: value })),
     );
     return [least, whole, ...each];
   }
-  if (type === 'string') return TEXTS;
+  if (type === 'string') return [...TEXTS, ...longestText(schema)];
   if (type === 'boolean') return [true];
   if (type === 'null') return [null];
   return type === undefined ? [{ any: 'thing' }] : [Number(schema.minimum ?? 1) > 0 ? schema.minimum : 1];
+}
+
+/** As many characters as the schema allows, each of them two units long. */
+function longestText({ maxLength }: JsonSchema): readonly string[] {
+  return typeof maxLength === 'number' && maxLength < 10_000 ? ['🙂'.repeat(maxLength)] : [];
 }
 
 function tuples(members: readonly JsonSchema[], least: number): unknown[][] {

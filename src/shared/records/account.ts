@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { limitedText } from '../common/boundedText.ts';
+import { limitedText } from '../common/limitedText.ts';
 import { CUT_OFF_CLASSES } from './event.ts';
 
 /** The longest label of an account. */

@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 import { utf8ByteLength } from '../common/utf8.ts';
 
 /** The largest attachment, before base64. */
@@ -22,9 +21,9 @@ export const PASTED_FILES_MAX = 4;
 /** The largest pasted text, as UTF-8. */
 export const PASTED_FILE_MAX_BYTES = 1024 * 1024;
 
-const name = boundedText(FILE_NAME_MAX_CHARS);
-const path = boundedText(FILE_PATH_MAX_CHARS).min(1);
-const base64 = boundedText(ATTACHMENT_MAX_BASE64);
+const name = z.string().max(FILE_NAME_MAX_CHARS);
+const path = z.string().min(1).max(FILE_PATH_MAX_CHARS);
+const base64 = z.string().max(ATTACHMENT_MAX_BASE64);
 
 /** A picture of a message: its media type and its bytes as base64. */
 export const turnImageSchema = z.strictObject({

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { CONVERSE_TEXT_MAX_CHARS } from '../cards/limits.ts';
 import { cardNotesSchema } from '../cards/notes.ts';
-import { limitedText } from '../common/boundedText.ts';
+import { limitedText } from '../common/limitedText.ts';
 import { pastedFilesSchema, turnImagesSchema } from './attachment.ts';
 import { throughSchema } from './through.ts';
 

@@ -1,9 +1,8 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 
 /** A model that an endpoint of the person's own lists. */
 export const customListedModelSchema = z.object({
-  id: boundedText(256).min(1),
+  id: z.string().min(1).max(256),
   context: z.int().positive().optional(),
   output: z.int().positive().optional(),
   /** The server says that it takes no chat turn. */

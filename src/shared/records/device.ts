@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 
 export const DEVICE_NAME_MAX_CHARS = 64;
 
@@ -11,5 +10,5 @@ export const deviceNameSchema = z
   .string()
   .trim()
   .min(1)
-  .refine((name) => !UNSHOWABLE.test(name))
-  .pipe(boundedText(DEVICE_NAME_MAX_CHARS));
+  .max(DEVICE_NAME_MAX_CHARS)
+  .refine((name) => !UNSHOWABLE.test(name));

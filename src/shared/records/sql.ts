@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { boundedText } from '../common/boundedText.ts';
 
 export const SQL_TEXT_MAX_CHARS = 4_096;
 export const SQL_PARAMS_MAX = 32;
@@ -9,7 +8,7 @@ export type SqlValue = z.infer<typeof sqlValueSchema>;
 
 /** One statement, the values of its placeholders, and the views that whoever asks was granted. */
 export const sqlRequestSchema = z.strictObject({
-  sql: boundedText(SQL_TEXT_MAX_CHARS),
+  sql: z.string().max(SQL_TEXT_MAX_CHARS),
   params: z.array(sqlValueSchema).max(SQL_PARAMS_MAX).optional(),
   views: z.array(z.string()),
 });
