@@ -313,6 +313,13 @@ test('pictures for a model that reads none, and a missing sign-in, send nothing'
   assert.deepEqual([server.requests, events], [[], []]);
 });
 
+test('a conversation whose size an Ollama server leaves out is estimated', async (t) => {
+  const { session, server } = await crewmate(t, { dialect: 'ollama' });
+  server.answer({ text: 'Aye.', usage: { input: 0, output: 2 } });
+  await session.prompt('a'.repeat(60_000));
+  assert(!session.fits('b'.repeat(60_000)));
+});
+
 test('an Ollama model that reads no pictures is sent none, and no answer that broke off', async (t) => {
   const { session, server, folder } = await crewmate(t, { dialect: 'ollama' });
   writeFileSync(join(folder, 'dot.png'), Buffer.from(DOT, 'base64'));

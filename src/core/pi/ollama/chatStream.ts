@@ -178,7 +178,8 @@ class StreamedAnswer {
       this.#addPiece('text', message.content);
       for (const call of message.tool_calls) this.#addCall(call.function);
     }
-    if (done) Object.assign(this.#message.usage, { input, output, totalTokens: input + output });
+    // A server that kept the conversation ready may leave its size out, and an answer alone says nothing of that.
+    if (done && input > 0) Object.assign(this.#message.usage, { input, output, totalTokens: input + output });
   }
 
   done(reason: StopReason): void {
