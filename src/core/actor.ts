@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ActionActor, CaptainActor } from '../shared/actions/actor.ts';
+import { listsChange } from '../shared/contract/contractChanges.ts';
 
 export type { ActionActor, CaptainActor, SteerwrightActor } from '../shared/actions/actor.ts';
 
@@ -79,5 +80,5 @@ export function askedFromAView(): boolean {
 /** Whether the view that asks listed a named change of the contract in its hello. */
 export function askingViewHas(change: string): boolean {
   const actor = currentActor();
-  return actor?.kind === 'captain' && (actor.viewChanges?.includes(change) ?? false);
+  return actor?.kind === 'captain' && listsChange(actor.viewChanges, change);
 }

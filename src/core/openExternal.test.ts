@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testHost } from '../../test/standins/testCore.ts';
+import { CONTRACT_CHANGES } from '../shared/contract/contractChanges.ts';
 import { asActor, CAPTAIN, type CoreActor } from './actor.ts';
 import { createPageOpener } from './openExternal.ts';
 
 const PAGE = 'https://code.example/login';
 const OLD_VIEW: CoreActor = { kind: 'captain', view: 'mac-1' };
-const VIEW: CoreActor = { kind: 'captain', view: 'mac-1', viewChanges: ['sign-in-return'] };
+/** A view of this very build. */
+const VIEW: CoreActor = { kind: 'captain', view: 'mac-1', viewChanges: CONTRACT_CHANGES.names };
 
 function opener(ownWindow: boolean) {
   const heard: unknown[] = [];

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { isSafeCardHref } from '../shared/cardMarkup/links.ts';
+import { contractChange } from '../shared/contract/contractChanges.ts';
 import { corePageClosed, coreSignInPageClosed, coreSignInUpdateThere } from '../shared/i18n/messages.ts';
 import { askedFromAView, askingViewHas } from './actor.ts';
 import type { CoreEventSink } from './events.ts';
 import type { HostCapabilities } from './host.ts';
 
 /** The contract change of a view that can hand a sign-in's answer back to the computer that waits for it. */
-const SIGN_IN_RETURN = 'sign-in-return';
+const SIGN_IN_RETURN = contractChange('sign-in-return');
 
 /** A sign-in whose provider answers on a port of this computer. */
 export interface WaitingSignIn {
