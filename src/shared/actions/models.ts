@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { inLanguage, SOURCE_LANGUAGE } from '../i18n/language.ts';
+import { modelOfKey, offeringKey } from '../modelNames.ts';
 import { type ModelSlotsView, slotSchema } from '../records/modelSlotsView.ts';
 import { levelName } from '../words/levelWords.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
@@ -15,12 +16,8 @@ export const modelActions = {
     line: 'Chooses the model that the steerwright thinks with, as provider/model. Null lets the app choose.',
     change: 'amx:settings:steerwright-model:set',
     value: z.strictObject({ model: modelKey.nullable() }),
-    toRequest({ model }) {
-      if (model === null) return [null];
-      const slash = model.indexOf('/');
-      return [{ provider: model.slice(0, slash), id: model.slice(slash + 1) }];
-    },
-    readValue: ({ model }) => ({ model: model && `${model.provider}/${model.id}` }),
+    toRequest: ({ model }) => [model === null ? null : (modelOfKey(model) ?? null)],
+    readValue: ({ model }) => ({ model: model && offeringKey(model) }),
     done: ({ model }) => `the steerwright's model ${model ?? 'chosen by the app'}`,
   }),
 
@@ -43,8 +40,7 @@ export const modelActions = {
     current: 'amx:models:slots:get',
     value: z.strictObject({ model: modelKey, slot: slotSchema, on: z.boolean() }),
     toRequest: ({ model, slot, on }) => [model, slot, on],
-    readValue: ({ models }) =>
-      models.map((one) => ({ model: `${one.provider}/${one.id}`, slots: one.slots })),
+    readValue: ({ models }) => models.map((one) => ({ model: offeringKey(one), slots: one.slots })),
     trailOf([key, slot, on], result, before) {
       const was = modelOf(key, before)?.slots.includes(slot) === true;
       return was === on ? undefined : { name: modelOf(key, result)?.label ?? key, slot, on };
@@ -70,5 +66,5 @@ export const modelActions = {
 } as const satisfies Readonly<Record<string, ActionLine>>;
 
 function modelOf(key: string, { models, byName }: ModelSlotsView) {
-  return [...models, ...byName].find((model) => `${model.provider}/${model.id}` === key);
+  return [...models, ...byName].find((model) => offeringKey(model) === key);
 }

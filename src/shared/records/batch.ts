@@ -48,9 +48,17 @@ export const batchHoldSchema = z.object({
 });
 export type BatchHold = z.infer<typeof batchHoldSchema>;
 
-const HOSTS_WITH_BATCHES: ReadonlySet<string> = new Set(['github', 'gitlab', 'bitbucket']);
+interface HostedProject {
+  /** The kind of its code host; "git" for a plain Git server, null where there is none. */
+  readonly forgeKind: string | null;
+}
+
+/** Whether the app can combine approved changes into one pull request there. A plain Git server has none. */
+export function hostTakesBatches({ forgeKind }: HostedProject): boolean {
+  return forgeKind !== null && forgeKind !== 'git';
+}
 
 /** Whether a project's approved changes are combined into pull requests of the person's own. */
-export function ownsBatches(delivery: Delivery, project: { readonly forge: string }): boolean {
-  return delivery === 'queue-pr' && HOSTS_WITH_BATCHES.has(project.forge);
+export function ownsBatches(delivery: Delivery, project: HostedProject): boolean {
+  return delivery === 'queue-pr' && hostTakesBatches(project);
 }

@@ -19,7 +19,7 @@ export function appVersionLine(
   }
   if (!itsVersion) return 'Its app has an older Ambrovex, too old to say its version.';
   const here = inLanguage(SOURCE_LANGUAGE, HERE.this);
-  const order = compareSemver(itsVersion, versionHere);
+  const order = itsVersion === versionHere ? 0 : compareSemver(itsVersion, versionHere);
   if (order === null) return `Its app has Ambrovex ${itsVersion}.`;
   if (order === 0) return `Its app has Ambrovex ${itsVersion}, as ${here} does.`;
   return `Its app has Ambrovex ${itsVersion}, ${order < 0 ? 'older' : 'newer'} than ${here}'s.`;

@@ -9,6 +9,7 @@ import { forgeSignInHost } from './forgeSignIn.ts';
 import { readSavedKeymap } from './keymap.ts';
 import { resetAnswerSchema } from './reset.ts';
 import { decisionWords, secretsNamed, secretsNamedWords } from './secretDecision.ts';
+import { DELIVERIES } from './workShape.ts';
 
 test("a device's name is what can be shown on one line", () => {
   assert.equal(deviceNameSchema.parse('  Studio 👩‍💻 '), 'Studio 👩‍💻');
@@ -27,6 +28,7 @@ test('a model reads English of devices, whatever the captain reads', () => {
     appVersionLine({ isPhone: false }, '0.2.0', '0.2.0'),
     appVersionLine({ isPhone: false }, '0.1.31', '0.2.0'),
     appVersionLine({ isPhone: false }, 'dev', '0.2.0'),
+    appVersionLine({ isPhone: false }, 'dev', 'dev'),
   ]);
   assert.deepEqual(lines, [
     'updating',
@@ -36,6 +38,7 @@ test('a model reads English of devices, whatever the captain reads', () => {
     'Its app has Ambrovex 0.2.0, as this computer does.',
     "Its app has Ambrovex 0.1.31, older than this computer's.",
     'Its app has Ambrovex dev.',
+    'Its app has Ambrovex dev, as this computer does.',
   ]);
 });
 
@@ -100,10 +103,13 @@ test('small records tell hosts, batches and answers apart', () => {
     ['github.com', 'git.example.com', undefined],
   );
   assert.deepEqual(
-    (['queue-pr', 'direct-pr', 'local-only'] as const).map((way) => ownsBatches(way, { forge: 'gitlab' })),
-    [true, false, false],
+    DELIVERIES.map((way) => ownsBatches(way, { forgeKind: 'gitlab' })),
+    [false, true, false],
   );
-  assert.ok(!ownsBatches('queue-pr', { forge: 'git' }));
+  assert.deepEqual(
+    ['github', 'bitbucket', 'git', null].map((forgeKind) => ownsBatches('queue-pr', { forgeKind })),
+    [true, true, false, false],
+  );
   assert.ok(resetAnswerSchema.safeParse({ outcome: 'kept' }).success);
   assert.ok(!resetAnswerSchema.safeParse({ outcome: 'kept', more: 1 }).success);
 });

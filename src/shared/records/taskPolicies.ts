@@ -75,8 +75,3 @@ export function repoConfiguredEvent(
   const { id, name, delivery, autonomy, rigor } = repo;
   return { type: 'repo_configured', repoId: id, name, delivery, autonomy, rigor };
 }
-
-/** Whether the app can combine approved changes into one pull request there. */
-export function hostTakesBatches(project: { readonly forgeKind: string | null }): boolean {
-  return project.forgeKind === 'github' || project.forgeKind === 'gitlab';
-}
