@@ -15,7 +15,7 @@ test('a problem the app does not know is never passed on', () => {
     null,
     '',
     'boom',
-    "TypeError: Cannot read properties of undefined (reading 'id')",
+    "TypeError: Cannot read properties of undefined (reading 'timeout')",
     'ReferenceError: slots is not defined\n    at run (/app/main.js:401:12)',
     'sk-ant-0123456789 went missing after 500 steps',
   ];

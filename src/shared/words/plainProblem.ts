@@ -26,6 +26,9 @@ interface KnownProblem {
 /** The words for a problem that the app doesn't know. */
 export const PLAIN_PROBLEM_FALLBACK = problemUnknown;
 
+/** A fault of the program names what stood in its code, which can read like a problem. A failed fetch is one. */
+const PROGRAM_FAULT = /^(?:Uncaught )?(?:Type|Reference|Range)Error: (?!fetch failed)/;
+
 const RUNAWAY =
   /Response incomplete: max_time_limit|Internal error during token generation|\bTurn timed out after \d|\bRequest timed out after \d/i;
 
@@ -120,7 +123,7 @@ export function isRunawayProviderError(error: string): boolean {
 }
 
 function knownProblem(problem: string | null | undefined): KnownProblem | undefined {
-  if (!problem) return undefined;
+  if (!problem || PROGRAM_FAULT.test(problem)) return undefined;
   const status = statusIn(problem);
   return (
     KNOWN_PROBLEMS.find(({ texts }) => texts.test(problem)) ??
