@@ -29,6 +29,9 @@ test('a conversation is found in its own working folder alone, however the clien
   assert.equal(lookup.find(SESSION, cwd), present);
   const older = kept('-home-ada-.ambrovex-worktrees-heron_v1.2');
   assert.equal(lookup.find(SESSION, cwd), older);
+  const deep = `/home/ada/${'heron/'.repeat(40)}`;
+  const cut = kept(`${deep.replaceAll('/', '-').slice(0, 200)}-k3x9a`);
+  assert.equal(lookup.find(SESSION, deep), cut);
   for (const token of ['../projects/x', '/home/ada/old.jsonl', ''])
     assert.equal(lookup.find(token, cwd), undefined);
 });

@@ -1,7 +1,10 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+
+/** The client cuts a folder's name that is longer than this, and ends it with a digest of its own. */
+const LONGEST_WHOLE_NAME = 200;
 
 /** Where the client keeps the conversations that it holds, by their id and working folder. */
 export class ClaudeTranscriptLookup {
@@ -17,11 +20,20 @@ export class ClaudeTranscriptLookup {
    */
   find(sessionId: string, cwd: string): string | undefined {
     if (!UUID.test(sessionId)) return undefined;
-    const folders = [cwd, realPathOf(cwd)].flatMap((path) => [
+    const names = [cwd, realPathOf(cwd)].flatMap((path) => [
       path.replaceAll('/', '-'),
       path.replace(/[^a-zA-Z0-9]/g, '-'),
     ]);
-    return folders.map((folder) => join(this.#projects, folder, `${sessionId}.jsonl`)).find(existsSync);
+    const fileIn = (folder: string) => join(this.#projects, folder, `${sessionId}.jsonl`);
+    return [...names, ...this.#cutNames(names)].map(fileIn).find(existsSync);
+  }
+
+  #cutNames(names: readonly string[]): readonly string[] {
+    const beginnings = names
+      .filter((name) => name.length > LONGEST_WHOLE_NAME)
+      .map((name) => `${name.slice(0, LONGEST_WHOLE_NAME)}-`);
+    if (beginnings.length === 0 || !existsSync(this.#projects)) return [];
+    return readdirSync(this.#projects).filter((folder) => beginnings.some((name) => folder.startsWith(name)));
   }
 }
 
