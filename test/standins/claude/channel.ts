@@ -5,6 +5,8 @@ import type { Control } from './orders.ts';
 export interface PushedMessage {
   readonly uuid: string;
   readonly priority?: string;
+  /** Its words are no person's typing: they name no file to read and no command to run. */
+  readonly client_composed?: true;
   readonly message: { readonly role: 'user'; readonly content: unknown };
 }
 

@@ -210,11 +210,12 @@ export class Conversation {
     this.#transcript.add('user', this.#acknowledge(message, turn), message.uuid);
   }
 
-  #acknowledge({ uuid, message }: PushedMessage, turn: Turn): readonly object[] {
+  #acknowledge({ uuid, message, client_composed }: PushedMessage, turn: Turn): readonly object[] {
     turn.consumed.push(uuid);
     this.#channel.say({ type: 'user', message, uuid, isReplay: true });
     const { content } = message;
-    return Array.isArray(content) ? content : [{ type: 'text', text: String(content) }];
+    const blocks = Array.isArray(content) ? content : [{ type: 'text', text: String(content) }];
+    return client_composed ? blocks : [...blocks, ...filesNamedIn(JSON.stringify(blocks))];
   }
 
   #fail(turn: Turn, error: unknown): void {
@@ -272,6 +273,13 @@ export class Conversation {
   #tellState(state: string): void {
     this.#channel.say({ type: 'system', subtype: 'session_state_changed', state });
   }
+}
+
+/** The client puts in the content of each file that a person's words name with an "@". */
+function filesNamedIn(words: string): readonly object[] {
+  return [...words.matchAll(/@([\w./-]+)/g)].flatMap(([, path = '']) =>
+    existsSync(path) ? [{ type: 'text', text: readFileSync(path, 'utf8') }] : [],
+  );
 }
 
 export const totalsFileOf = (configDir: string, sessionId: string) =>

@@ -57,7 +57,8 @@ function runProgram(
   env: Readonly<Record<string, string>>,
 ): Promise<ClaudeRun> {
   return new Promise((resolve, reject) => {
-    const options = { env, timeout: CLAUDE_RUN_LIMIT_MS, windowsHide: true };
+    // One that hangs may well ignore a polite end, and whoever waits for the login waits for it.
+    const options = { env, timeout: CLAUDE_RUN_LIMIT_MS, killSignal: 'SIGKILL', windowsHide: true } as const;
     execFile(program, args, options, (error, stdout, stderr) => {
       if (error && typeof error.code !== 'number') reject(error);
       else resolve({ code: typeof error?.code === 'number' ? error.code : 0, stdout, stderr });

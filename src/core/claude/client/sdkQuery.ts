@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { setTimeout as pause } from 'node:timers/promises';
 import {
   type HookCallback,
   type Options,
@@ -7,15 +8,21 @@ import {
   type SpawnedProcess,
   type SpawnOptions,
 } from '@anthropic-ai/claude-agent-sdk';
+import { excerpt } from '../../../shared/common/cutText.ts';
+import { readLines } from '../../common/lineReader.ts';
 import { endProcessTree } from '../../common/processTree.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
 import type { PromptPicture } from '../../session/contract.ts';
 import { CLAUDE_SEAT_TOOL_SERVER } from '../toolNames.ts';
 import { toolServer } from '../toolServer.ts';
-import type { ClaudeQuery, ClientInput, ClientLaunch, RefuseCall } from './launch.ts';
+import type { ClaudeQuery, ClientLaunch, RefuseCall } from './launch.ts';
 import { type ClientMessage, readClientMessage } from './messages.ts';
 
 /** How long a client that is told to end may take before it is killed. */
 const END_GRACE_MS = 2_000;
+/** How long its last words may come behind its exit. */
+const LAST_WORDS_MS = 500;
+const LAST_WORDS_CHARS = 300;
 
 /** The longest that the client's timer for a tool's answer can be: an answer may wait for a person. */
 export const TOOL_WAIT_MS = 2 ** 31 - 1;
@@ -34,10 +41,10 @@ interface ClientControls {
 /** Starts the client through the agent kit published for it. Loading this module loads the kit. */
 export const sdkQuery: ClaudeQuery = async (launch) => {
   const client = new ClientProcess();
-  const running = query({ prompt: sent(launch.input), options: optionsFor(launch, client.spawn) });
+  const running = query({ prompt: sent(launch), options: optionsFor(launch, client.spawn) });
   const controls: ClientControls = running;
   return {
-    messages: read(running),
+    messages: read(running, client),
     exited: client.exited,
     interrupt: async () => (await controls.interrupt({ cancelQueued: true }))?.cancelled ?? [],
     takeBack: async (uuid) => (await controls.cancelAsyncMessage?.(uuid)) ?? true,
@@ -127,7 +134,7 @@ function stopping(afterCalls: () => Promise<boolean>): HookCallback {
   return async ({ agent_id }) => ({ continue: agent_id !== undefined || (await afterCalls()) });
 }
 
-async function* sent(input: AsyncIterable<ClientInput>): AsyncGenerator<SDKUserMessage> {
+async function* sent({ input, coding }: ClientLaunch): AsyncGenerator<SDKUserMessage> {
   for await (const { uuid, text, pictures = [], joinsTurn } of input) {
     yield {
       type: 'user',
@@ -135,8 +142,9 @@ async function* sent(input: AsyncIterable<ClientInput>): AsyncGenerator<SDKUserM
       parent_tool_use_id: null,
       uuid,
       ...(joinsTurn ? { priority: 'next' } : {}),
-      // Words that begin with a slash would be taken for a command of the client.
-      ...(/^\s*\//.test(text) ? { client_composed: true } : {}),
+      // Else the client would put a file's content in where the words name it ("@path"), which no session without file
+      // tools may read, and take words that begin with a slash for a command of its own.
+      ...(!coding || /^\s*\//.test(text) ? { client_composed: true } : {}),
     };
   }
 }
@@ -151,10 +159,16 @@ function pictureBlock({ mimeType, data }: PromptPicture): ContentBlock {
     : { type: 'image', source: { type: 'base64', media_type, data } };
 }
 
-async function* read(messages: AsyncIterable<unknown>): AsyncGenerator<ClientMessage> {
-  for await (const message of messages) {
-    const known = readClientMessage(message);
-    if (known !== undefined) yield known;
+async function* read(messages: AsyncIterable<unknown>, client: ClientProcess): AsyncGenerator<ClientMessage> {
+  try {
+    for await (const message of messages) {
+      const known = readClientMessage(message);
+      if (known !== undefined) yield known;
+    }
+  } catch (error) {
+    const words = await client.lastWords();
+    if (!(error instanceof Error) || words === '') throw error;
+    throw new Error(`${error.message}: ${words}`, { cause: error });
   }
 }
 
@@ -162,20 +176,34 @@ async function* read(messages: AsyncIterable<unknown>): AsyncGenerator<ClientMes
 class ClientProcess {
   readonly #exited = Promise.withResolvers<void>();
   readonly exited = this.#exited.promise;
+  readonly #saidAll = Promise.withResolvers<void>();
+  #lastWords = '';
   #end: ((signal: 'SIGTERM' | 'SIGKILL') => void) | undefined;
 
   readonly spawn = ({ command, args, cwd, env }: SpawnOptions): SpawnedProcess => {
     const child = spawn(command, args, {
       cwd,
       env,
-      stdio: ['pipe', 'pipe', 'ignore'],
+      stdio: 'pipe',
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
     child.on('exit', () => this.#exited.resolve()).on('error', () => this.#exited.resolve());
+    // An indented line only says where in the program it was.
+    readLines(child.stderr, (line) => {
+      if (/^\S/.test(line)) this.#lastWords = line.trim();
+    });
+    child.stderr.on('close', this.#saidAll.resolve);
     this.#end = (signal) => endProcessTree(child, signal);
     return child;
   };
+
+  /** What it said last beside its stream: why it failed, in its own words. */
+  async lastWords(): Promise<string> {
+    // A program that it left running can keep the output open.
+    await Promise.race([this.#saidAll.promise, pause(LAST_WORDS_MS, undefined, { ref: false })]);
+    return excerpt(redactSecretWords(this.#lastWords), LAST_WORDS_CHARS);
+  }
 
   readonly stop = (): void => {
     this.#end?.('SIGTERM');

@@ -41,6 +41,17 @@ test('a question goes out with the least effort, its cap and the way to the mode
   await assert.rejects(session.prompt('and now?'), /has ended/);
 });
 
+test('words that name a file reach the model as they are, and its content does not', async (t) => {
+  const { question, server, cwd } = await startClaudeWorld(t);
+  const secret = join(cwd, 'secret.txt');
+  writeFileSync(secret, 'the tide table');
+  const { session } = await question();
+  await session.prompt(`which kind is this? "see @${secret}"`);
+  assert.deepEqual(server.requests[0]?.turns, [
+    { role: 'user', text: `which kind is this? "see @${secret}"` },
+  ]);
+});
+
 test('a question that is given up while its settings are read starts nothing, and frees the store at once', async (t) => {
   const settings = Promise.withResolvers<object>();
   const { question, client } = await startClaudeWorld(t, {}, { resolveWorkSettings: () => settings.promise });
