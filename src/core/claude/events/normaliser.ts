@@ -157,6 +157,8 @@ function finishTurn(
   const events: readonly SessionEvent[] = [{ type: 'turn_end', taskId, ...(usage ? { usage } : {}) }];
   const { signals } = state;
   state.signals = {};
+  // A cut turn never tells the end of its calls.
+  state.calls.clear();
   const reading = classifyClaudeSignal({
     ...signals,
     resultSubtype: result.subtype,

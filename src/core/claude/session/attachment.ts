@@ -29,6 +29,8 @@ export class Attachment {
   readonly charges: ClaudeCallUsage;
   /** The level that it runs at. */
   effort: ClientEffort;
+  /** Why it left a turn unfinished, once it has ended. */
+  failure = new Error('Claude stopped before the turn finished.');
   /** How many background tasks the client last told of. */
   backgroundTasks = 0;
   readonly #input: MessageQueue<ClientInput>;

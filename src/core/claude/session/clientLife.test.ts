@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { startClaudeWorld } from '../../../../test/standins/claude/claudeWorld.ts';
+import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { CLAUDE_CLIENT_MISSING_TEXT } from '../client/words.ts';
 import { GO_ON_WORDS } from '../modelWords.ts';
@@ -116,7 +117,7 @@ test('a client that dies in a turn fails the prompt, and the next one goes on wi
 
   client.order({ failsToStart: 'No space left.' });
   await session.detach?.();
-  const refused = assert.rejects(session.prompt('work'), /code 1/);
+  const refused = assert.rejects(session.prompt('work'), /code 1: No space left\./);
   await session.steer('and hurry');
   await refused;
   assert.deepEqual(session.takeUndeliveredSteers(), ['and hurry']);
@@ -142,6 +143,33 @@ test('a missing client refuses the prompt, and settings that send work elsewhere
   settings = { env: { CLAUDE_CODE_USE_BEDROCK: '1' } };
   await assert.rejects(session.prompt('work'), /send work to Amazon Bedrock/);
   assert.equal(client.launches.length, 0);
+  assert.equal(hasActiveSession(client.configDir), false);
+});
+
+test('a client that cannot even be started fails the prompt, and a skill that leads nowhere does not', async (t) => {
+  const { crewmate, client, cwd } = await startClaudeWorld(t);
+  mkdirSync(join(cwd, '.claude', 'skills'), { recursive: true });
+  symlinkSync('../../../elsewhere/skill', join(cwd, '.claude', 'skills', 'shared'));
+  const { session } = await crewmate();
+  await session.prompt('work');
+  await session.detach?.();
+  writeFileSync(client.executable, 'no program');
+  await assert.rejects(session.prompt('work'));
+  rmSync(cwd, { recursive: true });
+  await assert.rejects(session.prompt('work'), { message: claudeFolderMissing({ folder: cwd }) });
+  assert.equal(hasActiveSession(client.configDir), false);
+});
+
+test('a session that ends stops a client that never answers, also when no clock runs any more', async (t) => {
+  const { crewmate, server, client } = await startClaudeWorld(t, { ignoresInterrupts: true });
+  const { session } = await crewmate();
+  const request = server.hold();
+  const prompt = session.prompt('think');
+  await request.asked;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  session.dispose();
+  t.mock.timers.tick(10_000);
+  await Promise.all([prompt, session.closed()]);
   assert.equal(hasActiveSession(client.configDir), false);
 });
 
@@ -264,6 +292,46 @@ test('a call that runs on holds a sign-in up no longer than the limit', async (t
   await signIn;
   await prompt;
   assert(server.requests.at(-1)?.turns.some(({ text }) => text === GO_ON_WORDS));
+});
+
+test("a sign-in waits for what runs in a client's background", async (t) => {
+  const { crewmate, server, client, cwd } = await startClaudeWorld(t);
+  const { session, next } = await crewmate();
+  const command = 'until [ -e ready ]; do sleep 0.02; done; touch built';
+  server.answer({ calls: [{ name: 'Bash', args: { command, run_in_background: true } }] }, 'Started.');
+  await session.prompt('build it');
+  const signIn = runExclusiveStoreTask(client.configDir, (store) => store.withoutClients());
+  await wait(50);
+  assert.equal(hasActiveSession(client.configDir), true);
+  const told = next('turn_closed');
+  server.answer('It is built.');
+  writeFileSync(join(cwd, 'ready'), '');
+  assert.deepEqual(await told, { type: 'turn_closed', text: 'It is built.' });
+  await signIn;
+  assert(existsSync(join(cwd, 'built')));
+});
+
+test('a turn whose client had to be stopped for a sign-in goes on behind it as well', async (t) => {
+  const { crewmate, server, client, minutes } = await startClaudeWorld(t, { ignoresInterrupts: true });
+  const { session, events } = await crewmate();
+  const request = server.hold();
+  const prompt = session.prompt('think');
+  await request.asked;
+  client.order({});
+  const asked = Promise.withResolvers<void>();
+  const signIn = runExclusiveStoreTask(client.configDir, (store) =>
+    store.withoutClients(() => asked.resolve()),
+  );
+  await asked.promise;
+  server.answer('Thought.');
+  await minutes(LET_GO_LIMIT_MS / MINUTE_MS + 1);
+  await signIn;
+  await prompt;
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Thought.' });
+  assert.deepEqual(
+    server.requests.at(-1)?.turns.map(({ text }) => text),
+    ['think', GO_ON_WORDS],
+  );
 });
 
 test('a seat renews its conversation for changed instructions and for a changed contract, and tells it once', async (t) => {

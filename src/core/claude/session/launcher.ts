@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
 import type { ChildEnvironment } from '../../hostEnv.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import type { ClaudeClientCheck } from '../client/check.ts';
@@ -72,6 +74,7 @@ export class ClientLauncher {
   ): Promise<RunningClient> {
     try {
       signal.throwIfAborted();
+      if (!existsSync(launch.cwd)) throw new Error(claudeFolderMissing({ folder: launch.cwd }));
       const base = clientEnvironment(this.#parts.env(), this.configDir);
       const env = over({ ...base, ...access.env });
       const client = await this.#parts.query({

@@ -34,12 +34,21 @@ import { Turn } from './turn.ts';
 /** After this long an interrupt that the client left unanswered is given up, and so is its idle notice. */
 const WEDGED_MS = 60_000;
 
+/** How long a client may take to end once its session has. */
+const END_LIMIT_MS = 10_000;
+
 export interface Renewal {
   readonly from: string;
   readonly changed: readonly RenewalCause[];
 }
 
 type SafeStop = Parameters<NonNullable<ModelSession['stopSafely']>>[0];
+
+/** A sign-in that waits for the client to let go of the store. */
+interface StoreRequest {
+  readonly withdrawn: AbortSignal;
+  readonly since: number;
+}
 
 export interface RollingSessionParts extends AttachmentSource {
   readonly clock: SessionClock;
@@ -75,8 +84,7 @@ export class ClaudeRollingSession implements ModelSession {
   #gone: Promise<void> = Promise.resolve();
   #turn: Turn | undefined;
   #undelivered: string[] = [];
-  /** A sign-in needs the store, unless this aborted. */
-  #storeNeeded: AbortSignal | undefined;
+  #storeRequest: StoreRequest | undefined;
   #disposed = false;
 
   constructor(parts: RollingSessionParts) {
@@ -110,7 +118,7 @@ export class ClaudeRollingSession implements ModelSession {
 
   async steer(text: string, pictures?: readonly PromptPicture[]): Promise<void> {
     const turn = this.#turn;
-    const isOpen = turn?.phase === 'sent' && turn.ending?.for !== 'stop';
+    const isOpen = turn?.phase === 'sent' && !turn.isStopping;
     if (turn === undefined || (turn.cut && !turn.cut.parts)) this.#undelivered.push(text);
     else if (isOpen && !turn.cut) await this.#push(turn, 'steer', { text, pictures });
     else turn.heldSteers.push({ text, pictures });
@@ -145,7 +153,7 @@ export class ClaudeRollingSession implements ModelSession {
     const outcome = this.#stoppedOrWithdrawn(turn, signal);
     // A call that has just begun is not heard of before this moment is over.
     await nextTurn();
-    if (turn.ending?.for === 'stop' && !turn.cut) {
+    if (turn.isStopping && !turn.cut) {
       const calls = [...(this.#attachment?.state.calls ?? [])];
       waiting?.(calls.map(([callId, toolName]) => ({ callId, toolName })));
       if (calls.length === 0) await this.#cut(turn);
@@ -232,10 +240,9 @@ export class ClaudeRollingSession implements ModelSession {
   /** Ends what should have ended by itself: a client after its last writes, a turn that no client answers for. */
   tick(now: number): void {
     this.#attachment?.tick(now);
+    this.#makeWay();
     const turn = this.#turn;
     if (turn?.phase !== 'sent') return;
-    const overdue = turn.ending?.for === 'sign-in' && now - turn.ending.since >= LET_GO_LIMIT_MS;
-    if (overdue && !turn.cut) void this.#cut(turn, { parts: turn.kind === 'prompt' }).catch(() => {});
     const isWedged = turn.cut && now - turn.cut.at >= WEDGED_MS;
     const endedUnheard =
       turn.outcome && now - turn.heardAt >= WEDGED_MS && !this.#attachment?.backgroundTasks;
@@ -244,20 +251,24 @@ export class ClaudeRollingSession implements ModelSession {
 
   /** Runs the prompt on one client after another, until its turn has settled. */
   async #serve(turn: Turn, prompt: Words): Promise<void> {
-    for (let words = prompt; ; words = { text: GO_ON_WORDS }) {
+    for (let words = prompt; ; words = this.#isKnownToClient(turn) ? { text: GO_ON_WORDS } : prompt) {
       const attachment = await this.#attached(turn);
       // Whatever calls a prompt off in the moment of its call comes before its words are sent.
       await nextTurn();
       if (attachment === undefined || turn.calledOff.signal.aborted) return this.#closeCalledOff(turn);
-      if (turn.outcome) this.#tellClosed(turn);
-      turn.outcome = undefined;
+      if (attachment !== this.#attachment) throw attachment.failure;
       turn.phase = 'sent';
       turn.heardAt = this.#parts.clock.now();
+      const end = turn.beginRound();
       await this.#push(turn, 'prompt', words);
       for (const steer of turn.heldSteers.splice(0)) await this.#push(turn, 'steer', steer);
-      if ((await turn.round.promise) === 'settled') return;
-      turn.round = Promise.withResolvers();
+      if ((await end) === 'settled') return;
     }
+  }
+
+  /** Whether the next client finds the turn's prompt in the conversation that it goes on with. */
+  #isKnownToClient(turn: Turn): boolean {
+    return turn.isTaken && this.#record.isHeldByClient;
   }
 
   /** The client that serves this conversation now, at the wanted level; nothing when the turn was called off. */
@@ -312,28 +323,27 @@ export class ClaudeRollingSession implements ModelSession {
 
   /** Hears the client until its process is gone, and keeps what it wrote last. */
   async #read(attachment: Attachment): Promise<void> {
-    let failure: unknown;
     try {
       for await (const message of attachment.client.messages) this.#hear(attachment, message);
     } catch (error) {
-      failure = error;
+      if (error instanceof Error) attachment.failure = error;
     }
     attachment.end(this.#parts.clock.now());
     await attachment.client.exited;
     this.#attachment = undefined;
-    this.#storeNeeded = undefined;
+    this.#storeRequest = undefined;
     this.#tell({ type: 'background_work_changed' });
     await attachment.record.keep();
-    await this.#lose(attachment, failure);
+    await this.#lose(attachment);
   }
 
-  async #lose(attachment: Attachment, failure: unknown): Promise<void> {
+  async #lose(attachment: Attachment): Promise<void> {
     const turn = this.#turn;
     if (turn?.phase !== 'sent') return;
-    if (turn.cut || turn.outcome) return this.#settle(turn, attachment);
-    const error = failure instanceof Error ? failure : new Error('Claude stopped before the turn finished.');
-    if (turn.kind === 'prompt') return turn.round.reject(error);
-    this.#tell({ type: 'continuation_ended', error: error.message });
+    if (turn.cut || turn.outcome) return this.#finish(turn, attachment);
+    const { failure } = attachment;
+    if (turn.kind === 'prompt') return turn.round.reject(failure);
+    this.#tell({ type: 'continuation_ended', error: failure.message });
     turn.outcome = {};
     return this.#settle(turn, attachment);
   }
@@ -368,8 +378,6 @@ export class ClaudeRollingSession implements ModelSession {
     if (turn === undefined) {
       const own = new Turn('continuation');
       own.phase = 'sent';
-      if (this.#storeNeeded?.aborted === false)
-        own.ending = { for: 'sign-in', since: this.#parts.clock.now() };
       this.#turn = own;
       this.#tell({ type: 'continuation_started' });
     } else if (turn.outcome && turn.phase === 'sent') {
@@ -387,7 +395,7 @@ export class ClaudeRollingSession implements ModelSession {
       this.#model = event.model;
     } else if (event.type === 'background_work_changed') {
       attachment.backgroundTasks = event.count ?? 0;
-    } else if (event.type === 'request_started' && turn?.ending?.for === 'stop' && !turn.cut) {
+    } else if (event.type === 'request_started' && turn?.isStopping && !turn.cut) {
       // A client that can't be held after its calls has gone on already.
       void this.#cut(turn).catch(() => {});
     }
@@ -414,7 +422,12 @@ export class ClaudeRollingSession implements ModelSession {
     await turn.interrupted;
     // Words that the client has after all are served before it is idle again.
     if (!(await this.#takeBackSteers(turn)) || turn.phase !== 'sent') return;
-    if (turn.cut?.parts) this.#part(turn, attachment);
+    await this.#finish(turn, attachment);
+  }
+
+  /** The client is done with the turn, which ends here or goes on with the next client. */
+  async #finish(turn: Turn, attachment: Attachment): Promise<void> {
+    if (turn.cut?.parts && !turn.isStopping) this.#part(turn, attachment);
     else await this.#settle(turn, attachment);
   }
 
@@ -423,7 +436,6 @@ export class ClaudeRollingSession implements ModelSession {
     turn.heldSteers.unshift(...turn.unreadSteers);
     turn.messages = turn.messages.filter(({ acked }) => acked);
     turn.cut = undefined;
-    turn.ending = undefined;
     turn.outcome = undefined;
     turn.phase = 'attaching';
     attachment.end(this.#parts.clock.now());
@@ -435,7 +447,7 @@ export class ClaudeRollingSession implements ModelSession {
     this.#leave(turn);
     const contract = record === this.#record ? this.#stamp : undefined;
     await record.keep({ messages: turn.messages, totals: state.usage.totals, contract });
-    if (this.#storeNeeded?.aborted === false && !this.#turn) this.#attachment?.end(this.#parts.clock.now());
+    this.#makeWay();
     turn.round.resolve('settled');
     turn.settled.resolve();
   }
@@ -502,35 +514,45 @@ export class ClaudeRollingSession implements ModelSession {
   /** Asked between the calls of a turn and its next request. */
   async #goesOn(): Promise<boolean> {
     const turn = this.#turn;
-    if (turn?.phase !== 'sent' || turn.ending === undefined) return true;
-    const parts = turn.ending.for === 'sign-in';
-    if (parts && (turn.kind === 'continuation' || this.#attachment?.backgroundTasks)) return true;
-    turn.cut ??= { at: this.#parts.clock.now(), parts };
+    if (turn?.phase !== 'sent') return true;
+    const mayPart = turn.kind === 'prompt' && !this.#attachment?.backgroundTasks;
+    if (!turn.isStopping && !(mayPart && this.#isStoreWanted())) return true;
+    turn.cut ??= { at: this.#parts.clock.now(), parts: !turn.isStopping };
     await this.#takeBackSteers(turn);
     return false;
   }
 
   #letGo(withdrawn: AbortSignal): void {
-    const since = this.#parts.clock.now();
+    this.#storeRequest = { withdrawn, since: this.#parts.clock.now() };
+    this.#makeWay();
+  }
+
+  #isStoreWanted(): boolean {
+    return this.#storeRequest?.withdrawn.aborted === false;
+  }
+
+  /**
+   * Lets a sign-in have the store. A turn, and what runs in the client's background, would break off by it: they have
+   * until the limit.
+   */
+  #makeWay(): void {
+    if (this.#storeRequest === undefined || !this.#isStoreWanted()) return;
+    const now = this.#parts.clock.now();
+    const isOverdue = now - this.#storeRequest.since >= LET_GO_LIMIT_MS;
     const turn = this.#turn;
-    this.#storeNeeded = withdrawn;
     if (turn === undefined) {
-      this.#attachment?.end(since);
-      return;
+      if (isOverdue || !this.#attachment?.backgroundTasks) this.#attachment?.end(now);
+    } else if (isOverdue && turn.phase === 'sent' && !turn.cut) {
+      void this.#cut(turn, { parts: turn.kind === 'prompt' }).catch(() => {});
     }
-    turn.ending ??= { for: 'sign-in', since };
-    withdrawn.addEventListener('abort', () => {
-      if (turn.ending?.for === 'sign-in' && !turn.cut) turn.ending = undefined;
-    });
   }
 
   async #stoppedOrWithdrawn(turn: Turn, signal: AbortSignal | undefined): Promise<'stopped' | 'withdrawn'> {
-    const before = turn.ending;
-    turn.ending = { for: 'stop', since: this.#parts.clock.now() };
+    turn.isStopping = true;
     const withdrawn = Promise.withResolvers<'withdrawn'>();
     const withdraw = () => {
       if (turn.cut) return;
-      turn.ending = before;
+      turn.isStopping = false;
       for (const steer of turn.heldSteers.splice(0)) void this.#push(turn, 'steer', steer);
       withdrawn.resolve('withdrawn');
     };
@@ -541,10 +563,13 @@ export class ClaudeRollingSession implements ModelSession {
     return outcome;
   }
 
+  /** The clock has stopped when the app quits, so a client that leaves its end unanswered is stopped without it. */
   async #end(): Promise<void> {
+    const late = setTimeout(() => this.#attachment?.client.stop(), END_LIMIT_MS);
     await this.abort().catch(() => {});
     this.#attachment?.end(this.#parts.clock.now());
     await this.#gone;
+    clearTimeout(late);
     this.#record.release();
     this.#parts.onClosed();
     this.#closed.resolve();

@@ -1,4 +1,5 @@
 import type { ZwUsage } from '../../../shared/records/usage.ts';
+import { makeOwnerOnlyFolder } from '../../common/ownerOnlyFile.ts';
 import type { ChildEnvironment } from '../../hostEnv.ts';
 import type { CrewmateSpec, SeatSpec, ThinkingLevel } from '../../session/contract.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
@@ -56,6 +57,8 @@ export async function startAttachment(
   const charges = new ClaudeCallUsage(request.onCharge);
   const reports = await source.reportCosts(sessionId, (cost) => charges.report(cost));
   const { over, ...launch } = rollingLaunch(spec, level);
+  // The seat works in it, and a reset takes it away.
+  makeOwnerOnlyFolder(spec.sessionsDir);
   try {
     const client = await launcher.attach(
       {

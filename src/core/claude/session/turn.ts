@@ -14,8 +14,8 @@ export class Turn {
   messages: Pushed[] = [];
   /** Steers that wait: no client is there yet, or a safe stop holds them back. */
   heldSteers: Words[] = [];
-  /** It ends once no call runs: for an update, or to let a sign-in have the store. */
-  ending: { readonly for: 'stop' | 'sign-in'; readonly since: number } | undefined;
+  /** It is to end for an update, once no call runs. */
+  isStopping = false;
   /** The client was told to end it; one that only parts from its client goes on behind that. */
   cut: { readonly at: number; readonly reason?: string | undefined; readonly parts?: boolean } | undefined;
   /** Settles with the client's answer to the last interrupt. */
@@ -29,10 +29,17 @@ export class Turn {
     this.kind = kind;
   }
 
-  /** The client took in its prompt, or began it by itself. */
+  /** Answers how the client's part in it will end, which it can do before all words are handed over. */
+  beginRound(): Promise<'settled' | 'parted'> {
+    this.round = Promise.withResolvers();
+    this.round.promise.catch(() => {});
+    return this.round.promise;
+  }
+
+  /** The client took in what it was last prompted with, or began the turn by itself. */
   get isTaken(): boolean {
     return (
-      this.kind === 'continuation' || this.messages.some(({ kind, acked }) => kind === 'prompt' && acked)
+      this.kind === 'continuation' || this.messages.findLast(({ kind }) => kind === 'prompt')?.acked === true
     );
   }
 

@@ -70,6 +70,24 @@ test('a steer that no turn took in goes back to its owner, and the client serves
   assert(!JSON.stringify(server.requests.at(-1)?.body).includes('and hurry'));
 });
 
+test('a call that was cut off is forgotten: a later stop waits for nothing', async (t) => {
+  const { crewmate, server } = await startClaudeWorld(t);
+  const { session, next } = await crewmate();
+  server.answer({ calls: [{ name: 'Bash', args: { command: 'sleep 600' } }] });
+  const begun = next('tool_start');
+  const cut = session.prompt('sleep');
+  await begun;
+  await session.abort();
+  await cut;
+  const request = server.hold();
+  const prompt = session.prompt('think');
+  await request.asked;
+  const waits: unknown[] = [];
+  assert.equal(await session.stopSafely?.({ waiting: (calls) => waits.push(calls) }), 'stopped');
+  await prompt;
+  assert.deepEqual(waits, [[]]);
+});
+
 test('words that the client still held are answered in a turn of their own before the prompt settles', async (t) => {
   const { crewmate, server } = await startClaudeWorld(t);
   const { session, events } = await crewmate();
