@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { HandFactory } from '../../../test/standins/handSession.ts';
 import type { CutOff } from '../../shared/records/event.ts';
-import type { SessionEvent } from './contract.ts';
+import type { SessionEvent, SessionSpec } from './contract.ts';
 import { type Question, type QuestionOutcome, QuestionTurns } from './questionTurns.ts';
 
 const model = { provider: 'xai', id: 'grok' };
@@ -79,6 +79,34 @@ test('a question given up lets its session go at once', async () => {
   await assert.rejects(outcome, /too late/);
   assert.equal(factory.sessions[0]?.disposed, 1);
   await assert.rejects(asking({ signal: caller.signal }).outcome, /too late/);
+});
+
+test('a question given up while its session still opens waits for nothing', async () => {
+  const caller = new AbortController();
+  const opened = Promise.withResolvers<void>();
+  const factory = new HandFactory();
+  const slow = {
+    ...factory,
+    open: async (spec: SessionSpec) => {
+      await opened.promise;
+      return factory.open(spec);
+    },
+  };
+  const turns = new QuestionTurns({ factories: { pi: slow }, cwd: '/home' });
+  const binding = { backend: 'pi', runtime: undefined } as const;
+  const outcome = turns.ask({
+    owner: 't1',
+    binding,
+    model,
+    instruction: '',
+    words: '',
+    signal: caller.signal,
+  });
+  caller.abort(new Error('too late'));
+  await assert.rejects(outcome, /too late/);
+  opened.resolve();
+  await new Promise(setImmediate);
+  assert.equal(factory.sessions[0]?.disposed, 1);
 });
 
 test('a session whose transport failed rejects the question, and is let go', async () => {

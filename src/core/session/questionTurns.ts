@@ -1,6 +1,14 @@
 import type { CutOff } from '../../shared/records/event.ts';
 import type { ZwUsage } from '../../shared/records/usage.ts';
-import type { ModelRef, QuestionSpec, SessionBackend, SessionBinding, SessionFactory } from './contract.ts';
+import { orAborted } from '../common/orAborted.ts';
+import type {
+  ModelRef,
+  ModelSession,
+  QuestionSpec,
+  SessionBackend,
+  SessionBinding,
+  SessionFactory,
+} from './contract.ts';
 
 export interface Question {
   /** The id that the session's events carry. */
@@ -56,7 +64,7 @@ export class QuestionTurns {
     const factory = this.#options.factories[binding.backend];
     if (factory === undefined) throw new Error(`No session factory serves the ${binding.backend} backend`);
     signal?.throwIfAborted();
-    const session = await factory.open(questionSessionSpec(question, this.#options.cwd));
+    const session = await this.#open(factory, question);
     const outcome: { answer?: string; failure?: 'provider'; burn?: QuestionBurn } = {};
     const { accountId } = binding;
     session.subscribe((event) => {
@@ -80,6 +88,20 @@ export class QuestionTurns {
     } finally {
       signal?.removeEventListener('abort', giveUp);
       session.dispose();
+    }
+  }
+
+  /** A session can wait long for a login that is being renewed: one that comes too late for its question is let go. */
+  async #open(factory: SessionFactory, question: Question): Promise<ModelSession> {
+    const opening = factory.open(questionSessionSpec(question, this.#options.cwd));
+    try {
+      return await orAborted(opening, question.signal);
+    } catch (error) {
+      opening.then(
+        (session) => session.dispose(),
+        () => {},
+      );
+      throw error;
     }
   }
 }

@@ -97,10 +97,11 @@ export class ClaudeOneShotSession implements ModelSession {
   modelRef = () => this.#parts.spec.model && claudeModelRef(this.#parts.spec.model.id);
   modelLabel = () => this.#parts.spec.model && claudeModelName(this.#parts.spec.model.id);
 
+  /** A question that was asked gives the store back by itself, once no client runs for it. */
   #giveUp(): void {
     this.#givenUp.abort();
-    if (this.#client === undefined) this.#parts.release();
-    else if (this.#isOpen) this.#client.stop();
+    if (this.#asked === undefined) this.#parts.release();
+    else if (this.#isOpen) this.#client?.stop();
   }
 
   async #ask(text: string): Promise<void> {
@@ -165,10 +166,8 @@ export class ClaudeOneShotSession implements ModelSession {
     };
     const stopped = new Error('Claude stopped before the turn finished.');
     listen().then(() => answered.reject(stopped), answered.reject);
-    void answered.promise.then(
-      () => this.#stopLate(client),
-      () => {},
-    );
+    const stopLate = () => this.#stopLate(client);
+    void answered.promise.then(stopLate, stopLate);
     return answered.promise;
   }
 
