@@ -135,7 +135,7 @@ test('what is asked of accounts is answered for windows, and refused in plain wo
   const bedrock = providers.find(({ id }) => id === 'amazon-bedrock');
   assert.deepEqual([bedrock?.signIn, bedrock?.unavailable?.note], [[], 'not yet']);
   assert.equal(await core.dispatch('amx:quota:snapshot', []), null);
-  await assert.rejects(core.dispatch('amx:accounts:rename', ['nobody', 'x']), /not connected any more/);
+  await assert.rejects(core.dispatch('amx:accounts:rename', ['nobody', 'x']), /no longer registered/);
   await assert.rejects(
     core.dispatch('amx:models:slots:set', ['xai/grok-99', 'low', true]),
     /serves xai\/grok-99/,

@@ -158,7 +158,7 @@ test('a removed account leaves no copy of its key', async (t) => {
   assert.deepEqual(filesWith(folder, KEY), []);
   assert.deepEqual(readdirSync(accountsDir), ['registry.json']);
   assert.deepEqual([vault.list(), vault.pinnedAccount('xai'), heard], [[], undefined, ['removed']]);
-  assert.throws(() => vault.rename(id, 'x'), /not connected any more/);
+  assert.throws(() => vault.rename(id, 'x'), /no longer registered/);
 });
 
 test('what the list of accounts holds is never lost', async (t) => {

@@ -1,4 +1,4 @@
-import { accountNotRegistered, accountNotRegisteredAnyMore } from '../../shared/i18n/messages.ts';
+import { accountGone, accountNotRegistered } from '../../shared/i18n/messages.ts';
 import type { AccountRecord, AccountView } from '../../shared/records/account.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
 import type { AuthInteractionBridge, SignIns } from '../signIns.ts';
@@ -45,7 +45,7 @@ export function accountHandlers({
   };
   const changed = (accountId: string, change: () => void) => {
     change();
-    return viewOf(accountId, accountNotRegisteredAnyMore);
+    return viewOf(accountId, accountGone);
   };
   return {
     'amx:accounts:providers': () => [...accounts.providers()],
@@ -53,11 +53,7 @@ export function accountHandlers({
     'amx:accounts:add': (providerId, type, options) =>
       signedIn((bridge) => accounts.add(providerId, type, bridge), options?.signInId, accountNotRegistered),
     'amx:accounts:sign-in': (accountId, options) =>
-      signedIn(
-        (bridge) => accounts.signIn(accountId, bridge),
-        options?.signInId,
-        accountNotRegisteredAnyMore,
-      ),
+      signedIn((bridge) => accounts.signIn(accountId, bridge), options?.signInId, accountGone),
     'amx:accounts:rename': (accountId, label) => changed(accountId, () => accounts.rename(accountId, label)),
     'amx:accounts:enable': (accountId, enabled) =>
       changed(accountId, () => accounts.setEnabled(accountId, enabled)),

@@ -55,7 +55,7 @@ test('a login that is there is adopted, and only where there surely is none the 
     { status: '{"loggedIn":true}', asked: ['status'], said: adopted },
     { login: '{torn', status: SIGNED_OUT, asked: ['status'], refused: /could not be read/ },
     { status: 'command not found', asked: ['status'], refused: /could not be read/ },
-    { status: undefined, asked: ['status', 'login'], said: 'Finish signing in to Claude in your browser.' },
+    { status: undefined, asked: ['status', 'login'], said: 'Finish the sign-in to Claude in your browser.' },
   ];
   for (const { login, status, asked, said, refused } of cases) {
     const { saveLogin, signIn, ...here } = computer(t, status === undefined ? {} : { status });
@@ -134,7 +134,7 @@ test('a sign-in waits for the store, decides on what it finds then, and says who
   await lease;
   const person = new SignInPerson();
   await signIn(person);
-  assert.match(person.notices[0]?.message ?? '', /^Waits until 1 conversation/);
+  assert.match(person.notices[0]?.message ?? '', /^Waiting for 1 conversation/);
 });
 
 test('a login that was saved counts, however the client ended', async (t) => {

@@ -1,4 +1,3 @@
-import { taskUnknown } from '../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
 import type { TaskService } from './taskService.ts';
@@ -10,7 +9,10 @@ export function taskHandlers(
   return {
     'amx:tasks:show': (reference) => {
       const task = tasks.resolve(reference);
-      if (task === undefined) throw new Error(taskUnknown({ reference }));
+      if (task === undefined) {
+        // For the steerwright: no window asks for a task that it doesn't know.
+        throw new Error(`No task ${reference}. Read its key from the task board or tasks.`);
+      }
       const { id, key, title } = task;
       broadcastEvent({ type: 'task_record_shown', taskId: id });
       return { id, key, title };

@@ -106,7 +106,7 @@ test('a run whose program was replaced ends for its start entry to start it agai
   assert.equal(exitCode, 75);
   assert.deepEqual(said.split('\n').slice(1), [
     'Another version of Ambrovex was installed.',
-    'It stops now, for whatever started it to start it again.',
+    'It stops now, so that it can be started again.',
     'Ambrovex has stopped.',
     '',
   ]);

@@ -13,7 +13,7 @@ export const generalActions = {
   notifications: actionLine({
     area: 'general',
     tier: 'asked',
-    line: 'Turns the notices that a card waits on or off.',
+    line: 'Turns on or off the notifications that a card waits.',
     change: 'amx:settings:notifications:set',
     current: 'amx:settings:notifications:get',
     value: z.strictObject({ enabled: z.boolean() }),

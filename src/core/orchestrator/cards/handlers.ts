@@ -1,4 +1,3 @@
-import { cardNoClosed, cardUnknown } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import type { HandlersFor } from '../../dispatcher/handlers.ts';
 import type { CardActions } from './cardActions.ts';
@@ -19,6 +18,12 @@ type CardChannels =
   | 'amx:cards:show-past';
 
 const OK = { ok: true } as const;
+
+// No window asks for a card that it doesn't know, so these are for the steerwright.
+const noCard = (cardId: string) => `No card ${cardId}. Read its id from the task record.`;
+const noClosedCard = (cardId: string) =>
+  `No closed card ${cardId}. Read the card id from the task's closing resolution (tasks by key); ` +
+  'a card still on the stage is already shown.';
 
 /** Each change is pushed before its answer goes out. */
 export function cardHandlers(
@@ -73,12 +78,12 @@ export function cardHandlers(
     'amx:cards:show'(cardId) {
       if (cards.has(cardId)) cards.showOpenCard(cardId);
       const card = cards.shown(cardId) ?? showPast(cardId);
-      if (card === undefined) throw new Error(cardUnknown({ card: cardId }));
+      if (card === undefined) throw new Error(noCard(cardId));
       return card;
     },
     'amx:cards:show-past'(cardId) {
       const past = showPast(cardId);
-      if (past === undefined) throw new Error(cardNoClosed({ card: cardId }));
+      if (past === undefined) throw new Error(noClosedCard(cardId));
       return past;
     },
   };

@@ -46,7 +46,11 @@ export function savedResetsWords(
 ): string {
   const site = usagePage === undefined ? undefined : parseUrl(usagePage)?.hostname;
   if (usagePage === undefined || site === undefined || count < 1) return '';
-  const link = saidMark(said('cardOpenUsagePage', { site }), 'a', `href="${escapeCardText(usagePage)}"`);
+  const link = saidMark(
+    said('cardSavedResetsOpenPage', { site }),
+    'a',
+    `href="${escapeCardText(usagePage)}"`,
+  );
   const marked = [
     saidMark(said('cardUseSavedReset'), 'strong'),
     ...labels.map((label) => `<strong>${escapeCardText(label)}</strong>`),

@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react';
 import {
   accountsCodeExpired,
   accountsCodeNew,
-  accountsConnect,
   accountsConnectCancel,
+  accountsConnectProvider,
 } from '../../../shared/i18n/messages.ts';
 import { providerOf } from '../../../shared/providers.ts';
 import { Button } from '../design/index.ts';
@@ -36,5 +36,5 @@ export function CodeExpired({ providerId, onNewCode, onClose, framed = false }: 
     </div>
   );
   const provider = providerOf(providerId)?.name ?? providerId;
-  return framed ? <AsideFrame title={accountsConnect({ provider })}>{step}</AsideFrame> : step;
+  return framed ? <AsideFrame title={accountsConnectProvider({ provider })}>{step}</AsideFrame> : step;
 }

@@ -4,13 +4,13 @@ import {
   accountsApiKey,
   accountsBrowserSignIn,
   accountsCodeExpiredAt,
-  accountsConnect,
   accountsConnectCancel,
   accountsConnecting,
+  accountsConnectProvider,
   accountsOpenSignInPage,
   accountsPickWay,
-  accountsSubmit,
-  accountsTryAgain,
+  designSubmit,
+  designTryAgain,
 } from '../../../shared/i18n/messages.ts';
 import { providerOf } from '../../../shared/providers.ts';
 import type { AuthNotice, AuthPromptView, ProviderView } from '../../../shared/records/account.ts';
@@ -64,14 +64,16 @@ function Ways({ provider }: { readonly provider: ProviderView }) {
 
 function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   const { target, state, notice, question, failure } = signIn;
-  const title = accountsConnect({ provider: providerOf(target.providerId)?.name ?? target.providerId });
+  const title = accountsConnectProvider({
+    provider: providerOf(target.providerId)?.name ?? target.providerId,
+  });
   if (state === 'failed') {
     return (
       <AsideFrame title={title}>
         <SettingError error={failure} surface="sign-in" />
         <div className="connect-aside-buttons">
           <Button variant="primary" onClick={connecting.again}>
-            {accountsTryAgain()}
+            {designTryAgain()}
           </Button>
           <Cancel />
         </div>
@@ -115,7 +117,7 @@ function Code({ notice }: { readonly notice: Extract<AuthNotice, { readonly kind
       <span className="connect-aside-code" dir="ltr">
         {userCode}
       </span>
-      <CopyButton text={userCode} />
+      <CopyButton text={userCode} what="code" />
     </div>
   );
 }
@@ -162,7 +164,7 @@ function TypedAnswer({ message, isSecret }: { readonly message: string; readonly
           <TextField id={id} value={words} onChange={({ target }) => setWords(target.value)} />
         )}
         <Button type="submit" variant="primary">
-          {accountsSubmit()}
+          {designSubmit()}
         </Button>
         <Cancel />
       </div>

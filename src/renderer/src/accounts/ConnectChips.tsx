@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import {
   accountsAddAnother,
-  accountsConnect,
   accountsConnecting,
+  accountsConnectProvider,
   accountsWays,
 } from '../../../shared/i18n/messages.ts';
 import { wordSaid } from '../../../shared/i18n/said.ts';
@@ -59,7 +59,9 @@ function ConnectChip({
   const isConnecting = signIn?.state === 'running' && signIn.target.providerId === id;
   const isOff = provider.signIn.length === 0;
   const note = unavailable?.note ?? (isAnother ? undefined : noteOf(id));
-  const label = isAnother ? accountsAddAnother({ provider: name }) : accountsConnect({ provider: name });
+  const label = isAnother
+    ? accountsAddAnother({ provider: name })
+    : accountsConnectProvider({ provider: name });
   return (
     <>
       <button

@@ -17,7 +17,7 @@ import {
   refuseNoPageToPointAt,
   refuseNoPictureOpen,
   refuseNoQuestions,
-  refuseNoReleaseNotes,
+  refuseNoReleaseNotesYet,
   refuseNoReply,
   refuseNoSecrets,
   refuseNoSuchChoice,
@@ -25,7 +25,7 @@ import {
   refuseNoTabs,
   refuseNoTask,
   refuseNoThread,
-  refuseNoUpdate,
+  refuseNoUpdateIsAvailable,
   refuseOnlyCard,
   refuseOnlyProject,
   refusePickingKey,
@@ -160,10 +160,11 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
     isView(thisMac) ? refuseDevicesElsewhere({ computer: thisMac.name }) : undefined,
   'usage.unit': olderThere,
   'allowance.recheck': olderThere,
-  'whats-new.show': ({ releaseNotes }) => (releaseNotes?.notes ? undefined : refuseNoReleaseNotes()),
-  'updates.home': ({ thisMac }) => (isView(thisMac) && thisMac.homeUpdates ? undefined : refuseNoUpdate()),
-  'updates.show': (_, { updateAvailable }) => (updateAvailable ? undefined : refuseNoUpdate()),
-  'updates.later': (_, { updateAvailable }) => (updateAvailable ? undefined : refuseNoUpdate()),
+  'whats-new.show': ({ releaseNotes }) => (releaseNotes?.notes ? undefined : refuseNoReleaseNotesYet()),
+  'updates.home': ({ thisMac }) =>
+    isView(thisMac) && thisMac.homeUpdates ? undefined : refuseNoUpdateIsAvailable(),
+  'updates.show': (_, { updateAvailable }) => (updateAvailable ? undefined : refuseNoUpdateIsAvailable()),
+  'updates.later': (_, { updateAvailable }) => (updateAvailable ? undefined : refuseNoUpdateIsAvailable()),
   'browser.control': ({ thisMac }) =>
     isView(thisMac) && changesOff(thisMac) ? changesOffWords(thisMac) : undefined,
 };

@@ -5,7 +5,7 @@ export function CommandLine({ name, command }: { readonly name: string; readonly
   return (
     <span className="gate-command" data-gate-command={name}>
       <code dir="ltr">{command}</code>
-      <CopyButton text={command} />
+      <CopyButton text={command} what="command" />
     </span>
   );
 }

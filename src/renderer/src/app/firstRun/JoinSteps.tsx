@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import {
-  gateConnectingLink,
+  accountsConnecting,
+  designSubmit,
   gateElsewhere,
   gateElsewhereInstall,
   gateElsewhereLink,
@@ -13,7 +14,6 @@ import {
   gateJoinUsed,
   gateRunning,
   gateRunningLink,
-  gateSubmit,
 } from '../../../../shared/i18n/messages.ts';
 import type { JoinResult } from '../../../../shared/records/thisMac.ts';
 import { Button, TextField } from '../../design/index.ts';
@@ -92,7 +92,7 @@ function LinkField({ label }: { readonly label: string }) {
           onChange={({ target }) => setLink(target.value)}
         />
         <Button type="submit" variant="primary" disabled={link.trim() === '' || isJoining}>
-          {isJoining ? gateConnectingLink() : gateSubmit()}
+          {isJoining ? accountsConnecting() : designSubmit()}
         </Button>
       </div>
       <SettingError error={problem} surface="join" />

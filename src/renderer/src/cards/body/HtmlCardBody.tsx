@@ -3,8 +3,8 @@ import type { Card } from '../../../../shared/cards/card.ts';
 import {
   cardViewDrawingsOff,
   cardViewFailed,
-  cardViewRetry,
   cardViewStopped,
+  designRetry,
 } from '../../../../shared/i18n/messages.ts';
 import { Button } from '../../design/index.ts';
 import { type CardBody, cardBodyMarkup } from './bodyDocument.ts';
@@ -46,7 +46,7 @@ export function HtmlCardBody({ card, isAdmitted, minHeight, onEscape, onDrawn, r
     return (
       <BodyNotice words={cardViewStopped()}>
         <Button size="sm" onClick={() => setStopped(undefined)}>
-          {cardViewRetry()}
+          {designRetry()}
         </Button>
       </BodyNotice>
     );

@@ -4,7 +4,7 @@ import {
   cardViewNextCard,
   cardViewPosition,
   cardViewPreviousCard,
-  cardViewShowNew,
+  commandCardsNextNew,
 } from '../../../../shared/i18n/messages.ts';
 import { shellStore, useShellStore } from '../../app/shell.ts';
 import { isNewEntry, shownEntry, unreadAround, visibleStack } from '../../app/stack/stack.ts';
@@ -63,7 +63,7 @@ export function CardPager() {
         <button
           type="button"
           className="card-pager-news"
-          title={cardViewShowNew()}
+          title={commandCardsNextNew()}
           data-key-command="cards.next-new"
           onClick={showNewCard}
         >

@@ -1,5 +1,5 @@
 import type { CardNote } from '../../../../shared/cards/notes.ts';
-import { cardViewNoComment, cardViewRemoveNote } from '../../../../shared/i18n/messages.ts';
+import { cardViewNoComment, designRemove } from '../../../../shared/i18n/messages.ts';
 import { CloseGlyph, IconButton } from '../../design/index.ts';
 
 export interface NoteChipsProps {
@@ -15,7 +15,7 @@ export function NoteChips({ notes, onRemove }: NoteChipsProps) {
       <q dir="auto">{note.excerpt}</q>
       <span dir="auto">{note.comment || cardViewNoComment()}</span>
       {onRemove && (
-        <IconButton size="sm" label={cardViewRemoveNote()} onClick={() => onRemove(note)}>
+        <IconButton size="sm" label={designRemove()} onClick={() => onRemove(note)}>
           <CloseGlyph size={12} />
         </IconButton>
       )}

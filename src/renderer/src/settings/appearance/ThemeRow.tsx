@@ -1,10 +1,10 @@
 import { type CSSProperties, useId } from 'react';
 import { fieldNames } from '../../../../shared/common/fieldNames.ts';
 import {
+  designRemoveNamed,
   settingsTheme,
   settingsThemeDark,
   settingsThemeLight,
-  settingsThemeRemoveNamed,
   settingsThemeYours,
 } from '../../../../shared/i18n/messages.ts';
 import { BUILT_IN_THEMES } from '../../../../shared/looks/builtInThemes.ts';
@@ -99,7 +99,7 @@ function Swatch({
       {isOwn && (
         <IconButton
           size="sm"
-          label={settingsThemeRemoveNamed({ name })}
+          label={designRemoveNamed({ name })}
           onClick={() => void removeOwnColorTheme(colorTheme)}
         >
           <CloseGlyph size={12} />

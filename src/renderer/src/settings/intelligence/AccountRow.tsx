@@ -1,19 +1,19 @@
 import { type FormEvent, useRef, useState } from 'react';
 import {
+  designCancel,
+  designSave,
   settingsSubscriptionsActions,
   settingsSubscriptionsByKey,
   settingsSubscriptionsBySubscription,
-  settingsSubscriptionsCancel,
-  settingsSubscriptionsDisconnect,
   settingsSubscriptionsDisconnectAsk,
   settingsSubscriptionsDisconnectClaude,
   settingsSubscriptionsKeepGoing,
+  settingsSubscriptionsMenuDisconnect,
   settingsSubscriptionsName,
   settingsSubscriptionsNoCredits,
   settingsSubscriptionsPrefer,
   settingsSubscriptionsPreferred,
   settingsSubscriptionsRename,
-  settingsSubscriptionsSave,
   settingsSubscriptionsSentThrough,
   settingsSubscriptionsSteerwrightAccountTag,
   settingsSubscriptionsSteerwrightAccountWords,
@@ -174,7 +174,7 @@ function AccountMenu({ account, reading, change, onOpen }: MenuProps) {
       onPick: () => void change(() => ambrovex.accounts.prefer(id)),
     },
     ...(sellsCredits(providerId) ? [creditsItem(account, reading, change)] : []),
-    { label: settingsSubscriptionsDisconnect(), danger: true, onPick: () => onOpen('disconnect') },
+    { label: settingsSubscriptionsMenuDisconnect(), danger: true, onPick: () => onOpen('disconnect') },
   ];
   const open = () => {
     const box = button.current?.getBoundingClientRect();
@@ -229,10 +229,10 @@ function Rename({ account: { id, label }, change, onClose }: StepProps) {
         onChange={({ target }) => setName(target.value)}
       />
       <Button type="submit" variant="primary" disabled={name.trim() === ''}>
-        {settingsSubscriptionsSave()}
+        {designSave()}
       </Button>
       <Button variant="ghost" onClick={onClose}>
-        {settingsSubscriptionsCancel()}
+        {designCancel()}
       </Button>
     </form>
   );
@@ -254,10 +254,10 @@ function Disconnect({ account: { id, label, providerId }, change, onClose }: Ste
           void change(() => ambrovex.accounts.disconnect(id));
         }}
       >
-        {settingsSubscriptionsDisconnect()}
+        {settingsSubscriptionsMenuDisconnect()}
       </Button>
       <Button autoFocus variant="ghost" onClick={onClose}>
-        {settingsSubscriptionsCancel()}
+        {designCancel()}
       </Button>
     </div>
   );

@@ -1,13 +1,13 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { parseUrl } from '../../../../shared/common/parseUrl.ts';
 import {
+  designSave,
   settingsLocalSeat,
   settingsLocalSeatEndpoint,
   settingsLocalSeatIncomplete,
   settingsLocalSeatLine,
   settingsLocalSeatModel,
   settingsLocalSeatOn,
-  settingsLocalSeatSave,
   settingsLocalSeatUse,
 } from '../../../../shared/i18n/messages.ts';
 import {
@@ -103,7 +103,7 @@ export function LocalSeatFields({ saved, saving, onSave, cancel }: LocalSeatFiel
       />
       <div className="local-seat-buttons">
         <Button type="submit" variant="primary" pending={saving} disabled={!isChanged}>
-          {settingsLocalSeatSave()}
+          {designSave()}
         </Button>
         {cancel}
       </div>

@@ -1,5 +1,6 @@
 import { type FormEvent, useId, useState } from 'react';
 import {
+  designCancel,
   settingsSteerwrightAccount,
   settingsSteerwrightAccountAuto,
   settingsSteerwrightAuto,
@@ -13,7 +14,6 @@ import {
   settingsSteerwrightModelAndAccount,
   settingsSteerwrightNone,
   settingsSteerwrightUnserved,
-  settingsSubscriptionsCancel,
 } from '../../../../shared/i18n/messages.ts';
 import { offeringKey } from '../../../../shared/modelNames.ts';
 import { providerOf, providerServesRole } from '../../../../shared/providers.ts';
@@ -175,7 +175,7 @@ function ModelByName({ held, facts: { models }, onClose }: SelectProps & { reado
         {settingsSteerwrightByNameUse()}
       </Button>
       <Button variant="ghost" onClick={onClose}>
-        {settingsSubscriptionsCancel()}
+        {designCancel()}
       </Button>
       <SettingError
         error={isUnknown ? settingsSteerwrightByNameUnknown() : null}

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import {
+  designRetry,
   settingsSubscriptions,
   settingsSubscriptionsAdd,
   settingsSubscriptionsEmpty,
   settingsSubscriptionsRefresh,
   settingsSubscriptionsRefreshing,
-  settingsSubscriptionsRetry,
   settingsSubscriptionsRetrying,
 } from '../../../../shared/i18n/messages.ts';
 import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
@@ -101,7 +101,7 @@ function Retry({ onRetry }: { readonly onRetry: () => Promise<void> }) {
   };
   return (
     <Button size="sm" disabled={isRunning} onClick={() => void retry()}>
-      {isRunning ? settingsSubscriptionsRetrying() : settingsSubscriptionsRetry()}
+      {isRunning ? settingsSubscriptionsRetrying() : designRetry()}
     </Button>
   );
 }

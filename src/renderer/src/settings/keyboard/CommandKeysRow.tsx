@@ -1,9 +1,11 @@
 import { useState } from 'react';
 import { formatList } from '../../../../shared/i18n/language.ts';
 import {
+  designCancel,
+  designRemove,
+  designSave,
   settingsKeysAnywhere,
   settingsKeysBeside,
-  settingsKeysCancel,
   settingsKeysChanged,
   settingsKeysFree,
   settingsKeysNone,
@@ -13,12 +15,10 @@ import {
   settingsKeysRecordFor,
   settingsKeysRecording,
   settingsKeysRecordingFor,
-  settingsKeysRemove,
   settingsKeysRemoveOf,
   settingsKeysReset,
   settingsKeysResetOf,
   settingsKeysSame,
-  settingsKeysSave,
   settingsKeysSaving,
   settingsKeysTakes,
   settingsKeysWhere,
@@ -64,7 +64,7 @@ export function CommandKeysRow(props: CommandKeysRowProps) {
             aria-label={settingsKeysRemoveOf({ command: name })}
             onClick={() => void onSave(withKeys(saved, command, []), command)}
           >
-            {settingsKeysRemove()}
+            {designRemove()}
           </Button>
         )}
         {isChanged && (
@@ -123,7 +123,7 @@ function Recorder({ command, keys, saved, saving, onRecord, onSave }: CommandKey
       <div className="keys-recorder" role="status">
         {settingsKeysPress()}
         <Button size="sm" variant="ghost" onClick={() => onRecord(false)}>
-          {settingsKeysCancel()}
+          {designCancel()}
         </Button>
       </div>
     );
@@ -170,10 +170,10 @@ function Recorder({ command, keys, saved, saving, onRecord, onSave }: CommandKey
                 if (!saving) void onSave(keymap, command).then((isSaved) => isSaved && onRecord(false));
               }}
             >
-              {saving ? settingsKeysSaving() : settingsKeysSave()}
+              {saving ? settingsKeysSaving() : designSave()}
             </Button>
             <Button size="sm" variant="ghost" onClick={() => onRecord(false)}>
-              {settingsKeysCancel()}
+              {designCancel()}
             </Button>
           </span>
         </>

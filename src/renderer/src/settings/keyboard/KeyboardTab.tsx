@@ -3,7 +3,6 @@ import { inLanguage, SOURCE_LANGUAGE } from '../../../../shared/i18n/language.ts
 import {
   panelSettingsKeyboard,
   settingsKeysCommands,
-  settingsKeysNoMatch,
   settingsKeysPreset,
   settingsKeysPresetLine,
   settingsKeysReminders,
@@ -12,6 +11,7 @@ import {
   settingsKeysResetConfirm,
   settingsKeysSearch,
   settingsKeysUnreadable,
+  shellNoCommand,
 } from '../../../../shared/i18n/messages.ts';
 import {
   COMMAND_IDS,
@@ -145,7 +145,7 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
           onSave={onSave}
         />
       ))}
-      {found.length === 0 && <Empty style={{ padding: 16 }}>{settingsKeysNoMatch()}</Empty>}
+      {found.length === 0 && <Empty style={{ padding: 16 }}>{shellNoCommand()}</Empty>}
     </SettingGroup>
   );
 }

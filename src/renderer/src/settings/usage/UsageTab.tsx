@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { newestAnswer } from '../../../../shared/common/newestAnswer.ts';
 import {
+  designTryAgain,
   panelSettingsUsage,
   settingsUsageCacheRead,
   settingsUsageCacheWrite,
@@ -15,7 +16,6 @@ import {
   settingsUsageOutput,
   settingsUsagePeriod,
   settingsUsageTokens,
-  settingsUsageTryAgain,
   settingsUsageUnit,
   settingsUsageUnread,
   settingsUsageWhere,
@@ -86,7 +86,7 @@ export function UsageTab() {
       {isUnread ? (
         <div className="usage-none" role="alert">
           <p>{settingsUsageUnread()}</p>
-          <Button onClick={() => void read()}>{settingsUsageTryAgain()}</Button>
+          <Button onClick={() => void read()}>{designTryAgain()}</Button>
         </div>
       ) : (
         summary && <Figures summary={summary} unit={unit} />
