@@ -20,11 +20,13 @@ export function routeJobExit<Wake>(exit: JobExit, owners: JobOwners<Wake>): void
 
 export interface AccountFollowers {
   readonly firstRun: { readonly reconcile: () => void };
+  readonly steerwright: { readonly onCutOffChanged: () => void };
   readonly modelsChanged: () => void;
 }
 
-/** The welcome is up before the windows hear that there is something to think with. */
-export function accountsChanged({ firstRun, modelsChanged }: AccountFollowers): void {
+/** The welcome is up before the windows hear that there is something to think with, and waits for a seat that serves. */
+export function accountsChanged({ firstRun, steerwright, modelsChanged }: AccountFollowers): void {
+  steerwright.onCutOffChanged();
   firstRun.reconcile();
   modelsChanged();
 }

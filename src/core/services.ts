@@ -31,6 +31,7 @@ import { SqlReader } from './sql/sqlReader.ts';
 import { ActivityStore } from './storage/activityStore.ts';
 import { CardStore } from './storage/cards/cardStore.ts';
 import { type AppDatabase, DATABASE_FILE } from './storage/database.ts';
+import { DecisionStore } from './storage/decisionStore.ts';
 import { openInbox } from './storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from './storage/inbox/recipients.ts';
 import { ScheduleStore } from './storage/schedules/scheduleStore.ts';
@@ -68,6 +69,7 @@ export function createServices({ host, db, events, closing, settings, speak }: C
   const cardStore = new CardStore(db, ticker.now);
   const schedules = new ScheduleStore(db);
   const usage = new UsageStore(db);
+  const decisions = new DecisionStore(db, ticker.now);
   const recordPath = join(host.app.userDataDir, DATABASE_FILE);
   const recordReader = closing.adopt(new RecordReader(host.recordReader, recordPath), (child) =>
     child.dispose(),
@@ -114,7 +116,9 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     attachments,
     usage,
     accounts,
+    modelSlots: models.modelSlots,
     quota,
+    decisions,
     emit: broadcastEvent,
     accepted: () => firstRun.noteCaptainTurn(),
   });
@@ -154,6 +158,7 @@ export function createServices({ host, db, events, closing, settings, speak }: C
     cardStore,
     schedules,
     usage,
+    decisions,
     recordReader,
     sql,
     overflow,

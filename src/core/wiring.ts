@@ -12,7 +12,7 @@ export function wireServices(services: CoreServices, closing: AsyncDisposableSta
   const { accounts, broadcastEvent, firstRun, modelsChanged, steerwright, tasks, ticker } = services;
   closing.defer(tellActivity(tasks, broadcastEvent));
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
-  startAccounts(services, () => accountsChanged({ firstRun, modelsChanged }), closing);
+  startAccounts(services, () => accountsChanged({ firstRun, steerwright, modelsChanged }), closing);
   startSteerwright(services, closing);
   closing.defer(() => ticker.stop());
   ticker.start();

@@ -25,6 +25,8 @@ export interface OfferedModel extends ModelRef {
 export interface AccountReader<Runtime> {
   list(providerId?: string): readonly AccountRecord[];
   get(accountId: string): AccountRecord | undefined;
+  /** The account that the person put first among its provider's. */
+  pinnedAccount(providerId: string): string | undefined;
   binding(accountId: string): AccountBinding | undefined;
   /** Signed in, as last known; a cut-off never makes it false. */
   connectedSync(accountId: string): boolean;
@@ -60,6 +62,7 @@ export interface QuotaReader {
 export const NO_ACCOUNTS: AccountReader<never> = {
   list: () => [],
   get: () => undefined,
+  pinnedAccount: () => undefined,
   binding: () => undefined,
   connectedSync: () => false,
   servesSync: () => false,

@@ -125,16 +125,17 @@ test("the app's own cards are answered by whoever takes their choices", async (t
   const taken: string[] = [];
   cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => void taken.push('retry') }));
   cardActions.takesChoicesOn(
-    (id) => id === 'card-zw-move-back',
+    (id) => id === 'card-consent',
     ({ action }) => ({ afterwards: () => void taken.push(action.id) }),
   );
   hostCards.addSteerwrightFailureCard('<p>It failed.</p>');
-  hostCards.addSteerwrightMoveBackCard({ providerName: 'Claude', body: '' });
+  const actions = [{ id: 'allow', label: 'Allow' }];
+  hostCards.raiseHostCard({ id: 'card-consent', title: 'A plugin', meta: 'the app', body: '', actions });
   hostCards.addAuthDecisionCard('card-auth-a', 'Codex', '', { restoreAccountId: 'a' });
   hostCards.addSteerwrightPauseCard({ pause: 'no_headroom', body: '', providerName: 'Codex' });
   await act('card-zw-turn-failure', 'retry-steerwright', 'chrome');
-  await act('card-zw-move-back', 'move-flagship', 'chrome');
-  assert.deepEqual(taken, ['retry', 'move-flagship']);
+  await act('card-consent', 'allow', 'chrome');
+  assert.deepEqual(taken, ['retry', 'allow']);
   assert.deepEqual(await act('card-auth-a', 'sign-in', 'chrome'), {
     effect: { kind: 'open', target: 'subscriptions', item: 'a' },
   });

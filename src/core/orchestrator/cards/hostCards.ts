@@ -20,6 +20,8 @@ import {
   cardSteerwrightProblem,
   cardSteerwrightQuiet,
   cardSteerwrightRetry,
+  steerwrightCanMoveTitle,
+  steerwrightMoveTo,
 } from '../../../shared/i18n/messages.ts';
 import type { CutOffClass } from '../../../shared/records/event.ts';
 import type { CardExits } from './cardExits.ts';
@@ -38,13 +40,22 @@ export const MOVE_SEAT_ACTION_ID = 'move-flagship';
 export const RECHECK_ALLOWANCE_ACTION_ID = 'recheck-allowance';
 export const OPEN_SETTINGS_ACTION_ID = 'open-settings';
 
+/** What a pause of the steerwright's seat stands for: a cut-off of its account, or a client that is missing. */
+export type SteerwrightPauseClass = CutOffClass | 'client';
+
 /** Why the steerwright's seat cannot serve. */
 export interface SteerwrightPause {
-  readonly pause: CutOffClass;
+  readonly pause: SteerwrightPauseClass;
   readonly body: string;
   readonly providerName: string;
   /** The one account that is paused; none when there is no account to serve. */
   readonly accountId?: string | undefined;
+}
+
+/** A move of the seat that waits for the captain's word. */
+export interface SteerwrightMove {
+  readonly providerName: string;
+  readonly body: string;
 }
 
 export interface AuthDecisionOptions {
@@ -59,7 +70,7 @@ export type RaisedHostCard = Pick<Card, 'id' | 'title' | 'meta' | 'body'> & {
   readonly actions: readonly CardAction[];
 };
 
-export function steerwrightPauseCardId(pause: CutOffClass): string {
+export function steerwrightPauseCardId(pause: SteerwrightPauseClass): string {
   return `${STEERWRIGHT_CARD_PREFIX}${pause.replaceAll('_', '-')}`;
 }
 
@@ -102,8 +113,16 @@ export class HostCards {
     });
   }
 
+  /** Offers another provider in place of an account that can't serve. */
+  addSteerwrightMoveCard({ providerName: provider, body }: SteerwrightMove): void {
+    this.put({
+      ...aboutSteerwright(STEERWRIGHT_MOVE_CARD_ID, steerwrightCanMoveTitle({ provider }), body),
+      actions: [{ id: MOVE_SEAT_ACTION_ID, label: steerwrightMoveTo({ provider }), default: true }],
+    });
+  }
+
   /** Offers the way back to an account that the steerwright's seat had to leave. */
-  addSteerwrightMoveBackCard(offer: { readonly providerName: string; readonly body: string }): void {
+  addSteerwrightMoveBackCard(offer: SteerwrightMove): void {
     const provider = offer.providerName;
     const title = cardSteerwrightMoveBack({ provider });
     this.#putFirst({

@@ -2,17 +2,10 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { SeatSessions, settled, until } from '../../../../test/standins/seatSession.ts';
-import { testFolder } from '../../../../test/standins/testCore.ts';
-import { TestTasks } from '../../../../test/standins/testTasks.ts';
-import type { ZwEvent } from '../../../shared/records/event.ts';
+import { settled, until } from '../../../../test/standins/seatSession.ts';
+import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
 import { parseServedInput } from '../../../shared/servedInput.ts';
-import { NO_ACCOUNTS } from '../../accounts/accountReader.ts';
-import { initAttachmentsDir } from '../../attachments.ts';
-import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
-import { SettingsStore } from '../../storage/settings/settingsStore.ts';
-import { SteerwrightAgent, type SteerwrightTurnOutcome } from './agent.ts';
 
 const FAILURE = 'card-zw-turn-failure';
 const png = {
@@ -24,84 +17,15 @@ const png = {
   ).toString('base64'),
 };
 
-/** The steerwright on sessions that the test answers for, with a clock that the test moves. */
 function steerwright(t: TestContext) {
-  const tasks = new TestTasks();
-  const inbox = new InboxStore(tasks.db, () => tasks.now);
-  const settings = new SettingsStore(tasks.db);
-  const sessions = new SeatSessions();
-  const folder = testFolder(t);
-  const events: ZwEvent[] = [];
-  const outcomes: SteerwrightTurnOutcome[] = [];
-  const cards = new Map<string, string>();
-  settings.setSteerwrightModel({ provider: 'xai', id: 'grok' });
-  const start = () => {
-    const agent = new SteerwrightAgent({
-      tasks: tasks.service,
-      inbox,
-      attachments: initAttachmentsDir(join(folder, 'attachments')),
-      cards: {
-        snapshot: () => [],
-        shown: () => undefined,
-        past: () => undefined,
-        captainResolutionsSince: () => [],
-        closeOut: () => {},
-        threads: { threadActivitySince: () => [], recordSteerwrightThreadAnswer: () => true },
-        hostCards: {
-          addSteerwrightFailureCard: (body) => void cards.set(FAILURE, body),
-          addAuthDecisionCard: (id, _label, body) => void cards.set(id, body),
-          withdrawHostCard: (id) => void cards.delete(id),
-          clearAuthDecisionCard: (id) => void cards.delete(id),
-        },
-      },
-      seat: {
-        factories: { pi: sessions },
-        flagship: {
-          resolveBinding: async () => ({ backend: 'pi', runtime: 'base' }),
-          isEligible: () => false,
-          servesSteerwright: () => true,
-          keepsModel: () => true,
-        },
-        accounts: NO_ACCOUNTS,
-        settings,
-        models: () => ({ models: [], levelsOf: () => [], percentRemaining: () => undefined }),
-        sessionsDir: join(folder, 'sessions'),
-        tools: [],
-      },
-      context: {
-        repos: () => new Map(),
-        crew: () => new Map(),
-        openThreads: () => new Map(),
-        quota: () => undefined,
-      },
-      emit: (event) => void events.push(event),
-      recordUsage: () => {},
-      now: () => tasks.now,
-      turnEnded: (outcome) => void outcomes.push(outcome),
-    });
-    agent.start();
-    t.after(() => agent.dispose());
-    return agent;
-  };
-  /** What each prompt told beside its context. */
-  const served = () =>
-    sessions.opened.flatMap(({ prompts }) =>
-      prompts.map(({ text }) => (parseServedInput(text) ?? []).slice(1).map(({ body }) => body)),
-    );
-  const lane = () => inbox.allFor(STEERWRIGHT_RECIPIENT);
+  const home = new TestSteerwright(t);
+  const { agent, tasks, inbox, settings, sessions, folder, events, outcomes } = home;
   return {
-    agent: start(),
-    start,
-    tasks,
-    inbox,
-    settings,
-    sessions,
-    folder,
-    events,
-    outcomes,
-    cards,
-    served,
-    lane,
+    ...{ agent, tasks, inbox, settings, sessions, folder, events, outcomes },
+    start: () => home.start(),
+    served: () => home.served(),
+    lane: () => home.lane(),
+    cards: () => home.cards,
   };
 }
 
@@ -204,12 +128,12 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
       [0, 1, true],
     ],
   );
-  assert.doesNotMatch(cards.get(FAILURE) ?? '', /until you press Retry/);
+  assert.doesNotMatch(cards()[FAILURE] ?? '', /until you press Retry/);
   tasks.now += 90_000;
   agent.pokeInbox();
   await settled();
   await sessions.newest.answer(runaway);
-  assert.match(cards.get(FAILURE) ?? '', /will not try again until you press Retry/);
+  assert.match(cards()[FAILURE] ?? '', /will not try again until you press Retry/);
   tasks.now += 24 * 3_600_000;
   await agent.converse('are you there?');
   await settled();
@@ -218,7 +142,7 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
   await settled();
   assert.deepEqual(served().at(-1)?.toSorted(), ['[user]\nare you there?', '[user]\nhello', '[zw-op] tide']);
   await sessions.newest.answer('Here.');
-  assert.deepEqual([cards.size, lane(), served().length], [0, [], 3]);
+  assert.deepEqual([cards(), lane(), served().length], [{}, [], 3]);
   assert.deepEqual(
     outcomes.map(({ failed }) => failed),
     [true, true, false],
@@ -230,13 +154,13 @@ test('a session that can not be opened leaves the words waiting, says why, and i
   sessions.opening = () => Promise.reject(new Error('The picked model would not open.'));
   await agent.converse('hello');
   await settled();
-  assert.match(cards.get(FAILURE) ?? '', /The picked model would not open\./);
+  assert.match(cards()[FAILURE] ?? '', /The picked model would not open\./);
   assert.deepEqual([lane().length, agent.isBusy()], [1, false]);
   assert.deepEqual(outcomes, [{ trigger: 'captain', failed: true, reason: 'no_session' }]);
   sessions.opening = () => Promise.reject(new Error('No API key found for xai.\n\nUse /login to log in.'));
   await agent.applyModelSetting({ provider: 'xai', id: 'another' });
   await settled();
-  assert.match(cards.get('card-zw-auth') ?? '', /could not reach Grok, which needs you to sign in again/);
+  assert.match(cards()['card-zw-auth'] ?? '', /could not reach Grok, which needs you to sign in again/);
 });
 
 test('a conversation too long for its model is renewed once', async (t) => {
@@ -255,7 +179,7 @@ test('a conversation too long for its model is renewed once', async (t) => {
     /delivery: complete(.|\n)*the captain said \\"first\\"; you said \\"One\.\\"/,
   );
   await sessions.newest.answer(tooLong);
-  assert.deepEqual([sessions.opened.length, agent.isBusy(), cards.has(FAILURE)], [2, false, true]);
+  assert.deepEqual([sessions.opened.length, agent.isBusy(), FAILURE in cards()], [2, false, true]);
 });
 
 test('a message whose picture is gone waits, and says so once', async (t) => {

@@ -1,9 +1,12 @@
 import { dirname, join } from 'node:path';
 import {
   corePartMissing,
+  steerwrightIsPaused,
+  steerwrightMessageSaved,
   steerwrightMessageWaits,
   steerwrightPictureUnreadable,
 } from '../../../shared/i18n/messages.ts';
+import { wordedLine } from '../../../shared/i18n/said.ts';
 import { type AskRecord, ownWordsOf } from '../../../shared/records/ask.ts';
 import type { TurnImage } from '../../../shared/records/attachment.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
@@ -16,6 +19,7 @@ import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { RecordedUsage } from '../../storage/usage/usageStore.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import { APP_CLOSED, AskCapture } from './asks.ts';
@@ -47,7 +51,8 @@ export interface SteerwrightOptions {
   readonly inbox: InboxStore;
   readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
   readonly attachments: Attachments;
-  readonly seat: Omit<SeatOptions, 'isBusy' | 'hear' | 'tellMoved'> & Pick<CutOffOptions, 'accounts'>;
+  readonly seat: Omit<SeatOptions, 'isBusy' | 'hear' | 'tellMoved'> &
+    Omit<CutOffOptions, 'cards' | 'seat' | 'tell' | 'endWait'>;
   readonly context: Pick<ContextSources, 'repos' | 'crew' | 'openThreads' | 'quota'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
@@ -93,8 +98,13 @@ export class SteerwrightAgent {
       hear: (event) => this.#runner.hear(event),
       tellMoved: (wake) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, SEAT_MOVED_REF),
     });
-    const { accounts } = options.seat;
-    this.#cutOffs = new SeatCutOffs({ accounts, cards: cards.hostCards, seat: this.#seat });
+    this.#cutOffs = new SeatCutOffs({
+      ...options.seat,
+      cards: cards.hostCards,
+      seat: this.#seat,
+      tell: (text) => emit({ type: 'steerwright_note', text }),
+      endWait: () => inbox.endOutage(STEERWRIGHT_RECIPIENT),
+    });
     this.#failures = new FailedTurns(cards.hostCards, this.#cutOffs);
     this.#runner = new TurnRunner({ seat: this.#seat, context: this.#context, emit, recordUsage, now });
   }
@@ -128,6 +138,7 @@ export class SteerwrightAgent {
     const { emit, accepted, inbox } = this.#options;
     const pictures = await this.#keep(given.images ?? []);
     const { ask, row } = this.#accept(given, pictures);
+    const saved = this.#keepWhilePaused(ask.id);
     const { through } = given;
     emit({
       type: 'user_turn',
@@ -136,6 +147,7 @@ export class SteerwrightAgent {
       sentAt: ask.at,
       ...(through && { through }),
     });
+    if (saved !== undefined) emit({ type: 'steerwright_note', text: saved });
     try {
       accepted?.();
     } catch (error) {
@@ -174,13 +186,17 @@ export class SteerwrightAgent {
 
   /** Why the steerwright can't take anything up now, in the captain's words. */
   steerwrightCannotAnswer(): string | undefined {
-    return this.#cutOffs.paused();
+    return this.#seat.isHeld() || this.#cutOffs.paused() ? steerwrightIsPaused() : undefined;
   }
 
   /** Looks at the lane: serves what is due, or looks again when the rows have gathered long enough. */
   pokeInbox(): void {
     clearTimeout(this.#windowEnd);
-    if (this.#disposed || this.#phase !== 'idle' || !this.#mayServe()) return;
+    if (this.#disposed) return;
+    this.#cutOffs.reviewWayBack();
+    if (this.#phase !== 'idle' || this.#seat.isHeld()) return;
+    this.#cutOffs.look(this.#lane.isAwaited());
+    if (!this.#mayServe()) return;
     const wait = this.#lane.waitMs();
     if (wait === undefined) return;
     if (wait === 0) void this.#serve();
@@ -245,7 +261,31 @@ export class SteerwrightAgent {
     this.pokeInbox();
   }
 
+  /** An account was added, changed or removed, or its cut-off came or ended. */
+  onCutOffChanged(): void {
+    this.#cutOffs.accountsChanged();
+    this.pokeInbox();
+  }
+
+  /** The accounts' allowances were read. */
+  onQuotaRefreshed(): void {
+    this.pokeInbox();
+  }
+
+  /** What a press on one of the cards about the seat sets off. */
+  seatCardPressed({ card }: Pick<CardClick, 'card'>): ClickOutcome {
+    const { alongside, afterwards } = this.#cutOffs.pressed(card.id);
+    return {
+      ...(alongside && { alongside }),
+      afterwards: async () => {
+        await afterwards?.();
+        this.seatChanged();
+      },
+    };
+  }
+
   async applyModelSetting(model: ModelRef | null): Promise<void> {
+    this.#cutOffs.modelPicked();
     await this.#seat.applyModelSetting(model);
     this.seatChanged();
   }
@@ -270,11 +310,21 @@ export class SteerwrightAgent {
   }
 
   #mayServe(): boolean {
-    const seat = this.#seat;
     // Without anything to think with, the first run's gate has already asked for it.
-    return (
-      seat.hasModel() && !seat.isHeld() && this.#cutOffs.paused() === undefined && !this.#failures.stopped
-    );
+    return this.#seat.hasModel() && this.#cutOffs.paused() === undefined && !this.#failures.stopped;
+  }
+
+  /** While the seat is paused a message is answered with the reason, until a turn answers it; answers those words. */
+  #keepWhilePaused(askId: string): string | undefined {
+    const why = this.#phase === 'idle' && !this.#seat.isHeld() ? this.#cutOffs.paused() : undefined;
+    if (why === undefined) return undefined;
+    const text = steerwrightMessageSaved({ why: wordedLine(why) });
+    const { tasks } = this.#options;
+    tasks.atomic(() => {
+      tasks.capture.setReply(askId, { text, problem: true });
+      tasks.capture.setAskDelivery(askId, 'held');
+    });
+    return text;
   }
 
   /** The messages that are offered on the failure card alone: no row and no running turn has them. */

@@ -1,20 +1,27 @@
 import { join } from 'node:path';
+import { listedIds } from '../../../shared/modelListing.ts';
+import { offeringKey } from '../../../shared/modelNames.ts';
 import { providerServesRole } from '../../../shared/providers.ts';
-import type { ZwEvent } from '../../../shared/records/event.ts';
-import type { AccountReader, QuotaReader } from '../../accounts/accountReader.ts';
+import { STEERWRIGHT_OWNER, type ZwEvent } from '../../../shared/records/event.ts';
+import type { AccountReader, OfferedModel, QuotaReader } from '../../accounts/accountReader.ts';
 import type { Attachments } from '../../attachments.ts';
+import { defaultClaudeConfigDir } from '../../claude/configDir.ts';
+import { createClaudeSessionFactory } from '../../claude/factory.ts';
 import { madeOnce } from '../../common/madeOnce.ts';
 import type { HostApp } from '../../host.ts';
+import { hostEnv } from '../../hostEnv.ts';
 import type { AppPaths } from '../../paths.ts';
 import { createModelRuntime, type ModelRuntime } from '../../pi/modelRuntime.ts';
 import { createPiSessionFactory } from '../../pi/sessionFactory.ts';
 import { BoundsWatcher } from '../../session/boundsWatcher.ts';
 import type { SessionClock } from '../../session/clock.ts';
+import type { DecisionStore } from '../../storage/decisionStore.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { UsageStore } from '../../storage/usage/usageStore.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
+import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
 import { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
@@ -30,39 +37,50 @@ export interface SteerwrightGround {
   readonly attachments: Attachments;
   readonly usage: UsageStore;
   readonly accounts: AccountReader<ModelRuntime>;
+  readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
   readonly quota: QuotaReader;
+  readonly decisions: Pick<DecisionStore, 'recordAccount'>;
   readonly emit: (event: ZwEvent) => void;
   readonly accepted: () => void;
 }
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { app, paths, clock, settings, accounts, quota, usage, emit } = ground;
+  const { app, paths, clock, settings, accounts, modelSlots, quota, decisions, usage, emit } = ground;
   const agentDir = join(paths.userData, 'agent-runtime');
+  const bounds = new BoundsWatcher(clock);
   const sessions = createPiSessionFactory({ agentDir, now: clock.now });
+  const claudeSessions = createClaudeSessionFactory({ configDir: defaultClaudeConfigDir(hostEnv()), clock });
   const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
   const flagship = new Flagship({
     vault: accounts,
     settings,
     quota,
     baseRuntime: madeOnce(() => createModelRuntime(baseStores)),
+    now: clock.now,
   });
   const agent = new SteerwrightAgent({
     ...ground,
     now: clock.now,
     recordUsage: (used) => usage.record(used),
     seat: {
-      factories: { pi: new BoundsWatcher(clock).factory(sessions) },
+      factories: { pi: bounds.factory(sessions), claude: bounds.factory(claudeSessions) },
       flagship,
       accounts,
       settings,
       models: () => ({
-        models: accounts.availableModels().filter(({ provider }) => flagship.servesSteerwright(provider)),
-        levelsOf: ({ provider, id }) => settings.getModelSlots().assignments[`${provider}/${id}`] ?? [],
+        models: listedFirst(
+          accounts.availableModels().filter(({ provider }) => flagship.servesSteerwright(provider)),
+        ),
+        levelsOf: (model) => modelSlots.levelsOf(model),
         percentRemaining: () => undefined,
       }),
       sessionsDir: paths.steerwrightSessionsDir,
       tools: [],
+      recordDecision: ({ accountId, reasons }) => {
+        const provider = accounts.get(accountId)?.providerId ?? '';
+        decisions.recordAccount({ taskId: STEERWRIGHT_OWNER, provider, accountId, reasons });
+      },
     },
     context: {
       repos: () => new Map(),
@@ -95,4 +113,11 @@ export function createSteerwright(ground: SteerwrightGround) {
       agent.steerwrightCannotAnswer() === undefined &&
       (isSeated() || accounts.list().some(({ id }) => flagship.isEligible(id))),
   };
+}
+
+/** A model that only stands in its provider's catalog is taken after those that the person sees listed. */
+function listedFirst(models: readonly OfferedModel[]): readonly OfferedModel[] {
+  const listed = listedIds(models);
+  const place = (model: OfferedModel) => (listed.has(offeringKey(model)) ? 0 : 1);
+  return models.toSorted((one, other) => place(one) - place(other));
 }

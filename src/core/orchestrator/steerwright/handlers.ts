@@ -1,5 +1,6 @@
-import { steerwrightLocalOnlyFromSource } from '../../../shared/i18n/messages.ts';
+import { accountGone, steerwrightLocalOnlyFromSource } from '../../../shared/i18n/messages.ts';
 import type { SteerwrightSeatChoice } from '../../../shared/records/steerwrightSeat.ts';
+import type { AccountReader } from '../../accounts/accountReader.ts';
 import type { HandlersFor } from '../../dispatcher/handlers.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { SteerwrightAgent } from './agent.ts';
@@ -14,6 +15,7 @@ type SeatChannels =
 
 export interface SeatServices {
   readonly settings: SettingsStore;
+  readonly accounts: Pick<AccountReader<unknown>, 'get'>;
   readonly steerwright: Pick<SteerwrightAgent, 'applyModelSetting' | 'applyAccountSetting'>;
   /** Absent where this build offers no local seat. */
   readonly localSeat: LocalSeatSetting | undefined;
@@ -21,7 +23,7 @@ export interface SeatServices {
 
 /** `modelsChanged` tells the windows to read the models, the seat and the first run again. */
 export function seatHandlers(
-  { settings, steerwright, localSeat }: SeatServices,
+  { settings, accounts, steerwright, localSeat }: SeatServices,
   modelsChanged: () => void,
 ): HandlersFor<SeatChannels> {
   const choice = (): SteerwrightSeatChoice => ({
@@ -39,6 +41,7 @@ export function seatHandlers(
       return changed();
     },
     'amx:settings:steerwright-account:set'(accountId) {
+      if (accountId !== null && accounts.get(accountId) === undefined) throw new Error(accountGone());
       settings.setSteerwrightAccount(accountId);
       steerwright.applyAccountSetting();
       return changed();

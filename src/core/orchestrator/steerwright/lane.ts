@@ -33,6 +33,11 @@ export class SteerwrightLane {
     return this.#inbox.pending(STEERWRIGHT_RECIPIENT, this.#now());
   }
 
+  /** Whether anything waits for a turn, due or not. */
+  isAwaited(): boolean {
+    return this.#inbox.allFor(STEERWRIGHT_RECIPIENT).length > 0;
+  }
+
   /** How long the due rows have to wait for others, from the time the oldest was written; nothing when there are none. */
   waitMs(): number | undefined {
     const rows = this.due();

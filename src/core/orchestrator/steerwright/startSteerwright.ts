@@ -3,12 +3,13 @@ import type { SessionClock } from '../../session/clock.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SteerwrightAgent } from './agent.ts';
+import { isSeatCard } from './seat/cutOffs.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;
   readonly localSeat: LocalSeatSetting | undefined;
-  readonly cardActions: Pick<CardActions, 'runsOperation' | 'steerwrightReads'>;
+  readonly cardActions: Pick<CardActions, 'runsOperation' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly ticker: SessionClock;
 }
@@ -20,6 +21,7 @@ export function startSteerwright(
 ): void {
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
+  cardActions.takesChoicesOn(isSeatCard, (click) => steerwright.seatCardPressed(click));
   localSeat?.apply().catch((error: unknown) => {
     console.error('[steerwright] The local seat could not be taken:', error);
   });

@@ -19,8 +19,10 @@ const modelSchema = z.object({ provider: z.string(), id: z.string() });
 const movedFromSchema = z.object({
   providerId: z.string(),
   accountId: z.string(),
-  class: z.enum(['signed_out', 'refused', 'no_headroom']),
+  class: z.enum(['signed_out', 'refused', 'no_headroom', 'client']),
   offered: z.boolean(),
+  /** The model that it answered with there. */
+  modelId: z.string().optional(),
 });
 export type SteerwrightMovedFrom = z.infer<typeof movedFromSchema>;
 

@@ -1,0 +1,152 @@
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { initAttachmentsDir } from '../../src/core/attachments.ts';
+import { CardActions } from '../../src/core/orchestrator/cards/cardActions.ts';
+import {
+  SteerwrightAgent,
+  type SteerwrightOptions,
+  type SteerwrightTurnOutcome,
+} from '../../src/core/orchestrator/steerwright/agent.ts';
+import { isSeatCard } from '../../src/core/orchestrator/steerwright/seat/cutOffs.ts';
+import { Flagship } from '../../src/core/orchestrator/steerwright/seat/flagship.ts';
+import type { SeatDecision } from '../../src/core/orchestrator/steerwright/seat/seat.ts';
+import { initOverflowDir } from '../../src/core/overflow.ts';
+import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
+import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
+import type { ZwEvent } from '../../src/shared/records/event.ts';
+import { parseServedInput } from '../../src/shared/servedInput.ts';
+import { SeatSessions, settled } from './seatSession.ts';
+import { TestAccounts } from './testAccounts.ts';
+import { TestCards } from './testCards.ts';
+import { testFolder } from './testCore.ts';
+
+/**
+ * The steerwright on a Grok account, with real cards, on sessions that the test answers for and a clock that it moves.
+ */
+export class TestSteerwright {
+  readonly sessions = new SeatSessions('pi');
+  readonly claude = new SeatSessions('claude');
+  readonly events: ZwEvent[] = [];
+  readonly outcomes: SteerwrightTurnOutcome[] = [];
+  readonly decisions: SeatDecision[] = [];
+  readonly folder: string;
+  readonly stack: TestCards;
+  readonly tasks;
+  readonly inbox: InboxStore;
+  readonly settings: SettingsStore;
+  readonly accounts: TestAccounts;
+  readonly flagship: Flagship<string>;
+  agent: SteerwrightAgent;
+  readonly #t: TestContext;
+  readonly #seat: Partial<SteerwrightOptions['seat']>;
+  #actions: CardActions;
+
+  constructor(t: TestContext, seat: Partial<SteerwrightOptions['seat']> = {}) {
+    this.#t = t;
+    this.#seat = seat;
+    this.folder = testFolder(t);
+    this.stack = new TestCards(t);
+    this.tasks = this.stack.tasks;
+    const now = () => this.tasks.now;
+    this.inbox = new InboxStore(this.tasks.db, now);
+    this.settings = new SettingsStore(this.tasks.db);
+    this.accounts = new TestAccounts(now);
+    this.accounts.set('grok-1', {});
+    this.settings.setSteerwrightModel({ provider: 'xai', id: 'grok' });
+    this.flagship = new Flagship({
+      vault: this.accounts,
+      settings: this.settings,
+      quota: this.accounts,
+      baseRuntime: async () => 'base',
+      now,
+    });
+    this.agent = this.start();
+    this.#actions = this.#actionsOf(this.agent);
+  }
+
+  /** As the app's next start does, over the same record. */
+  start(): SteerwrightAgent {
+    const { tasks, inbox, settings, accounts, flagship, folder } = this;
+    const agent = new SteerwrightAgent({
+      tasks: tasks.service,
+      inbox,
+      attachments: initAttachmentsDir(join(folder, 'attachments')),
+      cards: this.stack.cards,
+      seat: {
+        factories: { pi: this.sessions, claude: this.claude },
+        flagship,
+        accounts,
+        settings,
+        models: () => ({
+          models: accounts.availableModels(),
+          levelsOf: () => [],
+          percentRemaining: () => undefined,
+        }),
+        sessionsDir: join(folder, 'sessions'),
+        tools: [],
+        recordDecision: (decision) => void this.decisions.push(decision),
+        ...this.#seat,
+      },
+      context: {
+        repos: () => new Map(),
+        crew: () => new Map(),
+        openThreads: () => new Map(),
+        quota: () => undefined,
+      },
+      emit: (event) => void this.events.push(event),
+      recordUsage: () => {},
+      now: () => tasks.now,
+      turnEnded: (outcome) => void this.outcomes.push(outcome),
+    });
+    agent.start();
+    const stopFollowing = this.accounts.onChange(() => agent.onCutOffChanged());
+    this.#t.after(() => {
+      stopFollowing();
+      return agent.dispose();
+    });
+    this.agent = agent;
+    this.#actions = this.#actionsOf(agent);
+    return agent;
+  }
+
+  /** The captain presses a button of a card. */
+  async press(cardId: string, actionId: string): Promise<void> {
+    await this.#actions.act(cardId, actionId);
+    await settled();
+  }
+
+  /** What each prompt told beside its context, by the session that it went to. */
+  served(sessions = this.sessions): readonly (readonly string[])[] {
+    return sessions.opened.flatMap(({ prompts }) =>
+      prompts.map(({ text }) => (parseServedInput(text) ?? []).slice(1).map(({ body }) => body)),
+    );
+  }
+
+  lane() {
+    return this.inbox.allFor(STEERWRIGHT_RECIPIENT);
+  }
+
+  /** The cards on the stack, each with its body's words. */
+  get cards(): Readonly<Record<string, string>> {
+    const words = ({ body }: { readonly body: string }) => body.replace(/<[^>]*>/g, '');
+    return Object.fromEntries(this.stack.cards.snapshot().map((card) => [card.id, words(card)]));
+  }
+
+  get notes(): readonly string[] {
+    return this.events.flatMap((event) => (event.type === 'steerwright_note' ? event.text : []));
+  }
+
+  #actionsOf(agent: SteerwrightAgent): CardActions {
+    const actions = new CardActions({
+      cards: this.stack.cards,
+      tasks: this.tasks.service,
+      broadcastEvent: () => {},
+      overflow: initOverflowDir(join(this.folder, 'overflow')),
+      attachments: initAttachmentsDir(join(this.folder, 'attachments')),
+      wakeSteerwright: () => {},
+    });
+    actions.takesChoicesOn(isSeatCard, (click) => agent.seatCardPressed(click));
+    return actions;
+  }
+}
