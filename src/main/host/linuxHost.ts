@@ -1,5 +1,5 @@
 import type { HostApp, HostCapabilities } from '../../core/host.ts';
-import { programAddressRefused } from '../../shared/i18n/messages.ts';
+import { corePageClosed } from '../../shared/i18n/messages.ts';
 import { openOutside } from '../openOutside.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
@@ -22,5 +22,5 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
 
 /** What the core asks to open passes the rule of every other address. */
 async function openAllowed(address: string): Promise<void> {
-  if (!(await openOutside(address, openOnScreen))) throw new Error(programAddressRefused());
+  if (!(await openOutside(address, openOnScreen))) throw new Error(corePageClosed());
 }
