@@ -16,10 +16,10 @@ test('an address goes to the desktop as one word, and a failure to open it is to
   process.env.PATH = `${folder}:${process.env.PATH}`;
   delete process.env.WAYLAND_DISPLAY;
   delete process.env.DISPLAY;
-  await assert.rejects(openOnScreen('https://code.example/'), /no screen/);
+  await assert.rejects(openOnScreen('https://code.example/'), /Could not open the page/);
   process.env.DISPLAY = ':9';
   await openOnScreen('https://code.example/a b?c=$(id)');
-  await assert.rejects(openOnScreen('https://code.example/refused'), /could not be opened/);
+  await assert.rejects(openOnScreen('https://code.example/refused'), /Could not open the page/);
   await assert.rejects(openOnScreen('--help'), /Invalid URL/);
   assert.equal(
     readFileSync(opened, 'utf8'),
