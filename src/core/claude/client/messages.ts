@@ -130,7 +130,6 @@ const clientMessageSchema = z.discriminatedUnion('type', [
 /** What the app reads of the messages that the Claude Code client streams. */
 export type ClientMessage = z.output<typeof clientMessageSchema>;
 export type ClientMessageOf<Type extends ClientMessage['type']> = Extract<ClientMessage, { type: Type }>;
-export type ClientModelTotals = z.output<typeof modelTotalsSchema>;
 
 /** A message of the client's stream, or nothing for the many kinds that the app has no use for. */
 export function readClientMessage(message: unknown): ClientMessage | undefined {

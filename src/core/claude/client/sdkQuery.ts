@@ -208,6 +208,10 @@ class ClientProcess {
   readonly stop = (): void => {
     this.#end?.('SIGTERM');
     const kill = setTimeout(() => this.#end?.('SIGKILL'), END_GRACE_MS);
-    void this.exited.then(() => clearTimeout(kill));
+    // What it started can outlive it, and hold on where it was only asked to end.
+    void this.exited.then(() => {
+      clearTimeout(kill);
+      this.#end?.('SIGKILL');
+    });
   };
 }

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { startClaudeWorld } from '../../../../test/standins/claude/claudeWorld.ts';
 import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
+import { processAlive } from '../../common/liveProcess.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { CLAUDE_CLIENT_MISSING_TEXT } from '../client/words.ts';
 import { GO_ON_WORDS } from '../modelWords.ts';
@@ -174,7 +175,7 @@ test('a session that ends stops a client that never answers, also when no clock 
 });
 
 test('the clock ends what the client leaves hanging: an interrupt, and its own exit', async (t) => {
-  const { crewmate, server, client, minutes } = await startClaudeWorld(t, {
+  const { crewmate, server, client, cwd, minutes } = await startClaudeWorld(t, {
     ignoresInterrupts: true,
     ignoresEnd: true,
   });
@@ -191,6 +192,8 @@ test('the clock ends what the client leaves hanging: an interrupt, and its own e
   );
 
   client.order({ ignoresEnd: true });
+  const command = `trap '' TERM; echo $$ > server; while :; do sleep 0.1; done`;
+  server.answer({ calls: [{ name: 'Bash', args: { command, run_in_background: true } }] }, 'It runs.');
   await session.prompt('go on');
   session.dispose();
   await wait(50);
@@ -198,6 +201,8 @@ test('the clock ends what the client leaves hanging: an interrupt, and its own e
   await minutes(1);
   await session.closed();
   assert.equal(hasActiveSession(client.configDir), false);
+  const left = Number(readFileSync(join(cwd, 'server'), 'utf8'));
+  while (processAlive(left)) await wait(10);
 });
 
 test('a prompt waits for a sign-in, and one that is given up meanwhile starts nothing', async (t) => {
