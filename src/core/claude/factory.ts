@@ -101,7 +101,13 @@ class SessionOpener {
     }
     if (machine !== LOCAL_MACHINE_ID) throw new Error(`A Claude session cannot run on machine ${machine}.`);
     const executable = await this.#launcher.readyClient();
-    const onRateLimit = (reading: ClaudeRateLimit) => this.#deps.onRateLimit?.(binding.accountId, reading);
+    const onRateLimit = (reading: ClaudeRateLimit) => {
+      try {
+        this.#deps.onRateLimit?.(binding.accountId, reading);
+      } catch (error) {
+        noteTo(this.#deps)(`a reading of the allowance was not taken: ${String(error)}`);
+      }
+    };
     return role === 'question'
       ? this.#openQuestion(spec, executable, onRateLimit)
       : this.#openRolling(spec, onRateLimit);

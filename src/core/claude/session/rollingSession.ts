@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
+import { orAborted } from '../../common/orAborted.ts';
 import type { SessionClock } from '../../session/clock.ts';
 import {
   type ContractStamp,
@@ -251,7 +252,7 @@ export class ClaudeRollingSession implements ModelSession {
 
   /** Runs the prompt on one client after another, until its turn has settled. */
   async #serve(turn: Turn, prompt: Words): Promise<void> {
-    for (let words = prompt; ; words = this.#isKnownToClient(turn) ? { text: GO_ON_WORDS } : prompt) {
+    for (;;) {
       const attachment = await this.#attached(turn);
       // Whatever calls a prompt off in the moment of its call comes before its words are sent.
       await nextTurn();
@@ -260,15 +261,12 @@ export class ClaudeRollingSession implements ModelSession {
       turn.phase = 'sent';
       turn.heardAt = this.#parts.clock.now();
       const end = turn.beginRound();
-      await this.#push(turn, 'prompt', words);
+      // The next client goes on with the conversation, if the last one has written the prompt down.
+      const isKnown = turn.isTaken && this.#record.isHeldByClient;
+      await this.#push(turn, 'prompt', isKnown ? { text: GO_ON_WORDS } : prompt);
       for (const steer of turn.heldSteers.splice(0)) await this.#push(turn, 'steer', steer);
       if ((await end) === 'settled') return;
     }
-  }
-
-  /** Whether the next client finds the turn's prompt in the conversation that it goes on with. */
-  #isKnownToClient(turn: Turn): boolean {
-    return turn.isTaken && this.#record.isHeldByClient;
   }
 
   /** The client that serves this conversation now, at the wanted level; nothing when the turn was called off. */
@@ -279,7 +277,7 @@ export class ClaudeRollingSession implements ModelSession {
       const serves = present?.record === this.#record && present.instructions === this.#instructions;
       if (present && !present.isEnding && serves) {
         const effort = effortOf(this.#level);
-        if (effort !== present.effort) await present.client.setEffort(effort);
+        if (effort !== present.effort) await orAborted(present.client.setEffort(effort), signal);
         present.effort = effort;
         return present;
       }

@@ -53,12 +53,12 @@ export async function startAttachment(
   if (record.isBegun && !isHeldByClient) {
     log(`the client has no transcript for session ${sessionId}; starting fresh`);
   }
+  // The seat works in it, and a reset takes it away.
+  makeOwnerOnlyFolder(spec.sessionsDir);
   const input = new MessageQueue<ClientInput>();
   const charges = new ClaudeCallUsage(request.onCharge);
   const reports = await source.reportCosts(sessionId, (cost) => charges.report(cost));
   const { over, ...launch } = rollingLaunch(spec, level);
-  // The seat works in it, and a reset takes it away.
-  makeOwnerOnlyFolder(spec.sessionsDir);
   try {
     const client = await launcher.attach(
       {

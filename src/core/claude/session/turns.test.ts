@@ -118,6 +118,18 @@ test('allowance readings go to the account, and a spent one types the failure', 
   assert.deepEqual(failure?.cutOff, { class: 'no_headroom', resetsAt: 1_800_000_000_000 });
 });
 
+test('a turn goes on when nobody can take its reading of the allowance', async (t) => {
+  const onRateLimit = () => {
+    throw new Error('disk full');
+  };
+  const { crewmate, server, log } = await startClaudeWorld(t, {}, { onRateLimit });
+  const { session, events } = await crewmate();
+  server.answer(say({ type: 'rate_limit_event', rate_limit_info: { status: 'allowed' } }), 'Done.');
+  await session.prompt('work');
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Done.' });
+  assert.match(log.join(), /disk full/);
+});
+
 test('a model that took over from another is the one the session names from then on', async (t) => {
   const { crewmate, server } = await startClaudeWorld(t);
   const { session, events } = await crewmate({
