@@ -68,15 +68,24 @@ function answerThreads({ askIds, closing }: SteerwrightTurn, { tasks, cards }: T
   }
 }
 
+/**
+ * What stands beside each message. Those that are answered together show it once, beside the last; but where an earlier
+ * problem stands, the answer takes its place.
+ */
 function keepReplies(
   turn: SteerwrightTurn,
   capture: TurnEndHost['tasks']['capture'],
 ): readonly (readonly [askId: string, reply: ReplyLine])[] {
   const { failure } = turn;
   const newest = turn.askIds.at(-1);
-  const replies = turn.replies().flatMap(({ askId, words }) => {
-    if (failure) return askId === newest ? [[askId, problemLine(problemOf(failure))] as const] : [];
-    return words === undefined ? [] : [[askId, answerLine(words)] as const];
+  const own = turn.replies().map(({ askId, words }) => {
+    if (failure) return { askId, reply: askId === newest ? problemLine(problemOf(failure)) : undefined };
+    return { askId, reply: words === undefined ? undefined : answerLine(words) };
+  });
+  const replies = own.flatMap(({ askId, reply }, place) => {
+    const next = own.slice(place).find((later) => later.reply)?.reply;
+    const shown = reply ?? (capture.getAsk(askId)?.reply ? next : undefined);
+    return shown ? [[askId, shown] as const] : [];
   });
   for (const [askId, reply] of replies) capture.setReply(askId, reply);
   return replies;
