@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { Orders } from '../../../test/standins/claude/orders.ts';
+import { setTimeout as wait } from 'node:timers/promises';
+import { browserFile, type Orders } from '../../../test/standins/claude/orders.ts';
 import { StandInClaude } from '../../../test/standins/claude/standIn.ts';
 import { SignInPerson } from '../../../test/standins/signInPerson.ts';
 import type { SignInRequest } from '../accounts/accountBackend.ts';
@@ -112,6 +113,24 @@ test('a stopped sign-in ends the client and leaves no login', async (t) => {
     message: 'Sign in cancelled',
   });
   assert.equal(existsSync(loginFile), false);
+});
+
+test("the browser that a client opened is the person's: nothing waits for its end, and no stop ends it", async (t) => {
+  const { signIn, client, loginFile } = computer(t, { opensBrowser: true });
+  const browser = () => Number(readFileSync(browserFile(client.folder), 'utf8'));
+  await signIn(new SignInPerson());
+  assert(existsSync(loginFile) && process.kill(browser()));
+
+  rmSync(loginFile);
+  client.order({ opensBrowser: true, loginCode: 'from the page' });
+  const person = new SignInPerson();
+  const stopped = signIn(person);
+  const before = browser();
+  while (browser() === before) await wait(10);
+  person.stop();
+  await assert.rejects(stopped, { message: 'Sign in cancelled' });
+  await runExclusiveStoreTask(client.configDir, async () => {});
+  assert(process.kill(browser()));
 });
 
 test('a sign-in waits for the store, decides on what it finds then, and says whom it waits for', async (t) => {

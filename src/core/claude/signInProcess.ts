@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { stripVTControlCharacters } from 'node:util';
-import { endProcessTree } from '../common/processTree.ts';
 import { directEnvironment } from './client/environment.ts';
 import { primeClaudeExecutable } from './client/find.ts';
 import type { ClaudeRun } from './client/run.ts';
@@ -10,7 +9,7 @@ export interface ClaudeSignInOptions {
   readonly configDir: string;
   /** The client opens the person's browser by itself. */
   readonly opensBrowser: boolean;
-  /** Ends the client with everything it started. */
+  /** Ends the client. */
   readonly signal: AbortSignal;
 }
 
@@ -28,6 +27,8 @@ export type StartClaudeSignIn = (options: ClaudeSignInOptions) => Promise<Claude
 const LINK = /https:\/\/[^\s"'<>]+/;
 /** A browser of which nothing is seen. */
 const NO_BROWSER = 'true';
+/** How long the client's last words may come behind its exit. */
+const LAST_WORDS_MS = 500;
 
 /** A sign-in takes as long as the person does, so unlike the client's short commands it has no time of its own. */
 export const startClaudeSignIn: StartClaudeSignIn = async ({ configDir, opensBrowser, signal }) => {
@@ -41,7 +42,8 @@ export const startClaudeSignIn: StartClaudeSignIn = async ({ configDir, opensBro
     detached: process.platform !== 'win32',
     windowsHide: true,
   });
-  const stop = () => endProcessTree(client, 'SIGKILL');
+  // Not with what it started: that is the person's browser.
+  const stop = () => client.kill('SIGKILL');
   signal.addEventListener('abort', stop, { once: true });
   const link = Promise.withResolvers<string | undefined>();
   const ended = Promise.withResolvers<ClaudeRun>();
@@ -58,7 +60,9 @@ export const startClaudeSignIn: StartClaudeSignIn = async ({ configDir, opensBro
     // It ended before it read the code; its end tells the rest.
   });
   client.on('error', ended.reject);
-  client.on('close', (code) => ended.resolve({ code: code ?? 1, ...said }));
+  const end = (code: number | null) => ended.resolve({ code: code ?? 1, ...said });
+  // The browser can keep its output open for as long as it runs.
+  client.on('close', end).on('exit', (code) => setTimeout(end, LAST_WORDS_MS, code));
   const over = () => {
     signal.removeEventListener('abort', stop);
     link.resolve(undefined);

@@ -2,11 +2,12 @@
  * Stands in for the person's Claude Code client in tests: the same arguments, messages and files, with the model
  * that `ANTHROPIC_BASE_URL` names. `standIn.ts` makes the program that starts it.
  */
+import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
-import { noteLaunch, readOrders } from './orders.ts';
+import { browserFile, noteLaunch, readOrders } from './orders.ts';
 
 const { STANDIN_CLAUDE_FOLDER: folder = '', ...env } = process.env;
 const orders = readOrders(folder);
@@ -32,6 +33,11 @@ if (orders.failsToStart !== undefined) {
 
 async function answerAuth(command: string | undefined): Promise<void> {
   const login = join(configDir, '.credentials.json');
+  if (command === 'login' && orders.opensBrowser) {
+    const browser = spawn('sleep', ['60'], { stdio: 'inherit' });
+    writeFileSync(browserFile(folder), String(browser.pid));
+    browser.unref();
+  }
   if (command === 'status') {
     const loggedIn = existsSync(login);
     const account = loggedIn

@@ -18,6 +18,8 @@ export interface Orders {
   readonly status?: string;
   /** What "auth login" refuses with. */
   readonly refusesLogin?: string;
+  /** "auth login" opens a browser, which runs on and keeps the client's output open. */
+  readonly opensBrowser?: boolean;
   /** "auth login" prints a link and takes this code alone. */
   readonly loginCode?: string;
 }
@@ -33,6 +35,8 @@ export interface Launch {
 const ORDERS = 'orders.json';
 const LAUNCHES = 'launches.jsonl';
 const REQUESTS = 'requests.jsonl';
+/** Names the process of the browser that a client opened. */
+export const browserFile = (folder: string) => join(folder, 'browser');
 export const ordersFile = (folder: string) => join(folder, ORDERS);
 
 export function readOrders(folder: string): Orders {
