@@ -6,10 +6,11 @@ import type { HostCapabilities } from '../../src/core/host.ts';
 import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 
-/** A folder of the test's own, gone after it. */
+/** A folder of the test's own, gone once the test has closed everything. */
 export function testFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'ambrovex-test-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  // Hooks run in the order in which they were made, and one that a hook makes runs last.
+  t.after(() => t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })));
   return folder;
 }
 

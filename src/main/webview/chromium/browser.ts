@@ -104,10 +104,14 @@ export class Browser {
     return this.#within(START_LIMIT_MS, promise);
   }
 
+  /** Resolves once the browser's process is gone: after its end of the pipe, it still writes its profile. */
   async close(): Promise<void> {
+    const { child } = this.#launched;
+    const isGone = child.pid === undefined || child.exitCode !== null || child.signalCode !== null;
+    const gone = isGone ? undefined : new Promise((resolve) => child.once('exit', resolve));
     ignoreEnd(this.pipe.browser.send('Browser.close'));
-    const timer = setTimeout(() => this.#launched.child.kill('SIGKILL'), CLOSE_LIMIT_MS);
-    await this.pipe.ended;
+    const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS);
+    await Promise.all([gone, this.pipe.ended]);
     clearTimeout(timer);
   }
 
