@@ -1,27 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import type { Core } from '../src/core/index.ts';
 import { createPiSessionFactory } from '../src/core/pi/sessionFactory.ts';
 import type { SessionEvent } from '../src/core/session/contract.ts';
 import { filesWith } from './standins/filesWith.ts';
-import { ModelServer } from './standins/modelServer.ts';
-import { testCore, testFolder, testHost } from './standins/testCore.ts';
+import { grokHere } from './standins/grokHere.ts';
+import { testCore, testHost } from './standins/testCore.ts';
 
 const KEY = 'xai-1234567890abcdefghij';
-process.env.AMBROVEX_MODEL_CATALOG_URL = 'http://127.0.0.1:9';
-
-/** A data folder whose Grok lives on this computer. */
-async function grokHere(t: TestContext) {
-  const server = await ModelServer.start();
-  t.after(() => server.close());
-  const folder = testFolder(t);
-  mkdirSync(join(folder, 'auth'));
-  const grok = { baseUrl: `${server.url}/v1` };
-  writeFileSync(join(folder, 'auth', 'models.json'), JSON.stringify({ providers: { xai: grok } }));
-  return { server, folder, host: testHost(folder) };
-}
 
 /** A window that answers every question of a sign-in with the same words, or cancels it. */
 function windowOf(core: Core, answer: string | null) {
@@ -54,7 +42,8 @@ async function ask(core: Core, accountId: string, folder: string): Promise<reado
 }
 
 test('a key becomes an account that answers, and lies nowhere but in its store', async (t) => {
-  const { server, folder, host } = await grokHere(t);
+  const { server, folder } = await grokHere(t);
+  const host = testHost(folder);
   const core = await testCore(t, host);
   const { heard, end } = windowOf(core, KEY);
   const options = { signInId: 'window-1' };
@@ -113,8 +102,8 @@ test('a key becomes an account that answers, and lies nowhere but in its store',
 });
 
 test('a sign-in that the window cancels or stops leaves nothing', async (t) => {
-  const { folder, host } = await grokHere(t);
-  const core = await testCore(t, host);
+  const { folder } = await grokHere(t);
+  const core = await testCore(t, testHost(folder));
   const add = () => core.dispatch('amx:accounts:add', ['xai', 'api_key', { signInId: 'window-1' }]);
   const cancelling = windowOf(core, null);
   await assert.rejects(add(), { message: 'Sign in cancelled' });
@@ -128,8 +117,8 @@ test('a sign-in that the window cancels or stops leaves nothing', async (t) => {
 });
 
 test('what is asked of accounts is answered for windows, and refused in plain words', async (t) => {
-  const { host } = await grokHere(t);
-  const core = await testCore(t, host);
+  const { folder } = await grokHere(t);
+  const core = await testCore(t, testHost(folder));
   const providers = await core.dispatch('amx:accounts:providers', []);
   assert.deepEqual(providers.find(({ id }) => id === 'xai')?.signIn, ['oauth', 'api_key']);
   const bedrock = providers.find(({ id }) => id === 'amazon-bedrock');

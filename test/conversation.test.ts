@@ -1,37 +1,13 @@
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
-import { CORE_INVOKE_CHANNELS } from '../src/shared/ipc.ts';
+import { test } from 'node:test';
+import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
-import { PageStage } from './standins/page.ts';
-import type { HomeAnswers } from './standins/standInHome.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
 const FIELD = 'document.querySelector("[data-message-field=main-message]")';
 const ROUNDS = '[...document.querySelectorAll(".last-turn-round")].map((round) => round.textContent)';
 const PAGE = 'document.querySelector("[data-conversation]")';
-
-/** A window before a home that really runs. */
-async function openWindow(t: TestContext, home: TalkingHome) {
-  const answers: HomeAnswers = Object.fromEntries(
-    CORE_INVOKE_CHANNELS.map((channel) => [
-      channel,
-      (...args: readonly unknown[]) => Reflect.apply(home.core.dispatch, undefined, [channel, args]),
-    ]),
-  );
-  const stage = new PageStage([], answers);
-  t.after(() => stage.close());
-  const { window, person, until } = await stage.open('window');
-  home.core.events.subscribe((channel, payload) => window.push(channel, payload));
-  await until(`${FIELD} && !${FIELD}.disabled`);
-  const say = async (words: string) => {
-    await person.read(
-      `(${FIELD}.focus(), document.execCommand('insertText', false, ${JSON.stringify(words)}))`,
-    );
-    await person.press('Enter');
-  };
-  return { window, person, until, say };
-}
 
 test('the captain types, the steerwright answers, and the next start still knows it all', async (t) => {
   const server = await ModelServer.start();

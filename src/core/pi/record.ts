@@ -1,12 +1,18 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { SessionManager } from '@earendil-works/pi-coding-agent';
+import { overlay } from '../common/overlay.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
+import { redactSecretWords } from '../common/secretWords.ts';
 import type { CrewmateSpec, SeatSpec } from '../session/contract.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
 
 /** The record that the spec resumes, or a new one when there is none to go on with. */
 export async function openRecord(spec: SeatSpec | CrewmateSpec): Promise<SessionManager> {
+  return withoutRefusedKeys(await openOrCreate(spec));
+}
+
+async function openOrCreate(spec: SeatSpec | CrewmateSpec): Promise<SessionManager> {
   const { agent } = await runtimeLibrary();
   makeOwnerOnlyFolder(spec.sessionsDir);
   const path = resumedPath(spec);
@@ -37,4 +43,16 @@ function withoutFailedThoughts(record: SessionManager): SessionManager {
     message.content = message.content.filter((part) => part.type !== 'thinking');
   }
   return record;
+}
+
+/** A provider's refusal can quote the key that it refused, which is kept in its account's store alone. */
+function withoutRefusedKeys(record: SessionManager): SessionManager {
+  return overlay(record, {
+    appendMessage: (message) => {
+      if (message.role !== 'assistant' || message.errorMessage === undefined) {
+        return record.appendMessage(message);
+      }
+      return record.appendMessage({ ...message, errorMessage: redactSecretWords(message.errorMessage) });
+    },
+  });
 }

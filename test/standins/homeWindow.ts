@@ -1,0 +1,47 @@
+import type { TestContext } from 'node:test';
+import { CORE_INVOKE_CHANNELS } from '../../src/shared/ipc.ts';
+import { PageStage } from './page.ts';
+import type { HomeAnswers } from './standInHome.ts';
+import type { TalkingHome } from './talkingHome.ts';
+
+const FIELD = 'document.querySelector("[data-message-field=main-message]")';
+
+/** A window before a home that really runs. */
+export async function openWindow(t: TestContext, home: TalkingHome) {
+  const answers: HomeAnswers = {
+    ...Object.fromEntries(
+      CORE_INVOKE_CHANNELS.map((channel) => [
+        channel,
+        (...args: readonly unknown[]) => Reflect.apply(home.core.dispatch, undefined, [channel, args]),
+      ]),
+    ),
+    'amx:app:fence': () => ({ ok: true }),
+  };
+  const stage = new PageStage([], answers);
+  t.after(() => stage.close());
+  const { window, person, until } = await stage.open('window');
+  home.core.events.subscribe((channel, payload) => window.push(channel, payload));
+  /** Types where the keyboard is. */
+  const type = async (words: string) => {
+    await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
+    await person.press('Enter');
+  };
+  return {
+    window,
+    person,
+    until,
+    type,
+    say: async (words: string) => {
+      await until(`${FIELD} && !${FIELD}.disabled`);
+      await person.read(`${FIELD}.focus()`);
+      await type(words);
+    },
+    /** Clicks the button of these words, once it is there. */
+    press: async (words: string) => {
+      const button = `[...document.querySelectorAll('button')].find((each) =>
+        each.checkVisibility() && each.textContent.includes(${JSON.stringify(words)}))`;
+      await until(button);
+      await person.read(`${button}.click()`);
+    },
+  };
+}
