@@ -12,7 +12,7 @@ const HOLDER_LINK = 'SingletonLock';
 /** For as long as others may look into the lock. */
 const LOOK_WAIT_MS = 200;
 
-/** Who holds a data folder. Windows does not tell. */
+/** Who holds a data folder. Windows never tells the process, nor does a link that is gone. */
 export interface LockHolder {
   readonly pid?: number;
 }
@@ -29,7 +29,7 @@ export function holdDataFolder(folder: string): (() => void) | undefined {
   try {
     lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
     // Another program can hold the folder by the link alone.
-    if (process.platform !== 'win32' && lockHolder(folder) !== null) {
+    if (process.platform !== 'win32' && linkedProcess(folder, false) !== undefined) {
       lock.close();
       return undefined;
     }
@@ -50,12 +50,23 @@ export function holdDataFolder(folder: string): (() => void) | undefined {
 
 /** Who holds the folder now, or null. A link that a crashed program left holds nothing. */
 export function lockHolder(folder: string, platform: NodeJS.Platform = process.platform): LockHolder | null {
-  if (platform === 'win32') return isLocked(folder) ? {} : null;
+  const locked = isLocked(folder);
+  const pid = platform === 'win32' ? undefined : linkedProcess(folder, locked);
+  if (pid !== undefined) return { pid };
+  return locked ? {} : null;
+}
+
+/**
+ * The living process that the link names. Without the lock behind it, a process that began after the link was made has
+ * only been given the number of the one that made it. With the lock that is no question, and a clock that was set since
+ * raises none.
+ */
+function linkedProcess(folder: string, locked: boolean): number | undefined {
   const link = readHolderLink(join(folder, HOLDER_LINK));
-  if (link === undefined) return null;
+  if (link === undefined) return undefined;
   const pid = Number(link.target.slice(link.target.lastIndexOf('-') + 1));
   const isHere = link.target === `${hostname()}-${pid}` && pid > 0;
-  return isHere && processAlive(pid) && ranAlreadyAt(pid, link.madeAt) ? { pid } : null;
+  return isHere && processAlive(pid) && (locked || ranAlreadyAt(pid, link.madeAt)) ? pid : undefined;
 }
 
 /** Nothing where there is none, or where it went during the look. */
@@ -75,8 +86,7 @@ function isLocked(folder: string): boolean {
     lock.prepare('SELECT count(*) FROM sqlite_schema').get();
     return false;
   } catch (error) {
-    if (isBusy(error)) return true;
-    throw error;
+    return isBusy(error);
   } finally {
     lock.close();
   }

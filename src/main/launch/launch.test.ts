@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import {
   existsSync,
+  lutimesSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -81,6 +83,10 @@ test('a folder is held by one process, named by its lock, and a lock that nobody
   const letGo = holdDataFolder(folder);
   assert.deepEqual([lockHolder(folder), lockHolder(folder, 'win32')], [{ pid: process.pid }, {}]);
   assert.equal(holdDataFolder(folder), undefined);
+  lutimesSync(link, 0, 0);
+  assert.deepEqual(lockHolder(folder), { pid: process.pid }, 'the clock was set since');
+  rmSync(link);
+  assert.deepEqual(lockHolder(folder), {}, 'held, by somebody');
   letGo?.();
   assert.deepEqual([lockHolder(folder), lockHolder(folder, 'win32')], [null, null]);
 

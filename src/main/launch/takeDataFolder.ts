@@ -33,7 +33,10 @@ export async function takeDataFolder(
     const holder = await holderOf(folder);
     if (holder === 'window') {
       if (await comesForward(folder, tell)) return 'came-forward';
-    } else if (holder !== 'free' && !(await opensOnceClosed(folder, tell))) {
+    } else if (holder === 'free') {
+      // Whoever only looks into the lock can hold it up as well.
+      await delay(LOOK_MS);
+    } else if (!(await opensOnceClosed(folder, tell))) {
       return 'left';
     }
   }
