@@ -4,6 +4,7 @@ import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { dataFolderOf, type Program } from '../program.ts';
 import { LET_GO_JOB_ARG, START_HERE_ARG } from '../relaunch.ts';
+import { onStopSignal } from '../stopSignals.ts';
 import { blankAddress, launchBrowser } from '../webview/chromium/launchBrowser.ts';
 import { isDataFolderSwitch } from './dataFolder.ts';
 import { holdDataFolder } from './folderLock.ts';
@@ -33,19 +34,12 @@ export async function launchWindow(program: Program): Promise<number> {
     const { refuseFolder } = await import('./runWindow.ts');
     return refuseFolder(refusal, headless);
   }
-  const signalled = nextStopSignal();
+  const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   const letGo = holdDataFolder(dir);
   const browser = { profile: join(dir, 'browser'), headless, env, platform, switches: engineSwitches(args) };
   const launched = letGo ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window')) : null;
   const { runWindow } = await import('./runWindow.ts');
   return runWindow({ program, privacy, letGo, browser, launched, signalled });
-}
-
-/** A second signal ends the process at once. */
-function nextStopSignal(): Promise<null> {
-  return new Promise((resolve) => {
-    for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => resolve(null));
-  });
 }
 
 /** What stood on the command line for the browser, such as which display system to draw on. */

@@ -69,7 +69,7 @@ test('a killed run leaves no lock behind, and an earlier stop is not taken for i
   const folder = testFolder(t);
   const earlier = run(folder);
   await earlier.started;
-  earlier.child.kill('SIGINT');
+  for (const _ of ['from the terminal that closes', 'passed on']) earlier.child.kill('SIGHUP');
   assert.equal((await earlier.ended)[2], 0);
 
   const killed = run(folder);

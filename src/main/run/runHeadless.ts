@@ -10,6 +10,7 @@ import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { Shell } from '../shell.ts';
 import { startHome } from '../startHome.ts';
+import { onStopSignal } from '../stopSignals.ts';
 import { OWN_DISPLAY_SWITCH, startOwnDisplay } from './ownDisplay.ts';
 import { watchProgramFile } from './programWatch.ts';
 import { type RunEnding, runEnding } from './runEnding.ts';
@@ -38,8 +39,8 @@ export async function runHeadless(program: Program, words: readonly string[]): P
   const { refusal } = await judgeDataFolder(dir);
   if (refusal) return refuse([refusal.title, refusal.message]);
   const ending = runEnding(console.log);
-  // A signal that comes during the start waits for the start to finish. A second one ends the process at once.
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, ending.stop);
+  // A signal that comes during the start waits for the start to finish.
+  onStopSignal(ending.stop);
   const letGo = holdDataFolder(dir);
   if (letGo === undefined) return refuse(RUN_WORDS.alreadyOpen(dir));
   const ownDisplay =
