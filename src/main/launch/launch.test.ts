@@ -188,6 +188,11 @@ test("a copy of the app says the person's answer, and nothing else counts as one
     ["process.stdout.write(' 1')", 'once-closed', 'unshown'],
     ["process.stdout.write('yes')", 'once-closed', 'unshown'],
     ["process.stdout.write('1'); process.exitCode = 1", 'once-closed', 'unshown'],
+    [
+      "process.stdout.write(process.argv.at(-1).replace('--word-requester=' + process.ppid, '1'))",
+      'once-closed',
+      1,
+    ],
     ['', 'once-closed', 'unshown'],
   ];
   for (const [text, word, reply] of cases) {

@@ -7,7 +7,7 @@ import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import type { DataFolderPrivacy } from '../../core/storage/dataFolder/privacy.ts';
 import { PERSON_WORD_ARG, type PersonWord } from './launchWords.ts';
 
-/** On Windows: the process whose launch asked. Its end must end the box. */
+/** The process whose launch asked. Its end must end the box. */
 export const WORD_REQUESTER_ARG = '--word-requester';
 
 /** How many answers each word's box has. */
@@ -73,8 +73,11 @@ export function showThrough(
   signal?: AbortSignal,
 ): Promise<number | 'held' | null> {
   const temp = join(profile, WORD_TEMP_DIR);
-  const words = [`${PERSON_WORD_ARG}=${word}`, `--user-data-dir=${profile}`];
-  if (process.platform === 'win32') words.push(`${WORD_REQUESTER_ARG}=${process.pid}`);
+  const words = [
+    `${PERSON_WORD_ARG}=${word}`,
+    `--user-data-dir=${profile}`,
+    `${WORD_REQUESTER_ARG}=${process.pid}`,
+  ];
   return new Promise((resolve) => {
     const copy = spawn(program, [...args, ...words], {
       env: { ...process.env, TMPDIR: temp, TEMP: temp, TMP: temp },

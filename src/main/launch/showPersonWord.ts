@@ -56,7 +56,7 @@ export function personWordBox(word: PersonWord): MessageBox {
   return { ...box, detail: dialogOnceClosedDetail(), buttons, defaultButton: 0, cancelButton: 0 };
 }
 
-/** The process that asked for the word, where the system doesn't end its copies with it. */
+/** The process that asked for the word. */
 export function requesterOf(args: readonly string[]): number | null {
   const value = args.find((arg) => arg.startsWith(`${WORD_REQUESTER_ARG}=`))?.split('=')[1] ?? '';
   return /^[1-9]\d*$/.test(value) ? Number(value) : null;

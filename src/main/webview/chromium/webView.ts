@@ -97,7 +97,10 @@ export class ChromiumWebView implements WebView {
     const withdraw = () => answer.resolve(null);
     signal?.addEventListener('abort', withdraw);
     if (signal?.aborted) withdraw();
-    window.on('leave', ({ address }) => answer.resolve(pressedButton(address)));
+    window.on('leave', ({ address }) => {
+      const pressed = pressedButton(address);
+      if (pressed !== null) answer.resolve(pressed);
+    });
     window.on('closed', () => answer.resolve(box.cancelButton ?? 0));
     window.on('key', ({ taken }) => taken && answer.resolve(box.cancelButton ?? 0));
     ignoreEnd(
