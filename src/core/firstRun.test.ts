@@ -5,7 +5,7 @@ import { FirstRunService, type FirstRunStep } from './firstRun.ts';
 import { openInMemoryDatabase } from './storage/database.ts';
 import { SettingsStore } from './storage/settings/settingsStore.ts';
 
-function newHome({ welcome }: { readonly welcome?: string } = { welcome: 'welcome' }) {
+function newHome() {
   const settings = new SettingsStore(openInMemoryDatabase());
   const state = { gateOpen: true, usable: false, now: 1, welcomes: 0 };
   const steps: FirstRunStep[] = [];
@@ -18,9 +18,9 @@ function newHome({ welcome }: { readonly welcome?: string } = { welcome: 'welcom
       freshCheck: () => ({ accountId: 'a', label: 'Anna', models: [] }),
       usable: () => state.usable,
       hasActivity: () => false,
-      createWelcome: () => {
+      createWelcome: (record) => {
         state.welcomes += 1;
-        return welcome;
+        record('welcome');
       },
     },
   });
@@ -50,14 +50,11 @@ test('the captain is greeted once, behind the gate, as soon as the steerwright c
   assert.deepEqual([state.welcomes, steps], [1, ['gate_shown', 'signed_in', 'first_turn']]);
 });
 
-test('whoever talks already is not greeted, and a welcome that is not there yet is waited for', () => {
-  const early = newHome();
-  early.firstRun.noteCaptainTurn();
-  Object.assign(early.state, { gateOpen: false, usable: true });
-  assert.deepEqual([early.firstRun.view().welcomeState, early.state.welcomes], ['skipped', 0]);
-  const { state, firstRun } = newHome({});
+test('whoever talks already is not greeted', () => {
+  const { state, firstRun } = newHome();
+  firstRun.noteCaptainTurn();
   Object.assign(state, { gateOpen: false, usable: true });
-  assert.equal(firstRun.view().welcomeState, 'pending');
+  assert.deepEqual([firstRun.view().welcomeState, state.welcomes], ['skipped', 0]);
 });
 
 test('a release leaves its version for the next, and a run from source on its data leaves that be', () => {

@@ -15,8 +15,8 @@ export interface FirstRunFacts {
   readonly usable: () => boolean;
   /** Something was ever done in this install. */
   readonly hasActivity: () => boolean;
-  /** Puts the welcome up and answers its card's id; nothing where there is none to show. */
-  readonly createWelcome: () => string | undefined;
+  /** Puts the welcome up. `record` keeps that with its card's id, together with the card or not at all. */
+  readonly createWelcome: (record: (cardId: string) => void) => void;
 }
 
 export interface FirstRunOptions {
@@ -62,18 +62,18 @@ export class FirstRunService {
   reconcile(): void {
     const { settings, facts, now } = this.#options;
     if (settings.getFirstRun().welcomeState !== 'pending' || facts.gateOpen() || !facts.usable()) return;
-    const welcomeCardId = facts.createWelcome();
-    if (welcomeCardId !== undefined)
+    facts.createWelcome((welcomeCardId) => {
       this.#stamp({ welcomeState: 'consumed', welcomeCardId, welcomedAt: now() });
+    });
   }
 
   /** The captain wrote to the steerwright. Whoever talks already needs no welcome. */
   noteCaptainTurn(): void {
-    const { firstTurnAt, welcomeState } = this.#options.settings.getFirstRun();
-    if (welcomeState === 'pending') this.#stamp({ welcomeState: 'skipped' });
+    const { settings, now, report } = this.#options;
+    const { firstTurnAt, welcomeState } = settings.getFirstRun();
     if (firstTurnAt !== null) return;
-    this.#stamp({ firstTurnAt: this.#options.now() });
-    this.#options.report?.('first_turn');
+    this.#stamp({ firstTurnAt: now(), ...(welcomeState === 'pending' && { welcomeState: 'skipped' }) });
+    report?.('first_turn');
   }
 
   /** The stage taught what a word of the crew's means. */

@@ -130,8 +130,8 @@ export function createServices({ host, db, events, closing, settings, speak }: C
       freshCheck: () => undefined,
       usable: () => steerwright.canAnswer(),
       hasActivity: () => tasks.capture.lastTurn() !== null,
-      createWelcome: () =>
-        cards.addRecordedSteerwrightNote(WELCOME_NOTE, undefined, { onTop: true, replies: false }),
+      createWelcome: (record) =>
+        cards.addRecordedSteerwrightNote(WELCOME_NOTE, record, { onTop: true, replies: false }),
     },
   });
   const conversation = new ConversationThread({

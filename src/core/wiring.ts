@@ -14,6 +14,7 @@ export function wireServices(services: CoreServices, closing: AsyncDisposableSta
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   startAccounts(services, () => accountsChanged({ firstRun, steerwright, modelsChanged }), closing);
   startSteerwright(services, closing);
+  firstRun.reconcile();
   closing.defer(() => ticker.stop());
   ticker.start();
 }
