@@ -34,6 +34,10 @@ test('the conversation holds what was said and chosen, read from its newest end'
     cards.resolve(cards.shown(card) ?? assert.fail(), { actionId });
   }
   tasks.now += 1;
+  const boat = { ...question, id: 'boat', title: 'Which boat?' };
+  cards.put({ ...boat, actions: [{ id: 'sloop', label: 'The sloop' }] });
+  cards.resolve(cards.shown('boat') ?? assert.fail(), { actionId: 'decline' });
+  tasks.now += 1;
   cards.addMessage('c', 'captain', 'Is it to scale?');
   tasks.now += 1;
   cards.addMessage('c', 'crewmate', 'One to a thousand.');
@@ -54,10 +58,13 @@ test('the conversation holds what was said and chosen, read from its newest end'
   assert.deepEqual(
     pages.map((rounds) => rounds.map(seen)),
     [
-      [['First things first', undefined, undefined]],
       [
+        ['First things first', undefined, undefined],
         ['Which reef?', undefined, 'The outer one.'],
+      ],
+      [
         ['Ten fathoms', 'How deep?', undefined],
+        ['Decline', 'Which boat?', undefined],
       ],
       [
         ['Is it to scale?', 'Chart', 'One to a thousand.'],
@@ -67,4 +74,7 @@ test('the conversation holds what was said and chosen, read from its newest end'
     'what is pressed on a card of the app is said to nobody',
   );
   assert.deepEqual(thread.page({ limit: 2, before: 'unknown' }), { rounds: [], more: false });
+  tasks.db.exec(`UPDATE card_observations SET payload_json = '?' WHERE card_id = 'boat'`);
+  const { rounds, more } = thread.page({ limit: 3 });
+  assert.deepEqual([rounds.length, more], [3, true], 'one that can not be read hides none before it');
 });

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { Card } from '../../shared/cards/card.ts';
 import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import type { ConversationPage, ConversationRound } from '../../shared/records/conversation.ts';
+import { footerActions } from '../orchestrator/cards/drawnCard.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
 import { jsonColumn, numberColumn, optionalText, type Row, textColumn } from '../storage/columns.ts';
 import { prepared } from '../storage/statements.ts';
@@ -59,12 +60,17 @@ export class ConversationThread {
   page({ limit, before }: PageAsked): ConversationPage {
     const from = before === undefined ? END : this.#placeOf(before);
     if (from === undefined) return { rounds: [], more: false };
+    const messages = this.#rows(MESSAGES, from, limit);
+    const choices = this.#rows(CHOICES, from, limit);
+    const replies = this.#rows(REPLIES, from, limit);
     const rounds = [
-      ...this.#rows(MESSAGES, from, limit).flatMap((row) => this.#message(row) ?? []),
-      ...this.#rows(CHOICES, from, limit).flatMap((row) => this.#choice(row) ?? []),
-      ...this.#rows(REPLIES, from, limit).flatMap((row) => this.#reply(row) ?? []),
+      ...messages.flatMap((row) => this.#message(row) ?? []),
+      ...choices.flatMap((row) => this.#choice(row) ?? []),
+      ...replies.flatMap((row) => this.#reply(row) ?? []),
     ].toSorted((one, other) => one.at - other.at || (one.id < other.id ? -1 : 1));
-    return { rounds: rounds.slice(-limit), more: rounds.length > limit };
+    // One that can't be read must not hide those before it.
+    const found = messages.length + choices.length + replies.length;
+    return { rounds: rounds.slice(-limit), more: found > limit };
   }
 
   /** One row more than the page holds tells whether there are older ones. */
@@ -106,7 +112,7 @@ export class ConversationThread {
     const card = this.#options.getCard(textColumn(row, 'card_id'));
     const actionId = jsonColumn(row, 'payload_json', choiceSchema)?.actionId;
     if (card === undefined || actionId === undefined) return undefined;
-    const label = card.actions.find((action) => action.id === actionId)?.label ?? actionId;
+    const label = footerActions(card).find((action) => action.id === actionId)?.label ?? actionId;
     return { kind: 'choice', ...placeIn(row), card: titled(card), label };
   }
 
