@@ -38,6 +38,10 @@ interface WatchedClick extends WatchedEvent {
   readonly shiftKey: boolean;
 }
 
+interface WatchedWheel extends WatchedEvent {
+  readonly ctrlKey: boolean;
+}
+
 interface WatchedDrag extends WatchedEvent {
   readonly dataTransfer: { readonly types: readonly string[]; dropEffect: string } | null;
 }
@@ -55,6 +59,7 @@ interface Events {
   readonly drop: WatchedDrag;
   readonly focus: WatchedEvent;
   readonly keydown: WatchedKey;
+  readonly wheel: WatchedWheel;
 }
 
 interface WatchedPage {
@@ -68,7 +73,7 @@ interface WatchedPage {
   addEventListener<Type extends keyof Events>(
     type: Type,
     listener: (event: Events[Type]) => void,
-    capture?: boolean,
+    options?: { readonly capture?: true; readonly passive?: false },
   ): void;
 }
 
@@ -100,11 +105,14 @@ export function watchDocument(
   page.addEventListener('blur', () => tell({ type: 'focus', focused: false }));
 
   /** Whether a browser window would act on the press. Keys that edit text, close the window or quit stay. */
-  const isBrowserKey = ({ key, meta, ctrl, alt, shift }: KeyPress) => {
+  const isBrowserKey = ({ key, code, meta, ctrl, alt, shift }: KeyPress) => {
     if (/^F(?:1|3|5|7|12)$/.test(key)) return true;
+    if (shift && (key === 'Escape' || (key === 'Delete' && ctrl))) return true;
     if (key.length > 1 || alt || !(isMac ? meta : ctrl)) return false;
     const kept = shift ? 'zv' : isMac ? 'acvxzhmqw' : 'acvxyzw';
-    return !kept.includes(key.toLowerCase());
+    // Without Latin letters on the keyboard, the place of a key says what it does.
+    const letter = key > '~' ? code.replace('Key', '') : key;
+    return !kept.includes(letter.toLowerCase());
   };
   page.addEventListener(
     'keydown',
@@ -125,8 +133,11 @@ export function watchDocument(
       if (taken || isBrowserKey(press)) event.preventDefault();
       tell({ type: 'key', press, taken });
     },
-    true,
+    { capture: true },
   );
+
+  // The browser would enlarge the page and remember it, past the app's own sizes.
+  page.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 
   const keepInWindow = (event: WatchedClick) => {
     const link = event.target?.closest?.('a[href], area[href]');
