@@ -7,8 +7,8 @@ import {
   type SteerwrightOptions,
   type SteerwrightTurnOutcome,
 } from '../../src/core/orchestrator/steerwright/agent.ts';
-import { isSeatCard } from '../../src/core/orchestrator/steerwright/seat/cutOffs.ts';
 import { Flagship } from '../../src/core/orchestrator/steerwright/seat/flagship.ts';
+import { isSeatCard } from '../../src/core/orchestrator/steerwright/seat/pauseCards.ts';
 import type { SeatDecision } from '../../src/core/orchestrator/steerwright/seat/seat.ts';
 import { initOverflowDir } from '../../src/core/overflow.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
@@ -40,7 +40,6 @@ export class TestSteerwright {
   agent: SteerwrightAgent;
   readonly #t: TestContext;
   readonly #seat: Partial<SteerwrightOptions['seat']>;
-  #actions: CardActions;
 
   constructor(t: TestContext, seat: Partial<SteerwrightOptions['seat']> = {}) {
     this.#t = t;
@@ -62,7 +61,6 @@ export class TestSteerwright {
       now,
     });
     this.agent = this.start();
-    this.#actions = this.#actionsOf(this.agent);
   }
 
   /** As the app's next start does, over the same record. */
@@ -106,13 +104,18 @@ export class TestSteerwright {
       return agent.dispose();
     });
     this.agent = agent;
-    this.#actions = this.#actionsOf(agent);
     return agent;
   }
 
   /** The captain presses a button of a card. */
   async press(cardId: string, actionId: string): Promise<void> {
-    await this.#actions.act(cardId, actionId);
+    await this.#cardActions().act(cardId, actionId);
+    await settled();
+  }
+
+  /** The captain writes under a card. */
+  async reply(cardId: string, text: string): Promise<void> {
+    await this.#cardActions().replyToCard(cardId, { text });
     await settled();
   }
 
@@ -137,7 +140,7 @@ export class TestSteerwright {
     return this.events.flatMap((event) => (event.type === 'steerwright_note' ? event.text : []));
   }
 
-  #actionsOf(agent: SteerwrightAgent): CardActions {
+  #cardActions(): CardActions {
     const actions = new CardActions({
       cards: this.stack.cards,
       tasks: this.tasks.service,
@@ -146,7 +149,8 @@ export class TestSteerwright {
       attachments: initAttachmentsDir(join(this.folder, 'attachments')),
       wakeSteerwright: () => {},
     });
-    actions.takesChoicesOn(isSeatCard, (click) => agent.seatCardPressed(click));
+    actions.takesChoicesOn(isSeatCard, (click) => this.agent.seatCardPressed(click));
+    actions.steerwrightReads((reply) => this.agent.converseAboutCard(reply));
     return actions;
   }
 }

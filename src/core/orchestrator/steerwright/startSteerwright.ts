@@ -3,8 +3,8 @@ import type { SessionClock } from '../../session/clock.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SteerwrightAgent } from './agent.ts';
-import { isSeatCard } from './seat/cutOffs.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
+import { isSeatCard } from './seat/pauseCards.ts';
 
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;

@@ -113,6 +113,15 @@ test('a refused sign-in is asked for once, and signing in again answers what wai
   assert.deepEqual([home.cards, home.served().length], [{}, 3]);
 });
 
+test('a sign-in is asked for beside the offer of another provider, which holds as long as that one serves', async (t) => {
+  const home = new TestSteerwright(t);
+  home.accounts.set('login', { providerId: CLAUDE });
+  await afterTurn(home, REFUSED_KEY);
+  assert.deepEqual(Object.keys(home.cards).toSorted(), [SIGN_IN, MOVE]);
+  home.accounts.noteCutOff('login', { class: 'refused' });
+  assert.deepEqual(Object.keys(home.cards), [SIGN_IN]);
+});
+
 test('another account of the provider takes over by itself where it has allowance left', async (t) => {
   const home = new TestSteerwright(t);
   home.accounts.set('grok-1', { left: 80 });

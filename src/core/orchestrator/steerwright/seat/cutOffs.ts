@@ -1,52 +1,28 @@
 import { isAuthFailureMessage } from '../../../../shared/authFailure.ts';
-import { formatList } from '../../../../shared/i18n/language.ts';
 import {
   steerwrightAllowanceUnread,
   steerwrightAnswersAgain,
   steerwrightMovedOnGone,
   steerwrightMovedOnPaused,
 } from '../../../../shared/i18n/messages.ts';
-import { type Said, type SaidPart, said, saidPart } from '../../../../shared/i18n/said.ts';
-import { PROVIDER_CATALOG, providerOf, providerServesRole } from '../../../../shared/providers.ts';
+import { type SaidPart, said, saidPart } from '../../../../shared/i18n/said.ts';
+import { providerServesRole } from '../../../../shared/providers.ts';
 import type { AccountReader } from '../../../accounts/accountReader.ts';
 import type { ModelRef } from '../../../session/contract.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
-import {
-  type HostCards,
-  STEERWRIGHT_MOVE_BACK_CARD_ID,
-  STEERWRIGHT_MOVE_CARD_ID,
-  type SteerwrightPauseClass,
-  steerwrightPauseCardId,
-} from '../../cards/hostCards.ts';
+import { STEERWRIGHT_MOVE_BACK_CARD_ID, STEERWRIGHT_MOVE_CARD_ID } from '../../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { TurnFailure } from '../turn.ts';
-import { type Flagship, NO_SIGNED_IN_MODEL, providerNameOf, type SeatPause } from './flagship.ts';
+import { type Flagship, NO_SIGNED_IN_MODEL, providerNameOf } from './flagship.ts';
 import { SeatMoves, type SeatMovesOptions } from './moves.ts';
-import { cardParagraph } from './seatWords.ts';
+import { PauseCards, type PauseCardsOptions, type SeatStop } from './pauseCards.ts';
 
-const SIGN_IN_CARD_ID = 'card-zw-auth';
-/** Stands on the sign-in card where another has its provider's name. */
-const SIGN_IN_CARD_LABEL = 'steerwright';
-
-const PAUSE_CLASSES: readonly SteerwrightPauseClass[] = ['no_headroom', 'signed_out', 'refused', 'client'];
-/** The cards that say why the seat can't serve. */
-const PAUSE_CARDS: readonly string[] = [
-  SIGN_IN_CARD_ID,
-  STEERWRIGHT_MOVE_CARD_ID,
-  ...PAUSE_CLASSES.map(steerwrightPauseCardId),
-];
-
-/** Whether the card is about where the seat stands, so that its buttons are for the seat. */
-export function isSeatCard(cardId: string): boolean {
-  return cardId === STEERWRIGHT_MOVE_BACK_CARD_ID || PAUSE_CARDS.includes(cardId);
-}
-
-export interface CutOffOptions extends SeatMovesOptions {
+export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly flagship: SeatMovesOptions['flagship'] &
-    Pick<Flagship<unknown>, 'sibling' | 'ineligibilityReason' | 'accessOf'>;
+    PauseCardsOptions['flagship'] &
+    Pick<Flagship<unknown>, 'sibling' | 'ineligibilityReason'>;
   readonly accounts: Pick<AccountReader<unknown>, 'get' | 'noteCutOff' | 'cutOff'>;
-  readonly cards: SeatMovesOptions['cards'] &
-    Pick<HostCards, 'addAuthDecisionCard' | 'addSteerwrightPauseCard'>;
+  readonly cards: SeatMovesOptions['cards'] & PauseCardsOptions['cards'];
   readonly seat: {
     boundAccount(): string | undefined;
     modelRef(): ModelRef | null;
@@ -63,16 +39,6 @@ export interface CutOffOptions extends SeatMovesOptions {
   readonly savedResetsSpent?: ((accountId: string) => void) | undefined;
 }
 
-/** What the seat stands on can't serve. */
-interface Stop {
-  readonly providerId: string;
-  /** None when the account is gone. */
-  readonly accountId?: string;
-  readonly pause?: SeatPause | undefined;
-  /** A sentence for the captain. */
-  readonly why: SaidPart;
-}
-
 /**
  * What becomes of the seat when its account stops serving: it goes on on another account of the provider, or waits and
  * tells the captain what can be done. Whether it has to wait is read from the accounts each time, so that a restart
@@ -81,6 +47,7 @@ interface Stop {
 export class SeatCutOffs {
   readonly #options: CutOffOptions;
   readonly #moves: SeatMoves;
+  readonly #cards: PauseCards;
   /** What the captain was last told of, so that they are told once. */
   #told: string | undefined;
   /** There was no account that the seat could ever stand on. */
@@ -89,6 +56,7 @@ export class SeatCutOffs {
   constructor(options: CutOffOptions) {
     this.#options = options;
     this.#moves = new SeatMoves(options);
+    this.#cards = new PauseCards(options, this.#moves);
     this.#hadNone = options.flagship.accountOf() === undefined;
   }
 
@@ -134,14 +102,14 @@ export class SeatCutOffs {
         return true;
       }
     }
-    if (isSignIn) this.#askToSignIn(seat.modelRef());
+    if (isSignIn) this.#cards.askToSignIn(seat.modelRef(), seat.boundAccount());
     return isSignIn;
   }
 
   /** The seat answered. */
   served(): void {
     this.#told = undefined;
-    this.#withdraw(PAUSE_CARDS);
+    this.#cards.withdrawAll();
   }
 
   /** The captain picked the model that the seat answers with. */
@@ -170,7 +138,7 @@ export class SeatCutOffs {
   }
 
   /** What keeps the seat from serving, where it has no other account of its provider to go on with. */
-  #stop(): Stop | undefined {
+  #stop(): SeatStop | undefined {
     const { flagship, seat, settings } = this.#options;
     if (seat.localOrchestrator()) return undefined;
     const providerId = this.#providerId();
@@ -240,54 +208,16 @@ export class SeatCutOffs {
     if (account) tell(steerwrightAnswersAgain({ provider: providerNameOf(account) }));
     endWait();
     // Otherwise the turn that answers takes them down.
-    if (!isAwaited) this.#withdraw(PAUSE_CARDS);
+    if (!isAwaited) this.#cards.withdrawAll();
   }
 
-  #tellOnce(stop: Stop): void {
-    const { flagship, savedResetsSpent } = this.#options;
+  #tellOnce(stop: SeatStop): void {
+    const { flagship, settings, savedResetsSpent } = this.#options;
     const option = flagship.otherProviderOption(stop.providerId);
     const situation = JSON.stringify([stop, option]);
     if (situation === this.#told) return;
     this.#told = situation;
-    const raised = this.#raiseCards(stop);
-    this.#withdraw(PAUSE_CARDS.filter((id) => !raised.includes(id)));
+    this.#cards.show(stop, settings.getSteerwrightModel());
     if (stop.pause?.class === 'no_headroom' && stop.accountId) savedResetsSpent?.(stop.accountId);
   }
-
-  /** The cards that say why and what can be done; answers their ids. */
-  #raiseCards({ providerId, accountId, pause, why }: Stop): readonly string[] {
-    const { accounts, cards, settings } = this.#options;
-    const account = accounts.get(accountId ?? '');
-    const isSignedOut = pause?.class === 'signed_out';
-    if (isSignedOut) this.#askToSignIn(settings.getSteerwrightModel(), accountId);
-    const signIn = isSignedOut ? [SIGN_IN_CARD_ID] : [];
-    if (this.#moves.offerInsteadOf(providerId, why)) return [...signIn, STEERWRIGHT_MOVE_CARD_ID];
-    if (isSignedOut) return signIn;
-    const body =
-      pause?.class === 'no_headroom' ? cardParagraph(why, said('steerwrightGoesOn')) : cardParagraph(why);
-    const { class: pauseClass = 'no_headroom' } = pause ?? {};
-    const providerName = account ? providerNameOf(account) : (providerOf(providerId)?.name ?? providerId);
-    cards.addSteerwrightPauseCard({ pause: pauseClass, body, providerName, accountId });
-    return [steerwrightPauseCardId(pauseClass)];
-  }
-
-  #askToSignIn(model: ModelRef | null, accountId = this.#options.seat.boundAccount()): void {
-    const { accounts, cards, flagship } = this.#options;
-    const account = accounts.get(accountId ?? '');
-    const access = account && flagship.accessOf(account);
-    const words = access === undefined ? signInWords(model) : said('steerwrightClaudeAccess');
-    cards.addAuthDecisionCard(SIGN_IN_CARD_ID, SIGN_IN_CARD_LABEL, cardParagraph(words), { access });
-  }
-
-  #withdraw(cardIds: readonly string[]): void {
-    for (const id of cardIds) this.#options.cards.withdrawHostCard(id, 'recovered');
-  }
-}
-
-/** Never the provider's own words: they can hold the key that it refused. */
-function signInWords(model: ModelRef | null): Said {
-  const provider = model === null ? undefined : providerOf(model.provider)?.name;
-  if (provider !== undefined) return said('steerwrightNeedsSignIn', { provider });
-  const able = PROVIDER_CATALOG.filter(({ roles }) => roles.includes('steerwright')).map(({ name }) => name);
-  return said('steerwrightProviderUnknown', { providers: formatList(able) });
 }
