@@ -41,9 +41,13 @@ export function startShell(): void {
   followLostFocus([
     {
       land: () => focusRegion('card'),
-      isWaiting: () => shownEntry(shellStore.getState()) !== undefined,
+      isWaiting: () => {
+        const state = shellStore.getState();
+        return state.view === 'home' && shownEntry(state) !== undefined;
+      },
     },
     { land: () => focusRegion('settings-tabs'), isWaiting: () => false },
+    { land: () => focusRegion('first-run'), isWaiting: () => false },
     { land: () => focusRegion('main-message'), isWaiting: () => false },
   ]);
 }

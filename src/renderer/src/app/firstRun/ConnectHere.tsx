@@ -6,14 +6,13 @@ import { connecting, useConnectStep } from '../../accounts/pageConnecting.ts';
 import { useAccounts } from '../../accounts/useAccounts.ts';
 import { PlusGlyph } from '../../design/index.ts';
 import { SettingError } from '../../settings/SettingError.tsx';
-import { useSettingSave } from '../../settings/useSettingSave.ts';
 import { GateBand } from './GateBand.tsx';
-import { LocalStep } from './LocalStep.tsx';
+import { LocalStep, useLocalModel } from './LocalStep.tsx';
 
 /** Connects what the steerwright thinks with on this computer. The step of a sign-in takes the main message's place. */
 export function ConnectHere({ title, back }: { readonly title: string; readonly back: ReactNode }) {
   const { value, error } = useAccounts();
-  const local = useSettingSave(offersLocal);
+  const local = useLocalModel();
   const [isLocal, setLocal] = useState(false);
   const { choosing, signIn } = useConnectStep();
   const isConnecting = choosing !== null || signIn !== null;
@@ -24,7 +23,7 @@ export function ConnectHere({ title, back }: { readonly title: string; readonly 
       <GateBand title={title} back={back}>
         {isRead && (
           <ConnectChips firstOnly accounts={value.accounts} providers={value.providers}>
-            {local.value && (
+            {local.value?.setting && (
               <li>
                 <button
                   type="button"
@@ -46,14 +45,9 @@ export function ConnectHere({ title, back }: { readonly title: string; readonly 
       </GateBand>
       {(isConnecting || isLocal) && (
         <div className="gate-foot">
-          {isConnecting ? <ConnectAside /> : <LocalStep onClose={() => setLocal(false)} />}
+          {isConnecting ? <ConnectAside /> : <LocalStep model={local} onClose={() => setLocal(false)} />}
         </div>
       )}
     </>
   );
-}
-
-/** Only a run from source offers a local model. */
-async function offersLocal(): Promise<boolean> {
-  return (await ambrovex.settings.getLocalOrchestrator()) !== null;
 }

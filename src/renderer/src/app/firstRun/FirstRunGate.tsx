@@ -46,9 +46,16 @@ export function FirstRunGate() {
   }, [isOpen]);
   if (!isDrawn) return null;
   return (
-    <section className="gate" data-first-run-gate={isOpen ? 'open' : 'closing'} inert={!isOpen}>
-      <GateSteps />
-    </section>
+    <div className="gate">
+      <section
+        className="gate-sheet"
+        data-first-run-gate={isOpen ? 'open' : 'closing'}
+        data-window-region="first-run"
+        inert={!isOpen}
+      >
+        <GateSteps />
+      </section>
+    </div>
   );
 }
 

@@ -1,20 +1,37 @@
 import { accountsConnectCancel, settingsLocalSeat } from '../../../../shared/i18n/messages.ts';
+import type { LocalOrchestratorSetting } from '../../../../shared/records/steerwrightSeat.ts';
 import { AsideFrame } from '../../accounts/AsideFrame.tsx';
 import { Button } from '../../design/index.ts';
 import { LocalSeatFields } from '../../settings/intelligence/LocalSeatSection.tsx';
 import { SettingError } from '../../settings/SettingError.tsx';
-import { useSettingSave } from '../../settings/useSettingSave.ts';
+import { type HeldSetting, useSettingSave } from '../../settings/useSettingSave.ts';
+
+export interface LocalModel {
+  /** Null where this build offers none: only a run from source does. */
+  readonly setting: LocalOrchestratorSetting | null;
+}
+
+export function useLocalModel(): HeldSetting<LocalModel> {
+  return useSettingSave(async () => ({ setting: await ambrovex.settings.getLocalOrchestrator() }));
+}
+
+export interface LocalStepProps {
+  readonly model: HeldSetting<LocalModel>;
+  readonly onClose: () => void;
+}
 
 /** Seats the steerwright on a model of the person's own. */
-export function LocalStep({ onClose }: { readonly onClose: () => void }) {
-  const { value, error, saving, save } = useSettingSave(ambrovex.settings.getLocalOrchestrator);
+export function LocalStep({ model: { value, error, saving, save }, onClose }: LocalStepProps) {
   return (
     <AsideFrame title={settingsLocalSeat()}>
-      {value && (
+      {value?.setting && (
         <LocalSeatFields
-          saved={value}
+          autoFocus
+          saved={value.setting}
           saving={saving}
-          onSave={(setting) => void save(() => ambrovex.settings.setLocalOrchestrator(setting))}
+          onSave={(setting) =>
+            void save(async () => ({ setting: await ambrovex.settings.setLocalOrchestrator(setting) }))
+          }
           cancel={
             <Button variant="ghost" onClick={onClose}>
               {accountsConnectCancel()}

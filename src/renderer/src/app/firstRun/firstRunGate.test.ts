@@ -28,7 +28,8 @@ test('a first start leads from the question to a key, and then to the message', 
     'amx:app:first-run': () => ({ ...NEW_FIRST_RUN, gateOpen: accounts.length === 0, untouched: true }),
     'amx:app:fence': () => fence.promise,
     'amx:accounts:list': () => accounts,
-    'amx:accounts:providers': () => [{ id: 'xai', name: 'Grok', signIn: ['oauth', 'api_key'] }],
+    'amx:accounts:providers': () =>
+      ['xai', ...'abcdefgh'].map((id) => ({ id, name: `Grok ${id}`, signIn: ['oauth', 'api_key'] })),
     'amx:settings:local-orchestrator:get': () => null,
     'amx:accounts:add': async (providerId, _type, options) => {
       signInId = options?.signInId ?? '';
@@ -59,7 +60,14 @@ test('a first start leads from the question to a key, and then to the message', 
   assert.equal(await person.read(`${choice('elsewhere')}.ariaDisabled`), 'true', 'nothing leads nowhere');
   assert.equal(await person.read('document.querySelector("textarea").disabled'), true);
   await person.click('[data-gate-choice="here"]');
+  await until('document.activeElement.tagName === "H1"');
   await until('document.querySelector("[data-connect-provider=xai]")');
+  await person.click('[data-connect-provider="xai"]');
+  await until('document.activeElement.dataset.connectMethod');
+  const band = 'document.querySelector(".gate-band")';
+  await until(`${band}.scrollHeight === ${band}.clientHeight`);
+  await person.click('[data-connect-aside] [data-variant=ghost]');
+  await until('document.activeElement.dataset.connectProvider === "xai"');
   await person.click('[data-connect-provider="xai"]');
   await until('document.querySelector("[data-connect-method=api_key]")');
   await person.click('[data-connect-method="api_key"]');

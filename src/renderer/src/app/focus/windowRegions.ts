@@ -7,6 +7,11 @@ const TAB_STOP = 'a[href], button, input, select, textarea, iframe, summary, [co
 
 export type RegionMove = 'next' | 'previous' | 'left' | 'right' | 'up' | 'down';
 
+/** The part of the window that an element is in. */
+export function regionOf(element: Element | null): Element | null {
+  return element?.closest(REGION) ?? null;
+}
+
 /** Whether there is any part to move to. */
 export function hasRegions(): boolean {
   return regionsNow().length > 0;
@@ -15,7 +20,7 @@ export function hasRegions(): boolean {
 /** Moves the focus to another part of the window: round all of them in their order, or to the one on that side. */
 export function moveToRegion(move: RegionMove): void {
   const regions = regionsNow();
-  const current = document.activeElement?.closest(REGION) ?? null;
+  const current = regionOf(document.activeElement);
   const place = current ? regions.indexOf(current) : -1;
   const region =
     move === 'next'

@@ -13,9 +13,11 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
       const { left, top, right, bottom } = measureRoom();
       // Boxes are told in the window's pixels, which the size of the whole window multiplies.
       const zoom = element.currentCSSZoom;
+      const room = (bottom - top) / zoom;
+      element.style.setProperty('--home-room', `${room}px`);
       // Where the room is too low for the words as well, the steerwright stands there without them.
       const words = element.offsetHeight - (figure.current?.offsetHeight ?? 0);
-      const isLow = (bottom - top) / zoom < element.offsetHeight;
+      const isLow = room < element.offsetHeight;
       element.toggleAttribute('data-low-room', isLow);
       element.style.setProperty('--home-x', `${(left + right) / 2 / zoom}px`);
       element.style.setProperty('--home-y', `${(top + bottom) / 2 / zoom + (isLow ? words / 2 : 0)}px`);

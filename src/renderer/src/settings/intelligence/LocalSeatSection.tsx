@@ -70,10 +70,11 @@ export interface LocalSeatFieldsProps {
   readonly onSave: (setting: LocalOrchestratorSetting) => void;
   /** Leads away without saving. */
   readonly cancel?: ReactNode;
+  readonly autoFocus?: boolean;
 }
 
 /** Where the model answers, and its id there. */
-export function LocalSeatFields({ saved, saving, onSave, cancel }: LocalSeatFieldsProps) {
+export function LocalSeatFields({ saved, saving, onSave, cancel, autoFocus = false }: LocalSeatFieldsProps) {
   const [endpoint, setEndpoint] = useState(saved.endpoint);
   const [model, setModel] = useState(saved.model);
   const id = useId();
@@ -87,6 +88,7 @@ export function LocalSeatFields({ saved, saving, onSave, cancel }: LocalSeatFiel
       <label htmlFor={`${id}-endpoint`}>{settingsLocalSeatEndpoint()}</label>
       <TextField
         id={`${id}-endpoint`}
+        autoFocus={autoFocus}
         inputMode="url"
         dir="ltr"
         placeholder={EXAMPLE.endpoint}
