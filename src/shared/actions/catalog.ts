@@ -32,7 +32,3 @@ export type ActionName = keyof typeof lines;
 export const ACTIONS: Readonly<Record<ActionName, ActionLine>> = lines;
 
 export const ACTION_NAMES = fieldNames(lines);
-
-export function isActionName(name: string): name is ActionName {
-  return Object.hasOwn(lines, name);
-}
