@@ -94,6 +94,18 @@ test('a refused sign-in has a card of its own, which goes once the steerwright a
   assert.deepEqual([captainsWords(server), home.cards], ['hello', []]);
 });
 
+test('the captain is greeted by the start that finds an answering steerwright, and once', async (t) => {
+  const server = await modelServer(t);
+  const folder = testFolder(t);
+  const setUp = await startHome(t, folder, `${server.url}/v1`);
+  await setUp.core.dispose();
+  for (const start of ['the first', 'the next']) {
+    const home = await startHome(t, folder);
+    assert.deepEqual([home.cards.map(({ title }) => title), start], [['How we work'], start]);
+    await home.core.dispose();
+  }
+});
+
 test('what the captain says meanwhile reaches the running turn, and the conversation outlives a restart', async (t) => {
   const server = await modelServer(t);
   const folder = testFolder(t);
@@ -173,6 +185,7 @@ test('a server that is down keeps the message waiting, and one that speaks Ollam
   await home.press(FAILURE_CARD, 'retry-steerwright');
   await home.turnsEnded(1);
   assert.deepEqual([captainsWords(server), server.requests[0]?.dialect], ['hello', 'ollama']);
+  await assert.rejects(home.say(' '), /nothing to send/);
   const refused = home.seatOn('127.0.0.1:11434');
   await assert.rejects(refused, /begins with http/);
 });

@@ -7,7 +7,7 @@ import { CARD_ANSWER_TEXT_MAX } from '../../../shared/cards/limits.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { renderWake } from '../wakes/renderWake.ts';
-import type { CardReplyTurn } from './cardReplies.ts';
+import type { CardReplyTurn, ReplyReader } from './cardReplies.ts';
 
 const CARD = 'card-zw-clock';
 const PNG = Buffer.from(
@@ -37,6 +37,13 @@ async function home(
   const act = (...click: unknown[]) => core.dispatch('amx:cards:act', click);
   const lane = () => inbox.allFor(STEERWRIGHT_RECIPIENT);
   return { core, cards, cardActions, events, pushes, raise, act, lane };
+}
+
+/** Takes replies in, each with its line in the card's thread. */
+function readReplies() {
+  const read: (CardReplyTurn & { readonly line: number })[] = [];
+  const reader: ReplyReader = (reply) => ({ alongside: (line) => void read.push({ ...reply, line }) });
+  return { read, reader };
 }
 
 test("the captain's choice reaches the steerwright with all that they sent along, and is taken once", async (t) => {
@@ -153,10 +160,17 @@ test('a reply stands in the thread and reaches the steerwright, and never choose
   cards.closeOut({ actor: 'crewmate', taskId: 't1' });
   await assert.rejects(reply(crews.id, 'Why?'), /isn't here yet/);
   assert.deepEqual(cards.thread(crews.id).messages, [], 'nothing is kept of a reply that nobody reads');
+  cardActions.steerwrightReads(() => ({
+    alongside: () => {
+      throw new Error('The disk is full');
+    },
+  }));
+  await assert.rejects(reply(CARD, 'Why?'), /disk is full/);
+  assert.deepEqual([cards.thread(CARD).messages, cards.shown(CARD)?.awaiting], [[], undefined]);
   cards.flushBroadcast();
   pushes.length = 0;
-  const read: CardReplyTurn[] = [];
-  cardActions.steerwrightReads((turn) => void read.push(turn));
+  const { read, reader } = readReplies();
+  cardActions.steerwrightReads(reader);
   const { messages } = await reply(CARD, { text: ' see ', files: [{ name: 'log.txt', text: 'one\r\n' }] });
   assert.equal(cards.shown(CARD)?.awaiting, 'answer');
   assert.equal(pushes.length, 1);
@@ -174,8 +188,8 @@ test('a reply stands in the thread and reaches the steerwright, and never choose
 
 test("a note's press takes its words along, and a press on a note that is gone is refused", async (t) => {
   const { core, cards, cardActions, pushes } = await home(t);
-  const read: CardReplyTurn[] = [];
-  cardActions.steerwrightReads((turn) => void read.push(turn));
+  const { read, reader } = readReplies();
+  cardActions.steerwrightReads(reader);
   const id = cards.addRecordedSteerwrightNote({ title: 'Hello', body: '<p>Hello</p>' });
   const answers = [{ name: 'anything_else', values: [], changed: true, written: 'Thanks' }];
   const press = () => core.dispatch('amx:cards:note-done', [id, true, { answers }]);
@@ -224,7 +238,7 @@ test("accepting a crewmate's answer closes its task, and a click that nobody car
   const steered: string[] = [];
   cardActions.crewReads({
     steer: ({ action }) => ({ alongside: () => void steered.push(action.id) }),
-    reply: () => {},
+    reply: () => ({}),
   });
   await act(id, 'fine', 'chrome');
   assert.deepEqual([steered, tasks.get('t1')?.closedReason], [['fine'], 'answered']);

@@ -19,7 +19,7 @@ export class CardExits {
 
   /** The app or a card's author takes it down; what the captain had seen of it goes with it. */
   withdraw(card: Card, actor: CardObservationActor, reason: CardExitReason, note?: string): void {
-    const chosen = reason === 'author-withdrawal' ? note : undefined;
+    const chosen = reason === 'host-withdrawal' ? undefined : note;
     this.#stack.leave(card, chosen, () => {
       this.#stack.evidence.noteExit(card, actor, 'host', { reason, note });
       this.#dropFiled(card);

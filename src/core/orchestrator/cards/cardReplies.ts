@@ -22,8 +22,6 @@ import { askedUnderCardLine } from './feedLines.ts';
 /** The captain's words under a card, on their way to whoever answers them. */
 export interface CardReplyTurn {
   readonly card: Card;
-  /** The reply's line in the card's thread. */
-  readonly line: number;
   /** The words with pasted files folded in. */
   readonly text: string;
   /** The typed words alone. */
@@ -33,8 +31,16 @@ export interface CardReplyTurn {
   readonly messageFiles: readonly MessageFile[];
 }
 
-/** Takes a reply in; it settles once the reply is accepted, never at the end of its turn. */
-export type ReplyReader = (reply: CardReplyTurn) => void | Promise<void>;
+/** What a reply sets off. */
+export interface ReplyOutcome {
+  /** Written together with the reply's line in the card's thread, or neither is. */
+  readonly alongside?: (line: number) => void;
+  /** Runs once the reply is kept, and settles when it is handed over, never at the end of its turn. */
+  readonly afterwards?: () => void | Promise<void>;
+}
+
+/** Readies what a reply sets off. Until it has answered, the reply stands nowhere; a throw refuses it. */
+export type ReplyReader = (reply: CardReplyTurn) => ReplyOutcome | Promise<ReplyOutcome>;
 
 export interface CardRepliesOptions {
   readonly cards: CardService;
@@ -94,15 +100,14 @@ export class CardReplies {
     const captainText = reply.text.trim();
     const messageFiles: MessageFile[] = [];
     const text = withPastedFiles(captainText, files, messageFiles, overflow);
-    const { id: line } = cards.addMessage(card.id, 'captain', text, {
-      ...(text !== captainText && { captainText }),
-      ...(notes.length > 0 && { notes }),
-    });
+    const { alongside, afterwards } = await read({ card, text, captainText, notes, images, messageFiles });
+    const details = { ...(text !== captainText && { captainText }), ...(notes.length > 0 && { notes }) };
+    cards.addMessage(card.id, 'captain', text, details, ({ id }) => alongside?.(id));
     if (actor === 'crewmate') {
       const { taskId = '', title } = card;
       broadcastEvent({ type: 'steerwright_note', text: askedUnderCardLine(card.meta, title), taskId });
     }
-    await read({ card, line, text, captainText, notes, images, messageFiles });
+    await afterwards?.();
   }
 }
 

@@ -196,7 +196,7 @@ export class CardStack {
   }
 
   tellThread(cardId: string): void {
-    this.#host.broadcastThread(this.thread(cardId));
+    this.#host.cardStore.afterKept(() => this.#host.broadcastThread(this.thread(cardId)));
   }
 
   /** Pushes the stack soon; the changes until then go in one push. */

@@ -63,12 +63,21 @@ export class CardThreads {
     this.#exits = exits;
   }
 
-  /** Adds a line. After the captain's, the card waits for an answer, and the windows know it before this returns. */
-  addMessage(cardId: string, who: CardMessage['who'], text: string, details: LineDetails = {}): CardMessage {
+  /**
+   * Adds a line, together with what `also` writes for it or not at all. After the captain's, the card waits for an
+   * answer, and the windows know it before this returns.
+   */
+  addMessage(
+    cardId: string,
+    who: CardMessage['who'],
+    text: string,
+    details: LineDetails = {},
+    also?: (line: CardMessage) => void,
+  ): CardMessage {
     const at = this.#host.now();
     const isCaptain = who === 'captain';
     const hold = isCaptain ? ({ awaiting: 'answer', sentBackAt: at } as const) : undefined;
-    const line = this.#append({ cardId, who, text, at, ...details }, hold);
+    const line = this.#append({ cardId, who, text, at, ...details }, hold, also);
     if (isCaptain) this.#stack.broadcastSnapshot();
     return line;
   }
@@ -174,12 +183,16 @@ export class CardThreads {
   }
 
   /** Writes a line together with what it changes on an open card. */
-  #append(line: NewCardMessage, change: Partial<Card> | undefined, also = () => {}): CardMessage {
+  #append(
+    line: NewCardMessage,
+    change: Partial<Card> | undefined,
+    also: (line: CardMessage) => void = () => {},
+  ): CardMessage {
     const { cardStore } = this.#host;
     const card = this.#stack.cards.get(line.cardId);
     const write = () => {
       const written = cardStore.appendMessage(line);
-      also();
+      also(written);
       return written;
     };
     const written =

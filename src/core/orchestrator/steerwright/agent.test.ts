@@ -114,7 +114,7 @@ test('words said while the seat is prepared reach its first turn; a quit meanwhi
 });
 
 test('a failed turn gives back what it read for later, and two that ran on stop the next', async (t) => {
-  const { agent, tasks, sessions, served, lane, cards, outcomes } = steerwright(t);
+  const { agent, start, tasks, sessions, served, lane, cards, outcomes } = steerwright(t);
   const runaway = { error: 'Response incomplete: max_time_limit' };
   agent.notifyOp('[zw-op] tide', 'agent');
   await agent.converse('hello');
@@ -134,11 +134,13 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
   await settled();
   await sessions.newest.answer(runaway);
   assert.match(cards()[FAILURE] ?? '', /will not try again until you press Retry/);
+  await agent.dispose();
   tasks.now += 24 * 3_600_000;
-  await agent.converse('are you there?');
+  const next = start();
+  await next.converse('are you there?');
   await settled();
-  assert.equal(served().length, 2, 'no third turn starts by itself');
-  agent.retryConverse();
+  assert.equal(served().length, 2, 'no third turn starts by itself, also after a restart');
+  next.retryConverse();
   await settled();
   assert.deepEqual(served().at(-1)?.toSorted(), ['[user]\nare you there?', '[user]\nhello', '[zw-op] tide']);
   await sessions.newest.answer('Here.');
@@ -147,6 +149,56 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
     outcomes.map(({ failed }) => failed),
     [true, true, false],
   );
+});
+
+test('what the app was closed in is offered until it is answered, whatever else is served before', async (t) => {
+  const { agent, start, tasks, inbox, sessions, served, cards } = steerwright(t);
+  agent.notifyOp('[zw-op] tide', 'agent');
+  await agent.converse('first');
+  await settled();
+  sessions.newest.refusesSteers = true;
+  await agent.converse('second');
+  await agent.dispose();
+  tasks.now += 90_000;
+  inbox.resetInFlight();
+  const next = start();
+  await settled();
+  assert.deepEqual(served().at(-1)?.toSorted(), ['[user]\nsecond', '[zw-op] tide']);
+  assert.match(sessions.newest.prompts[0]?.text ?? '', /replay: The app restarted while/);
+  await sessions.newest.answer('Two.');
+  assert.match(cards()[FAILURE] ?? '', /Press Retry to ask again/);
+  next.retryConverse();
+  await settled();
+  assert.deepEqual(served().at(-1), ['[user]\nfirst']);
+  await sessions.newest.answer('One.');
+  assert.deepEqual([cards(), served().length], [{}, 3]);
+});
+
+test('a reply under a card names it, in a running turn and after a restart, and is answered there', async (t) => {
+  const home = new TestSteerwright(t);
+  const { agent, stack, sessions, tasks } = home;
+  const id = stack.cards.addRecordedSteerwrightNote({ title: 'Pick one', body: '<p>A or B</p>' });
+  const named = `replied_under: "card ${id} \\"Pick one\\""`;
+  const thread = () => stack.cards.thread(id).messages.map(({ who, text }) => [who, text]);
+  await agent.converse('hello');
+  await settled();
+  await home.reply(id, 'why A?');
+  const [beside, words] = parseServedInput(sessions.newest.steers[0]?.text ?? '') ?? [];
+  assert.ok(beside?.body.endsWith(named), beside?.body);
+  assert.deepEqual([beside?.kind, words?.body], ['context', '[user]\nwhy A?']);
+  assert.equal(stack.cards.shown(id)?.awaiting, 'answer');
+  await agent.dispose();
+
+  tasks.now += 1_000;
+  home.start().retryConverse();
+  await settled();
+  assert.ok(sessions.newest.prompts[0]?.text.includes(named));
+  await sessions.newest.answer('A keeps the order.');
+  assert.deepEqual(thread(), [
+    ['captain', 'why A?'],
+    ['steerwright', 'A keeps the order.'],
+  ]);
+  assert.equal(stack.cards.shown(id)?.awaiting, undefined);
 });
 
 test('a session that can not be opened leaves the words waiting, says why, and is tried again on another choice', async (t) => {
@@ -168,6 +220,7 @@ test('a conversation too long for its model is renewed once', async (t) => {
   const tooLong = { error: 'prompt is too long', contextOverflow: true as const };
   await agent.converse('first');
   await settled();
+  await agent.converse('and one more');
   await sessions.newest.answer('One.');
   await agent.converse('second');
   await settled();
@@ -176,7 +229,7 @@ test('a conversation too long for its model is renewed once', async (t) => {
   const [context] = parseServedInput(sessions.newest.prompts[0]?.text ?? '') ?? [];
   assert.match(
     context?.body ?? '',
-    /delivery: complete(.|\n)*the captain said \\"first\\"; you said \\"One\.\\"/,
+    /delivery: complete(.|\n)*said \\"first\\"; the captain said \\"and one more\\"; you said \\"One\.\\"/,
   );
   await sessions.newest.answer(tooLong);
   assert.deepEqual([sessions.opened.length, agent.isBusy(), FAILURE in cards()], [2, false, true]);

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import {
+  cardReplyEmpty,
   corePartMissing,
   steerwrightIsPaused,
   steerwrightMessageSaved,
@@ -20,6 +21,8 @@ import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { RecordedUsage } from '../../storage/usage/usageStore.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
+import type { ReplyOutcome } from '../cards/cardReplies.ts';
+import { STEERWRIGHT_FAILURE_CARD_ID } from '../cards/hostCards.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import { APP_CLOSED, AskCapture } from './asks.ts';
@@ -33,8 +36,8 @@ import { problemLine } from './replyLine.ts';
 import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
-import { captainWordsOf, SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
-import { endTurn, heldMessages, type TurnEndCards, type TurnEndHost } from './turnEnd.ts';
+import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
+import { endTurn, heldMessages, returnCards, type TurnEndCards, type TurnEndHost } from './turnEnd.ts';
 import { type PicturedRow, TurnRunner } from './turnRunner.ts';
 
 /** What an earlier edition kept beside the steerwright's conversations. */
@@ -63,6 +66,12 @@ export interface SteerwrightOptions {
   readonly turnEnded?: (outcome: SteerwrightTurnOutcome) => void;
 }
 
+/** A message with its row on the lane. */
+interface AcceptedMessage {
+  readonly ask: AskRecord;
+  readonly row: number;
+}
+
 /**
  * The owner of the one conversation that talks with the captain. Whatever should reach it is a row on its lane, which
  * stays there until a turn has read it; the agent serves the lane as one turn after another.
@@ -83,6 +92,8 @@ export class SteerwrightAgent {
   #turn: SteerwrightTurn | undefined;
   #windowEnd: ReturnType<typeof setTimeout> | undefined;
   #stopListening: () => void = () => {};
+  /** What the captain wrote earlier, they wrote without knowing what the last run left undone. */
+  #startedAt = 0;
   #disposed = false;
 
   constructor(options: SteerwrightOptions) {
@@ -111,8 +122,11 @@ export class SteerwrightAgent {
 
   /** Files what an earlier run was cut off in, and from then on serves the lane. */
   start(): void {
-    const { tasks, inbox } = this.#options;
+    const { tasks, inbox, cards, now } = this.#options;
     const { capture } = tasks;
+    this.#startedAt = now();
+    this.#failures.resume(cards.shown(STEERWRIGHT_FAILURE_CARD_ID));
+    returnCards(cards);
     const parked = this.#lane.parkedAskIds();
     tasks.atomic(() => {
       const cutOff = capture.listOpenAsks().filter(({ id }) => !parked.has(id));
@@ -133,39 +147,26 @@ export class SteerwrightAgent {
   /** Accepts a message of the captain; settles once it is handed over, never at the end of its turn. */
   async converse(message: string | CaptainMessage): Promise<void> {
     const given: CaptainMessage = typeof message === 'string' ? { text: message } : message;
+    const { text, notes = [], images = [], replaces } = given;
     // Taking a message back isn't here yet, and served beside its replacement it would count twice.
-    if (given.replaces !== undefined) throw new Error(corePartMissing());
-    const { emit, accepted, inbox } = this.#options;
-    const pictures = await this.#keep(given.images ?? []);
-    const { ask, row } = this.#accept(given, pictures);
-    const saved = this.#keepWhilePaused(ask.id);
-    const { through } = given;
-    emit({
-      type: 'user_turn',
-      text: ownWordsOf(ask),
-      askId: ask.id,
-      sentAt: ask.at,
-      ...(through && { through }),
-    });
-    if (saved !== undefined) emit({ type: 'steerwright_note', text: saved });
-    try {
-      accepted?.();
-    } catch (error) {
-      console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
-    }
-    const images = pictures === undefined ? [] : (given.images ?? []);
-    await this.#runner.steer(ask, images, () => inbox.ack([row]));
+    if (replaces !== undefined) throw new Error(corePartMissing());
+    if (text.trim() === '' && notes.length + images.length === 0) throw new Error(cardReplyEmpty());
+    const pictures = await this.#keep(images);
+    await this.#handOver(given, this.#accept(given, pictures));
   }
 
-  /** The captain's reply under a card is a message about it. */
-  converseAboutCard({ card, line, ...reply }: CardReply): Promise<void> {
-    const { taskId } = card;
-    return this.converse({
-      ...reply,
-      ...(taskId !== undefined && { taskId }),
-      visibleCardId: card.id,
-      under: { cardId: card.id, line },
-    });
+  /** The captain's reply under a card is a message about it, which is accepted with its line there or not at all. */
+  async converseAboutCard({ card, ...reply }: CardReply): Promise<ReplyOutcome> {
+    const { id: cardId, taskId } = card;
+    const given = { ...reply, taskId, visibleCardId: cardId };
+    const pictures = await this.#keep(given.images ?? []);
+    let accepted: AcceptedMessage | undefined;
+    return {
+      alongside: (line) => {
+        accepted = this.#accept({ ...given, under: { cardId, line } }, pictures);
+      },
+      afterwards: () => accepted && this.#handOver(given, accepted),
+    };
   }
 
   /** News for the steerwright; what its lane's newest row on the matter says already is not written again. */
@@ -347,10 +348,7 @@ export class SteerwrightAgent {
   }
 
   /** The message and its row are written together, so that neither is ever there alone. */
-  #accept(
-    given: CaptainMessage,
-    pictures: readonly SavedPicture[] | undefined,
-  ): { readonly ask: AskRecord; readonly row: number } {
+  #accept(given: CaptainMessage, pictures: readonly SavedPicture[] | undefined): AcceptedMessage {
     const { tasks, cards } = this.#options;
     const {
       captainText,
@@ -379,6 +377,26 @@ export class SteerwrightAgent {
     const { onPhone } = given;
     this.#places.set(accepted.ask.id, { visibleCardId, taskId, pastCardId, project, onPhone });
     return accepted;
+  }
+
+  /** Tells of a message that was accepted, and hands it to the turn that runs. */
+  async #handOver({ through, images = [] }: CaptainMessage, { ask, row }: AcceptedMessage): Promise<void> {
+    const { emit, accepted, inbox } = this.#options;
+    const saved = this.#keepWhilePaused(ask.id);
+    emit({
+      type: 'user_turn',
+      text: ownWordsOf(ask),
+      askId: ask.id,
+      sentAt: ask.at,
+      ...(through && { through }),
+    });
+    if (saved !== undefined) emit({ type: 'steerwright_note', text: saved });
+    try {
+      accepted?.();
+    } catch (error) {
+      console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
+    }
+    await this.#runner.steer(ask, images, () => inbox.ack([row]));
   }
 
   /** Serves what is due now as one turn, and then looks at the lane again. */
@@ -418,10 +436,10 @@ export class SteerwrightAgent {
     // A quit or a reset cut the turn, which has not ended then.
     if (this.#disposed || this.#turn !== turn) return;
     endTurn(turn, unread, this.#ending());
-    const { trigger, tools, closing: said, failure } = turn;
+    const { trigger, asked, tools, closing: said, failure } = turn;
     const failed = failure !== undefined;
     if (!failed) for (const askId of turn.askIds) this.#places.delete(askId);
-    this.#seat.turnServed({ at: now(), trigger, asked: captainWordsOf(turn.rows), tools, said, failed });
+    this.#seat.turnServed({ at: now(), trigger, asked, tools, said, failed });
     turnEnded?.(failed ? { trigger, failed, reason: 'turn_failed' } : { trigger, failed });
   }
 
@@ -483,9 +501,15 @@ export class SteerwrightAgent {
     this.#options.emit({ type: 'steerwright_state', busy: true });
   }
 
+  /** Where the turn's newest message was written; after a restart, what its record still says of that. */
   #placeOf({ rows, messages }: SteerwrightTurn): MessagePlace {
-    const picturesDropped = rows.some((row) => factsOf(row, 'captain-turn')?.imagesDropped);
-    return { ...this.#places.get(messages.at(-1) ?? ''), picturesDropped };
+    const newest = this.#options.tasks.capture.getAsk(messages.at(-1) ?? '');
+    return {
+      ...(this.#places.get(newest?.id ?? '') ?? { taskId: newest?.hintTaskId ?? undefined }),
+      repliedUnder: newest?.typedUnder?.cardId,
+      picturesDropped: rows.some((row) => factsOf(row, 'captain-turn')?.imagesDropped),
+      replayed: rows.some(({ cuts }) => cuts > 0),
+    };
   }
 
   /**
@@ -499,23 +523,31 @@ export class SteerwrightAgent {
       inbox.markDelivered(turn.wakeIds);
       inbox.ack(words.map(({ id }) => id));
     });
-    for (const row of this.#lane.due()) void this.#steerRow(row);
+    void this.#steerWaiting(turn);
   }
 
-  /** What the captain said while the turn was being prepared reaches it like what they say from now on. */
-  async #steerRow(row: InboxRow): Promise<void> {
-    const ask = this.#options.tasks.capture.getAsk(askIdOf(row) ?? '');
-    if (ask === undefined) return;
-    try {
-      const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
-      await this.#runner.steer(ask, images, () => this.#options.inbox.ack([row.id]));
-    } catch (error) {
-      console.error('[steerwright] Words that wait for the next turn:', error);
+  /** What the captain said while the turn was being prepared reaches it, in order, like what they say from now on. */
+  async #steerWaiting(turn: SteerwrightTurn): Promise<void> {
+    for (const row of this.#lane.due()) {
+      const ask = this.#options.tasks.capture.getAsk(askIdOf(row) ?? '');
+      if (ask === undefined) continue;
+      try {
+        const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
+        // The next turn may have begun with the row by now.
+        if (this.#turn !== turn) return;
+        await this.#runner.steer(ask, images, () => {
+          this.#options.inbox.ack([row.id]);
+          this.#asks.select(ask.id);
+        });
+      } catch (error) {
+        console.error('[steerwright] Words that wait for the next turn:', error);
+      }
     }
   }
 
   #ending(): TurnEndHost {
     const { tasks, inbox, cards, emit } = this.#options;
-    return { tasks, inbox, cards, emit, lane: this.#lane, asks: this.#asks, failures: this.#failures };
+    const [lane, asks, failures, startedAt] = [this.#lane, this.#asks, this.#failures, this.#startedAt];
+    return { tasks, inbox, cards, emit, lane, asks, failures, startedAt };
   }
 }

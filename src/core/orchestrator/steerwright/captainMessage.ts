@@ -28,7 +28,6 @@ export interface CardReply
   extends Required<Pick<CaptainMessage, 'text' | 'captainText' | 'messageFiles'>>,
     Pick<CaptainMessage, 'images' | 'notes'> {
   readonly card: Pick<Card, 'id' | 'taskId'>;
-  readonly line: number;
 }
 
 /** The words followed by what was pointed at, each with what the captain says of it. */

@@ -1,3 +1,4 @@
+import type { Card } from '../../../shared/cards/card.ts';
 import { escapeCardText } from '../../../shared/cards/text.ts';
 import { type Said, said, saidMark } from '../../../shared/i18n/said.ts';
 import { isRunawayProviderError, plainProblemFact } from '../../../shared/words/plainProblem.ts';
@@ -8,6 +9,7 @@ import { problemOf, type TurnFailure } from './turn.ts';
 
 /** After this many turns in a row that ran on until they were cut, the next would only do it again. */
 const RUNAWAYS_MAX = 2;
+const STOPPED_TRYING = saidMark(said('steerwrightStoppedTrying'));
 
 export interface FailureCards {
   addSteerwrightFailureCard(body: string): void;
@@ -32,6 +34,11 @@ export class FailedTurns {
     return this.#runaways >= RUNAWAYS_MAX;
   }
 
+  /** Takes up what the last run's card told the captain: that no turn starts until they press Retry. */
+  resume(card: Pick<Card, 'body'> | undefined): void {
+    if (card?.body.includes(STOPPED_TRYING)) this.#runaways = RUNAWAYS_MAX;
+  }
+
   /** Counts a failure, and answers how many there were in a row. */
   count({ error }: TurnFailure): number {
     this.#runaways = isRunawayProviderError(error) ? this.#runaways + 1 : 0;
@@ -42,13 +49,12 @@ export class FailedTurns {
   /** Tells the captain what went wrong. */
   tell(failure: TurnFailure): void {
     if (this.#cutOffs.failed(failure)) return;
-    const clause = this.stopped ? ` ${saidMark(said('steerwrightStoppedTrying'))}` : '';
-    this.#cards.addSteerwrightFailureCard(`<p>${problemWords(failure)}${clause}</p>`);
+    this.#raise(problemWords(failure));
   }
 
   /** Offers what the app's end cut off. */
   tellAppClosed(): void {
-    this.#cards.addSteerwrightFailureCard(`<p>${saidMark(said('steerwrightAppClosed'))}</p>`);
+    this.#raise(saidMark(said('steerwrightAppClosed')));
   }
 
   /** A turn ended well. Its card goes once nothing waits for another try. */
@@ -61,6 +67,11 @@ export class FailedTurns {
   retried(): void {
     this.#runaways = 0;
     this.#inARow = 0;
+  }
+
+  #raise(words: string): void {
+    const sentences = this.stopped ? [words, STOPPED_TRYING] : [words];
+    this.#cards.addSteerwrightFailureCard(`<p>${sentences.join(' ')}</p>`);
   }
 }
 

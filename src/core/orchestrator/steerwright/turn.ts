@@ -1,3 +1,4 @@
+import type { AskRecord } from '../../../shared/records/ask.ts';
 import { type CutOffClass, isProgressTool, type ZwEventOf } from '../../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../../shared/servedInput.ts';
 import type { SessionEvent } from '../../session/contract.ts';
@@ -37,6 +38,7 @@ export function thrownFailure(error: unknown): TurnFailure {
 /** The captain's words that the running turn was handed. */
 interface Steer {
   readonly askId: string;
+  readonly words: string;
   /** As it was handed over: a session gives unread ones back by their words. */
   readonly text: string;
   /** The first answer that can speak of it: the one under way was asked without it. */
@@ -53,6 +55,8 @@ interface ShownCard {
 interface ReadMessage {
   readonly askId: string;
   readonly from: number;
+  /** The words of a message that none of the turn's rows holds. */
+  readonly words?: string;
 }
 
 /** The turn that is running: what it serves, what it has read, and what came of it so far. */
@@ -107,6 +111,11 @@ export class SteerwrightTurn {
     return this.#read.map(({ askId }) => askId);
   }
 
+  /** What the captain said and chose of what the turn read. */
+  get asked(): readonly string[] {
+    return [...captainWordsOf(this.rows), ...this.#read.flatMap(({ words }) => words ?? [])];
+  }
+
   /** Those that it read or was handed. */
   get messages(): readonly string[] {
     return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];
@@ -123,8 +132,8 @@ export class SteerwrightTurn {
   }
 
   /** The session took the words of a message that came while it worked. */
-  steered(askId: string, text: string): void {
-    this.#steers.push({ askId, text, from: this.#answers.length + 1 });
+  steered({ id: askId, text: words }: Pick<AskRecord, 'id' | 'text'>, text: string): void {
+    this.#steers.push({ askId, words, text, from: this.#answers.length + 1 });
   }
 
   /** Forgets what came of the turn so far, and answers the words that were handed to it until now. */
@@ -141,9 +150,9 @@ export class SteerwrightTurn {
   settleSteers(unread: readonly string[]): readonly string[] {
     const left = [...unread];
     const returned: string[] = [];
-    for (const { askId, text, from } of this.#steers.splice(0)) {
+    for (const { askId, words, text, from } of this.#steers.splice(0)) {
       const place = left.indexOf(text);
-      if (place < 0) this.#read.push({ askId, from });
+      if (place < 0) this.#read.push({ askId, words, from });
       else {
         left.splice(place, 1);
         returned.push(askId);

@@ -12,6 +12,8 @@ import { savedPicturesOf } from './messagePictures.ts';
 import { answerLine, problemLine } from './replyLine.ts';
 import { problemOf, type SteerwrightTurn, type TurnFailure } from './turn.ts';
 
+const THREAD_ANSWER_FAILED = '[steerwright] card-thread answer failed at turn end:';
+
 export interface TurnEndCards {
   readonly threads: { recordSteerwrightThreadAnswer(cardId: string, words: string): boolean };
   closeOut(writer: { readonly actor: 'steerwright' }): void;
@@ -24,6 +26,8 @@ export interface TurnEndHost {
   readonly asks: AskCapture;
   readonly cards: TurnEndCards;
   readonly failures: FailedTurns;
+  /** When this run of the app began. */
+  readonly startedAt: number;
   readonly emit: (event: ZwEvent) => void;
 }
 
@@ -36,8 +40,8 @@ export function endTurn(turn: SteerwrightTurn, unread: readonly string[], host: 
   const { failure } = turn;
   const inARow = failure ? failures.count(failure) : 0;
   const returned = turn.settleSteers(unread);
-  answerThreads(turn, host);
   const { replies, allAnswered } = tasks.atomic(() => {
+    answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
     const error = failure && redactSecretWords(failure.error);
     asks.endTurn({ askIds: turn.askIds, closing: turn.closing || null, error });
@@ -50,6 +54,7 @@ export function endTurn(turn: SteerwrightTurn, unread: readonly string[], host: 
     }
     return { replies, allAnswered: failure === undefined && !leavesWaiting(turn, host) };
   });
+  returnCards(host.cards);
   for (const [askId, { text, problem }] of replies) {
     emit({ type: 'steerwright_reply', text, askId, ...(problem && { problem }) });
   }
@@ -62,9 +67,17 @@ function answerThreads({ askIds, closing }: SteerwrightTurn, { tasks, cards }: T
   try {
     const under = askIds.flatMap((askId) => tasks.capture.getAsk(askId)?.typedUnder?.cardId ?? []);
     for (const cardId of new Set(under)) cards.threads.recordSteerwrightThreadAnswer(cardId, closing);
+  } catch (error) {
+    console.error(THREAD_ANSWER_FAILED, error);
+  }
+}
+
+/** Cards that the steerwright has answered under come back to the captain, since no turn of it runs. */
+export function returnCards(cards: TurnEndCards): void {
+  try {
     cards.closeOut({ actor: 'steerwright' });
   } catch (error) {
-    console.error('[steerwright] card-thread answer failed at turn end:', error);
+    console.error(THREAD_ANSWER_FAILED, error);
   }
 }
 
@@ -115,17 +128,17 @@ function parkAgain(askId: string, { tasks, lane }: TurnEndHost): readonly number
 }
 
 /**
- * Whether messages of failed turns still wait for an answer. Once the captain has gone on and was answered, those that
- * are only offered on the failure card wait no longer.
+ * Whether messages of failed turns still wait for an answer. Once the captain has seen what the last run left undone, has
+ * gone on and was answered, those that are only offered on the failure card wait no longer.
  */
-function leavesWaiting(turn: SteerwrightTurn, { tasks, lane }: TurnEndHost): boolean {
-  const held = heldMessages(tasks.capture);
+function leavesWaiting(turn: SteerwrightTurn, { tasks, lane, startedAt }: TurnEndHost): boolean {
+  const { capture } = tasks;
+  const held = heldMessages(capture);
+  const hasGoneOn = turn.askIds.some((askId) => (capture.getAsk(askId)?.at ?? 0) >= startedAt);
+  if (!hasGoneOn) return held.length > 0;
   const parked = lane.parkedAskIds();
-  if (turn.askIds.length > 0) {
-    for (const { id } of held) if (!parked.has(id)) tasks.capture.setAskDelivery(id, 'unresolved');
-    return held.some(({ id }) => parked.has(id));
-  }
-  return held.length > 0;
+  for (const { id } of held) if (!parked.has(id)) capture.setAskDelivery(id, 'unresolved');
+  return held.some(({ id }) => parked.has(id));
 }
 
 /** The messages whose turn failed or was cut off. */

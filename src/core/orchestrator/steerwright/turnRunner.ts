@@ -39,6 +39,12 @@ interface Running {
   readonly session: ModelSession;
 }
 
+/** What a turn reads first. */
+interface TurnInput {
+  readonly rows: readonly PicturedRow[];
+  readonly place: MessagePlace;
+}
+
 /** Puts one turn at a time to the seat's session, and hands it what the captain says meanwhile. */
 export class TurnRunner {
   readonly #options: TurnRunnerOptions;
@@ -56,22 +62,14 @@ export class TurnRunner {
     rows: readonly PicturedRow[],
     { place, sent }: { readonly place: MessagePlace; readonly sent: () => void },
   ): Promise<readonly string[]> {
-    const captains = turn.origin === 'captain-turn';
-    session.setThinkingLevel?.(
-      captains ? STEERWRIGHT_CAPTAIN_THINKING_LEVEL : STEERWRIGHT_OPERATIONAL_THINKING_LEVEL,
-    );
-    const segments = drainWakes(rows.map(({ row }) => row));
-    const images = rows.flatMap((each) => each.images);
-    const served = this.#serve({ turn, session }, segments, images, place);
+    const served = this.#serve({ turn, session }, { rows, place });
     sent();
     const unread = await served;
     if (!turn.failure?.contextOverflow) return unread;
     // The conversation no longer fits its model: the turn is served once more, at the start of a fresh one.
     const lost = turn.startAnew();
     const fresh = await this.#renewed(turn);
-    return fresh
-      ? [...lost, ...(await this.#serve({ turn, session: fresh }, segments, images, place))]
-      : lost;
+    return fresh ? [...lost, ...(await this.#serve({ turn, session: fresh }, { rows, place }))] : lost;
   }
 
   /**
@@ -82,15 +80,17 @@ export class TurnRunner {
     const running = this.#running;
     if (running === undefined) return;
     const { turn, session } = running;
-    const { text } = frameServedInput([captainSegment(ask)]);
+    const { text } = frameServedInput([...this.#beside(ask), captainSegment(ask)]);
     if (turn.origin !== 'captain-turn') session.setThinkingLevel?.(STEERWRIGHT_CAPTAIN_THINKING_LEVEL);
-    const handed = session.steer(text, images).then(
-      () => {
-        turn.steered(ask.id, text);
+    const handed = session
+      .steer(text, images)
+      .then(() => {
         taken();
-      },
-      (error: unknown) => console.error('[steerwright] The running turn took no further words:', error),
-    );
+        turn.steered(ask, text);
+      })
+      .catch((error: unknown) => {
+        console.error('[steerwright] The running turn took no further words:', error);
+      });
     this.#handingOver.add(handed);
     await handed;
     this.#handingOver.delete(handed);
@@ -126,28 +126,40 @@ export class TurnRunner {
     }
   }
 
-  /** Answers the words that came meanwhile and that no answer took in. */
-  async #serve(
-    running: Running,
-    segments: readonly ServedSegmentInput[],
-    images: readonly TurnImage[],
-    place: MessagePlace,
-  ): Promise<readonly string[]> {
+  /** Answers the words that came meanwhile and that no answer took in. Whatever goes wrong is the turn's failure. */
+  async #serve(running: Running, { rows, place }: TurnInput): Promise<readonly string[]> {
     const { context, seat } = this.#options;
     const { turn, session } = running;
-    const block = context.block(seat.conversation(), place);
-    const { text } = frameServedInput([{ kind: 'context', body: block.text }, ...segments]);
     this.#running = running;
+    let carried = () => {};
     try {
-      await session.prompt(text, images);
+      session.setThinkingLevel?.(
+        turn.origin === 'captain-turn'
+          ? STEERWRIGHT_CAPTAIN_THINKING_LEVEL
+          : STEERWRIGHT_OPERATIONAL_THINKING_LEVEL,
+      );
+      const block = context.block(seat.conversation(), place);
+      carried = block.carried;
+      const segments = drainWakes(rows.map(({ row }) => row));
+      const { text } = frameServedInput([{ kind: 'context', body: block.text }, ...segments]);
+      await session.prompt(
+        text,
+        rows.flatMap(({ images }) => images),
+      );
     } catch (error) {
       turn.failure ??= thrownFailure(error);
     }
     // From here on new words wait on the lane; those on their way to the session are told apart once they are there.
     this.#running = undefined;
     await Promise.all(this.#handingOver);
-    if (turn.failure === undefined) block.carried();
+    if (turn.failure === undefined) carried();
     return session.takeUndeliveredSteers();
+  }
+
+  /** What the model has to know beside words that reach it on their own. */
+  #beside({ typedUnder }: AskRecord): readonly ServedSegmentInput[] {
+    const body = typedUnder && this.#options.context.blockUnder(typedUnder.cardId);
+    return body ? [{ kind: 'context', body }] : [];
   }
 
   async #renewed(turn: SteerwrightTurn): Promise<ModelSession | undefined> {

@@ -68,6 +68,11 @@ export class CardStore {
     return this.#db.transaction(work);
   }
 
+  /** Runs `then` once the change under way is kept; at once when there is none. */
+  afterKept(then: () => void): void {
+    this.#db.afterCommit(then);
+  }
+
   upsert(card: Card): void {
     prepared(this.#db, UPSERT_CARD).run(cardColumns(card));
   }

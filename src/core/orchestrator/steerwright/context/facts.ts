@@ -6,13 +6,8 @@ import { currentLanguage, languageForModels } from '../../../../shared/i18n/lang
 import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
 import { taskHandle } from '../../../../shared/records/task.ts';
 import type { TaskService } from '../../../tasks/taskService.ts';
-import {
-  aboutPastCard,
-  aboutTask,
-  type ProjectFilter,
-  projectFilterLine,
-  visibleCardHint,
-} from './pointers.ts';
+import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
+import { aboutPastCard, aboutTask, projectFilterLine, visibleCardHint } from './pointers.ts';
 
 /** One entry of a fact that is told row by row, its own id among its fields. */
 export type FactRow = Readonly<Record<string, string | number | boolean>>;
@@ -55,8 +50,12 @@ export interface MessagePlace {
   readonly taskId?: string | undefined;
   readonly visibleCardId?: string | undefined;
   readonly pastCardId?: string | undefined;
+  /** The card in whose thread the message stands. */
+  readonly repliedUnder?: string | undefined;
   /** A picture of the message could not be kept. */
   readonly picturesDropped?: boolean | undefined;
+  /** A turn that the app's end cut off had begun with some of what this one serves. */
+  readonly replayed?: boolean | undefined;
 }
 
 /** A fact that stands until it changes: told whole, or row by row. */
@@ -67,19 +66,24 @@ const CARD_DIGEST_LIMIT = 200;
 const RESOLUTIONS_LIMIT = 20;
 const MINUTES_IN_HOUR = 60;
 
+const PICTURES_DROPPED =
+  'the message came with pictures that could not be kept, so you see none of them: say so';
+
 /** What a conversation is told once, and again where it changes. */
 export function standingFacts(sources: ContextSources): ReadonlyMap<string, StandingFact> {
-  const quota = quotaLine(sources.quota());
-  const cards = sources.cards.snapshot().map(({ id, title, body }): readonly [string, FactRow] => {
-    return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
+  const { repos, crew, openThreads, quota, cards } = sources;
+  return readEach<StandingFact>({
+    repos,
+    crew,
+    quota: () => quotaLine(quota()),
+    open_threads: openThreads,
+    open_cards: () =>
+      new Map(
+        cards.snapshot().map(({ id, title, body }) => {
+          return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
+        }),
+      ),
   });
-  return new Map<string, StandingFact>([
-    ['repos', sources.repos()],
-    ['crew', sources.crew()],
-    ...(quota === undefined ? [] : ([['quota', quota]] as const)),
-    ['open_threads', sources.openThreads()],
-    ['open_cards', new Map(cards)],
-  ]);
 }
 
 /** What every turn is told of the captain, and what this turn's newest message points at. */
@@ -87,36 +91,64 @@ export function momentFacts(
   sources: ContextSources,
   place: MessagePlace,
   since: number,
-): Readonly<Record<string, string | readonly string[]>> {
+): ReadonlyMap<string, string | readonly string[]> {
   const { cards, now } = sources;
-  const visible = place.visibleCardId === undefined ? undefined : cards.shown(place.visibleCardId);
-  const filter = projectFilterOf(sources, place);
-  const about = aboutOf(sources, place, visible);
-  const resolutions = captainResolutions(sources, since);
-  const activity = cards.threads.threadActivitySince(since).map(threadLine);
-  return {
-    captain_language: languageForModels(currentLanguage()),
-    captain_time_zone: timeZoneLine(now()),
-    ...(filter && { project_filter: projectFilterLine(filter) }),
-    ...(visible && { visible_card_hint: visibleCardHint(visible) }),
-    ...(about !== undefined && { about }),
-    ...(place.picturesDropped && {
-      pictures: 'the message came with pictures that could not be kept, so you see none of them: say so',
-    }),
-    ...(resolutions.length > 0 && { captain_resolutions: resolutions }),
-    ...(activity.length > 0 && {
-      thread_activity: ['thread activity since your last turn', ...activity].join('\n'),
-    }),
-  };
+  const { visibleCardId, repliedUnder, picturesDropped, replayed } = place;
+  const visible = () => (visibleCardId === undefined ? undefined : cards.shown(visibleCardId));
+  return readEach<string | readonly string[]>({
+    replay: () => (replayed ? RESTART_REPLAY_NOTE : undefined),
+    captain_language: () => languageForModels(currentLanguage()),
+    captain_time_zone: () => timeZoneLine(now()),
+    project_filter: () => projectFilterOf(sources, place),
+    visible_card_hint: () => {
+      const card = visible();
+      return card && visibleCardHint(card);
+    },
+    replied_under: () => (repliedUnder === undefined ? undefined : repliedUnderLine(sources, repliedUnder)),
+    about: () => aboutOf(sources, place, visible()),
+    pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
+    captain_resolutions: () => {
+      const resolutions = captainResolutions(sources, since);
+      return resolutions.length === 0 ? undefined : resolutions;
+    },
+    thread_activity: () => {
+      const activity = cards.threads.threadActivitySince(since).map(threadLine);
+      if (activity.length === 0) return undefined;
+      return ['thread activity since your last turn', ...activity].join('\n');
+    },
+  });
 }
 
-function projectFilterOf(
-  { tasks }: ContextSources,
-  { project, onPhone }: MessagePlace,
-): ProjectFilter | undefined {
-  if (project === undefined || project === 'all') return project;
+/** The card in whose thread a message was written: its words alone don't name it. */
+export function repliedUnderLine(
+  { cards }: Pick<ContextSources, 'cards'>,
+  cardId: string,
+): string | undefined {
+  const card = cards.shown(cardId) ?? cards.past(cardId);
+  return card && `card ${card.id} "${card.title}"`;
+}
+
+/** Reads each fact by itself: what can't be read keeps none of the others from being told. */
+function readEach<Fact>(
+  readers: Readonly<Record<string, () => Fact | undefined>>,
+): ReadonlyMap<string, Fact> {
+  const facts = new Map<string, Fact>();
+  for (const [name, read] of Object.entries(readers)) {
+    try {
+      const fact = read();
+      if (fact !== undefined) facts.set(name, fact);
+    } catch (error) {
+      console.error(`[steerwright] A turn is not told "${name}":`, error);
+    }
+  }
+  return facts;
+}
+
+function projectFilterOf({ tasks }: ContextSources, { project, onPhone }: MessagePlace): string | undefined {
+  if (project === undefined) return undefined;
+  if (project === 'all') return projectFilterLine(project);
   const found = tasks.projects.get(project) ?? tasks.projects.byKey(project);
-  return found && { key: found.key, name: found.name, ...(onPhone && { onPhone }) };
+  return found && projectFilterLine({ key: found.key, name: found.name, ...(onPhone && { onPhone }) });
 }
 
 function aboutOf(

@@ -9,13 +9,16 @@ import { CONTEXT_HEADER, TurnContext } from './turnContext.ts';
 function contextOf(t: TestContext) {
   const home = new TestCards(t);
   const crew = new Map<string, FactRow>([['t1', { task_id: 't1', state: 'working' }]]);
-  const state: { quota?: QuotaSnapshotView } = {};
+  const state: { quota?: QuotaSnapshotView; unreadable?: boolean } = {};
   const context = new TurnContext({
     now: () => home.tasks.now,
     tasks: home.tasks.service,
     cards: home.cards,
     repos: () => new Map(),
-    crew: () => crew,
+    crew: () => {
+      if (state.unreadable) throw new Error('The record can not be read');
+      return crew;
+    },
     openThreads: () => new Map(),
     quota: () => state.quota,
   });
@@ -34,7 +37,8 @@ function contextOf(t: TestContext) {
 }
 
 test('a conversation is told everything once, then what changed, and everything again after it was shortened', (t) => {
-  const { home, crew, context, told } = contextOf(t);
+  const { home, crew, state, context, told } = contextOf(t);
+  const pictures = 'the message came with pictures that could not be kept, so you see none of them: say so';
   home.tasks.file('t1');
   const working = [{ task_id: 't1', state: 'working' }];
   assert.deepEqual(told({}, 'c1', false), { delivery: 'complete', crew: working });
@@ -47,6 +51,9 @@ test('a conversation is told everything once, then what changed, and everything 
     open_cards: [{ card_id: 'card-t1-1', title: 'Pick one', says: 'One or two?' }],
   });
   crew.delete('t1');
+  state.unreadable = true;
+  assert.deepEqual(told({ picturesDropped: true }), { pictures }, 'what can not be read hides nothing else');
+  state.unreadable = false;
   assert.deepEqual(told(), { crew_gone: ['t1'] });
   const read = context.block('c1');
   context.folded();

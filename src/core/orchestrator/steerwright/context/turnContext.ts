@@ -6,6 +6,7 @@ import {
   type FactRow,
   type MessagePlace,
   momentFacts,
+  repliedUnderLine,
   type StandingFact,
   standingFacts,
 } from './facts.ts';
@@ -62,21 +63,33 @@ export class TurnContext {
     if (held === undefined) told.delivery = DELIVERY_COMPLETE;
     if (this.#recovery !== undefined) told.recovery = this.#recovery;
     for (const [name, fact] of facts) Object.assign(told, changesOf(name, fact, held?.get(name)));
-    for (const name of held?.keys() ?? []) if (!facts.has(name)) told[name] = 'gone';
     const at = this.#sources.now();
     const folds = this.#folds;
-    Object.assign(told, momentFacts(this.#sources, place, this.#toldUntil));
+    Object.assign(told, Object.fromEntries(momentFacts(this.#sources, place, this.#toldUntil)));
     return {
-      text: `${CONTEXT_HEADER}\n${encode(told)}`,
+      text: blockOf(told),
       carried: () => {
         // What was told before the conversation was shortened is no longer in it.
         if (folds !== this.#folds) return;
-        this.#held = new Map([...facts].map(([name, fact]) => [name, heldOf(fact)]));
+        this.#held = new Map([
+          ...(held ?? []),
+          ...[...facts].map(([name, fact]) => [name, heldOf(fact)] as const),
+        ]);
         this.#recovery = undefined;
         this.#toldUntil = at;
       },
     };
   }
+
+  /** What a message in a card's thread needs beside it when it reaches a turn that runs already. */
+  blockUnder(cardId: string): string | undefined {
+    const line = repliedUnderLine(this.#sources, cardId);
+    return line && blockOf({ replied_under: line });
+  }
+}
+
+function blockOf(told: Told): string {
+  return `${CONTEXT_HEADER}\n${encode(told)}`;
 }
 
 function heldOf(fact: StandingFact): Held {
