@@ -235,6 +235,27 @@ test('a conversation too long for its model is renewed once', async (t) => {
   assert.deepEqual([sessions.opened.length, agent.isBusy(), FAILURE in cards()], [2, false, true]);
 });
 
+test('a seat that is left after a restart hands its last turns on, and a forgotten conversation is gone', async (t) => {
+  const { agent, start, settings, sessions } = steerwright(t);
+  const opening = () => sessions.newest.prompts[0]?.text ?? '';
+  await agent.converse('first');
+  await settled();
+  await sessions.newest.answer('One.');
+  await agent.dispose();
+
+  const next = start();
+  settings.setSteerwrightSessionFile('another');
+  await next.converse('second');
+  await settled();
+  assert.match(opening(), /Your seat moved.*\n- the captain said "first"; you said "One\."/);
+  await sessions.newest.answer('Two.');
+
+  await next.reset();
+  await next.converse('third');
+  await settled();
+  assert.deepEqual([settings.getSteerwrightSessionFile(), /first|second/.test(opening())], ['pi-3', false]);
+});
+
 test('a message whose picture is gone waits, and says so once', async (t) => {
   const { agent, tasks, sessions, served, lane, events, folder } = steerwright(t);
   const ready = Promise.withResolvers<void>();

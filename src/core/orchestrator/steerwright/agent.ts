@@ -220,12 +220,11 @@ export class SteerwrightAgent {
 
   /** Forgets the conversation: the next turn begins a fresh one. */
   async reset(): Promise<void> {
-    const { settings, sessionsDir } = this.#options.seat;
+    const { sessionsDir } = this.#options.seat;
     this.#turn = undefined;
-    await this.#seat.letGo();
+    this.#places.clear();
+    await this.#seat.forget();
     await Promise.all([sessionsDir, join(dirname(sessionsDir), SUPERVISION_FOLDER)].map(removeAll));
-    settings.setSteerwrightSessionFile(null);
-    settings.setSteerwrightClaudeSession(null);
   }
 
   /** The app quits. A turn that runs has not ended: the next start finds what it read. */

@@ -18,7 +18,7 @@ import type { SettingsStore } from '../../../storage/settings/settingsStore.ts';
 import type { BoundTool } from '../../../tools/boundTool.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import { defaultModel, type ModelChoice } from './defaultModel.ts';
-import { appendDigest, type DigestEntry, digestFor, seatIdentity } from './digest.ts';
+import { appendDigest, type DigestEntry, digestFor, SEAT_DIGEST, seatIdentity } from './digest.ts';
 import { type Flagship, NO_SIGNED_IN_MODEL } from './flagship.ts';
 import type { LocalOrchestrator } from './localSeat.ts';
 
@@ -81,7 +81,6 @@ export class SteerwrightSeat {
   readonly #holds = new Map<string, number>();
   #seated: Seated | undefined;
   #local: LocalOrchestrator | undefined;
-  #digest: readonly DigestEntry[] = [];
   /** Why the next turn will stand on another account. */
   #reasons: readonly string[] = [];
   #disposed = false;
@@ -96,7 +95,7 @@ export class SteerwrightSeat {
     const seated = this.#seated;
     if (seated && isSame(seated, stand)) return seated.session;
     const session = await this.#open(stand, this.#saved(stand.binding));
-    const served = this.#digest.at(-1)?.seat;
+    const served = this.#digest().at(-1)?.seat;
     if (served !== undefined && served !== this.conversation()) this.#tellMoved(stand);
     return session;
   }
@@ -114,7 +113,7 @@ export class SteerwrightSeat {
 
   /** The last turns, for a conversation that knows nothing of them. */
   lastTurns(): ReturnType<typeof digestFor> {
-    return digestFor(this.#digest);
+    return digestFor(this.#digest());
   }
 
   /** Keeps what a turn was about, and where its conversation goes on. */
@@ -122,7 +121,17 @@ export class SteerwrightSeat {
     const handle = this.#seated?.session.resume();
     if (handle === undefined) return;
     this.#save(handle);
-    this.#digest = appendDigest(this.#digest, { ...turn, seat: seatIdentity(handle) });
+    const digest = appendDigest(this.#digest(), { ...turn, seat: seatIdentity(handle) });
+    this.#options.settings.set(SEAT_DIGEST, digest);
+  }
+
+  /** Leaves the conversation and every trace of it: the next turn begins one that knows of nothing. */
+  async forget(): Promise<void> {
+    const { settings } = this.#options;
+    settings.set(SEAT_DIGEST, []);
+    settings.setSteerwrightSessionFile(null);
+    settings.setSteerwrightClaudeSession(null);
+    await this.letGo();
   }
 
   /** Whether there is anything to think with. */
@@ -217,6 +226,10 @@ export class SteerwrightSeat {
   async dispose(): Promise<void> {
     this.#disposed = true;
     await this.letGo();
+  }
+
+  #digest(): readonly DigestEntry[] {
+    return this.#options.settings.get(SEAT_DIGEST);
   }
 
   async #wantedStand(): Promise<Stand> {
