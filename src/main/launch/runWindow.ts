@@ -42,14 +42,20 @@ export async function runWindow(launch: SettledLaunch): Promise<number> {
 
   const webView = new ChromiumWebView({ ...browser, launched });
   const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
+  let end: WindowEnd;
   try {
-    const end = await runWithWindow(webView, program, signalled, browser.headless);
-    if (end.relaunch) process.once('exit', () => startAgain(program.args, end.relaunch ?? {}));
-    return end.exitCode;
+    end = await runWithWindow(webView, program, signalled);
   } finally {
     endAsks();
     taken();
   }
+  const { exitCode, relaunch, complaint } = end;
+  if (complaint && !browser.headless) {
+    const box = { type: 'error', title: OWN_IDENTITY.name, message: complaint } as const;
+    await Promise.race([showBox(box), signalled]);
+  }
+  if (relaunch) process.once('exit', () => startAgain(program.args, relaunch));
+  return exitCode;
 }
 
 /** Tells the person why a folder is not opened. */
@@ -63,6 +69,8 @@ export async function refuseFolder({ title, message }: FolderRefusal, headless: 
 interface WindowEnd {
   readonly exitCode: number;
   readonly relaunch?: RelaunchOptions;
+  /** What the person must hear, whose window has gone. */
+  readonly complaint?: string;
 }
 
 /** The app from its window's opening until it has closed everything, for whatever reason. */
@@ -70,7 +78,6 @@ async function runWithWindow(
   webView: WebView,
   program: Program,
   signalled: Promise<null>,
-  headless: boolean,
 ): Promise<WindowEnd> {
   const lost = new Promise<string>((resolve) => {
     webView.onLost((reason) => resolve(programWindowLost({ reason })));
@@ -89,14 +96,8 @@ async function runWithWindow(
     app.started.catch((error) => resolve(runFailed({ reason: reasonOf(error) })));
   });
   const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
-  if (typeof end === 'string') {
-    refuse([end]);
-    if (webView.windows.length > 0 && !headless) {
-      await webView.askMessage({ type: 'error', title: OWN_IDENTITY.name, message: end });
-    }
-  }
   await app.close();
-  if (typeof end === 'string') return { exitCode: 1 };
+  if (typeof end === 'string') return { exitCode: refuse([end]), complaint: end };
   return end ? { exitCode: 0, relaunch: end } : { exitCode: 0 };
 }
 

@@ -1,4 +1,8 @@
-import { webviewBrowserMissing, webviewChooserMissing } from '../../../shared/i18n/messages.ts';
+import {
+  webviewBrowserMissing,
+  webviewChooserMissing,
+  webviewEndedTwice,
+} from '../../../shared/i18n/messages.ts';
 import type { Events } from '../devtools/protocol.ts';
 import { ownAddress, servedAddress } from '../page/addresses.ts';
 import type {
@@ -275,7 +279,7 @@ export class ChromiumWebView implements WebView {
     const recent = now - this.#lastLoss < LOSS_WINDOW_MS;
     this.#lastLoss = now;
     if (this.#disposed || recent) {
-      this.#lose('The browser ended twice within one minute.');
+      this.#lose(webviewEndedTwice());
       return;
     }
     this.#options.log('the browser ended; its windows are opened again');
@@ -287,7 +291,7 @@ export class ChromiumWebView implements WebView {
           await window.moveTo(next, page);
         }
       })
-      .catch((error) => this.#lose(String(error)));
+      .catch((error) => this.#lose(error instanceof Error ? error.message : String(error)));
   }
 
   #lose(reason: string): void {
