@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import {
+import fs, {
   existsSync,
   lutimesSync,
   mkdirSync,
@@ -11,6 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -127,6 +128,21 @@ test('a launch on a held folder asks the window once, and the person about anyth
   assert.deepEqual(asked, ['once-closed', 'once-closed']);
   assert.deepEqual(lockHolder(folder), { pid: process.pid }, 'opened as the holder let it go');
   if (typeof taken === 'function') taken();
+});
+
+test('a window hears a later launch where other programs have taken every file watcher', async (t) => {
+  const folder = testFolder(t);
+  const watch = t.mock.method(fs, 'watch', () => {
+    throw new Error('ENOSPC: System limit for number of file watchers reached');
+  });
+  syncBuiltinESMExports();
+  const letGo = holdDataFolder(folder);
+  const endAnswers = answerLaunches(folder, () => {});
+  watch.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(await takeDataFolder(folder, async () => 'unshown'), 'came-forward');
+  endAnswers();
+  letGo?.();
 });
 
 test('on Windows a command is told by its pipe, and only a window that took its place is asked', async () => {

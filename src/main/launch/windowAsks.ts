@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { processAlive } from '../../core/common/liveProcess.ts';
 import { lockHolder } from './folderLock.ts';
@@ -9,23 +9,36 @@ const ASKS_FOLDER = 'launches';
 const HOLDER_FILE = 'window';
 const ASK = 'ask-';
 const ANSWER = 'answer-';
+const LOOK_MS = 500;
 
 /** Answers every later launch on the folder that the window is here, and has it come forward. */
 export function answerLaunches(dataFolder: string, comeForward: () => void): () => void {
   const folder = join(dataFolder, ASKS_FOLDER);
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { mode: 0o700 });
-  const watcher = watch(folder, (_event, name) => {
-    if (!name?.startsWith(ASK) || !existsSync(join(folder, name))) return;
-    rmSync(join(folder, name), { force: true });
-    writeFileSync(join(folder, ANSWER + name.slice(ASK.length)), '');
-    comeForward();
+  const endWatch = watchFolder(folder, () => {
+    for (const ask of readdirSync(folder).filter((name) => name.startsWith(ASK))) {
+      rmSync(join(folder, ask), { force: true });
+      writeFileSync(join(folder, ANSWER + ask.slice(ASK.length)), '');
+      comeForward();
+    }
   });
   writeFileSync(join(folder, HOLDER_FILE), String(process.pid));
   return () => {
-    watcher.close();
+    endWatch();
     rmSync(folder, { recursive: true, force: true });
   };
+}
+
+/** The watchers of a system are few, and other programs may have taken them all. */
+function watchFolder(folder: string, look: () => void): () => void {
+  try {
+    const watcher = watch(folder, look);
+    return () => watcher.close();
+  } catch {
+    const timer = setInterval(look, LOOK_MS);
+    return () => clearInterval(timer);
+  }
 }
 
 /** Whether the holder of the folder is a window of the app. */
