@@ -2,6 +2,8 @@
 // TypeScript is read: a start that finds everything kept doesn't even load what strips types.
 
 import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
 
-enableCompileCache();
+// What is kept runs unchecked: in the folder for temporary files, where Node.js would keep it, others could put it.
+enableCompileCache(join(import.meta.dirname, '../../out/code'));
 await import('./index.ts');
