@@ -2,5 +2,6 @@
 import { begin } from './begin.mjs';
 
 const words = process.argv.slice(2);
-const opensWindow = words.every((word) => word.startsWith('-'));
+const command = words.find((word) => !word.startsWith('-'));
+const opensWindow = !['link', 'run', 'status', 'work'].includes(command ?? '');
 await begin('src/main/start.mjs', words, opensWindow ? ['scripts/browser.ts', 'scripts/buildPages.ts'] : []);
