@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process';
-import { setTimeout as pause } from 'node:timers/promises';
 import {
   type HookCallback,
   type Options,
@@ -194,14 +193,15 @@ class ClientProcess {
       if (/^\S/.test(line)) this.#lastWords = line.trim();
     });
     child.stderr.on('close', this.#saidAll.resolve);
+    // A program that it left running can keep the output open.
+    child.on('exit', () => setTimeout(() => child.stderr.destroy(), LAST_WORDS_MS));
     this.#end = (signal) => endProcessTree(child, signal);
     return child;
   };
 
   /** What it said last beside its stream: why it failed, in its own words. */
   async lastWords(): Promise<string> {
-    // A program that it left running can keep the output open.
-    await Promise.race([this.#saidAll.promise, pause(LAST_WORDS_MS, undefined, { ref: false })]);
+    await this.#saidAll.promise;
     return excerpt(redactSecretWords(this.#lastWords), LAST_WORDS_CHARS);
   }
 

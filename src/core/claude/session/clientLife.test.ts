@@ -281,7 +281,7 @@ test('a turn lets a sign-in have the store between two calls, and goes on behind
 test('a call that runs on holds a sign-in up no longer than the limit', async (t) => {
   const { crewmate, server, client, minutes } = await startClaudeWorld(t);
   const { session } = await crewmate();
-  server.answer({ calls: [{ name: 'Bash', args: { command: 'sleep 600' } }] }, 'Slept enough.');
+  server.answer({ calls: [{ name: 'Bash', args: { command: 'exec sleep 600' } }] }, 'Slept enough.');
   const prompt = session.prompt('sleep');
   while (server.requests.length === 0) await wait(10);
   await wait(50);

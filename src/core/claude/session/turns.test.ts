@@ -73,7 +73,7 @@ test('a steer that no turn took in goes back to its owner, and the client serves
 test('a call that was cut off is forgotten: a later stop waits for nothing', async (t) => {
   const { crewmate, server } = await startClaudeWorld(t);
   const { session, next } = await crewmate();
-  server.answer({ calls: [{ name: 'Bash', args: { command: 'sleep 600' } }] });
+  server.answer({ calls: [{ name: 'Bash', args: { command: 'exec sleep 600' } }] });
   const begun = next('tool_start');
   const cut = session.prompt('sleep');
   await begun;
