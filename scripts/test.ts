@@ -33,6 +33,8 @@ function runTests(words: readonly string[]): Promise<number> {
   const runner = spawn(process.execPath, [...options, ...words, ...files], {
     cwd: ROOT,
     stdio: 'inherit',
+    // No test finds the Claude Code client of whoever runs it.
+    env: { ...process.env, AMBROVEX_CLAUDE_CLI: join(ROOT, 'no-claude') },
     ...limit,
   });
   return new Promise((resolve) => runner.on('exit', (code) => resolve(code ?? 1)));
