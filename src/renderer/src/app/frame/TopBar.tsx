@@ -3,8 +3,8 @@ import {
   settingsClose,
   settingsScreenTitle,
 } from '../../../../shared/i18n/messages.ts';
-import { keyHint } from '../../../../shared/keyboard/keyHint.ts';
 import { CloseGlyph, IconButton, KeyCap, SearchGlyph, SettingsGlyph } from '../../design/index.ts';
+import { CommandKey } from '../keys/CommandKey.tsx';
 import { useShellStore } from '../shell.ts';
 import { ViewPill } from './ViewPill.tsx';
 
@@ -24,11 +24,10 @@ export function TopBar() {
 
 function SearchButton() {
   const open = useShellStore((state) => state.openCommandSearch);
-  const key = useShellStore(({ bindings, keySystem }) => keyHint('commands.search', bindings, keySystem));
   return (
     <IconButton
       label={commandCommandsSearch()}
-      hint={key && <KeyCap>{key}</KeyCap>}
+      hint={<CommandKey command="commands.search" />}
       data-key-command="commands.search"
       onClick={open}
     >
@@ -42,7 +41,6 @@ function SettingsButton() {
   const isOpen = useShellStore(({ view }) => view === 'settings');
   const open = useShellStore((state) => state.openSettings);
   const setView = useShellStore((state) => state.setView);
-  const key = useShellStore(({ bindings, keySystem }) => keyHint('settings.open', bindings, keySystem));
   if (isOpen) {
     return (
       <IconButton label={settingsClose()} hint={<KeyCap>Esc</KeyCap>} onClick={() => setView('home')}>
@@ -53,7 +51,7 @@ function SettingsButton() {
   return (
     <IconButton
       label={settingsScreenTitle()}
-      hint={key && <KeyCap>{key}</KeyCap>}
+      hint={<CommandKey command="settings.open" />}
       data-key-command="settings.open"
       onClick={() => open()}
     >

@@ -28,8 +28,8 @@ export function Window() {
       <TopBar />
       <div className="window-home" inert={view !== 'home'}>
         <Stage />
-        <aside className="window-rail" data-rail="left" />
-        <aside className="window-rail" data-rail="right" />
+        <div className="window-rail" data-rail="left" />
+        <div className="window-rail" data-rail="right" />
         <PromptDock />
         <FirstRunGate />
       </div>

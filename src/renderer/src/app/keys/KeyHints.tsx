@@ -1,22 +1,19 @@
 import { useEffect, useState } from 'react';
-import {
-  shellKeyNotTyping,
-  shellKeyReminder,
-  shellNextKeys,
-  shellThen,
-} from '../../../../shared/i18n/messages.ts';
+import { shellKeyNotTyping, shellKeyReminder, shellNextKeys } from '../../../../shared/i18n/messages.ts';
 import { sameChord } from '../../../../shared/keyboard/chords.ts';
 import { type CommandId, isCommandId, KEYBOARD_COMMANDS } from '../../../../shared/keyboard/commands.ts';
-import { chordLabel } from '../../../../shared/keyboard/keyWords.ts';
-import type { KeyBinding } from '../../../../shared/records/keymap.ts';
-import { KeyCap, motionToken } from '../../design/index.ts';
+import { motionToken } from '../../design/index.ts';
+import { SHELL_COMMANDS } from '../commands/shellCommands.ts';
 import { NoticeStrip } from '../frame/NoticeStrip.tsx';
 import { useShellStore } from '../shell.ts';
+import { BindingCaps } from './CommandKey.tsx';
 import { remindsOf } from './keyReminders.ts';
 import './KeyHints.css';
 
 /** How long a reminder stays where its token can't be read. */
 const HOLD_FALLBACK_MS = 5_000;
+
+const COLUMNS_MAX = 3;
 
 /** What the window tells of its keys: those that may follow the one just pressed, or the key of what was clicked. */
 export function KeyHints() {
@@ -28,13 +25,14 @@ function NextKeys() {
   const nextKeys = useShellStore((state) => state.nextKeys);
   const bindings = useShellStore((state) => state.bindings);
   const shortcuts = nextKeys.flatMap(({ key, command }) => {
-    if (!isCommandId(command)) return [];
+    if (!isCommandId(command) || !SHELL_COMMANDS[command]) return [];
     const binding = bindings[command].find(({ second }) => second && sameChord(second, key));
     return binding ? [{ command, binding }] : [];
   });
+  if (shortcuts.length === 0) return null;
   return (
     <NoticeStrip width="max-content" role="status" aria-label={shellNextKeys()}>
-      <ul className="next-keys">
+      <ul className="next-keys" style={{ '--columns': Math.min(shortcuts.length, COLUMNS_MAX) }}>
         {shortcuts.map(({ command, binding }) => (
           <li key={command}>
             <BindingCaps binding={binding} isBegun />
@@ -74,28 +72,6 @@ function KeyReminder() {
       {binding.when === 'not-typing' && <span>{shellKeyNotTyping()}</span>}
       <span>{shellKeyReminder()}</span>
     </NoticeStrip>
-  );
-}
-
-/** The keys of a binding as they are pressed; of one that has begun, the first is lit. */
-function BindingCaps({
-  binding,
-  isBegun = false,
-}: {
-  readonly binding: KeyBinding;
-  readonly isBegun?: boolean;
-}) {
-  const system = useShellStore((state) => state.keySystem);
-  return (
-    <span className="binding-caps" dir="ltr">
-      <KeyCap lit={isBegun}>{chordLabel(binding, system)}</KeyCap>
-      {binding.second && (
-        <>
-          {shellThen()}
-          <KeyCap>{chordLabel(binding.second, system)}</KeyCap>
-        </>
-      )}
-    </span>
   );
 }
 

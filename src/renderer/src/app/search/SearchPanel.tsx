@@ -14,13 +14,14 @@ import {
   shellNoCommand,
 } from '../../../../shared/i18n/messages.ts';
 import { isCommandId } from '../../../../shared/keyboard/commands.ts';
-import { isComposing, KeyCap, SearchGlyph } from '../../design/index.ts';
+import { isComposing, SearchGlyph } from '../../design/index.ts';
 import { commandRefusal } from '../commands/commandRefusal.ts';
 import { readWindowFacts } from '../commands/readWindowFacts.ts';
 import { runCommand } from '../commands/runCommand.ts';
 import { SHELL_COMMANDS } from '../commands/shellCommands.ts';
 import { available, focusTakenElsewhere } from '../focus/available.ts';
 import { focusRegion, hasRegions } from '../focus/windowRegions.ts';
+import { CommandKey } from '../keys/CommandKey.tsx';
 import { shellStore, useShellStore } from '../shell.ts';
 import type { ShellState } from '../shellStore.ts';
 import { type CommandRow, commandRows, stepSelection } from './commandRows.ts';
@@ -129,7 +130,7 @@ function Row({ id, row, isSelected, onRun, onRest }: RowProps) {
     >
       <span className="command-search-label">{row.label}</span>
       {row.refusal !== undefined && <span className="command-search-refusal">{row.refusal}</span>}
-      {row.keys !== undefined && <KeyCap>{row.keys}</KeyCap>}
+      {isCommandId(row.id) && <CommandKey command={row.id} />}
     </button>
   );
 }

@@ -28,6 +28,7 @@ import { type CommandId, isWindowCommand, KEYBOARD_COMMANDS } from '../../../../
 import { withKeys } from '../../../../shared/keyboard/keymap.ts';
 import { bindingLabel } from '../../../../shared/keyboard/keyWords.ts';
 import type { KeyBinding } from '../../../../shared/records/keymap.ts';
+import { BindingCaps } from '../../app/keys/CommandKey.tsx';
 import { useShellStore } from '../../app/shell.ts';
 import { Badge, Button, ChoicePills, KeyCap, Switch } from '../../design/index.ts';
 import { closingOnEscape } from '../kit/closingOnEscape.ts';
@@ -89,10 +90,12 @@ export function CommandKeysRow(props: CommandKeysRowProps) {
       </span>
       <span className="keys-row-keys">
         {keys.map((key) => (
-          <span key={JSON.stringify(key)} title={key.when && shellKeyNotTyping()}>
-            <KeyCap>
-              <span data-keyboard-key={bindingLabel(key, system)}>{bindingLabel(key, system)}</span>
-            </KeyCap>
+          <span
+            key={JSON.stringify(key)}
+            title={key.when && shellKeyNotTyping()}
+            data-keyboard-key={bindingLabel(key, system)}
+          >
+            <BindingCaps binding={key} />
           </span>
         ))}
         {keys.length === 0 && <span className="keys-row-none">{settingsKeysNone()}</span>}
