@@ -71,12 +71,16 @@ function usePlace(scroller: RefObject<HTMLElement | null>, at: string | undefine
       element.scrollTop = round ? element.scrollTop + offCentre(round, element) : -fromFoot;
     };
     place();
-    // The stage eases a card to its height: the place holds until the reader takes over.
+    // The stage eases a card to its height: the place holds until the reader does anything.
     const sizes = new ResizeObserver(place);
     sizes.observe(element);
     const reader = new AbortController();
     for (const touch of ['keydown', 'pointerdown', 'wheel']) {
-      element.addEventListener(touch, () => sizes.disconnect(), { passive: true, signal: reader.signal });
+      addEventListener(touch, () => sizes.disconnect(), {
+        capture: true,
+        passive: true,
+        signal: reader.signal,
+      });
     }
     return () => {
       sizes.disconnect();

@@ -71,6 +71,20 @@ test('a press on a round opens the conversation there, and earlier rounds come i
   await until(isInView);
   await until(`document.querySelector('[data-last-turn]').inert`);
 
+  // Whoever writes has begun to do something else: their growing message takes the page nowhere.
+  await person.read(`(document.querySelector('textarea').focus(), ${SCROLLER}.scrollTop = -200)`);
+  await person.press('Shift');
+  const topOf = (selector: string) => `${PAGE}.querySelector('${selector}').getBoundingClientRect().top`;
+  const opened39 = `Math.round(${topOf('[data-opened-at]')} - ${topOf('.conversation-scroller')})`;
+  const [height, top] = [await person.read(`${SCROLLER}.clientHeight`), await person.read(opened39)];
+  const grow = (growth: string) =>
+    person.read(`document.documentElement.style.setProperty('--prompt-growth', '${growth}')`);
+  await grow('80px');
+  await until(`${SCROLLER}.clientHeight === ${height} - 80`);
+  // The card may still ease to its height by some pixels.
+  assert(Math.abs(Number(await person.read(opened39)) - Number(top)) < 20);
+  await grow('0px');
+
   await person.read(`${SCROLLER}.scrollTop = ${SCROLLER}.clientHeight - ${SCROLLER}.scrollHeight`);
   await until(`${PAGE}.textContent.includes('Message 0')`);
   await until(`!${PAGE}.textContent.includes('Reading earlier rounds…')`);
