@@ -70,7 +70,7 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
         />
       ))}
       {value && (isEmpty || isAdding || addsNew) && (
-        <div ref={scrollToNew} className="subscriptions-add">
+        <div ref={isEmpty ? undefined : scrollToNew} className="subscriptions-add">
           {isEmpty && <p>{settingsSubscriptionsEmpty()}</p>}
           <ConnectChips accounts={accounts} providers={value.providers} />
           {addsNew && <ConnectAside />}

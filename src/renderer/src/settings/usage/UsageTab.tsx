@@ -180,7 +180,12 @@ function ReadoutView({
     ),
   );
   return (
-    <div {...trigger} className="usage-readout">
+    <div
+      {...trigger}
+      className="usage-readout"
+      // The keyboard has to reach what the pointer can rest on.
+      tabIndex={coverage && 0}
+    >
       <span>{label}</span>
       <strong>{value}</strong>
       <span>{note}</span>
