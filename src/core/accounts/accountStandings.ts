@@ -283,7 +283,12 @@ export class AccountStandings {
     if (now === undefined || !isNewest()) return read;
     const before = this.#reads.get(id) ?? UNKNOWN;
     this.#reads.set(id, read);
-    this.#applyRead(now, read.stamp ?? {}, read.identity?.label);
+    try {
+      this.#applyRead(now, read.stamp ?? {}, read.identity?.label);
+    } catch (error) {
+      // As on a full disk; the next reading tells the same.
+      console.error('[accounts] What was read of an account could not be saved:', error);
+    }
     if (!sameValue(statusFromHealth(before), statusFromHealth(read))) {
       this.announce({ accountId: id, what: 'changed' });
     }

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -97,6 +106,32 @@ test('a sign-in that fails or is stopped leaves nothing, whatever it had begun',
   assert.equal(vault.mayHoldAccounts(), false);
 });
 
+test('a sign-in that the end of the app cut off leaves no key, and nobody else loses theirs', async (t) => {
+  const { vault, folder, accountsDir } = open(t);
+  const { id } = await vault.add('xai', 'api_key', new SignInPerson('xai-of-another'));
+  await vault.close();
+  const pi = new PiAccountBackend({ modelsPath: join(folder, 'models.json'), catalogBaseUrl });
+  const cutOff = new Promise<void>((resolve) => {
+    t.mock.method(pi, 'runtimeOf', () => {
+      resolve();
+      return new Promise(() => {});
+    });
+  });
+  const claude = new ClaudeAuthBackend({ available: () => false, configDir: join(folder, '.claude') });
+  void new AccountVault({ accountsDir, pi, claude }).add('xai', 'api_key', new SignInPerson(KEY));
+  await cutOff;
+  assert.equal(filesWith(folder, KEY).length, 1);
+
+  const registry = readFileSync(join(accountsDir, 'registry.json'));
+  writeFileSync(join(accountsDir, 'registry.json'), '{torn');
+  open(t, folder);
+  assert.equal(filesWith(folder, KEY).length, 1, 'the list may name it');
+  writeFileSync(join(accountsDir, 'registry.json'), registry);
+  const { vault: again } = open(t, folder);
+  assert.deepEqual(filesWith(folder, KEY), []);
+  assert.equal((await again.resolveForQuota(id))?.apiKey, 'xai-of-another');
+});
+
 test('a provider that is not offered makes no folder, whatever its id says', async (t) => {
   const { vault, folder, accountsDir } = open(t);
   for (const providerId of [
@@ -138,12 +173,35 @@ test('signing in again replaces the key, and stopping it changes nothing', async
   await vault.signIn(id, new SignInPerson(KEY));
   assert.equal(vault.servesSync(id), true);
 
+  const stopping = new SignInPerson();
+  const stopped = assert.rejects(vault.signIn(id, stopping), /^Error: Sign in cancelled$/);
+  stopping.stop();
+  await Promise.all([stopped, vault.signIn(id, new SignInPerson(KEY))]);
+
+  // The app ended while the person signed in for an unreadable store.
+  renameSync(file, `${file}.unreadable`);
+  assert.equal((await vault.health(id, { fresh: true })).reason, 'unknown');
+  await vault.signIn(id, new SignInPerson(KEY));
+  assert.equal(existsSync(`${file}.unreadable`), false);
+
   rmSync(file);
   await vault.health(id, { fresh: true });
   assert.deepEqual([vault.connectedSync(id), vault.withheldReason(id)], [false, 'needs_reauth']);
   await assert.rejects(vault.signIn(id, new SignInPerson(new Error('Sign in cancelled'))));
   assert.equal(existsSync(file), false);
   assert.equal(vault.list().length, 1);
+});
+
+test('an account serves although nothing more can be saved about it', async (t) => {
+  const { vault, folder } = open(t);
+  const { id } = await vault.add('xai', 'api_key', new SignInPerson(KEY));
+  await vault.close();
+  const list = join(vault.folderOf(id) ?? '', 'catalog.json');
+  rmSync(list);
+  mkdirSync(list);
+  const { vault: again } = open(t, folder);
+  await again.runtimeFor(id);
+  assert(again.availableModels().length > 0);
 });
 
 test('a removed account leaves no copy of its key', async (t) => {

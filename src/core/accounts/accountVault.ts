@@ -13,7 +13,6 @@ import { catalogDigest } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
 import { isOfferedProvider, providerOf } from '../../shared/providers.ts';
 import type { AccountRecord, SignInType } from '../../shared/records/account.ts';
-import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import { catalogRefreshesSettled, MODEL_REFRESH_TIMEOUT_MS, type ModelRuntime } from '../pi/modelRuntime.ts';
 import { removeAll } from '../removeWhole.ts';
 import type { AuthInteractionBridge } from '../signIns.ts';
@@ -23,6 +22,7 @@ import { AccountStandings } from './accountStandings.ts';
 import { KeptLists } from './keptLists.ts';
 import type { PiAccountBackend } from './piAccountBackend.ts';
 import { RunningSignIn } from './runningSignIn.ts';
+import { finishStore, makeUnfinishedStore, removeUnfinishedStores } from './unfinishedStores.ts';
 
 const CATALOG_MAX_AGE_MS = 24 * 60 * 60_000;
 
@@ -95,6 +95,9 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     });
     this.#pi = pi;
     this.#claude = claude;
+    // A list that can't be read may hold any of them.
+    if (this.registry.isUnreadable) return;
+    removeUnfinishedStores(accountsDir, new Set(this.list().map((account) => this.refTo(account).dir)));
   }
 
   /** Hands over the lists by which the accounts' own catalogs are narrowed. */
@@ -289,7 +292,12 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     person: AuthInteractionBridge,
     work: (bridge: AuthInteractionBridge) => Promise<AccountRecord>,
   ): Promise<AccountRecord> {
-    const running = this.#signIns.get(key);
+    let running = this.#signIns.get(key);
+    // One that was stopped can't be joined any more: it ends, and this one begins.
+    while (running?.signIn.stopped.aborted) {
+      await running.result.catch(() => {});
+      running = this.#signIns.get(key);
+    }
     if (running) {
       running.signIn.join(person);
       return running.result;
@@ -306,7 +314,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   async #signUp(ref: AccountRef, type: SignInType, bridge: AuthInteractionBridge): Promise<AccountRecord> {
     const { providerId, accountId, dir } = ref;
     const backend = this.backendFor(ref);
-    makeOwnerOnlyFolder(dir);
+    makeUnfinishedStore(dir);
     let runtime: ModelRuntime | undefined;
     try {
       await backend.login({ ...ref, type, bridge });
@@ -324,6 +332,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
       await this.#sweep(ref, backend);
       throw error;
     }
+    finishStore(dir);
     if (runtime) this.#followCatalog(accountId, runtime);
     this.announce({ accountId, what: 'added' });
     await this.health(accountId, { fresh: true });

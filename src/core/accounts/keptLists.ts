@@ -19,7 +19,7 @@ export interface KeptList {
 
 /**
  * A list of models for each account. It is kept in the account's folder as well, so that models can be told right after a
- * start, before anybody was asked for them. A lost or unreadable file is only a list that is read again.
+ * start, before anybody was asked for them. A lost, unreadable or unsaved file is only a list that is read again.
  */
 export class KeptLists {
   readonly #fileName: string;
@@ -41,7 +41,11 @@ export class KeptLists {
     const folder = this.#folderOf(accountId);
     if (folder === undefined) return;
     this.#lists.set(accountId, list);
-    writeOwnerOnlyFile(join(folder, this.#fileName), JSON.stringify(list));
+    try {
+      writeOwnerOnlyFile(join(folder, this.#fileName), JSON.stringify(list));
+    } catch (error) {
+      console.error('[models] A list of models could not be saved:', error);
+    }
   }
 
   #read(accountId: string): KeptList | undefined {

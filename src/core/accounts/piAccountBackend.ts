@@ -64,9 +64,12 @@ export class PiAccountBackend implements AccountBackend {
 
   async login(request: SignInRequest): Promise<void> {
     const { accountId, bridge } = request;
-    const work = replacingUnreadable(request, () => this.#signIn(request)).finally(() =>
-      this.#signIns.delete(accountId),
-    );
+    const earlier = this.#signIns.get(accountId) ?? Promise.resolve();
+    // Two at once would write into one store.
+    const signIn = () => replacingUnreadable(request, () => this.#signIn(request));
+    const work = earlier.then(signIn, signIn).finally(() => {
+      if (this.#signIns.get(accountId) === work) this.#signIns.delete(accountId);
+    });
     this.#signIns.set(accountId, work);
     await orAborted(work, bridge.stopped);
   }
@@ -82,7 +85,9 @@ export class PiAccountBackend implements AccountBackend {
     } catch {
       return { state: 'degraded', reason: 'unknown' };
     }
-    if (credential === undefined) return { state: 'unsigned' };
+    if (credential === undefined) {
+      return isSetAside(account) ? { state: 'degraded', reason: 'unknown' } : { state: 'unsigned' };
+    }
     const stamp = stampOf(account, credential);
     if (credential.type === 'api_key') return { state: 'healthy', authType: 'api_key', stamp };
     if (stamp.written !== undefined && this.#lapsed.get(account.accountId) === stamp.written) {
@@ -203,6 +208,15 @@ function stampOf(account: AccountRef, credential: Credential): CredentialStamp {
   return { login: createHash('sha256').update(owner).digest('hex').slice(0, 16), ...written };
 }
 
+function asidePathOf(account: AccountRef): string {
+  return `${authPathOf(account)}.unreadable`;
+}
+
+/** Whether the account's store stepped aside for a sign-in that is under way, or that the app's end cut off. */
+function isSetAside(account: AccountRef): boolean {
+  return existsSync(asidePathOf(account));
+}
+
 /**
  * A store that can't be read is never written over, and still a new sign-in has to help: the file steps aside for it,
  * and comes back when nothing took its place.
@@ -214,14 +228,12 @@ async function replacingUnreadable(account: AccountRef, signIn: () => Promise<vo
     () => true,
     () => false,
   );
-  if (isReadable) return signIn();
-  const aside = `${path}.unreadable`;
-  renameSync(path, aside);
+  const aside = asidePathOf(account);
+  if (!isReadable) renameSync(path, aside);
   try {
     await signIn();
-    rmSync(aside);
-  } catch (error) {
-    if (!existsSync(path)) renameSync(aside, path);
-    throw error;
+  } finally {
+    if (existsSync(path)) rmSync(aside, { force: true });
+    else if (existsSync(aside)) renameSync(aside, path);
   }
 }

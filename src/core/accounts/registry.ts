@@ -43,6 +43,10 @@ export class AccountRegistry {
     }
   }
 
+  get isUnreadable(): boolean {
+    return this.#unreadable;
+  }
+
   get mayHoldAccounts(): boolean {
     return this.#unreadable || this.list().length > 0;
   }
