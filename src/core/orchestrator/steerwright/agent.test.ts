@@ -233,6 +233,17 @@ test('a conversation too long for its model is renewed once', async (t) => {
   );
   await sessions.newest.answer(tooLong);
   assert.deepEqual([sessions.opened.length, agent.isBusy(), FAILURE in cards()], [2, false, true]);
+
+  agent.retryConverse();
+  await settled();
+  assert.deepEqual([sessions.opened.length, sessions.newest.sessionId], [3, 'pi-1'], 'the old one goes on');
+  assert.doesNotMatch(sessions.newest.prompts[0]?.text ?? '', /conversation is new/);
+  await sessions.newest.answer(tooLong);
+  assert.deepEqual(
+    [sessions.opened.length, agent.isBusy()],
+    [3, false],
+    'and no other is tried for the same',
+  );
 });
 
 test('a seat that is left after a restart hands its last turns on, and a forgotten conversation is gone', async (t) => {

@@ -27,7 +27,10 @@ export interface PicturedRow {
 }
 
 export interface TurnRunnerOptions {
-  readonly seat: Pick<SteerwrightSeat, 'renew' | 'conversation' | 'boundAccount' | 'modelRef' | 'lastTurns'>;
+  readonly seat: Pick<
+    SteerwrightSeat,
+    'renew' | 'undoRenewal' | 'conversation' | 'boundAccount' | 'modelRef' | 'lastTurns'
+  >;
   readonly context: TurnContext;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
@@ -49,6 +52,8 @@ interface TurnInput {
 export class TurnRunner {
   readonly #options: TurnRunnerOptions;
   readonly #handingOver = new Set<Promise<void>>();
+  /** The messages and wakes of turns that were too long for a fresh conversation: no further one would help. */
+  readonly #tooLong = new Set<string | number>();
   #running: Running | undefined;
 
   constructor(options: TurnRunnerOptions) {
@@ -65,11 +70,19 @@ export class TurnRunner {
     const served = this.#serve({ turn, session }, { rows, place });
     sent();
     const unread = await served;
-    if (!turn.failure?.contextOverflow) return unread;
+    const parts = [...turn.askIds, ...turn.wakeIds];
+    if (!turn.failure?.contextOverflow || parts.some((part) => this.#tooLong.has(part))) return unread;
     // The conversation no longer fits its model: the turn is served once more, at the start of a fresh one.
     const lost = turn.startAnew();
     const fresh = await this.#renewed(turn);
-    return fresh ? [...lost, ...(await this.#serve({ turn, session: fresh }, { rows, place }))] : lost;
+    if (fresh === undefined) return lost;
+    const left = await this.#serve({ turn, session: fresh }, { rows, place });
+    if (turn.failure?.contextOverflow) {
+      for (const part of parts) this.#tooLong.add(part);
+      await this.#options.seat.undoRenewal();
+      this.#options.context.returned();
+    }
+    return [...lost, ...left];
   }
 
   /**

@@ -53,6 +53,11 @@ export class TurnContext {
     this.#folds += 1;
   }
 
+  /** The conversation is the one from before a fresh one was tried, and needs no word of that. */
+  returned(): void {
+    this.#recovery = undefined;
+  }
+
   /** The block for the next turn of this conversation. A block that no model read is told again. */
   block(conversation: string | undefined, place: MessagePlace = {}): ContextBlock {
     if (conversation !== this.#conversation) this.#held = undefined;

@@ -80,6 +80,8 @@ export class SteerwrightSeat {
   /** How many sign-ins keep the seat off an account. */
   readonly #holds = new Map<string, number>();
   #seated: Seated | undefined;
+  /** The conversation before the last renewal. */
+  #left: ResumeHandle | undefined;
   #local: LocalOrchestrator | undefined;
   /** Why the next turn will stand on another account. */
   #reasons: readonly string[] = [];
@@ -102,7 +104,14 @@ export class SteerwrightSeat {
 
   /** Leaves a conversation that no longer fits its model for a fresh one on the same stand. */
   async renew(): Promise<ModelSession> {
+    this.#left = this.#seated?.session.resume();
     return this.#seated ? this.#open(this.#seated, undefined) : this.attach();
+  }
+
+  /** The conversation that was left for a fresh one was not at fault: the next turn goes on in it. */
+  async undoRenewal(): Promise<void> {
+    if (this.#left) this.#save(this.#left);
+    await this.letGo();
   }
 
   /** What tells the open conversation from any other. */
