@@ -44,6 +44,8 @@ test('what cards carry is saved whole, under a name that stays in the downloads'
     up: { name: '../../.bashrc', text: 'x' },
     dots: { name: '..', text: 'x' },
     torn: { name: 'torn.txt', text: 'torn…' },
+    long: { name: `${'é'.repeat(200)}.txt`, text: 'x' },
+    ending: { name: `a.${'b'.repeat(999)}`, text: 'x' },
   });
   const save = handlers['amx:cards:save-file'];
   const first = await save(window, 'card-1', 'a');
@@ -58,6 +60,9 @@ test('what cards carry is saved whole, under a name that stays in the downloads'
     saved.read('card-1').files.map(({ savedAs }) => savedAs),
     ['report (2).txt', '..-..-.bashrc'],
   );
+
+  assert.equal((await save(window, 'card-2', 'long')).savedAs, `${'é'.repeat(118)}.txt`);
+  assert.equal((await save(window, 'card-2', 'ending')).savedAs, `a.${'b'.repeat(238)}`);
 
   const picture = { kind: 'served', name: `task-1-${'0'.repeat(32)}.png` } as const;
   assert.equal(

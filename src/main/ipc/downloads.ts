@@ -10,6 +10,8 @@ export interface SavedAt {
 const NAMES_TRIED = 1_000;
 /** Disks take 255 bytes; the rest is for a number. */
 const NAME_MAX_BYTES = 240;
+/** What stands behind the last point and is longer says nothing of the file's kind. */
+const ENDING_MAX_BYTES = 32;
 
 /**
  * Saves into a folder under the given name, or the next free one, and never over anything. What could not be saved
@@ -76,8 +78,10 @@ async function makeFree<Made>(
 function cleanFileName(name: string): string {
   const clean = name.replace(/[\\/:]/g, '-').replaceAll('\0', '');
   if (['', '.', '..'].includes(clean.trim())) throw new Error(downloadBadName());
-  const ending = extname(clean);
-  let stem = clean.slice(0, clean.length - ending.length);
-  while (stem && Buffer.byteLength(stem + ending) > NAME_MAX_BYTES) stem = [...stem].slice(0, -1).join('');
-  return stem + ending;
+  const end = extname(clean);
+  const ending = Buffer.byteLength(end) > ENDING_MAX_BYTES ? '' : end;
+  const stem = Buffer.from(clean.slice(0, clean.length - ending.length));
+  const cut = stem.subarray(0, NAME_MAX_BYTES - Buffer.byteLength(ending)).toString();
+  // What is left of a character that was cut in two.
+  return cut.replace(/\uFFFD$/, '') + ending;
 }
