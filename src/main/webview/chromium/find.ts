@@ -10,6 +10,8 @@ const PROGRAM_NAMES = [
   'microsoft-edge',
   'chromium-browser',
 ];
+/** Its programs are kept from hidden folders, where the app's data usually lies: they are the last choice. */
+const SNAP_FOLDER = '/snap/bin';
 const MAC_APPS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -39,8 +41,11 @@ function placesOf(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): readonly s
       folders.flatMap((folder) => (folder ? [`${folder}\\${program}`] : [])),
     );
   }
-  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin', '/snap/bin'];
-  return PROGRAM_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin'];
+  const own = folders.filter((folder) => folder !== SNAP_FOLDER);
+  return [own, [SNAP_FOLDER]].flatMap((among) =>
+    PROGRAM_NAMES.flatMap((name) => among.map((folder) => join(folder, name))),
+  );
 }
 
 function isExecutable(path: string): boolean {

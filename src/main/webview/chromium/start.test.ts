@@ -12,6 +12,8 @@ test('the named browser counts, else the first of an installed family', () => {
   const cases: readonly (readonly [NodeJS.Platform, NodeJS.ProcessEnv, string[], string | null])[] = [
     ['linux', { PATH: '/a:/b' }, ['/b/chromium', '/a/google-chrome'], '/b/chromium'],
     ['linux', { PATH: '' }, ['/usr/bin/microsoft-edge'], '/usr/bin/microsoft-edge'],
+    ['linux', { PATH: '/snap/bin:/a' }, ['/snap/bin/chromium', '/a/google-chrome'], '/a/google-chrome'],
+    ['linux', { PATH: '/a' }, ['/snap/bin/chromium'], '/snap/bin/chromium'],
     ['linux', { PATH: '/a', AMBROVEX_BROWSER: '/own' }, ['/own', '/a/chromium'], '/own'],
     ['linux', { PATH: '/a', AMBROVEX_BROWSER: '/gone' }, ['/a/chromium'], null],
     [
