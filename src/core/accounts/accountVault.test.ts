@@ -132,6 +132,41 @@ test('a sign-in that the end of the app cut off leaves no key, and nobody else l
   assert.equal((await again.resolveForQuota(id))?.apiKey, 'xai-of-another');
 });
 
+test('a window that was opened anew finds the sign-in that it had begun', async (t) => {
+  const folder = testFolder(t);
+  const opensHere = () => true;
+  const pi = new PiAccountBackend({ modelsPath: join(folder, 'models.json'), catalogBaseUrl, opensHere });
+  const { vault } = open(t, folder, { pi });
+  const asked = Promise.withResolvers<string>();
+  const lost = new SignInPerson((question) => {
+    asked.resolve(question.message);
+    return new Promise(() => {});
+  });
+  const begun = assert.rejects(vault.add('openai-codex', 'oauth', lost), /^Error: Sign in cancelled$/);
+  const question = await asked.promise;
+  const anew = new SignInPerson();
+  const joined = assert.rejects(vault.add('openai-codex', 'oauth', anew), /^Error: Sign in cancelled$/);
+  assert.deepEqual(
+    anew.questions.map(({ message }) => message),
+    [question],
+  );
+  assert.deepEqual([anew.notices, anew.opened], [lost.notices, []]);
+  anew.stop();
+  await Promise.all([begun, joined]);
+});
+
+test('a Claude login that only its client knows of makes no account', async (t) => {
+  const folder = testFolder(t);
+  const claude = new ClaudeAuthBackend({
+    available: () => true,
+    configDir: join(folder, '.claude'),
+    run: async () => ({ code: 0, stdout: '{"loggedIn":true}', stderr: '' }),
+  });
+  const { vault, accountsDir } = open(t, folder, { claude });
+  await assert.rejects(vault.add('anthropic-claude', 'oauth', new SignInPerson()), /could not be read/);
+  assert.deepEqual([vault.list(), readdirSync(accountsDir)], [[], []]);
+});
+
 test('a provider that is not offered makes no folder, whatever its id says', async (t) => {
   const { vault, folder, accountsDir } = open(t);
   for (const providerId of [

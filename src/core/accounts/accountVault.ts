@@ -8,6 +8,7 @@ import {
   accountProviderUnknown,
   accountProviderWay,
   accountUnreadable,
+  claudeLoginUnreadable,
 } from '../../shared/i18n/messages.ts';
 import { catalogDigest } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
@@ -16,7 +17,7 @@ import type { AccountRecord, SignInType } from '../../shared/records/account.ts'
 import { catalogRefreshesSettled, MODEL_REFRESH_TIMEOUT_MS, type ModelRuntime } from '../pi/modelRuntime.ts';
 import { removeAll } from '../removeWhole.ts';
 import type { AuthInteractionBridge } from '../signIns.ts';
-import type { AccountBackend, AccountRef, MachineLoginOutcome } from './accountBackend.ts';
+import type { AccountBackend, AccountRef, MachineLoginOutcome, SignInRequest } from './accountBackend.ts';
 import type { AccountReader, OfferedModel } from './accountReader.ts';
 import { AccountStandings } from './accountStandings.ts';
 import { KeptLists } from './keptLists.ts';
@@ -125,7 +126,8 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     const [there] = isOnlyOne ? this.list(providerId) : [];
     if (there) return this.signIn(there.id, person);
     const id = randomUUID();
-    return this.#signInOnce(isOnlyOne ? providerId : id, person, (bridge) =>
+    // A provider's page leads back to one port, which two sign-ins can't share; keys can be entered side by side.
+    return this.#signInOnce(isOnlyOne || type === 'oauth' ? providerId : id, person, (bridge) =>
       this.#signUp(this.refTo({ id, providerId }), type, bridge),
     );
   }
@@ -141,7 +143,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
       const isMended = before !== undefined && this.servesSync(accountId);
       const letBack = this.#keepOff(accountId);
       try {
-        await backend.login({
+        await this.#logIn(backend, {
           ...this.refTo(account),
           type: account.kind === 'api_key' ? 'api_key' : 'oauth',
           bridge,
@@ -317,7 +319,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     makeUnfinishedStore(dir);
     let runtime: ModelRuntime | undefined;
     try {
-      await backend.login({ ...ref, type, bridge });
+      await this.#logIn(backend, { ...ref, type, bridge });
       if (backend === this.#pi) runtime = await this.#pi.runtimeOf(ref);
       bridge.stopped.throwIfAborted();
       this.registry.add({
@@ -337,6 +339,14 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     this.announce({ accountId, what: 'added' });
     await this.health(accountId, { fresh: true });
     return this.known(accountId);
+  }
+
+  /** A Claude login that only its client knows of would never count as connected here, so it makes no account. */
+  async #logIn(backend: AccountBackend, request: SignInRequest): Promise<void> {
+    await backend.login(request);
+    if (backend !== this.#claude) return;
+    const { state } = await backend.health(request);
+    if (state === 'unsigned') throw new Error(claudeLoginUnreadable());
   }
 
   /** "Personal" for a provider's first account, then "Account #2" and so on. */
