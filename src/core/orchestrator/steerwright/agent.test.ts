@@ -178,7 +178,7 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   const home = new TestSteerwright(t);
   const { agent, stack, sessions, tasks } = home;
   const id = stack.cards.addRecordedSteerwrightNote({ title: 'Pick one', body: '<p>A or B</p>' });
-  const named = `replied_under: "card ${id} \\"Pick one\\""`;
+  const named = `replied_under[1]: "\\"why A?\\": card ${id} \\"Pick one\\""`;
   const thread = () => stack.cards.thread(id).messages.map(({ who, text }) => [who, text]);
   await agent.converse('hello');
   await settled();
@@ -186,6 +186,9 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   const [beside, words] = parseServedInput(sessions.newest.steers[0]?.text ?? '') ?? [];
   assert.ok(beside?.body.endsWith(named), beside?.body);
   assert.deepEqual([beside?.kind, words?.body], ['context', '[user]\nwhy A?']);
+  await agent.converse({ text: 'see', images: [{ ...png, data: '?' }] });
+  const lost = sessions.newest.steers.at(-1);
+  assert.deepEqual([lost?.pictures, /could not be kept/.test(lost?.text ?? '')], [0, true]);
   assert.equal(stack.cards.shown(id)?.awaiting, 'answer');
   await agent.dispose();
 

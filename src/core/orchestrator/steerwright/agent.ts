@@ -38,7 +38,7 @@ import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
 import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
 import { endTurn, heldMessages, returnCards, type TurnEndCards, type TurnEndHost } from './turnEnd.ts';
-import { type PicturedRow, TurnRunner } from './turnRunner.ts';
+import { type PicturedRow, type SteeredMessage, TurnRunner } from './turnRunner.ts';
 
 /** What an earlier edition kept beside the steerwright's conversations. */
 const SUPERVISION_FOLDER = 'supervision';
@@ -67,8 +67,7 @@ export interface SteerwrightOptions {
 }
 
 /** A message with its row on the lane. */
-interface AcceptedMessage {
-  readonly ask: AskRecord;
+interface AcceptedMessage extends SteeredMessage {
   readonly row: number;
 }
 
@@ -371,7 +370,9 @@ export class SteerwrightAgent {
         typedUnder: under ?? null,
         through: through ?? null,
       });
-      return { ask, row: this.#lane.park(ask, pictures ?? [], pictures === undefined) };
+      const picturesDropped = pictures === undefined;
+      const row = this.#lane.park(ask, pictures ?? [], picturesDropped);
+      return { ask, row, picturesDropped, images: picturesDropped ? [] : (given.images ?? []) };
     });
     const { onPhone } = given;
     this.#places.set(accepted.ask.id, { visibleCardId, taskId, pastCardId, project, onPhone });
@@ -379,8 +380,9 @@ export class SteerwrightAgent {
   }
 
   /** Tells of a message that was accepted, and hands it to the turn that runs. */
-  async #handOver({ through, images = [] }: CaptainMessage, { ask, row }: AcceptedMessage): Promise<void> {
+  async #handOver({ through }: CaptainMessage, message: AcceptedMessage): Promise<void> {
     const { emit, accepted, inbox } = this.#options;
+    const { ask, row } = message;
     const saved = this.#keepWhilePaused(ask.id);
     emit({
       type: 'user_turn',
@@ -395,7 +397,7 @@ export class SteerwrightAgent {
     } catch (error) {
       console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
     }
-    await this.#runner.steer(ask, images, () => inbox.ack([row]));
+    await this.#runner.steer(message, () => inbox.ack([row]));
   }
 
   /** Serves what is due now as one turn, and then looks at the lane again. */
@@ -502,10 +504,11 @@ export class SteerwrightAgent {
 
   /** Where the turn's newest message was written; after a restart, what its record still says of that. */
   #placeOf({ rows, messages }: SteerwrightTurn): MessagePlace {
-    const newest = this.#options.tasks.capture.getAsk(messages.at(-1) ?? '');
+    const asks = messages.flatMap((askId) => this.#options.tasks.capture.getAsk(askId) ?? []);
+    const newest = asks.at(-1);
     return {
       ...(this.#places.get(newest?.id ?? '') ?? { taskId: newest?.hintTaskId ?? undefined }),
-      repliedUnder: newest?.typedUnder?.cardId,
+      messages: asks,
       picturesDropped: rows.some((row) => factsOf(row, 'captain-turn')?.imagesDropped),
       replayed: rows.some(({ cuts }) => cuts > 0),
     };
@@ -534,7 +537,8 @@ export class SteerwrightAgent {
         const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
         // The next turn may have begun with the row by now.
         if (this.#turn !== turn) return;
-        await this.#runner.steer(ask, images, () => {
+        const picturesDropped = factsOf(row, 'captain-turn')?.imagesDropped ?? false;
+        await this.#runner.steer({ ask, images, picturesDropped }, () => {
           this.#options.inbox.ack([row.id]);
           this.#asks.select(ask.id);
         });

@@ -26,6 +26,13 @@ export interface PicturedRow {
   readonly images: readonly TurnImage[];
 }
 
+/** A message for the turn that runs, with the pictures that could be kept of it. */
+export interface SteeredMessage {
+  readonly ask: AskRecord;
+  readonly images: readonly TurnImage[];
+  readonly picturesDropped: boolean;
+}
+
 export interface TurnRunnerOptions {
   readonly seat: Pick<
     SteerwrightSeat,
@@ -89,11 +96,12 @@ export class TurnRunner {
    * Hands the captain's words to the running turn, and calls `taken` once the session has them; without a running turn,
    * or where the session refuses them, it never does.
    */
-  async steer(ask: AskRecord, images: readonly TurnImage[], taken: () => void): Promise<void> {
+  async steer(message: SteeredMessage, taken: () => void): Promise<void> {
     const running = this.#running;
     if (running === undefined) return;
     const { turn, session } = running;
-    const { text } = frameServedInput([...this.#beside(ask), captainSegment(ask)]);
+    const { ask, images } = message;
+    const { text } = frameServedInput([...this.#beside(message), captainSegment(ask)]);
     if (turn.origin !== 'captain-turn') session.setThinkingLevel?.(STEERWRIGHT_CAPTAIN_THINKING_LEVEL);
     const handed = session
       .steer(text, images)
@@ -170,9 +178,9 @@ export class TurnRunner {
   }
 
   /** What the model has to know beside words that reach it on their own. */
-  #beside({ typedUnder }: AskRecord): readonly ServedSegmentInput[] {
-    const body = typedUnder && this.#options.context.blockUnder(typedUnder.cardId);
-    return body ? [{ kind: 'context', body }] : [];
+  #beside({ ask, picturesDropped }: SteeredMessage): readonly ServedSegmentInput[] {
+    const body = this.#options.context.blockBeside({ messages: [ask], picturesDropped });
+    return body === undefined ? [] : [{ kind: 'context', body }];
   }
 
   async #renewed(turn: SteerwrightTurn): Promise<ModelSession | undefined> {

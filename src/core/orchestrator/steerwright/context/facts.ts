@@ -3,6 +3,7 @@ import type { CardMessage, PastCard } from '../../../../shared/cards/thread.ts';
 import { excerpt } from '../../../../shared/common/cutText.ts';
 import { childrenOf, type HtmlNode, isElement, parseHtml, textOf } from '../../../../shared/common/html.ts';
 import { currentLanguage, languageForModels } from '../../../../shared/i18n/language.ts';
+import type { AskRecord } from '../../../../shared/records/ask.ts';
 import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
 import { taskHandle } from '../../../../shared/records/task.ts';
 import type { TaskService } from '../../../tasks/taskService.ts';
@@ -50,8 +51,8 @@ export interface MessagePlace {
   readonly taskId?: string | undefined;
   readonly visibleCardId?: string | undefined;
   readonly pastCardId?: string | undefined;
-  /** The card in whose thread the message stands. */
-  readonly repliedUnder?: string | undefined;
+  /** The messages of the turn; some may stand in the thread of a card. */
+  readonly messages?: readonly Pick<AskRecord, 'text' | 'typedUnder'>[] | undefined;
   /** A picture of the message could not be kept. */
   readonly picturesDropped?: boolean | undefined;
   /** A turn that the app's end cut off had begun with some of what this one serves. */
@@ -62,6 +63,7 @@ export interface MessagePlace {
 export type StandingFact = string | ReadonlyMap<string, FactRow>;
 
 const THREAD_LINE_LIMIT = 120;
+const REPLY_LIMIT = 40;
 const CARD_DIGEST_LIMIT = 200;
 const RESOLUTIONS_LIMIT = 20;
 const MINUTES_IN_HOUR = 60;
@@ -93,9 +95,9 @@ export function momentFacts(
   since: number,
 ): ReadonlyMap<string, string | readonly string[]> {
   const { cards, now } = sources;
-  const { visibleCardId, repliedUnder, picturesDropped, replayed } = place;
+  const { visibleCardId, replayed } = place;
   const visible = () => (visibleCardId === undefined ? undefined : cards.shown(visibleCardId));
-  return readEach<string | readonly string[]>({
+  const facts = readEach<string | readonly string[]>({
     replay: () => (replayed ? RESTART_REPLAY_NOTE : undefined),
     captain_language: () => languageForModels(currentLanguage()),
     captain_time_zone: () => timeZoneLine(now()),
@@ -104,9 +106,7 @@ export function momentFacts(
       const card = visible();
       return card && visibleCardHint(card);
     },
-    replied_under: () => (repliedUnder === undefined ? undefined : repliedUnderLine(sources, repliedUnder)),
     about: () => aboutOf(sources, place, visible()),
-    pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
     captain_resolutions: () => {
       const resolutions = captainResolutions(sources, since);
       return resolutions.length === 0 ? undefined : resolutions;
@@ -117,15 +117,24 @@ export function momentFacts(
       return ['thread activity since your last turn', ...activity].join('\n');
     },
   });
+  return new Map([...facts, ...messageFacts(sources, place)]);
 }
 
-/** The card in whose thread a message was written: its words alone don't name it. */
-export function repliedUnderLine(
+/** What the words of messages leave out: the cards in whose threads they were written, and pictures that are lost. */
+export function messageFacts(
   { cards }: Pick<ContextSources, 'cards'>,
-  cardId: string,
-): string | undefined {
-  const card = cards.shown(cardId) ?? cards.past(cardId);
-  return card && `card ${card.id} "${card.title}"`;
+  { messages = [], picturesDropped }: MessagePlace,
+): ReadonlyMap<string, string | readonly string[]> {
+  return readEach<string | readonly string[]>({
+    replied_under: () => {
+      const replies = messages.flatMap(({ text, typedUnder }) => {
+        const card = typedUnder && (cards.shown(typedUnder.cardId) ?? cards.past(typedUnder.cardId));
+        return card ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${card.title}"` : [];
+      });
+      return replies.length === 0 ? undefined : replies;
+    },
+    pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
+  });
 }
 
 /** Reads each fact by itself: what can't be read keeps none of the others from being told. */

@@ -5,8 +5,8 @@ import {
   type ContextSources,
   type FactRow,
   type MessagePlace,
+  messageFacts,
   momentFacts,
-  repliedUnderLine,
   type StandingFact,
   standingFacts,
 } from './facts.ts';
@@ -86,10 +86,10 @@ export class TurnContext {
     };
   }
 
-  /** What a message in a card's thread needs beside it when it reaches a turn that runs already. */
-  blockUnder(cardId: string): string | undefined {
-    const line = repliedUnderLine(this.#sources, cardId);
-    return line && blockOf({ replied_under: line });
+  /** What a message needs beside it that reaches a turn which runs already; mostly nothing. */
+  blockBeside(place: MessagePlace): string | undefined {
+    const facts = messageFacts(this.#sources, place);
+    return facts.size === 0 ? undefined : blockOf(Object.fromEntries(facts));
   }
 }
 
