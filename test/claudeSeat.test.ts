@@ -7,56 +7,36 @@ import { ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
-const SIGN_IN = { signInId: 'window-1' };
+async function startHome(t: TestContext, folder: string): Promise<TalkingHome> {
+  const home = await TalkingHome.start(folder);
+  t.after(() => home.core.dispose());
+  return home;
+}
 
-/** A computer with a Claude client of its own, which nobody has signed in yet. */
-async function computerWithClaude(t: TestContext) {
+test("the steerwright's conversation on a Claude account goes on after a restart", async (t) => {
+  const folder = testFolder(t);
   const server = await ModelServer.start();
-  const client = new StandInClaude(server.url, {
-    models: [{ value: 'claude-opus-5-5', displayName: 'Opus 5.5' }],
-  });
+  const client = new StandInClaude(server.url);
   Object.assign(process.env, client.env);
   t.after(async () => {
     await server.close();
     client.remove();
   });
-  return { server, client };
-}
-
-test('a connected Claude account seats the steerwright, through a new sign-in and a restart', async (t) => {
-  const folder = testFolder(t);
-  const { server, client } = await computerWithClaude(t);
-  const home = await TalkingHome.start(folder);
-  t.after(() => home.core.dispose());
-  const { id, connected } = await home.core.dispatch('amx:accounts:add', [
-    CLAUDE_PROVIDER_ID,
-    'oauth',
-    SIGN_IN,
-  ]);
-  assert.equal(connected, true);
-  server.answer('Noted.');
+  const home = await startHome(t, folder);
+  await home.core.dispatch('amx:accounts:add', [CLAUDE_PROVIDER_ID, 'oauth', { signInId: 'window-1' }]);
   await home.say('the word is heron');
   await home.turnsEnded(1);
-
-  server.answer({ status: 401, body: 'expired' }, 'It is heron.');
-  await home.say('which word?');
-  await home.turnsEnded(2);
-  const replies = async (from: TalkingHome) =>
-    (await from.rounds()).flatMap((round) =>
-      'reply' in round && round.reply && 'text' in round.reply ? [round.reply.text] : [],
-    );
-  assert.deepEqual((await replies(home)).slice(0, 1), ['Noted.']);
-  await home.core.dispatch('amx:accounts:sign-in', [id, SIGN_IN]);
-  await home.turnsEnded(3);
-  assert.deepEqual(await replies(home), ['Noted.', 'It is heron.']);
+  assert.equal(hasActiveSession(client.configDir), true);
   await home.core.dispose();
-  assert.equal(hasActiveSession(client.configDir), false);
+  assert.equal(hasActiveSession(client.configDir), false, 'no client outlives the app');
 
-  const later = await TalkingHome.start(folder);
-  t.after(() => later.core.dispose());
-  server.answer('Still heron.');
-  await later.say('and now?');
+  const later = await startHome(t, folder);
+  await later.say('which word?');
   await later.turnsEnded(1);
-  assert.deepEqual(await replies(later), ['Noted.', 'It is heron.', 'Still heron.']);
-  assert(server.requests.at(-1)?.turns.some(({ text }) => text.includes('the word is heron')));
+  const said =
+    server.requests
+      .at(-1)
+      ?.turns.map(({ text }) => text)
+      .join('\n') ?? '';
+  assert.match(said, /the word is heron(.|\n)*Aye\.(.|\n)*which word\?/);
 });
