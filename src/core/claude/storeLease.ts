@@ -11,9 +11,9 @@ import { QueueOfOne } from '../common/queueOfOne.ts';
  * A login is never rewritten under a running client, yet a turn can last hours and so can a person's sign-in.
  * So neither waits for the other's end:
  * - A task that only looks runs beside the clients. One that rewrites the login first asks them to let go
- *   (`withoutClients`). An idle client leaves at once, one in a turn between two calls, and after
- *   `LET_GO_LIMIT_MS` in the midst of one; its turn goes on when the task has ended. The task hears whose
- *   clients it waits for, to show them to the person.
+ *   (`withoutClients`). An idle client leaves at once, one in a turn between two calls. One with work in its
+ *   background finishes that first. After `LET_GO_LIMIT_MS` each leaves in the midst of it; its turn goes on when
+ *   the task has ended. The task hears whose clients it waits for, to show them to the person.
  * - A task has `STORE_TASK_LIMIT_MS`. After that it is told to stop as soon as a client waits for it.
  */
 export const STORE_TASK_LIMIT_MS = 10 * 60_000;
