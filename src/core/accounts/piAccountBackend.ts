@@ -3,7 +3,11 @@ import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AuthPrompt, Credential } from '@earendil-works/pi-ai';
 import { isLapsedRefresh } from '../../shared/authFailure.ts';
-import { accountBedrockLater, accountBedrockLaterNote } from '../../shared/i18n/messages.ts';
+import {
+  accountBedrockLater,
+  accountBedrockLaterNote,
+  signInNoConnection,
+} from '../../shared/i18n/messages.ts';
 import { BEDROCK_PROVIDER_ID, providerOf } from '../../shared/providers.ts';
 import type { CredentialStamp, SignInType } from '../../shared/records/account.ts';
 import { orAborted } from '../common/orAborted.ts';
@@ -26,6 +30,8 @@ import { classifyExpiry, REFRESH_TOKEN_LAPSED } from './credentialHealth.ts';
 const RENEW_LIMIT_MS = 20_000;
 /** The name under which sign-in pages know the app. */
 const AGENT_NAME = 'ambrovex';
+/** What stands in a failure's words where no provider answered. */
+const NO_ANSWER = /\bfetch failed\b/;
 
 export interface PiAccountBackendOptions {
   /** The app's file of further providers and of what it overrides in the known ones. */
@@ -182,8 +188,12 @@ export class PiAccountBackend implements AccountBackend {
     } catch (error) {
       fatal.signal.throwIfAborted();
       bridge.stopped.throwIfAborted();
+      const words = error instanceof Error ? error.message : String(error);
+      if (NO_ANSWER.test(words)) {
+        throw new Error(signInNoConnection({ provider: providerOf(providerId)?.name ?? providerId }));
+      }
       // A provider's refusal can quote what it was sent.
-      throw new Error(redactSecretWords(error instanceof Error ? error.message : String(error)));
+      throw new Error(redactSecretWords(words));
     }
   }
 

@@ -100,6 +100,10 @@ test('a browser that cannot open ends the sign-in at once, and a refusal quotes 
     assert(!error.message.includes(token('ada')));
     return true;
   });
+  t.mock.method(globalThis, 'fetch', async () => {
+    throw new TypeError('fetch failed');
+  });
+  await assert.rejects(signIn(new SignInPerson('the-code')), /^Error: Codex could not be reached\./);
 });
 
 test('questions and notices reach the person in the words of the app', async () => {
