@@ -19,6 +19,7 @@ import {
   cardViewWithdrawn,
   cardViewYouChose,
 } from '../../../shared/i18n/messages.ts';
+import { ignored } from '../app/ignored.ts';
 import { shellStore } from '../app/shell.ts';
 import { Badge } from '../design/index.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
@@ -35,7 +36,8 @@ export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryVie
     const take = (read: PastCard | null) => {
       if (!isGone) setCard(read);
     };
-    ambrovex.cards.showPast(pastCardId).then(take, () => take(null));
+    if (shellStore.getState().cards.some(({ id }) => id === pastCardId)) void bringBack(pastCardId);
+    else ambrovex.cards.showPast(pastCardId).then(take, () => take(null));
     return () => {
       isGone = true;
     };
@@ -83,6 +85,14 @@ export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryVie
       <HtmlCardBody card={card} isAdmitted={isShown} onEscape={onEscape} onDrawn={onReady} />
     </ResponseCard>
   );
+}
+
+/** A card that was only put aside is still open, and takes the place of what was to show how it ended. */
+async function bringBack(cardId: string): Promise<void> {
+  await ambrovex.cards.minimize(cardId, false).catch(ignored);
+  const { closePastCard, focusCard } = shellStore.getState();
+  closePastCard(cardId);
+  focusCard(cardId);
 }
 
 export function endingWords({

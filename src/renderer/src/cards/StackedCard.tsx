@@ -68,6 +68,8 @@ export function StackedCard({
   );
 
   const collect: ShownBody['collect'] = async (focus) => body.current?.collect(focus);
+  // Nobody has read the words yet that a press would be about.
+  const isUnread = () => body.current?.isOutdated === true;
   const leave = card.corner
     ? {
         label: () => wordedLine(card.corner ?? { text: '' }),
@@ -107,10 +109,11 @@ export function StackedCard({
                 action={action}
                 actions={card.actions}
                 collect={collect}
+                isUnread={isUnread}
               />
             ))
           ) : (
-            <NoteButton card={card} isBodyDrawn={() => isBodyDrawn.current} />
+            <NoteButton card={card} isUnread={isUnread} isBodyDrawn={() => isBodyDrawn.current} />
           )}
           <QuestionSteps cardId={id} onStep={(step) => void takeStep(body.current, step, false)} />
         </>
@@ -146,7 +149,15 @@ function inWindowsLanguage(card: Card): Card {
 }
 
 /** A note's one press. */
-function NoteButton({ card, isBodyDrawn }: { readonly card: Card; readonly isBodyDrawn: () => boolean }) {
+function NoteButton({
+  card,
+  isUnread,
+  isBodyDrawn,
+}: {
+  readonly card: Card;
+  readonly isUnread: () => boolean;
+  readonly isBodyDrawn: () => boolean;
+}) {
   const isPending = useShellStore(({ pendingCardActions }) => pendingCardActions[card.id] !== undefined);
   const key = useKeyCap('cards.done');
   const { pressNote, closeCard } = shellStore.getState();
@@ -157,7 +168,9 @@ function NoteButton({ card, isBodyDrawn }: { readonly card: Card; readonly isBod
       hint={key}
       data-key-command="cards.done"
       data-card-done
-      onClick={() => void (card.ended ? closeCard : pressNote)(card.id, isBodyDrawn())}
+      onClick={() => {
+        if (!isUnread()) void (card.ended ? closeCard : pressNote)(card.id, isBodyDrawn());
+      }}
     >
       {card.noteDone ? wordedLine(card.noteDone) : NOTE_DONE_LABEL()}
     </Button>

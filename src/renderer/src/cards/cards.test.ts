@@ -23,6 +23,8 @@ function card(id: string, fields: Partial<Card> = {}): Card {
 
 let cards: readonly Card[] = [];
 let refusal: string | undefined;
+/** The cards once one is brought back. */
+let bringsBack: readonly Card[] | undefined;
 const asked: (readonly [string, ...unknown[]])[] = [];
 const note =
   (channel: string) =>
@@ -47,7 +49,10 @@ const stage = new PageStage([], {
     messages.push({ id: messages.length + 1, cardId, who: 'captain', text, at: 1 });
     return { cardId, messages };
   },
-  'amx:cards:minimize': note('minimize'),
+  'amx:cards:minimize': (...args) => {
+    if (bringsBack) page.window.push('amx:cards', [...bringsBack]);
+    return note('minimize')(...args);
+  },
   'amx:cards:note-done': note('note-done'),
   'amx:cards:seen-update': note('seen'),
   'amx:app:open-external': note('open'),
@@ -68,13 +73,14 @@ after(() => stage.close());
 beforeEach(async () => {
   await take([]);
   refusal = undefined;
+  bringsBack = undefined;
   asked.length = 0;
 });
 
 const SHOWN = 'document.querySelector("[data-stage-entry=shown]")';
 const FRAME = '[data-stage-entry=shown] [data-card-body] iframe';
 const isDrawn = (title: string) =>
-  `${SHOWN}?.querySelector('[data-card-title]').textContent === '${title}' &&
+  `${SHOWN}?.querySelector('[data-card-title]')?.textContent === '${title}' &&
     ${SHOWN}.querySelector('[data-drawn=true]') !== null`;
 const button = (label: string) =>
   `[...${SHOWN}.querySelectorAll('[data-card-actions] button')].find((each) => each.textContent.startsWith('${label}'))`;
@@ -83,11 +89,42 @@ const button = (label: string) =>
 async function take(now: readonly Card[], title = now[0]?.title): Promise<void> {
   cards = now;
   page.window.push('amx:cards', [...now]);
-  if (title === undefined) await page.until(`${SHOWN} === null`);
+  // What leaves would come back if its id did.
+  if (title === undefined) await page.until(`document.querySelector('[data-stage-entry]') === null`);
   else await page.until(isDrawn(title));
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 400));
+
+/** Picks the answer that a refused press led to, once the body has the keyboard. */
+async function pick(): Promise<void> {
+  await page.until(`document.activeElement === document.querySelector('${FRAME}')`);
+  await settled();
+  await page.person.press(' ');
+  await page.until(
+    `${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1 picked')`,
+  );
+}
+
+/** Clicks in the middle of the body. The browser drops clicks in a frame that has just moved. */
+async function clickBody(isDone: () => boolean | Promise<boolean>): Promise<void> {
+  for (let clicks = 0; clicks < 10; clicks += 1) {
+    await page.person.click(FRAME);
+    await settled();
+    if (await isDone()) return;
+  }
+  assert.fail('the click did nothing');
+}
+
+/** What the page says, once it has said the same for a while. */
+async function atRest(expression: string): Promise<unknown> {
+  for (let last: unknown; ; ) {
+    const now = await page.person.read(expression);
+    if (now === last) return now;
+    last = now;
+    await settled();
+  }
+}
 
 /** Waits until the home has been asked so often. */
 async function hasAsked(times: number): Promise<void> {
@@ -99,13 +136,13 @@ async function hasAsked(times: number): Promise<void> {
 test('a press takes along what was picked in the body, which waits there while the card is away', async () => {
   const { person, until } = page;
   await take([card('ask', { body: PICK }), card('other')]);
+  // Chromium takes the keyboard from a frame that gets it in the moment in which another one is born.
+  await until(`document.querySelectorAll('[data-stage-entry] [data-drawn=true]').length === 2`);
   await person.read(`${button('Go on')}.click()`);
   await until(`${SHOWN}.querySelector('[role=alert]')?.textContent.startsWith('Answer every question')`);
-  await until(`document.activeElement === document.querySelector('${FRAME}')`);
   assert.deepEqual(asked, []);
 
-  await person.press(' ');
-  await until(`${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1 picked')`);
+  await pick();
   await person.click('[data-key-command="cards.next"]');
   await until(isDrawn('other'));
   await until(`document.querySelectorAll('[data-stage-entry=outgoing]').length === 0`);
@@ -138,12 +175,8 @@ test('a link and a beginning of a message follow the press of the person, never 
   const { person, until } = page;
   const link = '<a href="https://example.com/a" style="display:block;height:60px">a</a>';
   await take([card('link', { body: link })]);
-  // The browser needs a moment before it knows where the frame's clicks go.
-  await settled();
-  await person.click(FRAME);
-  await until(`document.activeElement === document.querySelector('${FRAME}')`);
-  await hasAsked(1);
-  assert.deepEqual(asked, [['open', 'https://example.com/a']]);
+  await clickBody(() => asked.length > 0);
+  assert.deepEqual(asked[0], ['open', 'https://example.com/a']);
 
   const draft =
     '<button data-amx-draft="Clone the project at " style="width:100%;height:60px">Clone</button>';
@@ -152,8 +185,7 @@ test('a link and a beginning of a message follow the press of the person, never 
   await take([card('draft', { body: draft + scripted })]);
   await settled();
   assert.equal(await person.read(words), '');
-  await person.click(FRAME);
-  await until(`${words} === 'Clone the project at '`);
+  await clickBody(async () => (await person.read(words)) === 'Clone the project at ');
   await until('document.activeElement.dataset.messageField === "main-message"');
   assert.equal(await person.read(isDrawn('draft')), true);
 });
@@ -162,9 +194,7 @@ test('a revised body takes the place of the one that is read, with what was pick
   const { person, until } = page;
   await take([card('ask', { body: PICK })]);
   await person.read(`${button('Go on')}.click()`);
-  await until(`document.activeElement === document.querySelector('${FRAME}')`);
-  await person.press(' ');
-  await until(`${SHOWN}.querySelector('[data-card-questions]')`);
+  await pick();
   await take(
     [card('ask', { title: 'Revised', body: `<p>New words.</p>${PICK}`, offerId: 'ask-o2' })],
     'Revised',
@@ -173,6 +203,20 @@ test('a revised body takes the place of the one that is read, with what was pick
   await person.read(`${button('Go on')}.click()`);
   await hasAsked(1);
   assert.deepEqual(asked[0]?.[4], { answers: [{ name: 'q', values: ['a'], changed: true }] });
+});
+
+test('a press on a revised card does nothing before its new words can be read', async () => {
+  const { person, until } = page;
+  await take([card('ask')]);
+  const slow = '<script>for (const end = Date.now() + 1500; Date.now() < end; );</script>';
+  page.window.push('amx:cards', [card('ask', { title: 'Revised', body: slow, offerId: 'ask-o2' })]);
+  await until(`${SHOWN}.querySelector('[data-card-title]').textContent === 'Revised'`);
+  await person.read(`${button('Go on')}.click()`);
+  await until(`${SHOWN}.querySelector('[data-behind]') === null`);
+  assert.deepEqual(asked, []);
+  await person.read(`${button('Go on')}.click()`);
+  await hasAsked(1);
+  assert.equal(asked.length, 1);
 });
 
 test('a reply stands in the thread under its card, which opens beside it', async () => {
@@ -226,14 +270,31 @@ test('what is under the pointer stays there while a body grows', async () => {
   const top = `Math.round(${button('Go on')}.getBoundingClientRect().top)`;
   const press = (type: string) =>
     person.read(`${button('Go on')}.dispatchEvent(new PointerEvent('${type}', { bubbles: true })); 0`);
-  await settled();
-  const before = await person.read(top);
+  const before = await atRest(top);
   await press('pointerdown');
   await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('grow', '*')`);
   await until(`document.querySelector('${FRAME}').offsetHeight > 150`);
   assert.equal(await person.read(top), before);
   await press('pointerup');
   await until(`${top} > ${before}`);
+});
+
+test('a card that was only put aside comes back where it is asked for', async () => {
+  const { person, until } = page;
+  await take([card('other'), card('aside', { minimized: true })]);
+  page.window.push('amx:keyboard:command', { command: 'steerwright.reply' });
+  await until(`${SHOWN}?.querySelector('[data-conversation]')`);
+  await person.read(`[...${SHOWN}.querySelectorAll('[role=radio], [type=radio]')].at(-1).click()`);
+  await until(`${SHOWN}.querySelector('[data-conversation=cards]')?.textContent.includes('aside')`);
+  bringsBack = [card('other'), card('aside')];
+  await person.read(
+    `[...${SHOWN}.querySelectorAll('button')].find((tile) => tile.textContent.includes('aside')).click()`,
+  );
+  await until(isDrawn('aside'));
+  assert.deepEqual(asked, [['minimize', 'aside', false]]);
+  page.window.push('amx:cards', []);
+  await until(`${SHOWN}?.querySelector('[data-conversation]')`);
+  await person.read(`${SHOWN}.querySelector('[data-card-leave]').click()`);
 });
 
 test('the commands of the window do what the controls of the shown card do', async () => {

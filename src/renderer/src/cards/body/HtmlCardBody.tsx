@@ -73,6 +73,7 @@ export function HtmlCardBody({ card, isAdmitted, minHeight, onEscape, onDrawn, r
                   body={version.body}
                   isOff={isOff}
                   isAdmitted={isAdmitted && isRead}
+                  isOutdated={version !== newest}
                   {...(minHeight !== undefined && { minHeight })}
                   {...(onEscape && { onEscape })}
                   onDrawn={() => {

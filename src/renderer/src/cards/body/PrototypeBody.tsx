@@ -4,6 +4,7 @@ import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/serv
 import type { Card } from '../../../../shared/cards/card.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
 import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
+import type { CardReading } from '../../app/cardAnswers.ts';
 import type { CollectAnswers } from '../../app/cardSliceActions.ts';
 import { ignored } from '../../app/ignored.ts';
 import { shellStore, useShellStore } from '../../app/shell.ts';
@@ -17,6 +18,8 @@ import { readingFrom } from './bodyReading.ts';
 
 /** What the card around a body can ask of it. */
 export interface ShownBody {
+  /** The card has been revised, and its new body is still being drawn behind this one. */
+  readonly isOutdated: boolean;
   readonly collect: CollectAnswers;
   readonly step: (step: QuestionStep) => Promise<QuestionLanding | undefined>;
   readonly reveal: (start: number, keyboard: boolean) => Promise<boolean>;
@@ -27,6 +30,8 @@ export interface PrototypeBodyProps {
   readonly body: CardBody;
   /** Whether it is what the stage shows now. A body that is drawn ahead waits, and nothing it asks for happens. */
   readonly isAdmitted: boolean;
+  /** Whether a newer version is being drawn behind it. */
+  readonly isOutdated: boolean;
   /** Its scripts don't run. */
   readonly isOff: boolean;
   /** A strip of facts is no taller than its words. */
@@ -47,6 +52,7 @@ export function PrototypeBody({
   card,
   body,
   isAdmitted,
+  isOutdated,
   isOff,
   minHeight = BODY_MIN_HEIGHT_PX,
   onDrawn,
@@ -70,6 +76,7 @@ export function PrototypeBody({
   useImperativeHandle(ref, (): ShownBody => {
     const controller = () => shown.current?.controller;
     return {
+      isOutdated,
       async collect(focusUnanswered) {
         const reading = readingFrom(await controller()?.collect());
         if (focusUnanswered && reading && reading.answered < reading.of) {
@@ -88,21 +95,26 @@ export function PrototypeBody({
         return (await controller()?.reveal(card.offerId ?? '', start, keyboard)) ?? false;
       },
     };
-  }, [card.offerId]);
+  }, [card.offerId, isOutdated]);
 
-  const keepAnswers = (told: unknown) => {
-    const reading = readingFrom(told);
+  const kept = useShellStore(({ cardAnswers }) => cardAnswers[card.id]);
+  const told = useRef<CardReading>(undefined);
+  const keepAnswers = (answered: unknown) => {
+    const reading = readingFrom(answered);
     // What is drawn ahead only knows what was answered until then.
-    if (reading && isAdmitted) shellStore.getState().setCardAnswers(card.id, reading);
+    if (!reading || !isAdmitted) return;
+    told.current = reading;
+    shellStore.getState().setCardAnswers(card.id, reading);
   };
   const latest = useRef(keepAnswers);
   latest.current = keepAnswers;
+  // What was answered elsewhere, or in the version before this one, is put into the document.
   useEffect(() => {
     const controller = shown.current?.controller;
-    if (!isAdmitted || !controller?.isReady) return;
+    if (!isAdmitted || !controller?.isReady || (kept && kept === told.current)) return;
     controller.fill();
-    void controller.collect().then((told) => latest.current(told));
-  }, [isAdmitted]);
+    void controller.collect().then((answered) => latest.current(answered));
+  }, [isAdmitted, kept]);
 
   /** Runs what the body asks for only when the person's own press is behind it. */
   const onGesture = (then: () => void) => {
@@ -110,7 +122,10 @@ export function PrototypeBody({
   };
   const spec: FrameMountSpec = {
     actions: card.actions.map(({ id }) => id),
-    onAction: (action, value) => shellStore.getState().actOnCard(card.id, action, 'frame', value),
+    onAction(action, value) {
+      if (!isAdmitted || isOutdated) throw new Error('this version of the card is not the one that is shown');
+      return shellStore.getState().actOnCard(card.id, action, 'frame', value);
+    },
     data: body.data,
     readData: readCardData,
     ...(card.offerId !== undefined && { revision: { offerId: card.offerId, starts: body.starts } }),

@@ -37,6 +37,7 @@ body {
   margin: 0;
 }
 :where(* + :is(p, ul, ol, dl, table, pre, figure, blockquote, details, hr)) { margin-top: var(--space-3); }
+:where(:is(p, ul, ol, dl, table, pre, figure, blockquote) + :is(img, svg, canvas, video)) { margin-top: var(--space-3); }
 :where(* + fieldset) { margin-top: var(--space-5); }
 :where(p, li, td, h1, h2, h3, h4, blockquote) { text-wrap: pretty; }
 :where(h1, h2, h3, h4, h5, h6) {

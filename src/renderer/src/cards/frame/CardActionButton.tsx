@@ -18,9 +18,11 @@ export interface CardActionButtonProps {
   readonly action: CardAction;
   readonly actions: readonly CardAction[];
   readonly collect: CollectAnswers;
+  /** Whether the card has changed and what is new can't be read yet; a press does nothing then. */
+  readonly isUnread: () => boolean;
 }
 
-export function CardActionButton({ cardId, action, actions, collect }: CardActionButtonProps) {
+export function CardActionButton({ cardId, action, actions, collect, isUnread }: CardActionButtonProps) {
   const pending = useShellStore(({ pendingCardActions }) => pendingCardActions[cardId]?.actionId);
   const command = commandOf(action, actions);
   const key = useShellStore(({ bindings, keySystem }) => command && keyHint(command, bindings, keySystem));
@@ -34,7 +36,10 @@ export function CardActionButton({ cardId, action, actions, collect }: CardActio
       hint={key && <KeyCap>{key}</KeyCap>}
       data-key-command={command}
       data-card-declines={action.declines}
-      onClick={() => void shellStore.getState().actOnCard(cardId, action.id, 'chrome', undefined, collect)}
+      onClick={() => {
+        if (isUnread()) return;
+        void shellStore.getState().actOnCard(cardId, action.id, 'chrome', undefined, collect);
+      }}
     >
       {action.label}
     </Button>

@@ -75,7 +75,7 @@ export function ResponseCard({
       <div className="card-foot" data-commented={comment ? true : undefined}>
         {comment}
         {error && (
-          <p className="card-error" role="alert">
+          <p className="card-error" role="alert" dir="auto">
             {error}
           </p>
         )}

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { RevisionTarget } from '../../../../shared/cards/thread.ts';
 import { FocusEdge } from '../../app/focus/FocusEdge.tsx';
 import { focusRegion } from '../../app/focus/windowRegions.ts';
@@ -24,7 +24,10 @@ export function CardStack() {
   const heldBackCardIds = useShellStore((state) => state.heldBackCardIds);
   const target = useShellStore(shownEntry);
   const unreadCardIds = useShellStore((state) => state.unreadCardIds);
-  const stack = visibleStack({ records, cards, heldBackCardIds });
+  const stack = useMemo(
+    () => visibleStack({ records, cards, heldBackCardIds }),
+    [records, cards, heldBackCardIds],
+  );
   const successor = target && dismissalSuccessor(stack, stack.indexOf(target), unreadCardIds);
   const { entries, onReady, onGone } = useStageEntries({ target, successor, stack });
   const shown = entries.find(({ role }) => role === 'shown');

@@ -43,78 +43,68 @@ interface Shown {
 export function useStageEntries({ target, successor, stack }: StageWants): StageEntries {
   const [ready, setReady] = useState<ReadonlySet<string>>(new Set());
   const [shown, setShown] = useState<Shown>({ id: undefined, move: 'arrive', leaving: [] });
-  const known = useRef(new Map<string, StackEntry>());
-  const lastStack = useRef<readonly StackEntry[]>([]);
-
-  const reveal = useCallback((id: string | undefined, stackNow: readonly StackEntry[]) => {
-    setShown((before) => {
-      if (before.id === id) return before;
-      const move = moveOf(before.id, id, stackNow, lastStack.current);
-      const leaving = before.leaving.filter((one) => one !== id);
-      return { id, move, leaving: before.id === undefined ? leaving : [...leaving, before.id] };
-    });
-  }, []);
 
   const targetId = target?.id;
-  const isWaiting = targetId !== shown.id;
   const mayShow = targetId === undefined || ready.has(targetId);
   useEffect(() => {
-    if (!isWaiting) {
-      lastStack.current = stack;
-      return;
-    }
-    if (mayShow) return reveal(targetId, stack);
-    const timer = setTimeout(() => reveal(targetId, stack), REVEAL_WAIT_MS);
+    if (targetId === shown.id) return;
+    const reveal = () =>
+      setShown(({ id, leaving }) => ({
+        id: targetId,
+        move: moveOf(id, targetId, stack),
+        leaving: [...leaving, ...(id === undefined ? [] : [id])].filter((one) => one !== targetId),
+      }));
+    if (mayShow) return reveal();
+    const timer = setTimeout(reveal, REVEAL_WAIT_MS);
     return () => clearTimeout(timer);
-  }, [isWaiting, mayShow, targetId, stack, reveal]);
+  }, [targetId, shown.id, mayShow, stack]);
 
-  for (const entry of [...stack, ...(target ? [target] : [])]) known.current.set(entry.id, entry);
-  const wanted = new Set(
-    [...shown.leaving, shown.id, targetId, successor?.id].filter((id) => id !== undefined),
-  );
-  for (const id of [...known.current.keys()]) {
-    if (!wanted.has(id)) known.current.delete(id);
-  }
-  const order = useRef<readonly string[]>([]);
-  order.current = [
-    ...order.current.filter((id) => wanted.has(id)),
-    ...[...wanted].filter((id) => !order.current.includes(id)),
-  ];
+  const drawn = useDrawn([...shown.leaving, shown.id, targetId, successor?.id], stack);
+  const ids = drawn.map(({ id }) => id).join('\n');
+  useEffect(() => {
+    // What is drawn anew later has to become ready anew.
+    setReady((before) => new Set(ids.split('\n')).intersection(before));
+  }, [ids]);
 
   return {
-    entries: order.current.flatMap((id) => {
-      const entry = known.current.get(id);
-      if (!entry) return [];
-      const role = id === shown.id ? 'shown' : shown.leaving.includes(id) ? 'leaving' : 'next';
-      return [{ entry, role, move: shown.move }];
-    }),
+    entries: drawn.map((entry) => ({
+      entry,
+      role: entry.id === shown.id ? 'shown' : shown.leaving.includes(entry.id) ? 'leaving' : 'next',
+      move: shown.move,
+    })),
     onReady: useCallback(
       (id) => setReady((before) => (before.has(id) ? before : new Set([...before, id]))),
       [],
     ),
-    onGone: useCallback((id) => {
-      setReady((before) => new Set([...before].filter((one) => one !== id)));
-      setShown((before) => ({ ...before, leaving: before.leaving.filter((one) => one !== id) }));
-    }, []),
+    onGone: useCallback(
+      (id) => setShown((before) => ({ ...before, leaving: before.leaving.filter((one) => one !== id) })),
+      [],
+    ),
   };
 }
 
+/** The entries with these ids as they last stood on the stack, those that stay always in the same order. */
+function useDrawn(ids: readonly (string | undefined)[], stack: readonly StackEntry[]): readonly StackEntry[] {
+  const last = useRef<readonly StackEntry[]>([]);
+  const newest = (id: string) => [...stack, ...last.current].find((entry) => entry.id === id);
+  const known = last.current.map(({ id }) => id);
+  const order = [...known.filter((id) => ids.includes(id)), ...ids.filter((id) => id && !known.includes(id))];
+  last.current = [...new Set(order)].flatMap((id) => (id && newest(id)) || []);
+  return last.current;
+}
+
 /** Going round the stack's end is a step like any other. */
-function moveOf(
-  from: string | undefined,
-  to: string | undefined,
-  stack: readonly StackEntry[],
-  before: readonly StackEntry[],
-): StageMove {
+function moveOf(from: string | undefined, to: string | undefined, stack: readonly StackEntry[]): StageMove {
   if (from === undefined) return 'arrive';
-  const placeOf = (id: string | undefined, of: readonly StackEntry[]) =>
-    of.findIndex((entry) => entry.id === id);
-  const left = placeOf(from, stack);
-  if (left < 0 || to === undefined) return 'close';
-  if (placeOf(to, before) < 0 && placeOf(to, stack) < 0) return 'close';
-  const right = placeOf(to, stack);
+  const [left, right] = [from, to].map((id) => stack.findIndex((entry) => entry.id === id));
+  if (left === undefined || right === undefined || left < 0 || right < 0) return 'close';
   const isNext = right === (left + 1) % stack.length;
   const isPrevious = right === (left - 1 + stack.length) % stack.length;
-  if (isNext && isPrevious) return right > left ? 'page-next' : 'page-previous';
-  return isNext || (!isPrevious && right > left) ? 'page-next' : 'page-previous';
+  return isNext === isPrevious
+    ? right > left
+      ? 'page-next'
+      : 'page-previous'
+    : isNext
+      ? 'page-next'
+      : 'page-previous';
 }

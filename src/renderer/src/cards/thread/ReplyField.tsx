@@ -58,6 +58,7 @@ export function ReplyField({ cardId }: { readonly cardId: string }) {
         <ComposerField
           ref={field}
           messageField="reply"
+          dir="auto"
           aria-label={cardViewReply()}
           placeholder={cardViewAnythingToAdd()}
           value={words}
@@ -83,7 +84,7 @@ export function ReplyField({ cardId }: { readonly cardId: string }) {
       <FileStatus intake={intake} />
       <Notice cardId={cardId} />
       {error && (
-        <p className="card-reply-error" role="alert">
+        <p className="card-reply-error" role="alert" dir="auto">
           {error}
         </p>
       )}

@@ -1,5 +1,6 @@
 import type { QuestionLanding, QuestionStep } from '../messages.ts';
 import { hear, tell } from './channel.ts';
+import { focusOn } from './keyboard.ts';
 import {
   answerWith,
   type Control,
@@ -118,5 +119,5 @@ function goTo({ controls }: Question, withFocus: boolean): void {
   const chosen = controls.find((control) => control instanceof HTMLInputElement && control.checked) ?? first;
   const whole = first?.closest('fieldset') ?? first?.closest('label') ?? first;
   whole?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
-  if (withFocus) chosen?.focus({ preventScroll: true });
+  if (withFocus && chosen) focusOn(chosen);
 }

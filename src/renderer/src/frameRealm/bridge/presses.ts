@@ -1,6 +1,7 @@
 import { hookAttributes, hookSelector } from '../../../../shared/codeNames.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../../shared/keyboard/typingControls.ts';
 import { hear, tell } from './channel.ts';
+import { focusOn } from './keyboard.ts';
 
 const LIT_MS = 1_600;
 
@@ -48,7 +49,7 @@ hear('reveal', ({ seq, start, keyboard }) => {
   part.scrollIntoView({ block: 'center', behavior: 'smooth' });
   if (keyboard) {
     part.tabIndex = -1;
-    part.focus({ preventScroll: true });
+    focusOn(part);
   }
   part.setAttribute('data-amx-lit', '');
   setTimeout(() => part.removeAttribute('data-amx-lit'), LIT_MS);
