@@ -261,7 +261,8 @@ test('what the list of accounts holds is never lost', async (t) => {
   const row = { kind: 'subscription_oauth', label: 'Personal', enabled: true, createdAt: 1 };
   const kept = { version: 1, accounts: [{ ...row, id: 'c', providerId: 'cursor' }], pins: { cursor: 'c' } };
   const kimi = { ...row, id: 'k', providerId: 'kimi-coding', kind: 'api_key', fromLater: 1 };
-  writeFileSync(registry, JSON.stringify({ ...kept, accounts: [...kept.accounts, kimi] }));
+  const cutOff = { class: 'no_headroom', since: 1, resetsAt: null };
+  writeFileSync(registry, JSON.stringify({ ...kept, accounts: [...kept.accounts, { ...kimi, cutOff }] }));
   const { vault } = open(t, folder);
   assert.deepEqual(
     (await vault.views()).map(({ id }) => id),

@@ -105,6 +105,7 @@ test('a stricter cut-off takes the place of a looser one, never the other way', 
   const steps = [
     [{ class: 'no_headroom' }, undefined],
     [{ class: 'no_headroom', resetsAt: START }, undefined],
+    [{ class: 'no_headroom', resetsAt: Number.NaN }, undefined],
     [spent, 'no_headroom'],
     [{ class: 'signed_out' }, 'signed_out'],
     [spent, 'signed_out'],

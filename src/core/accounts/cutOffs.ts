@@ -34,7 +34,7 @@ export function afterSighting(held: Held, { cutOff, now, leftPercent, stamp }: S
   if (cutOff.class !== 'no_headroom') return { class: cutOff.class, since: now, stamp };
   const { resetsAt } = cutOff;
   // It would have no time at which it ends.
-  if (resetsAt === undefined || resetsAt <= now) return held;
+  if (resetsAt === undefined || !Number.isFinite(resetsAt) || resetsAt <= now) return held;
   return {
     class: 'no_headroom',
     since: now,

@@ -2,7 +2,7 @@ import { readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { isCustomApiProvider, isOfferedProvider } from '../../shared/providers.ts';
-import { accountRecordSchema } from '../../shared/records/account.ts';
+import { accountRecordSchema, heldCutOffSchema } from '../../shared/records/account.ts';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 
 const FILE = 'registry.json';
@@ -97,8 +97,14 @@ export class AccountRegistry {
 }
 
 function rowOf(row: unknown): Row {
-  const { data: record } = savedAccountSchema.loose().safeParse(row);
+  const { data: record } = savedAccountSchema.loose().safeParse(withReadableCutOff(row));
   const isServed =
     record !== undefined && (isOfferedProvider(record.providerId) || isCustomApiProvider(record.providerId));
   return isServed ? { record } : { kept: row };
+}
+
+/** A cut-off that can't be read holds nothing back, and never costs the person the account. */
+function withReadableCutOff(row: unknown): unknown {
+  const { cutOff, ...account } = Object(row);
+  return heldCutOffSchema.safeParse(cutOff).success ? row : account;
 }
