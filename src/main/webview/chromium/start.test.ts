@@ -78,5 +78,6 @@ test("the person's own switches are kept, and the sandbox is off only for root",
   );
   assert(switches.includes('--ozone-platform=x11'));
   assert(!switches.includes('--no-sandbox'));
+  assert(switches.includes('--test-type'), 'the browser warns of its switches in the window');
   assert(browserSwitches({ ...options, asRoot: true }).includes('--no-sandbox'));
 });

@@ -53,8 +53,9 @@ export function browserSwitches({ profile, headless, asRoot, extra }: SwitchOpti
     // The program answers whatever pages ask for: nothing that runs in them reaches the network past it.
     '--host-resolver-rules=MAP * ~NOTFOUND',
     ...(headless ? ['--headless'] : []),
-    // The second keeps the browser from telling so in a bar across each window.
-    ...(asRoot ? ['--no-sandbox', '--test-type'] : []),
+    // Without it the browser warns of the rules above, in a bar across each window.
+    '--test-type',
+    ...(asRoot ? ['--no-sandbox'] : []),
     ...switches,
     `--enable-features=${ENABLED_FEATURES.join(',')}`,
   ];
