@@ -10,7 +10,7 @@ export type HostHandler<Channel extends HostInvokeChannel> = (
   ...args: Arguments<Channel>
 ) => InvokeResponse<Channel> | Promise<InvokeResponse<Channel>>;
 
-/** The handlers of some channels that this program answers itself. `table.ts` joins them. */
+/** The handlers of some channels that this program answers itself. `windowApp.ts` joins them. */
 export type HostHandlersFor<Channels extends HostInvokeChannel> = {
   readonly [Channel in Channels]: HostHandler<Channel>;
 };
