@@ -17,6 +17,7 @@ import { filesWith } from '../../../test/standins/filesWith.ts';
 import { SignInPerson } from '../../../test/standins/signInPerson.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
+import { CredentialFile } from '../pi/credentialFile.ts';
 import { catalogRefreshesSettled } from '../pi/modelRuntime.ts';
 import { AccountVault, type AccountVaultOptions } from './accountVault.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
@@ -244,9 +245,16 @@ test('a removed account leaves no copy of its key', async (t) => {
   const { id } = await vault.add('xai', 'api_key', new SignInPerson(KEY));
   vault.setPin(id);
   await vault.runtimeFor(id);
+  const renewed = Promise.withResolvers<void>();
+  const renewal = new CredentialFile(join(accountsDir, 'xai', id, 'auth.json')).modify('xai', async (key) => {
+    await renewed.promise;
+    return key;
+  });
   const heard: string[] = [];
   vault.onChange(({ what }) => heard.push(what));
   assert.deepEqual(await vault.remove(id), {});
+  renewed.resolve();
+  await renewal;
   await vault.close();
   assert.deepEqual(filesWith(folder, KEY), []);
   assert.deepEqual(readdirSync(accountsDir), ['registry.json']);

@@ -57,7 +57,10 @@ export class CredentialFile implements CredentialStore {
       const current = credentialOf(this.#content()[providerId]);
       const next = await change(current);
       if (next === undefined) return current;
-      this.#write({ ...this.#content(), [providerId]: next });
+      const content = this.#content();
+      // The account was disconnected while its sign-in was renewed: nothing of it comes back.
+      const isGone = current !== undefined && content[providerId] === undefined;
+      if (!isGone) this.#write({ ...content, [providerId]: next });
       return next;
     });
   }
