@@ -3,9 +3,10 @@ import { after, test } from 'node:test';
 import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
-import { presetKeymap } from '../../../shared/records/keymap.ts';
+import { DEFAULT_SAVED_KEYMAP, presetKeymap } from '../../../shared/records/keymap.ts';
 import type { LocalOrchestratorSetting } from '../../../shared/records/steerwrightSeat.ts';
 
+let keymap = presetKeymap('vim');
 let local: LocalOrchestratorSetting = { enabled: false, endpoint: '', model: '' };
 let accounts: AccountView[] = [
   {
@@ -21,7 +22,11 @@ let accounts: AccountView[] = [
 ];
 const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
-  'amx:settings:keys:get': () => ({ saved: presetKeymap('vim'), unreadable: false }),
+  'amx:settings:keys:get': () => ({ saved: keymap, unreadable: false }),
+  'amx:settings:keys:set': (saved) => {
+    keymap = saved;
+    return { saved, unreadable: false };
+  },
   'amx:cards:list': () => [],
   'amx:accounts:providers': () => [],
   'amx:accounts:list': () => accounts,
@@ -113,4 +118,18 @@ test('disconnecting asks first, and Enter takes it back', async () => {
   await person.read('document.querySelector(".account-row-step [data-danger]").click()');
   await until('!document.querySelector("[data-account=a]")');
   assert.deepEqual(accounts, []);
+});
+
+test('all keys go back to the usual ones at the second press', async () => {
+  const { person, until } = await opened;
+  await person.click('[data-settings-tab="keyboard"]');
+  const reset =
+    '[...document.querySelectorAll("button")].find((button) => /reset/i.test(button.textContent))';
+  await until(`${reset}?.textContent === 'Reset all keys'`);
+  await person.read(`${reset}.click()`);
+  await until(`${reset}.textContent === 'Confirm reset'`);
+  assert.equal(keymap.preset, 'vim');
+  await person.read(`${reset}.click()`);
+  await until(`!${reset}`);
+  assert.deepEqual(keymap, DEFAULT_SAVED_KEYMAP);
 });

@@ -1,4 +1,5 @@
 import { useDeferredValue, useState } from 'react';
+import { sameValue } from '../../../../shared/common/sameValue.ts';
 import { inLanguage, SOURCE_LANGUAGE } from '../../../../shared/i18n/language.ts';
 import {
   panelSettingsKeyboard,
@@ -21,7 +22,7 @@ import {
 } from '../../../../shared/keyboard/commands.ts';
 import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
-import type { PresetId, SavedKeymap } from '../../../../shared/records/keymap.ts';
+import { DEFAULT_SAVED_KEYMAP, type PresetId, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import { SHELL_COMMANDS } from '../../app/commands/shellCommands.ts';
 import { commandMatches } from '../../app/search/commandRows.ts';
 import { shellStore, useShellStore } from '../../app/shell.ts';
@@ -115,13 +116,11 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
   const bindings = resolveBindings(saved, system);
   const searched = useDeferredValue(query);
   const found = COMMANDS.filter((id) => matches(id, searched));
-  const hasOwn = Object.keys(saved.keys).length > 0 || saved.prefix !== undefined;
+  const isUsual = sameValue(saved, DEFAULT_SAVED_KEYMAP);
   return (
     <SettingGroup
       title={settingsKeysCommands()}
-      aside={
-        hasOwn && <ResetAll onReset={() => void onSave({ version: 2, preset: saved.preset, keys: {} })} />
-      }
+      aside={!isUsual && <ResetAll onReset={() => void onSave(DEFAULT_SAVED_KEYMAP)} />}
     >
       <div className="keys-search">
         <TextField
