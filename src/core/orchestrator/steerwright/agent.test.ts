@@ -204,6 +204,29 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   assert.equal(stack.cards.shown(id)?.awaiting, undefined);
 });
 
+test('an answer that can not be kept yet is kept later, before any other turn', async (t) => {
+  const { agent, tasks, sessions, served, events } = steerwright(t);
+  const replies = () => events.flatMap((event) => (event.type === 'steerwright_reply' ? event.text : []));
+  await agent.converse('first');
+  await settled();
+  tasks.db.exec("CREATE TRIGGER full BEFORE UPDATE ON captain_asks BEGIN SELECT RAISE(ABORT, 'full'); END");
+  await sessions.newest.answer('One.');
+  await agent.converse('second');
+  await settled();
+  assert.deepEqual([replies(), served().length, agent.isBusy()], [[], 1, false]);
+  tasks.db.exec('DROP TRIGGER full');
+  agent.pokeInbox();
+  await settled();
+  await sessions.newest.answer('Two.');
+  assert.deepEqual(
+    [replies(), served()],
+    [
+      ['One.', 'Two.'],
+      [['[user]\nfirst'], ['[user]\nsecond']],
+    ],
+  );
+});
+
 test('a session that can not be opened leaves the words waiting, says why, and is tried again on another choice', async (t) => {
   const { agent, sessions, lane, cards, outcomes } = steerwright(t);
   sessions.opening = () => Promise.reject(new Error('The picked model would not open.'));

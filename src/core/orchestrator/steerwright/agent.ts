@@ -37,7 +37,14 @@ import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
 import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
-import { endTurn, heldMessages, returnCards, type TurnEndCards, type TurnEndHost } from './turnEnd.ts';
+import {
+  endTurn,
+  heldMessages,
+  type OverTurn,
+  returnCards,
+  type TurnEndCards,
+  type TurnEndHost,
+} from './turnEnd.ts';
 import { type PicturedRow, type SteeredMessage, TurnRunner } from './turnRunner.ts';
 
 /** What an earlier edition kept beside the steerwright's conversations. */
@@ -89,6 +96,8 @@ export class SteerwrightAgent {
   readonly #places = new Map<string, MessagePlace>();
   #phase: 'idle' | 'preparing' | 'busy' = 'idle';
   #turn: SteerwrightTurn | undefined;
+  /** The last turn, until its end is kept. */
+  #over: OverTurn | undefined;
   #windowEnd: ReturnType<typeof setTimeout> | undefined;
   #stopListening: () => void = () => {};
   /** What the captain wrote earlier, they wrote without knowing what the last run left undone. */
@@ -194,7 +203,7 @@ export class SteerwrightAgent {
     clearTimeout(this.#windowEnd);
     if (this.#disposed) return;
     this.#cutOffs.reviewWayBack();
-    if (this.#phase !== 'idle' || this.#seat.isHeld()) return;
+    if (this.#phase !== 'idle' || !this.#isSettled() || this.#seat.isHeld()) return;
     this.#cutOffs.look(this.#lane.isAwaited());
     if (!this.#mayServe()) return;
     const wait = this.#lane.waitMs();
@@ -221,6 +230,7 @@ export class SteerwrightAgent {
   async reset(): Promise<void> {
     const { sessionsDir } = this.#options.seat;
     this.#turn = undefined;
+    this.#over = undefined;
     this.#places.clear();
     await this.#seat.forget();
     await Promise.all([sessionsDir, join(dirname(sessionsDir), SUPERVISION_FOLDER)].map(removeAll));
@@ -422,21 +432,42 @@ export class SteerwrightAgent {
   }
 
   async #drain(newest: number): Promise<void> {
-    const { now, turnEnded } = this.#options;
     const session = await this.#attached(newest);
     if (session === undefined || this.#disposed) return;
     const rows = await this.#readable(newest);
     if (rows.length === 0 || this.#disposed) return;
     const turn = new SteerwrightTurn(
       rows.map(({ row }) => row),
-      now(),
+      this.#options.now(),
     );
     this.#begin(turn);
     const place = this.#placeOf(turn);
     const unread = await this.#runner.run(turn, session, rows, { place, sent: () => this.#sent(turn) });
     // A quit or a reset cut the turn, which has not ended then.
     if (this.#disposed || this.#turn !== turn) return;
-    endTurn(turn, unread, this.#ending());
+    const failuresInARow = turn.failure ? this.#failures.count(turn.failure) : 0;
+    this.#over = { turn, returned: turn.settleSteers(unread), failuresInARow };
+    this.#settle();
+  }
+
+  /** Whether the last turn's end is kept. One that could not be is tried again, and no other turn begins before. */
+  #isSettled(): boolean {
+    try {
+      this.#settle();
+      return true;
+    } catch (error) {
+      console.error('[steerwright] The end of a turn can not be kept:', error);
+      return false;
+    }
+  }
+
+  #settle(): void {
+    if (this.#over === undefined) return;
+    const { now, turnEnded } = this.#options;
+    const { turn } = this.#over;
+    const tell = endTurn(this.#over, this.#ending());
+    this.#over = undefined;
+    tell();
     const { trigger, asked, tools, closing: said, failure } = turn;
     const failed = failure !== undefined;
     if (!failed) for (const askId of turn.askIds) this.#places.delete(askId);

@@ -31,15 +31,22 @@ export interface TurnEndHost {
   readonly emit: (event: ZwEvent) => void;
 }
 
+/** A turn that is over, and has yet to be settled. */
+export interface OverTurn {
+  readonly turn: SteerwrightTurn;
+  /** The messages that were handed to it and that no answer took in. */
+  readonly returned: readonly string[];
+  /** How many turns failed in a row, this one included. */
+  readonly failuresInARow: number;
+}
+
 /**
- * Settles everything that a turn read. `unread` are the words handed to it that no answer took in. What is kept is kept
- * in one write, so that a turn has ended whole or not at all, and whoever listens hears of it afterwards.
+ * Settles everything that a turn read, in one write: it has ended whole or not at all. Answers what tells of it, for
+ * after that.
  */
-export function endTurn(turn: SteerwrightTurn, unread: readonly string[], host: TurnEndHost): void {
+export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: TurnEndHost): () => void {
   const { tasks, inbox, asks, failures, emit } = host;
   const { failure } = turn;
-  const inARow = failure ? failures.count(failure) : 0;
-  const returned = turn.settleSteers(unread);
   const { replies, allAnswered } = tasks.atomic(() => {
     answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
@@ -47,19 +54,21 @@ export function endTurn(turn: SteerwrightTurn, unread: readonly string[], host: 
     asks.endTurn({ askIds: turn.askIds, closing: turn.closing || null, error });
     const replies = keepReplies(turn, tasks.capture);
     judgeMessages(turn, tasks.capture);
-    if (failure) giveBack(turn, failure, inARow, host);
+    if (failure) giveBack(turn, failure, failuresInARow, host);
     else {
       inbox.ack(turn.wakeIds);
       inbox.endOutage(STEERWRIGHT_RECIPIENT);
     }
     return { replies, allAnswered: failure === undefined && !leavesWaiting(turn, host) };
   });
-  returnCards(host.cards);
-  for (const [askId, { text, problem }] of replies) {
-    emit({ type: 'steerwright_reply', text, askId, ...(problem && { problem }) });
-  }
-  if (failure) failures.tell(failure);
-  else failures.answered(allAnswered);
+  return () => {
+    returnCards(host.cards);
+    for (const [askId, { text, problem }] of replies) {
+      emit({ type: 'steerwright_reply', text, askId, ...(problem && { problem }) });
+    }
+    if (failure) failures.tell(failure);
+    else failures.answered(allAnswered);
+  };
 }
 
 /** The closing words are the steerwright's line under each card that the captain wrote under. */

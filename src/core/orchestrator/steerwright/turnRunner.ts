@@ -67,16 +67,24 @@ export class TurnRunner {
     this.#options = options;
   }
 
-  /** Runs the turn and answers the words that it was handed and did not read. `sent` is called once its rows are. */
+  /**
+   * Runs the turn and answers the words that it was handed and did not read. `sent` is called as its rows go out; when it
+   * throws, they don't.
+   */
   async run(
     turn: SteerwrightTurn,
     session: ModelSession,
     rows: readonly PicturedRow[],
     { place, sent }: { readonly place: MessagePlace; readonly sent: () => void },
   ): Promise<readonly string[]> {
-    const served = this.#serve({ turn, session }, { rows, place });
-    sent();
-    const unread = await served;
+    this.#running = { turn, session };
+    try {
+      sent();
+    } catch (error) {
+      this.#running = undefined;
+      throw error;
+    }
+    const unread = await this.#serve({ turn, session }, { rows, place });
     const parts = [...turn.askIds, ...turn.wakeIds];
     if (!turn.failure?.contextOverflow || parts.some((part) => this.#tooLong.has(part))) return unread;
     // The conversation no longer fits its model: the turn is served once more, at the start of a fresh one.
