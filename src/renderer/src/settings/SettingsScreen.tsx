@@ -4,7 +4,7 @@ import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18
 import { available, modalOpen } from '../app/focus/available.ts';
 import { focusRegion } from '../app/focus/windowRegions.ts';
 import { shellStore, useShellStore } from '../app/shell.ts';
-import { stepOfKey, stepTo } from '../design/index.ts';
+import { isComposing, stepOfKey, stepTo } from '../design/index.ts';
 import { AppearanceTab } from './appearance/AppearanceTab.tsx';
 import { GeneralTab } from './general/GeneralTab.tsx';
 import { IntelligenceTab } from './intelligence/IntelligenceTab.tsx';
@@ -112,7 +112,8 @@ function useLeavingByEscape(): void {
   useEffect(() => {
     const hear = (event: globalThis.KeyboardEvent) => {
       const { commandSearchOpen, recordingKeys, setView } = shellStore.getState();
-      const isTaken = event.defaultPrevented || commandSearchOpen || recordingKeys || modalOpen();
+      const isTaken =
+        event.defaultPrevented || isComposing(event) || commandSearchOpen || recordingKeys || modalOpen();
       if (event.key !== 'Escape' || isTaken) return;
       event.preventDefault();
       setView('home');

@@ -81,6 +81,25 @@ test('the keyboard steps through the sections, and Escape leads back to where it
   assert.equal(await person.read(selected('usage')), true, 'what is open over Settings closes first');
 });
 
+test('Escape closes an open list, and what is typed to search, before it leaves', async () => {
+  const { person, until } = await opened;
+  await person.click('[data-settings-tab="appearance"]');
+  await person.click('[data-setting="language"] select');
+  await until('document.querySelector("select:open")');
+  await person.press('Escape');
+  await until('!document.querySelector("select:open")');
+  assert.equal(await person.read(selected('appearance')), true);
+
+  await person.click('[data-settings-tab="keyboard"]');
+  await until('document.querySelector("[type=search]")');
+  await person.click('[type="search"]');
+  await person.press('q');
+  await until('document.querySelector("[type=search]").value === "q"');
+  await person.press('Escape');
+  await until('document.querySelector("[type=search]").value === ""');
+  assert.equal(await person.read(selected('keyboard')), true);
+});
+
 test('a refused setting shows why within sight, and is saved when tried again', async () => {
   const { person, until } = await opened;
   await person.click('[data-settings-tab="subscriptions"]');

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { shellKeyNotTyping, shellKeyReminder, shellNextKeys } from '../../../../shared/i18n/messages.ts';
 import { sameChord } from '../../../../shared/keyboard/chords.ts';
 import { type CommandId, isCommandId, KEYBOARD_COMMANDS } from '../../../../shared/keyboard/commands.ts';
-import { motionToken } from '../../design/index.ts';
+import type { KeyBinding } from '../../../../shared/records/keymap.ts';
+import { motionToken, usePopoverPresence } from '../../design/index.ts';
 import { SHELL_COMMANDS } from '../commands/shellCommands.ts';
 import { NoticeStrip } from '../frame/NoticeStrip.tsx';
 import { useShellStore } from '../shell.ts';
@@ -47,6 +48,9 @@ function NextKeys() {
 /** After a click on a control that has a key, says the key, until the person has pressed it once. */
 function KeyReminder() {
   const [clicked, setClicked] = useState<{ readonly command: CommandId } | null>(null);
+  const strip = useRef<HTMLDivElement>(null);
+  /** What it said last, which stays while it leaves. */
+  const shown = useRef<{ readonly command: CommandId; readonly binding: KeyBinding }>(null);
   const reminders = useShellStore((state) => state.keyReminders);
   const binding = useShellStore(({ bindings }) => clicked && bindings[clicked.command][0]);
 
@@ -65,13 +69,18 @@ function KeyReminder() {
     return () => clearTimeout(timer);
   }, [clicked]);
 
-  if (!clicked || !binding || !remindsOf(clicked.command, reminders)) return null;
+  const isShown = clicked !== null && binding != null && remindsOf(clicked.command, reminders);
+  if (isShown) shown.current = { command: clicked.command, binding };
+  if (!usePopoverPresence(isShown, strip, null) || !shown.current) return null;
+  const { command, binding: keys } = shown.current;
   return (
-    <NoticeStrip width="max-content" role="status" data-key-reminder={clicked.command}>
-      <BindingCaps binding={binding} />
-      {binding.when === 'not-typing' && <span>{shellKeyNotTyping()}</span>}
-      <span>{shellKeyReminder()}</span>
-    </NoticeStrip>
+    <div ref={strip}>
+      <NoticeStrip width="max-content" role="status" data-key-reminder={command}>
+        <BindingCaps binding={keys} />
+        {keys.when === 'not-typing' && <span>{shellKeyNotTyping()}</span>}
+        <span>{shellKeyReminder()}</span>
+      </NoticeStrip>
+    </div>
   );
 }
 

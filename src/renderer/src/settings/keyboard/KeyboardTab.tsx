@@ -27,6 +27,7 @@ import { SHELL_COMMANDS } from '../../app/commands/shellCommands.ts';
 import { commandMatches } from '../../app/search/commandRows.ts';
 import { shellStore, useShellStore } from '../../app/shell.ts';
 import { Button, ChoicePills, Empty, Switch, TextField } from '../../design/index.ts';
+import { closingOnEscape } from '../kit/closingOnEscape.ts';
 import { SettingGroup } from '../kit/SettingGroup.tsx';
 import { SettingRow } from '../kit/SettingRow.tsx';
 import { SettingError } from '../SettingError.tsx';
@@ -129,6 +130,7 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
           placeholder={settingsKeysSearch()}
           value={query}
           onChange={({ target }) => setQuery(target.value)}
+          onKeyDown={query === '' ? undefined : closingOnEscape(() => setQuery(''))}
         />
       </div>
       {found.map((id) => (

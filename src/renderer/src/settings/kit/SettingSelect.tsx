@@ -37,6 +37,10 @@ export function SettingSelect<Value extends string>({
         aria-label={label}
         value={value}
         disabled={disabled}
+        onKeyDown={(event) => {
+          // In the open list, Escape closes the list alone.
+          if (event.key === 'Escape' && event.target !== event.currentTarget) event.stopPropagation();
+        }}
         onChange={({ target }) => {
           const chosen = all.find((option) => option.value === target.value);
           if (chosen) onChange(chosen.value);
