@@ -83,6 +83,7 @@ export class TestSteerwright {
         }),
         sessionsDir: join(folder, 'sessions'),
         tools: [],
+        readSignIn: async () => {},
         recordDecision: (decision) => void this.decisions.push(decision),
         ...this.#seat,
       },

@@ -299,8 +299,8 @@ export class SteerwrightAgent {
     this.seatChanged();
   }
 
-  applyAccountSetting(): void {
-    this.#seat.applyAccountSetting();
+  applyAccountSetting(accountId: string): void {
+    this.#seat.applyAccountSetting(accountId);
     this.seatChanged();
   }
 

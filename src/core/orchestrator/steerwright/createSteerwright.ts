@@ -4,6 +4,7 @@ import { offeringKey } from '../../../shared/modelNames.ts';
 import { providerServesRole } from '../../../shared/providers.ts';
 import { STEERWRIGHT_OWNER, type ZwEvent } from '../../../shared/records/event.ts';
 import type { AccountReader, OfferedModel, QuotaReader } from '../../accounts/accountReader.ts';
+import type { AccountVault } from '../../accounts/accountVault.ts';
 import type { Attachments } from '../../attachments.ts';
 import { defaultClaudeConfigDir } from '../../claude/configDir.ts';
 import { createClaudeSessionFactory } from '../../claude/factory.ts';
@@ -36,7 +37,7 @@ export interface SteerwrightGround {
   readonly cards: SteerwrightOptions['cards'];
   readonly attachments: Attachments;
   readonly usage: UsageStore;
-  readonly accounts: AccountReader<ModelRuntime>;
+  readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
   readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
   readonly quota: QuotaReader;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
@@ -77,6 +78,7 @@ export function createSteerwright(ground: SteerwrightGround) {
       }),
       sessionsDir: paths.steerwrightSessionsDir,
       tools: [],
+      readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
       recordDecision: ({ accountId, reasons }) => {
         const provider = accounts.get(accountId)?.providerId ?? '';
         decisions.recordAccount({ taskId: STEERWRIGHT_OWNER, provider, accountId, reasons });

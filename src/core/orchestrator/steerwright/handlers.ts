@@ -1,6 +1,5 @@
-import { accountGone, steerwrightLocalOnlyFromSource } from '../../../shared/i18n/messages.ts';
+import { steerwrightLocalOnlyFromSource } from '../../../shared/i18n/messages.ts';
 import type { SteerwrightSeatChoice } from '../../../shared/records/steerwrightSeat.ts';
-import type { AccountReader } from '../../accounts/accountReader.ts';
 import type { HandlersFor } from '../../dispatcher/handlers.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { SteerwrightAgent } from './agent.ts';
@@ -15,7 +14,6 @@ type SeatChannels =
 
 export interface SeatServices {
   readonly settings: SettingsStore;
-  readonly accounts: Pick<AccountReader<unknown>, 'get'>;
   readonly steerwright: Pick<SteerwrightAgent, 'applyModelSetting' | 'applyAccountSetting'>;
   /** Absent where this build offers no local seat. */
   readonly localSeat: LocalSeatSetting | undefined;
@@ -23,7 +21,7 @@ export interface SeatServices {
 
 /** `modelsChanged` tells the windows to read the models, the seat and the first run again. */
 export function seatHandlers(
-  { settings, accounts, steerwright, localSeat }: SeatServices,
+  { settings, steerwright, localSeat }: SeatServices,
   modelsChanged: () => void,
 ): HandlersFor<SeatChannels> {
   const choice = (): SteerwrightSeatChoice => ({
@@ -41,9 +39,7 @@ export function seatHandlers(
       return changed();
     },
     'amx:settings:steerwright-account:set'(accountId) {
-      if (accountId !== null && accounts.get(accountId) === undefined) throw new Error(accountGone());
-      settings.setSteerwrightAccount(accountId);
-      steerwright.applyAccountSetting();
+      steerwright.applyAccountSetting(accountId);
       return changed();
     },
     'amx:settings:local-orchestrator:get': () => localSeat?.get() ?? null,

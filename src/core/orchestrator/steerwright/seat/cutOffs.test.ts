@@ -194,6 +194,42 @@ test("another provider takes over on the captain's word, and so does the way bac
   );
 });
 
+test('what a cut-off turn read is served at once where the captain has chosen another seat meanwhile', async (t) => {
+  for (const chosen of ['during the turn', 'while it waits', 'by the app'] as const) {
+    const home = new TestSteerwright(t);
+    home.accounts.set('login', { providerId: CLAUDE });
+    await home.agent.converse('hello');
+    await settled();
+    const opus = { provider: CLAUDE, id: 'opus' };
+    if (chosen === 'during the turn') await home.agent.applyModelSetting(opus);
+    await home.sessions.newest.answer(spentUntil(home.tasks.now + 3 * HOUR_MS));
+    if (chosen === 'while it waits') await home.agent.applyModelSetting(opus);
+    if (chosen === 'by the app') await home.agent.applyModelSetting(null);
+    await settled();
+    assert.deepEqual(home.served(home.claude)[0]?.slice(0, 1), ['[user]\nhello'], chosen);
+    const note = 'Your steerwright is answering again on Claude.';
+    assert.deepEqual(home.notes, chosen === 'during the turn' ? [] : [note]);
+  }
+});
+
+test('an account picked in Settings serves from the next turn on, and one that can not is refused with the reason', async (t) => {
+  const home = new TestSteerwright(t);
+  home.accounts.set('grok-2', { connected: false });
+  home.accounts.set('login', { providerId: CLAUDE });
+  home.settings.setSteerwrightAccount('grok-1');
+  assert.throws(() => home.agent.applyAccountSetting('grok-2'), /Grok, which needs you to sign in again/);
+  assert.throws(
+    () => home.agent.applyAccountSetting('login'),
+    /login does not serve your steerwright's model/,
+  );
+  assert.equal(home.settings.getSteerwrightAccount(), 'grok-1');
+  await home.agent.applyModelSetting(null);
+  home.agent.applyAccountSetting('login');
+  await home.agent.converse('hello');
+  await settled();
+  assert.equal(home.agent.boundAccount(), 'login', 'the app picks a model that the account serves');
+});
+
 test('a model picked in Settings, and an account that is gone, end the way back', async (t) => {
   for (const end of ['pick', 'remove'] as const) {
     const home = new TestSteerwright(t);
@@ -270,6 +306,20 @@ test("an access that Claude's settings give is never asked for as a sign-in", as
   const [card, ...others] = home.stack.cards.snapshot();
   assert.deepEqual([card?.id, card?.title, others], [SIGN_IN, "Claude refused this computer's access", []]);
   assert.match(home.cards[SIGN_IN] ?? '', /could not reach Claude, which refused the access/);
+});
+
+test('a client that was missing is looked for on request', async (t) => {
+  const home = new TestSteerwright(t, {
+    readSignIn: async (accountId) => home.accounts.set(accountId, { client: undefined }),
+  });
+  home.accounts.remove('grok-1');
+  home.accounts.set('login', { providerId: CLAUDE, client: 'client_missing' });
+  home.settings.setSteerwrightModel({ provider: CLAUDE, id: 'opus' });
+  await home.agent.converse('hello');
+  await settled();
+  assert.deepEqual(home.cards, { 'card-zw-client': 'Claude Code is not installed on this computer.' });
+  await home.press('card-zw-client', 'recheck-allowance');
+  assert.equal(home.served(home.claude).length, 1);
 });
 
 test('an allowance is read again on request, where anybody can read it', async (t) => {

@@ -26,6 +26,7 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly seat: {
     boundAccount(): string | undefined;
     modelRef(): ModelRef | null;
+    preflightModel(): ModelRef | undefined;
     /** Something that stands on no account. */
     localOrchestrator(): unknown;
   };
@@ -33,6 +34,8 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly tell: (note: string) => void;
   /** What waits for another try is due now. */
   readonly endWait: () => void;
+  /** Reads anew how an account's sign-in and its client stand. */
+  readonly readSignIn: (accountId: string) => Promise<unknown>;
   /** Reads what is left of an account's allowance anew. */
   readonly readAllowance?: ((accountId: string) => Promise<void>) | undefined;
   /** Weighs a saved reset for an account whose allowance is spent. */
@@ -99,6 +102,8 @@ export class SeatCutOffs {
       accounts.noteCutOff(accountId, seen);
       if (accounts.cutOff(accountId)) {
         this.look(true);
+        // The next turn may stand elsewhere by now, and then nothing that this one read waits for the account.
+        if (this.#stop() === undefined) this.#options.endWait();
         return true;
       }
     }
@@ -125,12 +130,13 @@ export class SeatCutOffs {
   }
 
   #recheck(): ClickOutcome {
-    const { readAllowance } = this.#options;
-    if (readAllowance === undefined) throw new CardChoiceUnavailableError(steerwrightAllowanceUnread());
-    const accountId = this.#stop()?.accountId;
+    const { readAllowance, readSignIn } = this.#options;
+    const { accountId, pause } = this.#stop() ?? {};
+    const read = pause?.class === 'no_headroom' ? readAllowance : readSignIn;
+    if (read === undefined) throw new CardChoiceUnavailableError(steerwrightAllowanceUnread());
     return {
       afterwards: async () => {
-        if (accountId !== undefined) await readAllowance(accountId);
+        if (accountId !== undefined) await read(accountId);
         // The press took the card down: what still holds is told again.
         this.#told &&= '';
       },
@@ -172,11 +178,10 @@ export class SeatCutOffs {
     const { flagship, seat, settings } = this.#options;
     const left = settings.getSteerwrightAccount();
     const providerId = this.#providerId();
-    if (left === null || providerId === undefined || seat.localOrchestrator()) return;
     const account = flagship.accountOf(providerId);
-    if (account === undefined) return;
+    if (left === null || account === undefined || seat.localOrchestrator()) return;
     if (this.#isGone(left)) {
-      if (!flagship.isEligible(account.id)) return;
+      if (providerId === undefined || !flagship.isEligible(account.id)) return;
       const picked = `picked ${account.label}: an account of the same provider that can serve`;
       this.#moveTo(account, ['seat rebound', `${left}: unavailable`, picked], steerwrightMovedOnGone);
     } else if (account.id === left) {
@@ -202,10 +207,11 @@ export class SeatCutOffs {
   }
 
   #goOn(isAwaited: boolean): void {
-    const { flagship, tell, endWait } = this.#options;
+    const { flagship, seat, tell, endWait } = this.#options;
     this.#told = undefined;
-    const account = flagship.accountOf(this.#providerId());
-    if (account) tell(steerwrightAnswersAgain({ provider: providerNameOf(account) }));
+    const account = flagship.accountOf(seat.preflightModel()?.provider);
+    if (account && !seat.localOrchestrator())
+      tell(steerwrightAnswersAgain({ provider: providerNameOf(account) }));
     endWait();
     // Otherwise the turn that answers takes them down.
     if (!isAwaited) this.#cards.withdrawAll();

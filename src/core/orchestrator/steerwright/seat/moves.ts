@@ -84,14 +84,16 @@ export class SeatMoves {
     }
     const serves = flagship.isEligible(account.id);
     if (serves === from.offered) return;
-    settings.setSteerwrightMovedFrom({ ...from, offered: serves });
     if (!serves) {
+      settings.setSteerwrightMovedFrom({ ...from, offered: false });
       cards.withdrawHostCard(STEERWRIGHT_MOVE_BACK_CARD_ID, 'cut off again');
       return;
     }
     const provider = providerNameOf(account);
     const body = cardParagraph(said('steerwrightCanServeAgain', { provider }));
+    // The card comes first: an offer on record is not made again.
     cards.addSteerwrightMoveBackCard({ providerName: provider, body });
+    settings.setSteerwrightMovedFrom({ ...from, offered: true });
     const reasons = ['seat move-back-offered', `${account.label} can serve again`];
     recordDecision?.({ accountId: account.id, reasons });
   }

@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { SeatSessions, settled } from '../../../../../test/standins/seatSession.ts';
 import { testFolder } from '../../../../../test/standins/testCore.ts';
 import type { SummaryPoint } from '../../../../shared/records/summaryPoint.ts';
-import { NO_ACCOUNTS } from '../../../accounts/accountReader.ts';
 import type { CompactionRule, ModelRef, SessionBinding } from '../../../session/contract.ts';
 import { openInMemoryDatabase } from '../../../storage/database.ts';
 import { SettingsStore } from '../../../storage/settings/settingsStore.ts';
@@ -34,10 +33,18 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
           : { backend: 'pi', runtime: RUNTIME, accountId };
       },
       isEligible: (accountId) => Object.values(accounts).includes(accountId),
+      ineligibilityReason: () => undefined,
       servesSteerwright: () => true,
       keepsModel: (provider) => provider !== 'gone',
     },
-    accounts: NO_ACCOUNTS,
+    accounts: {
+      get: (id) =>
+        Object.entries(accounts).flatMap(([providerId, accountId]) =>
+          accountId === id
+            ? { id, providerId, label: id, enabled: true, kind: 'api_key' as const, createdAt: 0 }
+            : [],
+        )[0],
+    },
     settings,
     models: () => ({
       models: [{ ...GROK, name: 'Grok', readsPictures: true }],
@@ -90,15 +97,12 @@ test("a choice holds from the next turn on, and each runtime goes on with the se
 });
 
 test('another account goes on with the conversation, and one that can not serve changes nothing', async () => {
-  const { seat, settings, sessions, told, decisions, accounts } = seatOn({ xai: 'anna' });
+  const { seat, sessions, told, decisions, accounts } = seatOn({ xai: 'anna' });
   await seat.attach();
   seat.turnServed(served('An answer.'));
-  settings.setSteerwrightAccount('nobody');
-  seat.applyAccountSetting();
-  assert.equal(settings.getSteerwrightAccount(), 'anna');
+  assert.throws(() => seat.applyAccountSetting('nobody'), /no longer registered/);
   accounts.xai = 'ben';
-  settings.setSteerwrightAccount('ben');
-  seat.applyAccountSetting();
+  seat.applyAccountSetting('ben');
   await seat.attach();
   assert.deepEqual([sessions.pi.opened.length, seat.sessionFile(), told], [2, 'pi-1', []]);
   assert.deepEqual(decisions, [{ accountId: 'ben', reasons: ['seat pinned', 'the setting names ben'] }]);

@@ -1,4 +1,9 @@
-import { steerwrightClaudeCannot } from '../../../../shared/i18n/messages.ts';
+import {
+  accountGone,
+  steerwrightClaudeCannot,
+  steerwrightModelElsewhere,
+} from '../../../../shared/i18n/messages.ts';
+import { wordedLine } from '../../../../shared/i18n/said.ts';
 import { providerOf } from '../../../../shared/providers.ts';
 import { STEERWRIGHT_OWNER } from '../../../../shared/records/event.ts';
 import type { SummaryPoint } from '../../../../shared/records/summaryPoint.ts';
@@ -36,7 +41,7 @@ export interface SeatOptions {
   };
   readonly flagship: Pick<
     Flagship<unknown>,
-    'resolveBinding' | 'isEligible' | 'servesSteerwright' | 'keepsModel'
+    'resolveBinding' | 'isEligible' | 'ineligibilityReason' | 'servesSteerwright' | 'keepsModel'
   >;
   readonly accounts: Pick<AccountReader<unknown>, 'get'>;
   readonly settings: SettingsStore;
@@ -83,8 +88,8 @@ export class SteerwrightSeat {
   /** The conversation before the last renewal. */
   #left: ResumeHandle | undefined;
   #local: LocalOrchestrator | undefined;
-  /** Why the next turn will stand on another account. */
-  #reasons: readonly string[] = [];
+  /** The account that the captain picked for the next turn on. */
+  #pinned: SeatDecision | undefined;
   #disposed = false;
 
   constructor(options: SeatOptions) {
@@ -180,23 +185,34 @@ export class SteerwrightSeat {
     return picked;
   }
 
-  /** The captain picked the steerwright's model, or left it to the app. */
+  /** The captain picked the steerwright's model, or left it to the app: an account that can't serve binds nothing then. */
   async applyModelSetting(model: ModelRef | null): Promise<void> {
     const { settings, flagship } = this.#options;
-    settings.setSteerwrightModel(model);
+    const accountId = settings.getSteerwrightAccount();
+    const isBound = model !== null || (accountId !== null && flagship.isEligible(accountId));
+    settings.setSteerwrightBinding(model, isBound ? accountId : null);
     // The account that goes with the model is saved as it is resolved.
     if (model && flagship.servesSteerwright(model.provider)) await flagship.resolveBinding(model.provider);
   }
 
-  /** The saved account is another one. One that can't serve leaves the seat where it is. */
-  applyAccountSetting(): void {
-    const { settings, flagship, accounts } = this.#options;
+  /** The captain picked the account. Throws a sentence for one that can't serve, and leaves the seat where it is. */
+  applyAccountSetting(accountId: string): void {
+    const { settings, flagship, accounts, models } = this.#options;
+    const account = accounts.get(accountId);
+    if (account === undefined) throw new Error(accountGone());
+    const { providerId, label } = account;
+    const why = flagship.ineligibilityReason(accountId);
+    if (why) throw new Error(wordedLine(why));
+    const saved = this.#savedModel();
+    if (saved && saved.provider !== providerId)
+      throw new Error(steerwrightModelElsewhere({ account: label }));
+    const choice = models();
+    const own = choice.models.filter(({ provider }) => provider === providerId);
+    settings.setSteerwrightBinding(saved ?? defaultModel({ ...choice, models: own }) ?? null, accountId);
     const bound = this.boundAccount();
-    const picked = settings.getSteerwrightAccount();
-    if (picked === null || bound === undefined || picked === bound) return;
-    const label = accounts.get(picked)?.label ?? picked;
-    if (flagship.isEligible(picked)) this.#reasons = ['seat pinned', `the setting names ${label}`];
-    else settings.setSteerwrightAccount(bound);
+    const isMove = bound !== undefined && bound !== accountId;
+    const reasons = ['seat pinned', `the setting names ${label}`];
+    this.#pinned = isMove ? { accountId, reasons } : undefined;
   }
 
   /** Chooses a local seat, or with none leaves the next turn to the saved model. */
@@ -259,9 +275,13 @@ export class SteerwrightSeat {
 
   /** The captain's pick as long as it stands, else the app's. */
   #accountModel(): ModelRef | undefined {
-    const { settings, flagship, models } = this.#options;
+    return this.#savedModel() ?? defaultModel(this.#options.models());
+  }
+
+  #savedModel(): ModelRef | undefined {
+    const { settings, flagship } = this.#options;
     const saved = settings.getSteerwrightModel();
-    return saved && flagship.keepsModel(saved.provider) ? saved : defaultModel(models());
+    return saved && flagship.keepsModel(saved.provider) ? saved : undefined;
   }
 
   async #open(stand: Stand, resume: ResumeHandle | undefined): Promise<ModelSession> {
@@ -269,7 +289,6 @@ export class SteerwrightSeat {
     const { model, binding } = stand;
     const factory = factories[binding.backend];
     if (factory === undefined) throw new Error(steerwrightClaudeCannot());
-    const boundBefore = this.boundAccount();
     await this.letGo();
     const session = await factory.open({
       role: 'seat',
@@ -301,23 +320,19 @@ export class SteerwrightSeat {
     const handle = session.resume();
     if (handle) this.#save(handle);
     if (stand.local === undefined) this.#savePicked(model);
-    this.#recordMove(boundBefore);
+    this.#recordPinned();
     return session;
   }
 
   /** A model that the app picked is kept from now on, unless the captain has picked one since. */
   #savePicked(model: ModelRef): void {
-    const { settings, flagship } = this.#options;
-    const saved = settings.getSteerwrightModel();
-    if (saved === null || !flagship.keepsModel(saved.provider)) settings.setSteerwrightModel(model);
+    if (this.#savedModel() === undefined) this.#options.settings.setSteerwrightModel(model);
   }
 
-  #recordMove(boundBefore: string | undefined): void {
-    const accountId = this.boundAccount();
-    const reasons = this.#reasons;
-    this.#reasons = [];
-    if (accountId === undefined || boundBefore === undefined || reasons.length === 0) return;
-    this.#options.recordDecision?.({ accountId, reasons });
+  #recordPinned(): void {
+    const pinned = this.#pinned;
+    this.#pinned = undefined;
+    if (pinned && pinned.accountId === this.boundAccount()) this.#options.recordDecision?.(pinned);
   }
 
   /** The conversation that a session on this binding goes on with. */
