@@ -4,8 +4,10 @@ import { installMainProcessErrorHandlers } from './processErrors.ts';
 
 installMainProcessErrorHandlers();
 const { launch } = await import('./launch/launch.ts');
-const exitCode = await launch().catch((error) => {
+const exitCode = await launch().catch(async (error) => {
   console.error('[ambrovex] the start failed:', error);
+  const { startFailure } = await import('./startFailure.ts');
+  console.error(startFailure(error));
   return 1;
 });
 // What others left open, such as a person's shell that still starts, must not hold up the end.

@@ -3,13 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { clearPrivateTemp, type DataFolderPrivacy } from '../../core/storage/dataFolder/privacy.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
-import { programWindowLost, runFailed } from '../../shared/i18n/messages.ts';
+import { programWindowLost } from '../../shared/i18n/messages.ts';
 import { openOnScreen } from '../host/openOnScreen.ts';
 import { type OpenedApp, openApp } from '../openApp.ts';
 import { PAGES_FOLDER } from '../pageFiles.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { type RelaunchOptions, startAgain } from '../relaunch.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
+import { startFailure } from '../startFailure.ts';
 import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
 import type { MessageBox, WebView } from '../webview/webview.ts';
@@ -93,7 +94,7 @@ async function runWithWindow(
     return { exitCode: refuse([reasonOf(error)]) };
   }
   const notStarted = new Promise<string>((resolve) => {
-    app.started.catch((error) => resolve(runFailed({ reason: reasonOf(error) })));
+    app.started.catch((error) => resolve(startFailure(error)));
   });
   const end = await Promise.race([app.quitAsked, signalled, lost, notStarted]);
   await app.close();

@@ -1,7 +1,7 @@
 import type { Core } from '../../core/index.ts';
 import { configureSettingsPath } from '../../core/loginPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
-import { runFailed, runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
+import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
 import { linuxHost } from '../host/linuxHost.ts';
 import { isDataFolderSwitch } from '../launch/dataFolder.ts';
@@ -9,6 +9,7 @@ import { holdDataFolder } from '../launch/folderLock.ts';
 import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { Shell } from '../shell.ts';
+import { startFailure } from '../startFailure.ts';
 import { startHome } from '../startHome.ts';
 import { onStopSignal } from '../stopSignals.ts';
 import { OWN_DISPLAY_SWITCH, startOwnDisplay } from './ownDisplay.ts';
@@ -66,7 +67,7 @@ async function runOn(
   try {
     await shell.start();
   } catch (error) {
-    const lines = [runFailed({ reason: error instanceof Error ? error.message : String(error) })];
+    const lines = [startFailure(error)];
     noteEnd({ reason: 'start-failed', exitCode: 1, lines });
     return refuse(lines);
   }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -78,6 +78,17 @@ test('the end of a run is noted once, and a late reading of its surroundings cha
   const { running, lastStop } = readRunStatus(folder);
   assert.deepEqual([running, lastStop?.reason, lastStop?.exitCode], [false, 'updated', 75]);
   assert.match(runStatusCommand([], folder).stdout, /\na\n$/, 'in the words that the run left');
+});
+
+test('a run whose end can not be noted ends all the same, and is never taken for one that stopped', (t) => {
+  const folder = testFolder(t);
+  const log = t.mock.method(console, 'error', () => {});
+  const end = markRunning(folder, RUN, SEEN);
+  mkdirSync(join(folder, RUN_LAST_STOP));
+  end();
+  rmdirSync(join(folder, RUN_LAST_STOP));
+  assert.equal(readRunStatus(folder).lastStop?.reason, 'unrecorded');
+  assert.equal(log.mock.callCount(), 1);
 });
 
 test('a run sees its display, and on a Mac the keychain of its own account', async () => {

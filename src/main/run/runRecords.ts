@@ -66,7 +66,10 @@ export interface RunStatus {
 
 type IsAlive = (pid: number) => boolean;
 
-/** Notes a run in its data folder, and answers what notes its end. An end is noted once. */
+/**
+ * Notes a run in its data folder, and answers what notes its end. An end is noted once. Where it can't be, as on a full
+ * disk, the run's own note stays and reads as a run that wrote nothing down.
+ */
 export function markRunning(
   folder: string,
   run: OwnedRun,
@@ -94,8 +97,12 @@ export function markRunning(
     if (ended) return;
     ended = true;
     const stop = { ...run, stoppedAt: new Date().toISOString(), ...end };
-    writeOwnerOnlyFile(join(folder, RUN_LAST_STOP), `${JSON.stringify(stop)}\n`);
-    rmSync(join(folder, RUN_MARKER), { force: true });
+    try {
+      writeOwnerOnlyFile(join(folder, RUN_LAST_STOP), `${JSON.stringify(stop)}\n`);
+      rmSync(join(folder, RUN_MARKER), { force: true });
+    } catch (error) {
+      console.error('[ambrovex] could not note the end of the run:', error);
+    }
   };
 }
 
