@@ -12,16 +12,27 @@ export interface StartedSteerwright {
   readonly cardActions: Pick<CardActions, 'runsOperation' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly ticker: SessionClock;
+  /** Tells the windows to read again what the steerwright thinks with. */
+  readonly modelsChanged: () => void;
 }
 
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
 export function startSteerwright(
-  { steerwright, localSeat, cardActions, inbox, ticker }: StartedSteerwright,
+  { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged }: StartedSteerwright,
   closing: AsyncDisposableStack,
 ): void {
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
-  cardActions.takesChoicesOn(isSeatCard, (click) => steerwright.seatCardPressed(click));
+  cardActions.takesChoicesOn(isSeatCard, (click) => {
+    const { afterwards, ...outcome } = steerwright.seatCardPressed(click);
+    return {
+      ...outcome,
+      afterwards: async () => {
+        await afterwards?.();
+        modelsChanged();
+      },
+    };
+  });
   localSeat?.apply().catch((error: unknown) => {
     console.error('[steerwright] The local seat could not be taken:', error);
   });

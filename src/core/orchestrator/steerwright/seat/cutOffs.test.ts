@@ -99,7 +99,13 @@ test('a refused sign-in is asked for once, and signing in again answers what wai
   assert.deepEqual(home.cards, { [SIGN_IN]: words });
   await later(home, HOUR_MS);
   assert.equal(home.served().length, 1, 'the refused key is not tried again');
+  await home.agent.dispose();
+  home.start();
+  const release = home.agent.holdSeatFor('grok-1');
   home.accounts.mend('grok-1');
+  await settled();
+  assert.equal(home.served().length, 1, 'the sign-in is not through');
+  release();
   await settled();
   assert.equal(home.notes.at(-1), 'Your steerwright is answering again on Grok.');
   await home.sessions.newest.answer({ error: 'upstream 500' });

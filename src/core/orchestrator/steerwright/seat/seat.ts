@@ -160,7 +160,7 @@ export class SteerwrightSeat {
 
   /** Keeps the seat off the account until the answered function is called, while a sign-in rewrites its login. */
   holdSeatFor(accountId: string): () => void {
-    if (accountId !== this.boundAccount()) return () => {};
+    if (accountId !== this.#accountAhead()) return () => {};
     this.#seated?.session.detach?.().catch((error: unknown) => {
       console.error('[steerwright] The seat could not let go of its client:', error);
     });
@@ -251,6 +251,12 @@ export class SteerwrightSeat {
   async dispose(): Promise<void> {
     this.#disposed = true;
     await this.letGo();
+  }
+
+  /** The account under the open session; before there is one, that of the session that a turn would open. */
+  #accountAhead(): string | undefined {
+    if (this.#seated) return this.boundAccount();
+    return this.#local ? undefined : (this.#options.settings.getSteerwrightAccount() ?? undefined);
   }
 
   #digest(): readonly DigestEntry[] {
