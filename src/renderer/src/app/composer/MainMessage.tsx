@@ -34,7 +34,7 @@ import {
 import { mainMessageRefusal } from '../commands/commandRefusal.ts';
 import { shellStore, useShellStore } from '../shell.ts';
 import { canSubmit } from './composerSlice.ts';
-import { editByKey } from './fieldEditing.ts';
+import { editByKey, revealCaret } from './fieldEditing.ts';
 import { mainDestination } from './mainDestination.ts';
 import './MainMessage.css';
 
@@ -45,6 +45,8 @@ const LINE_CAP = 8;
 export function MainMessage() {
   const message = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
+  /** The words that the person's own typing made. */
+  const typed = useRef<string>(null);
   const hintId = useId();
   const [inFence, setInFence] = useState(false);
   const text = useShellStore((state) => state.inputText);
@@ -54,7 +56,7 @@ export function MainMessage() {
   const { setInputText, submit, recallLast } = shellStore.getState();
   const intake = useFileIntake(mainDestination(shellStore.getState), ambrovex.files);
   const { isOver, handlers } = useFileDrop(intake);
-  useStoredCaret(field);
+  useStoredCaret(field, typed);
   useAskedFocus(field);
   usePromptGrowth(message);
 
@@ -78,7 +80,10 @@ export function MainMessage() {
                 lineCap={LINE_CAP}
                 canSend={canSend}
                 onSend={() => void submit()}
-                onValue={(value) => setInputText(value, field.current?.selectionEnd)}
+                onValue={(value) => {
+                  typed.current = value;
+                  setInputText(value, field.current?.selectionEnd);
+                }}
                 onSelect={({ currentTarget: { value, selectionEnd } }) => {
                   // While words of the store's own are still to be drawn, the caret in the old ones says nothing.
                   if (value === shellStore.getState().inputText) setInputText(value, selectionEnd);
@@ -172,13 +177,15 @@ function wordsWithKey(word: (fill: string) => string, key: string): ComposerHint
 }
 
 /** Puts the caret where an operation of the store left it; typing has it there already. */
-function useStoredCaret(field: RefObject<HTMLTextAreaElement | null>): void {
+function useStoredCaret(field: RefObject<HTMLTextAreaElement | null>, typed: RefObject<string | null>): void {
   const caret = useShellStore((state) => state.inputCaret);
   const text = useShellStore((state) => state.inputText);
   // biome-ignore lint/correctness/useExhaustiveDependencies: new words may bring the same caret.
   useLayoutEffect(() => {
     const element = field.current;
-    if (element && element.selectionEnd !== caret) element.setSelectionRange(caret, caret);
+    if (!element) return;
+    if (element.selectionEnd !== caret) element.setSelectionRange(caret, caret);
+    if (text !== typed.current) revealCaret(element);
   }, [caret, text]);
 }
 

@@ -47,6 +47,14 @@ export function typeInto(field: HTMLTextAreaElement, words: string, start: numbe
   field.focus({ preventScroll: true });
   field.setSelectionRange(start, end);
   document.execCommand(words === '' ? 'delete' : 'insertText', false, words);
+  revealCaret(field);
+}
+
+/** Scrolls to the caret, as the browser does for the person's own typing, and whenever a field takes the focus. */
+export function revealCaret(field: HTMLTextAreaElement): void {
+  if (document.activeElement !== field || field.scrollHeight <= field.clientHeight) return;
+  field.blur();
+  field.focus();
 }
 
 function killWords(field: HTMLTextAreaElement, kill: Kill): void {

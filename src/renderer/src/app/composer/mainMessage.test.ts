@@ -71,6 +71,11 @@ test('Enter sends what was typed, and the up arrow brings it back only into an e
   await person.press('ArrowUp');
   await until(`${FIELD}.value === 'Hello\\nthere' && ${FIELD}.selectionEnd === 11`);
   await person.read(EMPTY_FIELD);
+  window.push('amx:event', { type: 'user_turn', text: 'A line\n'.repeat(20), askId: 'b' });
+  await until(`document.querySelector('[data-last-turn]').textContent.includes('A line')`);
+  await person.press('ArrowUp');
+  await until(`${FIELD}.value.length > 100 && ${FIELD}.scrollTop > 50`);
+  await person.read(EMPTY_FIELD);
 });
 
 test('keys delete words and put them back, and the field can undo it', async () => {
