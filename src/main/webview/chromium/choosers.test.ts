@@ -33,6 +33,8 @@ test('the chosen path comes back whole; a dialog that was closed or is missing s
     const ask = (args: readonly string[]) => runChooser({ program, args }, process.env);
     assert.equal(await ask(['--directory']), ' /a b ');
     assert.equal(await ask([]), null);
+    const wait = { program: 'sleep', args: ['60'] };
+    assert.equal(await runChooser(wait, process.env, AbortSignal.timeout(50)), null);
     assert.equal(await runChooser({ program: join(folder, 'gone'), args: [] }, process.env), 'absent');
   } finally {
     rmSync(folder, { recursive: true });

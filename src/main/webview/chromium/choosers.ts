@@ -20,13 +20,17 @@ export function choosersFor(dialog: SystemDialog, platform: NodeJS.Platform): re
   return [zenity(dialog), kdialog(dialog)];
 }
 
-/** The chosen path; null when the person chose nothing, and `absent` when the program is not there. */
+/**
+ * The chosen path; null when the person chose nothing or `signal` took the dialog away, and `absent` when the program is
+ * not there.
+ */
 export function runChooser(
   { program, args, env }: ChooserCommand,
   surroundings: NodeJS.ProcessEnv,
+  signal?: AbortSignal,
 ): Promise<string | null | 'absent'> {
   return new Promise((resolve) => {
-    const options = { env: { ...surroundings, ...env }, maxBuffer: PATH_LIMIT };
+    const options = { env: { ...surroundings, ...env }, maxBuffer: PATH_LIMIT, signal };
     execFile(program, args, options, (error, output) => {
       if (error?.code === 'ENOENT') resolve('absent');
       else resolve(error ? null : output.replace(/\r?\n$/, '') || null);

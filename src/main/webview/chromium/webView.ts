@@ -60,6 +60,8 @@ export class ChromiumWebView implements WebView {
   #lastLoss = Number.NEGATIVE_INFINITY;
   #opening: Promise<unknown> = Promise.resolve();
   #disposed = false;
+  /** Takes the desktop's dialogs away: they are programs of their own, and would outlive the windows. */
+  readonly #dialogs = new AbortController();
 
   constructor({ launched = null, ...options }: ChromiumOptions) {
     this.#launched = launched;
@@ -154,6 +156,7 @@ export class ChromiumWebView implements WebView {
 
   async dispose(): Promise<void> {
     this.#disposed = true;
+    this.#dialogs.abort();
     await this.#opening.catch(() => {});
     this.#launched?.child.kill();
     await this.#browser?.close();
@@ -263,7 +266,7 @@ export class ChromiumWebView implements WebView {
 
   async #askDesktop(dialog: SystemDialog): Promise<string | null | 'absent'> {
     for (const chooser of choosersFor(dialog, this.#options.platform)) {
-      const path = await runChooser(chooser, this.#options.env);
+      const path = await runChooser(chooser, this.#options.env, this.#dialogs.signal);
       if (path !== 'absent') return path;
     }
     return 'absent';
