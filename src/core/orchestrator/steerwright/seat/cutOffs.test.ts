@@ -314,15 +314,17 @@ test("an access that Claude's settings give is never asked for as a sign-in", as
   assert.match(home.cards[SIGN_IN] ?? '', /could not reach Claude, which refused the access/);
 });
 
-test('a client that was missing is looked for on request', async (t) => {
+test('a login that is off is no sign-in to ask for, and a client that was missing is looked for on request', async (t) => {
   const home = new TestSteerwright(t, {
     readSignIn: async (accountId) => home.accounts.set(accountId, { client: undefined }),
   });
   home.accounts.remove('grok-1');
-  home.accounts.set('login', { providerId: CLAUDE, client: 'client_missing' });
+  home.accounts.set('login', { providerId: CLAUDE, client: 'client_missing', enabled: false });
   home.settings.setSteerwrightModel({ provider: CLAUDE, id: 'opus' });
   await home.agent.converse('hello');
   await settled();
+  assert.deepEqual(Object.keys(home.cards), [SPENT]);
+  home.accounts.set('login', { enabled: true });
   assert.deepEqual(home.cards, { 'card-zw-client': 'Claude Code is not installed on this computer.' });
   await home.press('card-zw-client', 'recheck-allowance');
   assert.equal(home.served(home.claude).length, 1);

@@ -21,7 +21,7 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly flagship: SeatMovesOptions['flagship'] &
     PauseCardsOptions['flagship'] &
     Pick<Flagship<unknown>, 'sibling' | 'ineligibilityReason'>;
-  readonly accounts: Pick<AccountReader<unknown>, 'get' | 'noteCutOff' | 'cutOff'>;
+  readonly accounts: Pick<AccountReader<unknown>, 'list' | 'get' | 'noteCutOff' | 'cutOff'>;
   readonly cards: SeatMovesOptions['cards'] & PauseCardsOptions['cards'];
   readonly seat: {
     boundAccount(): string | undefined;
@@ -145,12 +145,14 @@ export class SeatCutOffs {
 
   /** What keeps the seat from serving, where it has no other account of its provider to go on with. */
   #stop(): SeatStop | undefined {
-    const { flagship, seat, settings } = this.#options;
+    const { accounts, flagship, seat, settings } = this.#options;
     if (seat.localOrchestrator()) return undefined;
     const providerId = this.#providerId();
     const account = flagship.accountOf(providerId);
     if (account === undefined) {
-      if (providerId === undefined || !this.#isGone(settings.getSteerwrightAccount())) return undefined;
+      if (providerId === undefined) return undefined;
+      const areOff = accounts.list(providerId).length > 0;
+      if (!areOff && !this.#isGone(settings.getSteerwrightAccount())) return undefined;
       const hasOther = flagship.otherProviderOption(providerId) !== undefined;
       return {
         providerId,
