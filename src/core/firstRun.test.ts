@@ -7,7 +7,7 @@ import { SettingsStore } from './storage/settings/settingsStore.ts';
 
 function newHome() {
   const settings = new SettingsStore(openInMemoryDatabase());
-  const state = { gateOpen: true, usable: false, now: 1, welcomes: 0 };
+  const state = { gateOpen: true, usable: false, talked: false, now: 1, welcomes: 0 };
   const steps: FirstRunStep[] = [];
   const firstRun = new FirstRunService({
     settings,
@@ -17,7 +17,7 @@ function newHome() {
       gateOpen: () => state.gateOpen,
       freshCheck: () => ({ accountId: 'a', label: 'Anna', models: [] }),
       usable: () => state.usable,
-      hasActivity: () => false,
+      hasActivity: () => state.talked,
       createWelcome: (record) => {
         state.welcomes += 1;
         record('welcome');
@@ -55,6 +55,9 @@ test('whoever talks already is not greeted', () => {
   firstRun.noteCaptainTurn();
   Object.assign(state, { gateOpen: false, usable: true });
   assert.deepEqual([firstRun.view().welcomeState, state.welcomes], ['skipped', 0]);
+  const unstamped = newHome();
+  Object.assign(unstamped.state, { gateOpen: false, usable: true, talked: true });
+  assert.deepEqual([unstamped.firstRun.view().welcomeState, unstamped.state.welcomes], ['skipped', 0]);
 });
 
 test('a release leaves its version for the next, and a run from source on its data leaves that be', () => {

@@ -62,6 +62,8 @@ export class FirstRunService {
   reconcile(): void {
     const { settings, facts, now } = this.#options;
     if (settings.getFirstRun().welcomeState !== 'pending' || facts.gateOpen() || !facts.usable()) return;
+    // A home that was talked in before needs none either, whether or not its record says so.
+    if (facts.hasActivity()) return this.#stamp({ welcomeState: 'skipped' });
     facts.createWelcome((welcomeCardId) => {
       this.#stamp({ welcomeState: 'consumed', welcomeCardId, welcomedAt: now() });
     });
