@@ -63,10 +63,12 @@ export class FirstRunService {
     const { settings, facts, now } = this.#options;
     if (settings.getFirstRun().welcomeState !== 'pending' || facts.gateOpen() || !facts.usable()) return;
     // A home that was talked in before needs none either, whether or not its record says so.
-    if (facts.hasActivity()) return this.#stamp({ welcomeState: 'skipped' });
-    facts.createWelcome((welcomeCardId) => {
-      this.#stamp({ welcomeState: 'consumed', welcomeCardId, welcomedAt: now() });
-    });
+    if (facts.hasActivity()) this.#stamp({ welcomeState: 'skipped' });
+    else {
+      facts.createWelcome((welcomeCardId) => {
+        this.#stamp({ welcomeState: 'consumed', welcomeCardId, welcomedAt: now() });
+      });
+    }
   }
 
   /** The captain wrote to the steerwright. Whoever talks already needs no welcome. */
