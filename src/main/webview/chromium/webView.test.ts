@@ -202,11 +202,13 @@ describe('a window in an installed browser', () => {
     assert.deepEqual(await asked, { address: 'app-page://window/other' });
     assert.equal(await person.read('location.href'), 'https://window.app-page.invalid/');
 
-    // An empty document needs no request that could be refused, so the page is brought back.
-    heard.words.length = 0;
-    await person.read(`location.href = 'about:blank'`);
-    await heard.until('the library runs');
-    assert.equal(await person.read('location.href'), 'https://window.app-page.invalid/');
+    // Neither document needs a request that could be refused, so the page is brought back.
+    for (const made of [`'about:blank'`, `URL.createObjectURL(new Blob(['<p>'], { type: 'text/html' }))`]) {
+      heard.words.length = 0;
+      await person.read(`location.href = ${made}`);
+      await heard.until('the library runs');
+      assert.equal(await person.read('location.href'), 'https://window.app-page.invalid/', made);
+    }
   });
 
   test('a chosen file is known by its real path, and one made in memory has none', async () => {

@@ -279,7 +279,8 @@ export class ChromiumWindow implements WebWindow {
 
   /** A document begins. One that needs no request, such as an empty one, can take the page's place unasked. */
   #begin(frame: string | null, address: string): void {
-    const isForeign = frame === null && (address === 'about:blank' || address === this.#page.address);
+    const isMade = address === 'about:blank' || address === this.#page.address || address.startsWith('blob:');
+    const isForeign = frame === null && isMade;
     if (!isForeign) this.#listeners.tell('document', { frame });
     else if (this.#isFilled) ignoreEnd(this.#load());
   }
