@@ -293,6 +293,28 @@ test('a seat that is left after a restart hands its last turns on, and a forgott
   assert.deepEqual([settings.getSteerwrightSessionFile(), /first|second/.test(opening())], ['pi-3', false]);
 });
 
+test('what the captain did before a restart is told after it, and nothing older', async (t) => {
+  const home = new TestSteerwright(t);
+  const { cards } = home.stack;
+  const choose = (id: string) => {
+    const actions = [{ id: 'yes', label: 'Yes' }];
+    cards.put({ id, author: 'steerwright', priority: 30, title: id, meta: '', body: '', actions });
+    cards.resolve(cards.shown(id) ?? assert.fail(), { actionId: 'yes' });
+    home.tasks.now += 1_000;
+  };
+  choose('older');
+  await home.agent.converse('first');
+  await settled();
+  await home.sessions.newest.answer('One.');
+  home.tasks.now += 1_000;
+  choose('newer');
+  await home.agent.dispose();
+  await home.start().converse('second');
+  await settled();
+  const told = home.sessions.newest.prompts[0]?.text ?? '';
+  assert.match(told, /captain_resolutions\[1\]: "card newer /);
+});
+
 test('a message whose picture is gone waits, and says so once', async (t) => {
   const { agent, tasks, sessions, served, lane, events, folder } = steerwright(t);
   const ready = Promise.withResolvers<void>();

@@ -109,7 +109,6 @@ export class SteerwrightAgent {
     this.#options = options;
     this.#lane = new SteerwrightLane(inbox, now, options.coalesceMs);
     this.#asks = new AskCapture(tasks);
-    this.#context = new TurnContext({ ...options.context, tasks, cards, now });
     this.#pictures = new MessagePictures(options.attachments);
     this.#seat = new SteerwrightSeat({
       ...options.seat,
@@ -117,6 +116,7 @@ export class SteerwrightAgent {
       hear: (event) => this.#runner.hear(event),
       tellMoved: (wake) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, SEAT_MOVED_REF),
     });
+    this.#context = new TurnContext({ ...options.context, tasks, cards, now }, this.#seat.lastAnsweredAt());
     this.#cutOffs = new SeatCutOffs({
       ...options.seat,
       cards: cards.hostCards,
@@ -463,15 +463,15 @@ export class SteerwrightAgent {
 
   #settle(): void {
     if (this.#over === undefined) return;
-    const { now, turnEnded } = this.#options;
+    const { turnEnded } = this.#options;
     const { turn } = this.#over;
     const tell = endTurn(this.#over, this.#ending());
     this.#over = undefined;
     tell();
-    const { trigger, asked, tools, closing: said, failure } = turn;
+    const { startedAt: at, trigger, asked, tools, closing: said, failure } = turn;
     const failed = failure !== undefined;
     if (!failed) for (const askId of turn.askIds) this.#places.delete(askId);
-    this.#seat.turnServed({ at: now(), trigger, asked, tools, said, failed });
+    this.#seat.turnServed({ at, trigger, asked, tools, said, failed });
     turnEnded?.(failed ? { trigger, failed, reason: 'turn_failed' } : { trigger, failed });
   }
 

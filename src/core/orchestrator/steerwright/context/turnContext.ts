@@ -41,9 +41,10 @@ export class TurnContext {
   #toldUntil: number;
   #folds = 0;
 
-  constructor(sources: ContextSources) {
+  /** `toldUntil` is up to when the last run's turns were told what the captain did. */
+  constructor(sources: ContextSources, toldUntil = sources.now()) {
     this.#sources = sources;
-    this.#toldUntil = sources.now();
+    this.#toldUntil = toldUntil;
   }
 
   /** The conversation was shortened, or is a new one that has to go on from another's end. */

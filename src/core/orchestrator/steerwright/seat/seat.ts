@@ -130,6 +130,11 @@ export class SteerwrightSeat {
     return digestFor(this.#digest());
   }
 
+  /** When the last turn began that did not fail, also in an earlier run; nothing before the first. */
+  lastAnsweredAt(): number | undefined {
+    return this.#digest().findLast(({ failed }) => !failed)?.at;
+  }
+
   /** Keeps what a turn was about, and where its conversation goes on. */
   turnServed(turn: Omit<DigestEntry, 'seat'>): void {
     const handle = this.#seated?.session.resume();
