@@ -67,19 +67,7 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   const title = accountsConnectProvider({
     provider: providerOf(target.providerId)?.name ?? target.providerId,
   });
-  if (state === 'failed') {
-    return (
-      <AsideFrame title={title}>
-        <SettingError error={failure} surface="sign-in" />
-        <div className="connect-aside-buttons">
-          <Button variant="primary" onClick={connecting.again}>
-            {designTryAgain()}
-          </Button>
-          <Cancel />
-        </div>
-      </AsideFrame>
-    );
-  }
+  if (state === 'failed') return <Failed title={title} why={failure} />;
   return (
     <AsideFrame title={title} end={notice && 'url' in notice && <OpenPage url={notice.url} />}>
       {notice?.kind === 'device_code' && <Code notice={notice} />}
@@ -93,6 +81,21 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
           <Cancel />
         </div>
       )}
+    </AsideFrame>
+  );
+}
+
+function Failed({ title, why }: { readonly title: string; readonly why: string | null }) {
+  const again = useFirstFocus<HTMLButtonElement>();
+  return (
+    <AsideFrame title={title}>
+      <SettingError error={why} surface="sign-in" />
+      <div className="connect-aside-buttons">
+        <Button ref={again} variant="primary" onClick={connecting.again}>
+          {designTryAgain()}
+        </Button>
+        <Cancel />
+      </div>
     </AsideFrame>
   );
 }

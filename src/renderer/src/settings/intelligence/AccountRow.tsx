@@ -178,7 +178,7 @@ function AccountMenu({ account, reading, change, onOpen }: MenuProps) {
   ];
   const open = () => {
     const box = button.current?.getBoundingClientRect();
-    if (box) setAt({ x: document.documentElement.dir === 'rtl' ? box.left : box.right, y: box.bottom + 4 });
+    if (box) setAt({ x: document.documentElement.dir === 'rtl' ? box.right : box.left, y: box.bottom + 4 });
   };
   return (
     <>
