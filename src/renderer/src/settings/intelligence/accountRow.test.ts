@@ -79,6 +79,12 @@ test('a row says what to do, and a Claude login that was never there is no failu
     [held('signed_out', 'Ask your administrator.').stateText, held('signed_out').signIn],
     ['Ask your administrator.', true],
   );
+  const given = { access: 'claude-settings', cutOff: { class: 'signed_out', since: 0 } } as const;
+  const refused = rowView(account(given), reading(), NOW);
+  assert.deepEqual(
+    [refused.signInLabel, /Claude Code settings/.test(refused.stateText ?? '')],
+    ['Try again', true],
+  );
   assert.equal(held('no_headroom').dot, 'ok', 'a spent allowance is told by its meters');
 });
 

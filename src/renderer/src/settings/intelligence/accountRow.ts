@@ -1,6 +1,8 @@
 import { paceForWindow } from '../../../../shared/allowance/signals.ts';
 import { standingCutOff } from '../../../../shared/allowance/standingCutOff.ts';
 import {
+  designTryAgain,
+  settingsSubscriptionsAccessRefused,
   settingsSubscriptionsFirstRun,
   settingsSubscriptionsHold,
   settingsSubscriptionsHoldSignedOut,
@@ -78,11 +80,16 @@ export function withHold(view: RowView, account: Account, now: number): RowView 
     return { ...view, ...words, dot: 'warn', stateTone: 'danger' };
   }
   if (held !== 'signed_out') return view;
+  // An access that Claude Code's settings give is theirs to mend, whatever is signed in to.
+  const isGiven = account.providerId === CLAUDE_PROVIDER_ID && account.access !== undefined;
+  const words = isGiven
+    ? { stateText: settingsSubscriptionsAccessRefused(), signInLabel: designTryAgain() }
+    : { stateText: account.detail ?? settingsSubscriptionsHoldSignedOut() };
   return {
     ...view,
+    ...words,
     dot: 'warn',
     dotLabel: settingsSubscriptionsHold(),
-    stateText: account.detail ?? settingsSubscriptionsHoldSignedOut(),
     stateTone: 'danger',
     signIn: true,
   };
