@@ -27,7 +27,10 @@ export interface OllamaCall {
   readonly method?: string;
 }
 
-/** A call of the server's own API; a redirect is an error, since it could carry the key elsewhere. */
+/**
+ * A call of the server's own API; a redirect is an error, since it could carry the key elsewhere. Each call has its own
+ * connection: a server that closes an idle one just as the next request goes out would lose that request.
+ */
 export function callOllama(
   { baseUrl, apiKey }: OllamaProfile,
   path: string,
@@ -40,6 +43,7 @@ export function callOllama(
     signal: signal ?? AbortSignal.timeout(PROBE_TIMEOUT_MS),
     headers: {
       'content-type': 'application/json',
+      connection: 'close',
       ...(apiKey === undefined ? {} : { authorization: `Bearer ${apiKey}` }),
     },
     ...(body === undefined ? {} : { body: JSON.stringify(body) }),
