@@ -4,9 +4,10 @@ import { join } from 'node:path';
 const PREFERENCES = 'Default/Preferences';
 type Preferences = Readonly<Record<string, unknown>>;
 
-/** What the browser would otherwise offer in the app's window: to translate it, and to keep what is typed. */
+/** What the browser would otherwise offer in the app's window: to translate or print it, and to keep what is typed. */
 const APP_PREFERENCES = {
   translate: { enabled: false },
+  printing: { enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: { password_manager_enabled: false, exit_type: 'Normal' },
