@@ -96,7 +96,8 @@ function stepTabs(event: KeyboardEvent<HTMLElement>): void {
 function useFocusOnVisit(): void {
   useEffect(() => {
     const before = document.activeElement;
-    focusRegion('settings-tabs');
+    // Drawn anew in another language, a control may have its focus back already.
+    if (!before?.closest('.settings')) focusRegion('settings-tabs');
     return () => {
       // What had the focus shows again only after this.
       requestAnimationFrame(() => {

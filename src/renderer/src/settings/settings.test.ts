@@ -22,6 +22,7 @@ let accounts: AccountView[] = [
 ];
 const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
+  'amx:settings:appearance:set': (appearance) => appearance,
   'amx:settings:keys:get': () => ({ saved: keymap, unreadable: false }),
   'amx:settings:keys:set': (saved) => {
     keymap = saved;
@@ -79,6 +80,24 @@ test('the keyboard steps through the sections, and Escape leads back to where it
   await person.press('Escape');
   await until('!document.querySelector("[data-command-search]")');
   assert.equal(await person.read(selected('usage')), true, 'what is open over Settings closes first');
+});
+
+test('another language leaves the focus on its picker', async () => {
+  const { person, until } = await opened;
+  await person.click('[data-settings-tab="appearance"]');
+  const picker = 'document.querySelector("[data-setting=language] select")';
+  await until(picker);
+  const speak = async (language: string) => {
+    await person.read(`(() => {
+      ${picker}.focus();
+      ${picker}.value = '${language}';
+      ${picker}.dispatchEvent(new Event('change', { bubbles: true }));
+    })()`);
+    await until(`document.documentElement.lang === '${language || 'en'}'`);
+    await until(`document.activeElement === ${picker}`);
+  };
+  await speak('de');
+  await speak('');
 });
 
 test('Escape closes an open list, and what is typed to search, before it leaves', async () => {

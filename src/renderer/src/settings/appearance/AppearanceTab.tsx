@@ -1,6 +1,9 @@
+import { useState } from 'react';
 import {
   choosableLanguages,
+  chosenLanguage,
   computerLanguage,
+  currentLanguage,
   isCatalogLanguage,
   ownLanguageName,
 } from '../../../../shared/i18n/language.ts';
@@ -58,7 +61,21 @@ function SizeRow() {
 /** Stands for the computer's own language. */
 const FOLLOWS = '';
 
+/** Another language draws the window anew, and the picker that chose it takes its focus back. */
+let pickerChanged = false;
+
+function notePickerChange(chosen: string): void {
+  pickerChanged = chosenLanguage(chosen || undefined, navigator.languages) !== currentLanguage();
+}
+
+function takePickerChange(): boolean {
+  const changed = pickerChanged;
+  pickerChanged = false;
+  return changed;
+}
+
 function LanguageRow() {
+  const [isBack] = useState(takePickerChange);
   const language = useShellStore(({ appearance }) => appearance.language ?? FOLLOWS);
   const error = useShellStore(({ appearanceErrors }) => appearanceErrors.language);
   const own = ownLanguageName(computerLanguage(navigator.languages));
@@ -69,17 +86,18 @@ function LanguageRow() {
     <SettingRow name="language" title={settingsLanguage()} error={error}>
       <SettingSelect<string>
         label={settingsLanguage()}
+        autoFocus={isBack}
         value={language}
         options={[
           { value: FOLLOWS, label: settingsLanguageDefault({ language2: own }) },
           ...languages,
           ...(isOther ? [{ value: language, label: ownLanguageName(language) }] : []),
         ]}
-        onChange={(chosen) =>
-          void shellStore
-            .getState()
-            .changeAppearance('language', { language: chosen === FOLLOWS ? undefined : chosen })
-        }
+        onChange={(chosen) => {
+          notePickerChange(chosen);
+          const language = chosen === FOLLOWS ? undefined : chosen;
+          void shellStore.getState().changeAppearance('language', { language });
+        }}
       />
     </SettingRow>
   );

@@ -18,6 +18,8 @@ export interface SettingSelectProps<Value extends string> {
   readonly options?: readonly SelectOption<Value>[];
   readonly groups?: readonly SelectGroup<Value>[];
   readonly disabled?: boolean;
+  /** It had the focus when the window was drawn anew. */
+  readonly autoFocus?: boolean;
   readonly onChange: (value: Value) => void;
 }
 
@@ -28,6 +30,7 @@ export function SettingSelect<Value extends string>({
   options = [],
   groups = [],
   disabled = false,
+  autoFocus = false,
   onChange,
 }: SettingSelectProps<Value>) {
   const all = [...options, ...groups.flatMap((group) => group.options)];
@@ -37,6 +40,8 @@ export function SettingSelect<Value extends string>({
         aria-label={label}
         value={value}
         disabled={disabled}
+        // biome-ignore lint/a11y/noAutofocus: The person put the focus here themselves.
+        autoFocus={autoFocus}
         onKeyDown={(event) => {
           // In the open list, Escape closes the list alone.
           if (event.key === 'Escape' && event.target !== event.currentTarget) event.stopPropagation();
