@@ -119,11 +119,12 @@ export function FrameView({
   }, [controller, content, attempt]);
 
   return (
+    // biome-ignore lint/a11y/useIframeTitle: The browser shows a title to a pointer that rests there while it loads.
     <iframe
       key={attempt}
       ref={frame}
       name={name}
-      title={title}
+      aria-label={title}
       sandbox={FRAME_SANDBOX}
       allow={FRAME_ALLOW}
       className="frame-view"

@@ -1,9 +1,9 @@
 import type { CardAction } from '../../../../shared/cards/actions.ts';
 import type { CommandId } from '../../../../shared/keyboard/commands.ts';
-import { keyHint } from '../../../../shared/keyboard/keyHint.ts';
 import type { CollectAnswers } from '../../app/cardSliceActions.ts';
+import { CommandKey } from '../../app/keys/CommandKey.tsx';
 import { shellStore, useShellStore } from '../../app/shell.ts';
-import { Button, type ButtonProps, KeyCap } from '../../design/index.ts';
+import { Button, type ButtonProps } from '../../design/index.ts';
 
 /** The commands that press the choices of a card, the recommended one first. */
 const CHOICE_COMMANDS: readonly CommandId[] = [
@@ -25,7 +25,6 @@ export interface CardActionButtonProps {
 export function CardActionButton({ cardId, action, actions, collect, isUnread }: CardActionButtonProps) {
   const pending = useShellStore(({ pendingCardActions }) => pendingCardActions[cardId]?.actionId);
   const command = commandOf(action, actions);
-  const key = useShellStore(({ bindings, keySystem }) => command && keyHint(command, bindings, keySystem));
   const isPending = pending === action.id;
   return (
     <Button
@@ -33,7 +32,7 @@ export function CardActionButton({ cardId, action, actions, collect, isUnread }:
       danger={action.danger === true || action.variant === 'danger'}
       pending={isPending}
       aria-disabled={pending !== undefined && !isPending}
-      hint={key && <KeyCap>{key}</KeyCap>}
+      hint={command && <CommandKey command={command} />}
       data-key-command={command}
       data-card-declines={action.declines}
       onClick={() => {

@@ -6,7 +6,7 @@ import {
   cardViewRestore,
 } from '../../../../shared/i18n/messages.ts';
 import type { CommandId } from '../../../../shared/keyboard/commands.ts';
-import { keyHint } from '../../../../shared/keyboard/keyHint.ts';
+import { CommandKey } from '../../app/keys/CommandKey.tsx';
 import { useShellStore } from '../../app/shell.ts';
 import { IconButton, KeyCap, MaximizeGlyph, MinusGlyph, RestoreGlyph } from '../../design/index.ts';
 
@@ -66,10 +66,10 @@ export function CardSizeToggle() {
   );
 }
 
-/** The key of a command, drawn as one; nothing for a command without one. */
+/** The key of a command as it is drawn; nothing for a command without one. */
 export function useKeyCap(command: CommandId) {
-  const key = useShellStore(({ bindings, keySystem }) => keyHint(command, bindings, keySystem));
-  return key && <KeyCap>{key}</KeyCap>;
+  const hasKey = useShellStore(({ bindings }) => bindings[command].length > 0);
+  return hasKey ? <CommandKey command={command} /> : undefined;
 }
 
 function useAltHeld(): boolean {
