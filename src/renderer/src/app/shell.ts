@@ -6,6 +6,7 @@ import { followLostFocus } from './focus/lostFocus.ts';
 import { focusRegion } from './focus/windowRegions.ts';
 import { followAppearance } from './followAppearance.ts';
 import { followLanguage } from './followLanguage.ts';
+import { isGateOpen } from './home/firstRunSlice.ts';
 import { followHome } from './home/followHome.ts';
 import { followShellCommands } from './keys/followKeys.ts';
 import { followStripPage } from './lastTurn/followStripPage.ts';
@@ -43,7 +44,7 @@ export function startShell(): void {
       land: () => focusRegion('card'),
       isWaiting: () => {
         const state = shellStore.getState();
-        return state.view === 'home' && shownEntry(state) !== undefined;
+        return state.view === 'home' && !isGateOpen(state) && shownEntry(state) !== undefined;
       },
     },
     { land: () => focusRegion('settings-tabs'), isWaiting: () => false },

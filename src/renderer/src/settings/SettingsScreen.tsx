@@ -103,7 +103,7 @@ function useFocusOnVisit(): void {
       requestAnimationFrame(() => {
         if (document.activeElement !== document.body) return;
         if (available(before)) before.focus();
-        else focusRegion('main-message');
+        else if (!focusRegion('main-message')) focusRegion('first-run');
       });
     };
   }, []);

@@ -18,6 +18,7 @@ import { connecting } from '../../accounts/pageConnecting.ts';
 import { Button, motionToken } from '../../design/index.ts';
 import { isSettingsSection } from '../../settings/sections.ts';
 import { focusTakenElsewhere } from '../focus/available.ts';
+import { isGateOpen } from '../home/firstRunSlice.ts';
 import { isView } from '../home/place.ts';
 import { shellStore, useShellStore } from '../shell.ts';
 import { ConnectHere } from './ConnectHere.tsx';
@@ -30,9 +31,7 @@ type Step = 'elsewhere' | 'here' | 'running' | 'where';
 
 /** Leads from a fresh start to a steerwright that can answer: where it lives, and what it thinks with. */
 export function FirstRunGate() {
-  const isOpen = useShellStore(
-    ({ firstRun, firstRunSettled }) => firstRunSettled && firstRun?.gateOpen === true,
-  );
+  const isOpen = useShellStore(isGateOpen);
   const isDrawn = useDissolving(isOpen);
   useLayoutEffect(() => {
     if (!isOpen) return;

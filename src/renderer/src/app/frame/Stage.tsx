@@ -1,5 +1,6 @@
 import { shellGreeting, shellNothingWaits } from '../../../../shared/i18n/messages.ts';
 import { CardStack } from '../../cards/stage/CardStack.tsx';
+import { isGateOpen } from '../home/firstRunSlice.ts';
 import { useShellStore } from '../shell.ts';
 import { shownEntry } from '../stack/stack.ts';
 import { HomeSteerwright } from './HomeSteerwright.tsx';
@@ -8,8 +9,9 @@ import { HomeSteerwright } from './HomeSteerwright.tsx';
 export function Stage() {
   const isEmpty = useShellStore((state) => shownEntry(state) === undefined);
   const hasAnswered = useShellStore((state) => state.firstRunSettled);
+  const isAsked = useShellStore(isGateOpen);
   return (
-    <main className="window-stage">
+    <main className="window-stage" inert={isAsked}>
       <HomeSteerwright>
         {isEmpty && (
           // Nothing is said of cards before the home has told of them, yet the room is taken.

@@ -18,12 +18,16 @@ export interface FirstRunApi {
   readonly app: Pick<SteerwrightApi['app'], 'fence' | 'firstRun' | 'noteCrewWord'>;
 }
 
+type Read = Pick<FirstRunSlice, 'firstRun' | 'firstRunSettled'>;
+
 /** Whether the main message takes no words yet. */
-export function mainInputHeld({
-  firstRun,
-  firstRunSettled,
-}: Pick<FirstRunSlice, 'firstRun' | 'firstRunSettled'>): boolean {
+export function mainInputHeld({ firstRun, firstRunSettled }: Read): boolean {
   return !firstRunSettled || firstRun?.gateOpen === true;
+}
+
+/** Whether the stage asks for something that the steerwright can think with, and so shows nothing else. */
+export function isGateOpen({ firstRun, firstRunSettled }: Read): boolean {
+  return firstRunSettled && firstRun?.gateOpen === true;
 }
 
 export const firstRunSlice: Slice<FirstRunSlice, FirstRunApi> = ({ set, get, api, now }) => {
