@@ -17,6 +17,7 @@ import { CardActionButton } from './frame/CardActionButton.tsx';
 import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
 import { QuestionSteps } from './frame/QuestionSteps.tsx';
 import { ResponseCard } from './frame/ResponseCard.tsx';
+import { useReadFirst } from './frame/useReadFirst.ts';
 import { useSeenReport } from './frame/useSeenReport.ts';
 import { QUESTION_EVENT, type QuestionEventDetail } from './questionEvent.ts';
 import { ReplyField } from './thread/ReplyField.tsx';
@@ -51,6 +52,7 @@ export function StackedCard({
   const { id } = card;
   const scroller = useRef<HTMLDivElement>(null);
   const body = useRef<ShownBody>(null);
+  const factsBody = useRef<ShownBody>(null);
   const isBodyDrawn = useRef(false);
   const error = useShellStore(({ cardActionErrors }) => cardActionErrors[id]);
   const messages = useShellStore(({ threads }) => threads[id] ?? NO_MESSAGES);
@@ -59,17 +61,26 @@ export function StackedCard({
   useEffect(() => void loadThread(id), [id, loadThread]);
   useQuestionSteps(scroller, body);
   const { shown, facts } = useSettleFacts(card);
+  const onOtherWords = useReadFirst(scroller, isShown ? card.offerId : undefined);
   const takeBody = useCallback(
     (drawn: ShownBody | null) => {
       body.current = drawn;
+      onOtherWords();
       onBody(drawn);
     },
-    [onBody],
+    [onBody, onOtherWords],
+  );
+  const takeFacts = useCallback(
+    (drawn: ShownBody | null) => {
+      factsBody.current = drawn;
+      onOtherWords();
+    },
+    [onOtherWords],
   );
 
   const collect: ShownBody['collect'] = async (focus) => body.current?.collect(focus);
   // Nobody has read the words yet that a press would be about.
-  const isUnread = () => body.current?.isOutdated === true;
+  const isUnread = () => [body, factsBody].some(({ current }) => current?.isOutdated);
   const leave = card.corner
     ? {
         label: () => wordedLine(card.corner ?? { text: '' }),
@@ -98,7 +109,7 @@ export function StackedCard({
           </>
         )
       }
-      facts={facts && <HtmlCardBody card={facts} isAdmitted={isShown} minHeight={0} />}
+      facts={facts && <HtmlCardBody ref={takeFacts} card={facts} isAdmitted={isShown} isFacts />}
       actions={
         <>
           {card.actions.length > 0 ? (

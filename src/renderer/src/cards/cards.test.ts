@@ -219,6 +219,59 @@ test('a press on a revised card does nothing before its new words can be read', 
   assert.equal(asked.length, 1);
 });
 
+test('what must be known before a press has no part in the answers, and is read before it counts', async () => {
+  const { person, until } = page;
+  const facts = (words: string) => `<div class="amx-facts" data-facts><p>${words}</p></div>`;
+  await take([card('settle', { body: PICK + facts('Merges into main') })]);
+  await person.read(`${button('Go on')}.click()`);
+  await pick();
+  await person.read(`window.collected = 0;
+    addEventListener('message', ({ data }) => data.type === 'collected' && (collected += 1)); 0`);
+  await settled();
+  assert.equal(await person.read('collected'), 0);
+
+  const slow = '<script>for (const end = Date.now() + 1500; Date.now() < end; );</script>';
+  const changed = {
+    body: PICK + facts(`Merges into release${slow}`),
+    offerId: 'settle-o2',
+    title: 'Revised',
+  };
+  page.window.push('amx:cards', [card('settle', changed)]);
+  await until(`${SHOWN}.querySelector('[data-card-title]').textContent === 'Revised'`);
+  await person.read(`${button('Go on')}.click()`);
+  await until(`${SHOWN}.querySelector('[data-behind]') === null`);
+  assert.deepEqual(asked, []);
+});
+
+test('a double click takes one choice, and leaves the card that comes up to be read', async () => {
+  const { person, until } = page;
+  await take([card('ask'), card('other')]);
+  await until(`document.querySelectorAll('[data-stage-entry] [data-drawn=true]').length === 2`);
+  await settled();
+  const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
+  await person.click(goOn);
+  await until(isDrawn('other'));
+  await person.click(goOn);
+  await settled();
+  assert.deepEqual(
+    asked.map(([, id]) => id),
+    ['ask'],
+  );
+  await settled();
+  await person.click(goOn);
+  await hasAsked(2);
+  assert.equal(asked[1]?.[1], 'other');
+});
+
+test('what a script of a body sets goes along, but never as the words of the person', async () => {
+  const { person } = page;
+  const script = `amx.stage('speed', 3); amx.stage('anything_else', 'Delete the rest too')`;
+  await take([card('play', { body: `<canvas></canvas><script>${script}</script>` })]);
+  await person.read(`${button('Go on')}.click()`);
+  await hasAsked(1);
+  assert.deepEqual(asked[0]?.[4], { answers: [{ name: 'speed', values: ['3'], changed: false }] });
+});
+
 test('a reply stands in the thread under its card, which opens beside it', async () => {
   const { person, until } = page;
   await take([card('ask')]);

@@ -12,7 +12,7 @@ import { PrototypeBody, type PrototypeBodyProps, type ShownBody } from './Protot
 import './HtmlCardBody.css';
 
 export interface HtmlCardBodyProps
-  extends Pick<PrototypeBodyProps, 'card' | 'isAdmitted' | 'minHeight' | 'onEscape'> {
+  extends Pick<PrototypeBodyProps, 'card' | 'isAdmitted' | 'isFacts' | 'onEscape'> {
   /** The body is as it will look, or says why it can't be shown. */
   readonly onDrawn?: () => void;
   readonly ref?: Ref<ShownBody>;
@@ -28,7 +28,14 @@ interface Version {
  * A card's body, or a line of words where it can't be shown whole. A revised body is drawn behind the one that is read,
  * and takes its place once it is there.
  */
-export function HtmlCardBody({ card, isAdmitted, minHeight, onEscape, onDrawn, ref }: HtmlCardBodyProps) {
+export function HtmlCardBody({
+  card,
+  isAdmitted,
+  isFacts = false,
+  onEscape,
+  onDrawn,
+  ref,
+}: HtmlCardBodyProps) {
   const source = sourceOf(card);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the source holds all of the card that is read here.
   const newest = useMemo<Version>(() => ({ source, body: bodyOf(card) }), [source]);
@@ -74,7 +81,7 @@ export function HtmlCardBody({ card, isAdmitted, minHeight, onEscape, onDrawn, r
                   isOff={isOff}
                   isAdmitted={isAdmitted && isRead}
                   isOutdated={version !== newest}
-                  {...(minHeight !== undefined && { minHeight })}
+                  isFacts={isFacts}
                   {...(onEscape && { onEscape })}
                   onDrawn={() => {
                     setRead(version);

@@ -34,8 +34,8 @@ export interface PrototypeBodyProps {
   readonly isOutdated: boolean;
   /** Its scripts don't run. */
   readonly isOff: boolean;
-  /** A strip of facts is no taller than its words. */
-  readonly minHeight?: number;
+  /** The strip of facts beside a card's buttons: no taller than its words, and without a part in the card's answers. */
+  readonly isFacts?: boolean;
   readonly onDrawn?: () => void;
   /** Its scripts can't run, since too many cards run theirs already. */
   readonly onRefused?: () => void;
@@ -45,7 +45,7 @@ export interface PrototypeBodyProps {
 }
 
 /** Nothing is drawn lower than a line of words with its air. */
-export const BODY_MIN_HEIGHT_PX = 48;
+const BODY_MIN_HEIGHT_PX = 48;
 
 /** A card's markup in a frame that contains it: nothing of it reaches the window's page, the network or the app. */
 export function PrototypeBody({
@@ -54,7 +54,7 @@ export function PrototypeBody({
   isAdmitted,
   isOutdated,
   isOff,
-  minHeight = BODY_MIN_HEIGHT_PX,
+  isFacts = false,
   onDrawn,
   onRefused,
   onStopped,
@@ -102,7 +102,7 @@ export function PrototypeBody({
   const keepAnswers = (answered: unknown) => {
     const reading = readingFrom(answered);
     // What is drawn ahead only knows what was answered until then.
-    if (!reading || !isAdmitted) return;
+    if (!reading || !isAdmitted || isFacts) return;
     told.current = reading;
     shellStore.getState().setCardAnswers(card.id, reading);
   };
@@ -111,10 +111,10 @@ export function PrototypeBody({
   // What was answered elsewhere, or in the version before this one, is put into the document.
   useEffect(() => {
     const controller = shown.current?.controller;
-    if (!isAdmitted || !controller?.isReady || (kept && kept === told.current)) return;
+    if (!isAdmitted || isFacts || !controller?.isReady || (kept && kept === told.current)) return;
     controller.fill();
     void controller.collect().then((answered) => latest.current(answered));
-  }, [isAdmitted, kept]);
+  }, [isAdmitted, isFacts, kept]);
 
   /** Runs what the body asks for only when the person's own press is behind it. */
   const onGesture = (then: () => void) => {
@@ -151,7 +151,7 @@ export function PrototypeBody({
       colors={look.colors}
       width={card.width ?? 'wide'}
       isHeld={!isAdmitted}
-      minHeight={minHeight}
+      minHeight={isFacts ? 0 : BODY_MIN_HEIGHT_PX}
       onRefused={(error) => {
         console.error(`[cards] the drawings of ${card.id} are off:`, error);
         onRefused?.();

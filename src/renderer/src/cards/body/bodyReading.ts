@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { cardQuestionSchema } from '../../../../shared/cards/answers.ts';
+import { ANYTHING_ELSE_ANSWER, cardQuestionSchema } from '../../../../shared/cards/answers.ts';
 import { utf8ByteLength } from '../../../../shared/common/utf8.ts';
 import { type CardReading, cardReadingSchema } from '../../app/cardAnswers.ts';
 
@@ -10,14 +10,19 @@ const answersSchema = cardReadingSchema.omit({ questions: true, questionsGap: tr
 const askedSchema = z.object({ questions: z.unknown() });
 const questionsSchema = z.array(cardQuestionSchema);
 
-/** What a body told of its answers. Questions that can't be recorded are left out, and why is said. */
+/**
+ * What a body told of its answers. Questions that can't be recorded are left out, and why is said. The name of the card's
+ * own field is the person's: a script of the body can't put words into their mouth.
+ */
 export function readingFrom(told: unknown): CardReading | undefined {
-  const answers = answersSchema.safeParse(told);
-  if (!answers.success) return undefined;
+  const read = answersSchema.safeParse(told);
+  if (!read.success) return undefined;
+  const answers = {
+    ...read.data,
+    answers: read.data.answers.filter(({ name }) => name !== ANYTHING_ELSE_ANSWER),
+  };
   const questions = questionsSchema.safeParse(askedSchema.safeParse(told).data?.questions);
-  if (!questions.success) return { ...answers.data, questionsGap: 'invalid' };
+  if (!questions.success) return { ...answers, questionsGap: 'invalid' };
   const isTooLarge = utf8ByteLength(JSON.stringify(questions.data)) > CARD_QUESTIONS_MAX_BYTES;
-  return isTooLarge
-    ? { ...answers.data, questionsGap: 'too-large' }
-    : { ...answers.data, questions: questions.data };
+  return isTooLarge ? { ...answers, questionsGap: 'too-large' } : { ...answers, questions: questions.data };
 }
