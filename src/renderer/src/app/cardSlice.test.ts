@@ -372,8 +372,23 @@ test("a reply waits for its own card's files", async () => {
   }
   assert.deepEqual([shell().replyDrafts, shell().replyNotices], [{ b: 'words' }, { b: 'files-preparing' }]);
   cancelPending('b', 'f');
-  await shell().sendReply('b');
-  assert.equal(sent('amx:cards:reply').length, 2);
+  await Promise.all([shell().sendReply('b'), shell().sendReply('b')]);
+  assert.equal(sent('amx:cards:reply').length, 2, 'pressed twice, it goes once');
+});
+
+test('a choice and the press of a note wait for the files that go along', async () => {
+  const ended = card('e', { actions: [], ended: { at: 1, by: 'crewmate' } });
+  const { shell, home, shown } = shellOf({}, [card('a'), ended]);
+  for (const id of ['a', 'e']) addPending(id, [{ id: 'f', name: 'notes.txt' }]);
+  await shell().actOnCard('a', 'land');
+  await shell().pressNote('e', true);
+  await shell().closeCard('e', true);
+  assert.deepEqual(
+    home.asked.filter(([channel]) => channel.startsWith('amx:cards:')),
+    [],
+  );
+  assert.deepEqual([shown(), shell().replyNotices], ['a', { a: 'files-preparing', e: 'files-preparing' }]);
+  for (const id of ['a', 'e']) cancelPending(id, 'f');
 });
 
 test('what was picked and typed in a card goes when it opens anew', () => {

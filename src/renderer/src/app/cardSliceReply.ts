@@ -99,6 +99,8 @@ export function withEntry<Value>(
 
 export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api }) => {
   let texts = 0;
+  /** The cards whose reply is out: what still stands in their fields is not sent again. */
+  const sending = new Set<string>();
   const notice = (cardId: string, kind: MessageNotice | undefined) =>
     set(({ replyNotices }) => ({ replyNotices: withEntry(replyNotices, cardId, kind) }));
   const fail = (cardId: string, words: string | undefined) =>
@@ -116,6 +118,7 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
       set(({ replyDrafts }) => ({ replyDrafts: withEntry(replyDrafts, cardId, words || undefined) })),
 
     async sendReply(cardId) {
+      if (sending.has(cardId)) return;
       if (isPreparing(cardId)) {
         notice(cardId, 'files-preparing');
         return;
@@ -124,6 +127,7 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
       const text = field.words.trim();
       if ((text === '' && !holdsMore(field)) || characterCount(text) > CARD_REPLY_MAX_CHARS) return;
       fail(cardId, undefined);
+      sending.add(cardId);
       const card = get().cards.find(({ id }) => id === cardId);
       const { offerId, lifecycleId } = card ?? {};
       try {
@@ -136,6 +140,8 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
         get().applyThread(cardId, messages);
       } catch (error) {
         fail(cardId, failureWords(error));
+      } finally {
+        sending.delete(cardId);
       }
     },
 
