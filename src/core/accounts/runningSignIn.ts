@@ -62,6 +62,7 @@ export class RunningSignIn implements AuthInteractionBridge {
     const answered = new AbortController();
     const signals = [this.stopped, answered.signal, ...(withdrawn ? [withdrawn] : [])];
     const over = AbortSignal.any(signals);
+    over.throwIfAborted();
     const ask = (person: AuthInteractionBridge) => {
       const asked = { ...question, promptId: randomUUID(), signInId: person.signInId };
       person.prompt(asked, over).then(resolve, reject);

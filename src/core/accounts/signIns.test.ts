@@ -181,5 +181,8 @@ test('whoever joins a sign-in hears what was told and can answer what is open', 
   assert.notEqual(first.questions[0]?.promptId, second.questions[0]?.promptId);
   second.stop();
   assert.equal(signIn.stopped.aborted, true);
+  const late = { kind: 'text', ...account, promptId: 'q', signInId: '', message: 'Too late?' } as const;
+  await assert.rejects(signIn.prompt(late), { message: 'Sign in cancelled' });
+  assert.equal(first.questions.length, 1, 'nobody is asked once it was stopped');
   signIn.end();
 });
