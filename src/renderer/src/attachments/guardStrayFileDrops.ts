@@ -1,12 +1,12 @@
 /**
- * Keeps files that are dropped beside the fields that take them from opening in the window, until the returned
- * function is called.
+ * Keeps files and links that are dropped beside the fields that take them from opening in a window, until the
+ * returned function is called.
  */
 export function guardStrayFileDrops(page: Window = window): () => void {
   const end = new AbortController();
   const guard = (event: DragEvent) => {
     // Whoever takes the file has said so before the event comes here.
-    if (event.defaultPrevented || !carriesFiles(event.dataTransfer) || isFileInput(event.target)) return;
+    if (event.defaultPrevented || takesDrop(event.target, carriesFiles(event.dataTransfer))) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   };
@@ -19,6 +19,7 @@ export function carriesFiles(data: Pick<DataTransfer, 'types'> | null): boolean 
   return data?.types.includes('Files') === true;
 }
 
-function isFileInput(target: EventTarget | null): boolean {
-  return target instanceof HTMLInputElement && target.type === 'file';
+function takesDrop(target: EventTarget | null, isFiles: boolean): boolean {
+  if (isFiles) return target instanceof HTMLInputElement && target.type === 'file';
+  return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }

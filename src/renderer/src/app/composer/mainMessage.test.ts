@@ -93,7 +93,7 @@ test('keys delete words and put them back, and the field can undo it', async () 
   await person.read(EMPTY_FIELD);
 });
 
-test('a file that lies nowhere on disk is refused, and one dropped beside the field is ignored', async () => {
+test('a file that lies nowhere on disk is refused, and what is dropped beside the field is ignored', async () => {
   const page = await opened;
   const { person, until } = page;
   const pdf = [0x25, 0x50, 0x44, 0x46, 0x00, 0xff];
@@ -104,6 +104,14 @@ test('a file that lies nowhere on disk is refused, and one dropped beside the fi
   await until(`!${NOTICE}`);
   assert.equal(await give(page, 'drop', 'plan.pdf', pdf, 'document.querySelector("h1")'), false);
   assert.equal(await person.read(`Boolean(${NOTICE})`), false);
+
+  const dropLink = (on: string) =>
+    person.read(`(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData('text/uri-list', 'https://example.com/');
+      return ${on}.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    })()`);
+  assert.deepEqual([await dropLink('document.querySelector("h1")'), await dropLink(FIELD)], [false, true]);
 });
 
 test('pasted pictures and dropped texts go with the message, and can be taken off', async () => {
