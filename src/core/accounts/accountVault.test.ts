@@ -20,6 +20,7 @@ import { ClaudeAuthBackend } from '../claude/signIn.ts';
 import { CredentialFile } from '../pi/credentialFile.ts';
 import { catalogRefreshesSettled } from '../pi/modelRuntime.ts';
 import { AccountVault, type AccountVaultOptions } from './accountVault.ts';
+import { statusFromHealth } from './credentialHealth.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
 
 /** No test reaches the real catalog. */
@@ -199,9 +200,12 @@ test('signing in again replaces the key, and stopping it changes nothing', async
   assert.equal((await vault.resolveForQuota(id))?.apiKey, 'xai-new');
   assert.equal(vault.servesSync(id), true);
 
-  writeFileSync(file, '{torn');
-  await assert.rejects(vault.runtimeFor(id), /could not be read. Sign in again/);
-  assert.equal((await vault.status(id)).connected, true, 'what cannot be read is no sign-out');
+  for (const unreadable of ['{"xai":{"type":"oauth","token":"in a later form"}}', '{torn']) {
+    writeFileSync(file, unreadable);
+    await assert.rejects(vault.runtimeFor(id), /could not be read. Sign in again/);
+    const { connected } = await vault.health(id, { fresh: true }).then(statusFromHealth);
+    assert.equal(connected, true, 'what cannot be read is no sign-out');
+  }
   await vault.health(id, { fresh: true });
   assert.equal(vault.withheldReason(id), 'unreadable');
   await assert.rejects(vault.signIn(id, new SignInPerson(new Error('Sign in cancelled'))));

@@ -39,7 +39,7 @@ export class CredentialFile implements CredentialStore {
   }
 
   async read(providerId: string): Promise<Credential | undefined> {
-    return credentialOf(this.#content()[providerId]);
+    return this.#credential(this.#content()[providerId]);
   }
 
   async list(): Promise<readonly CredentialInfo[]> {
@@ -54,7 +54,7 @@ export class CredentialFile implements CredentialStore {
     change: (current: Credential | undefined) => Promise<Credential | undefined>,
   ): Promise<Credential | undefined> {
     return this.#queue.run(async () => {
-      const current = credentialOf(this.#content()[providerId]);
+      const current = this.#credential(this.#content()[providerId]);
       const next = await change(current);
       if (next === undefined) return current;
       const content = this.#content();
@@ -70,6 +70,15 @@ export class CredentialFile implements CredentialStore {
       const { [providerId]: _, ...others } = this.#content();
       this.#write(others);
     });
+  }
+
+  /** An entry in a form that this build doesn't know can't be read, which is no sign-out. */
+  #credential(entry: CredentialFileContent[string] | undefined): Credential | undefined {
+    const credential = credentialOf(entry);
+    if (credential === undefined && entry?.type !== undefined) {
+      throw new UnreadableRecordFileError(this.#path, undefined);
+    }
+    return credential;
   }
 
   #content(): CredentialFileContent {
