@@ -64,7 +64,7 @@ async function show(shown: Card): Promise<void> {
   cards.splice(0, cards.length, shown);
   await page.person.read('window.heard = []');
   page.window.push('amx:cards', cards);
-  await page.until(`${SHOWN}?.title === "${shown.title} body"`);
+  await page.until(`${SHOWN}?.ariaLabel === "${shown.title} body"`);
   await page.until('heard.some((message) => message?.initialized)');
 }
 
@@ -111,7 +111,7 @@ test('a body that sends its frame away goes nowhere, and says that it stopped', 
     card('away', `<meta http-equiv="refresh" content="0;url=http://${outside}/m"><p>x</p>`),
   );
   page.window.push('amx:cards', cards);
-  await page.until(`${SHOWN}?.title === "away body"`);
+  await page.until(`${SHOWN}?.ariaLabel === "away body"`);
   await pause(12_000);
   await page.until(
     'document.querySelector("[data-stage-entry=shown]").textContent.includes("stopped responding")',
