@@ -312,6 +312,15 @@ test('a card fills the window and comes back as it was, with its body untouched'
   await until('"cardMaximized" in document.documentElement.dataset');
   page.window.push('amx:keyboard:command', { command: 'cards.next' });
   await until(`${isDrawn('other')} && !("cardMaximized" in document.documentElement.dataset)`);
+  page.window.push('amx:keyboard:command', { command: 'cards.previous' });
+  await until(isDrawn('play'));
+  await settled();
+  assert.equal(await person.read('"cardMaximized" in document.documentElement.dataset'), false);
+  page.window.push('amx:keyboard:command', { command: 'cards.maximize' });
+  await until('"cardMaximized" in document.documentElement.dataset');
+  page.window.push('amx:keyboard:command', { command: 'focus.main-message' });
+  await until('document.activeElement.dataset.messageField === "main-message"');
+  assert.equal(await person.read('"cardMaximized" in document.documentElement.dataset'), false);
 });
 
 test('what is under the pointer stays there while a body grows', async () => {

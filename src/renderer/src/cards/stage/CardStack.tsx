@@ -33,12 +33,15 @@ export function CardStack() {
   const shown = entries.find(({ role }) => role === 'shown');
 
   const [maximizedId, setMaximized] = useState<string>();
-  const isMaximized = maximizedId !== undefined && maximizedId === shown?.entry.id;
+  const shownId = shown?.entry.id;
+  const isMaximized = maximizedId !== undefined && maximizedId === shownId;
+  // A card that comes back later has its usual size.
+  useEffect(() => setMaximized((id) => (id === shownId ? id : undefined)), [shownId]);
   useRootMark('cardMaximized', isMaximized);
-  useFocusRequests(shown?.entry.id === target?.id);
+  useFocusRequests(shownId === target?.id);
   const size: CardSize = {
     maximized: isMaximized,
-    toggle: () => setMaximized(isMaximized ? undefined : shown?.entry.id),
+    toggle: () => setMaximized(isMaximized ? undefined : shownId),
   };
   const restore = useCallback(() => {
     setMaximized(undefined);
