@@ -67,7 +67,12 @@ test('a look that one window changes is heard by all, and size keys each start f
   const plus = { key: '+', code: 'Equal', meta: false, ctrl: true, alt: false, shift: true };
   assert(window.keys !== 'all' && window.keys.some(({ key, ctrl }) => key === '+' && ctrl));
   for (let press = 0; press < 2; press += 1) {
-    window.tell('key', { press: { ...plus, repeat: false, composing: false }, taken: true, frame: null });
+    window.tell('key', {
+      press: { ...plus, repeat: false, composing: false },
+      taken: true,
+      typed: false,
+      frame: null,
+    });
   }
   while (themes().at(-1).size !== 125) await new Promise(setImmediate);
   assert.equal(themes().at(-1).theme, 'light');

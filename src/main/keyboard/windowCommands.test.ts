@@ -43,7 +43,7 @@ async function keyedWindow() {
         chord.key === key.key && Boolean(chord.ctrl) === key.ctrl && Boolean(chord.shift) === key.shift,
     );
   /** Presses a key such as "Ctrl+k", and answers it as a document would offer it. */
-  const press = (name: string, more: Partial<OfferedKey> = {}): OfferedKey => {
+  const press = (name: string, more: Partial<OfferedKey> = {}, typed = false): OfferedKey => {
     const [key = '', ...held] = name.split('+').reverse();
     const offered = {
       key,
@@ -56,7 +56,7 @@ async function keyedWindow() {
       repeat: false,
       ...more,
     };
-    window.tell('key', { press: offered, taken: isTaken(offered), frame: window.focusedFrame });
+    window.tell('key', { press: offered, taken: isTaken(offered), typed, frame: window.focusedFrame });
     return offered;
   };
   const rebind = (keys: typeof KEYS) => {
@@ -145,6 +145,7 @@ test('a key for when nobody types runs once for each press that its own document
       },
       [],
     ],
+    'offered by a script, typed by the person': [() => offer(press('s', {}, true), null), []],
     'offered by another frame': [() => offer(press('s'), 'note'), []],
     'pressed in a frame, offered by the page': [
       () => {

@@ -122,7 +122,7 @@ export function followWindowCommands(window: WebWindow, options: WindowCommandOp
     return true;
   };
 
-  const hear = ({ press, frame, taken: isTaken }: KeyDetail) => {
+  const hear = ({ press, frame, taken: isTaken, typed: isTyped }: KeyDetail) => {
     if (recording) {
       window.push('amx:keyboard:recorded', press);
       return;
@@ -131,7 +131,8 @@ export function followWindowCommands(window: WebWindow, options: WindowCommandOp
       resolve(press, ANYWHERE);
     } else if (!press.composing && !press.repeat) {
       if (!SWITCHES.has(press.key)) wait(null);
-      witnesses = [...witnesses, { press, bindings: bindings(), frame }].slice(-WITNESSES_KEPT);
+      // A script of the document could offer what the person only typed there.
+      if (!isTyped) witnesses = [...witnesses, { press, bindings: bindings(), frame }].slice(-WITNESSES_KEPT);
     }
     refresh();
   };

@@ -139,6 +139,8 @@ export interface KeyDetail extends FrameDetail {
   readonly press: KeyPress;
   /** Whether `takeKeys` kept it from the document. */
   readonly taken: boolean;
+  /** Whether it was pressed in a field that takes text. */
+  readonly typed: boolean;
 }
 
 export interface CrashDetail {

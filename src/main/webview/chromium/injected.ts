@@ -1,3 +1,4 @@
+import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typingControls.ts';
 import { type KeyChord, pressIsTaken } from '../page/keys.ts';
 import { linkPage } from '../page/linkPage.ts';
 import { watchDocument } from '../page/watchDocument.ts';
@@ -38,6 +39,7 @@ export function watchSource(keys: readonly KeyChord[] | 'all', platform: NodeJS.
     String(pressIsTaken),
     JSON.stringify(keys),
     String(platform === 'darwin'),
+    JSON.stringify(TYPING_CONTROL_SELECTOR),
   ];
   return `(${watchDocument})(${words.join()});`;
 }

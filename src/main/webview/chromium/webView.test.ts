@@ -151,7 +151,9 @@ describe('a window in an installed browser', () => {
 
   test('a taken key never reaches a document, in the page or in a frame; the rest is told and left', async () => {
     const told: string[] = [];
-    const end = window.on('key', ({ frame, press, taken }) => told.push(`${frame} ${press.key} ${taken}`));
+    const end = window.on('key', ({ frame, press, taken, typed }) =>
+      told.push(`${frame} ${press.key} ${taken}${typed ? ' typed' : ''}`),
+    );
     await window.takeKeys([{ key: 'k', ctrl: true }]);
     const moveTo = async (selector: string, frame: string | null) => {
       await person.click(selector);
@@ -173,8 +175,15 @@ describe('a window in an installed browser', () => {
     assert(!heard.words.includes('page c'));
     assert.equal(await person.read(`document.querySelector('#words').value`), 'bd');
     assert.deepEqual(told, [
-      ...['null k true', 'null b false', 'served k true', 'served b false', 'plain k true', 'plain b false'],
-      ...['null c true', 'null d false'],
+      ...[
+        'null k true typed',
+        'null b false typed',
+        'served k true',
+        'served b false',
+        'plain k true',
+        'plain b false',
+      ],
+      ...['null c true typed', 'null d false typed'],
     ]);
     end();
   });

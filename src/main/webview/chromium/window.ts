@@ -267,7 +267,8 @@ export class ChromiumWindow implements WebWindow {
   #hearDocument(message: WatchMessage): void {
     const { frame } = message;
     if (message.type === 'key') {
-      this.#listeners.tell('key', { frame, press: message.press, taken: message.taken });
+      const { press, taken, typed } = message;
+      this.#listeners.tell('key', { frame, press, taken, typed });
     } else if (message.type === 'open') {
       this.refuse(message.address);
     } else {

@@ -18,7 +18,7 @@ function isKept(type: string, event: object, isMac = false): boolean {
         Reflect.apply(listener, page, [{ ...handled, preventDefault: () => (kept = true) }]);
     },
   };
-  watchDocument(page, () => {}, pressIsTaken, [], isMac);
+  watchDocument(page, () => {}, pressIsTaken, [], isMac, 'textarea');
   return kept;
 }
 

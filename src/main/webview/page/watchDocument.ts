@@ -9,7 +9,13 @@ export type WatchMessage = WatchedMoment & {
 type WatchedMoment =
   | { readonly type: 'document'; readonly focused: boolean; readonly address: string }
   | { readonly type: 'focus'; readonly focused: boolean }
-  | { readonly type: 'key'; readonly press: KeyPress; readonly taken: boolean }
+  | {
+      readonly type: 'key';
+      readonly press: KeyPress;
+      readonly taken: boolean;
+      /** It was pressed in a field that takes text. */
+      readonly typed: boolean;
+    }
   | { readonly type: 'open'; readonly address: string };
 
 interface WatchedEvent {
@@ -47,6 +53,8 @@ interface WatchedDrag extends WatchedEvent {
 }
 
 interface WatchedElement {
+  readonly isContentEditable?: boolean;
+  matches?(selector: string): boolean;
   closest?(selector: string): { readonly href: string; readonly target: string } | null;
 }
 
@@ -88,6 +96,7 @@ export function watchDocument(
   isTaken: (press: KeyPress, keys: readonly KeyChord[]) => boolean,
   firstKeys: readonly KeyChord[] | 'all',
   isMac: boolean,
+  typingControls: string,
 ): void {
   if (page.takeKeys) {
     page.takeKeys(firstKeys);
@@ -131,7 +140,9 @@ export function watchDocument(
       const taken = keys === 'all' || isTaken(press, keys);
       if (taken) event.stopImmediatePropagation();
       if (taken || isBrowserKey(press)) event.preventDefault();
-      tell({ type: 'key', press, taken });
+      const field = event.target;
+      const typed = field?.isContentEditable === true || field?.matches?.(typingControls) === true;
+      tell({ type: 'key', press, taken, typed });
     },
     { capture: true },
   );
