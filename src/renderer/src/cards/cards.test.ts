@@ -391,8 +391,18 @@ test('news on a card counts as seen once someone touches the window that shows i
   await take([card('news', { currentUpdateId: 'u', currentUpdateSeen: false })]);
   await settled();
   assert.deepEqual(asked, []);
-  await person.read(`dispatchEvent(new PointerEvent('pointermove'))`);
-  await settled();
+  const touch = async () => {
+    await person.read(`dispatchEvent(new PointerEvent('pointermove'))`);
+    await settled();
+  };
+  const home = 'document.querySelector(".window-home")';
+  page.window.push('amx:keyboard:command', { command: 'settings.open' });
+  await page.until(`${home}.inert`);
+  await touch();
+  assert.deepEqual(asked, [], 'nobody sees the card behind Settings');
+  await person.press('Escape');
+  await page.until(`!${home}.inert`);
+  await touch();
   assert.deepEqual(asked, [['seen', 'news', 'news-1', 'u']]);
 });
 

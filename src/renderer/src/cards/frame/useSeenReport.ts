@@ -8,6 +8,10 @@ export function useSeenReport(card: Card, isShown: boolean): void {
   const isNews = isShown && card.currentUpdateId !== undefined && !card.currentUpdateSeen;
   useEffect(() => {
     if (!isNews) return;
-    return onWindowTouch(() => void shellStore.getState().seeUpdate(card));
+    return onWindowTouch(() => {
+      const { view, seeUpdate } = shellStore.getState();
+      // Settings cover the stage.
+      if (view === 'home') seeUpdate(card);
+    });
   }, [isNews, card]);
 }
