@@ -257,6 +257,14 @@ test('a card that changes while its body is asked is not pressed', async () => {
   assert.deepEqual([sent(), shown(), shell().pendingCardActions], [[], 'a', {}]);
 });
 
+test('a card that has left is not pressed while it is still drawn', async () => {
+  const { shell, sent } = shellOf();
+  shell().setReplyDraft('a', 'words');
+  shell().applyCards([card('b')]);
+  await shell().actOnCard('a', 'land');
+  assert.deepEqual([sent(), shell().replyDrafts.a], [[], 'words']);
+});
+
 test('a choice leads where its effect says', async () => {
   const browser = { taskId: 't', session: 's', generation: 1, cardId: 'a' };
   const cases = [

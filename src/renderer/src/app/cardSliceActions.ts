@@ -146,6 +146,8 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
 
       async actOnCard(cardId, actionId, source = 'chrome', value, collect) {
         const card = cardOf(cardId);
+        // It has left and is only still drawn: nothing may look chosen, and the field keeps its words.
+        if (!card) return;
         if (get().pendingCardActions[cardId]) {
           if (source === 'frame') throw new Error(cardViewAnotherPress());
           return;
@@ -161,7 +163,7 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
         if (source === 'chrome') {
           const fresh = await collect?.(false);
           const reading = fresh ?? get().cardAnswers[cardId];
-          const isDefault = card?.actions.some(({ id, default: first }) => id === actionId && first) ?? false;
+          const isDefault = card.actions.some(({ id, default: first }) => id === actionId && first);
           if (isDefault && reading && lacksAnswer(reading)) {
             refuse(cardViewAnswerFirst());
             await collect?.(true);
@@ -180,8 +182,8 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
         if (get().pendingCardActions[cardId] !== press) return;
         const submission: CardSubmission & SubmittedReading = {
           id: crypto.randomUUID(),
-          ...(card?.offerId !== undefined && { offerId: card.offerId }),
-          ...(card?.lifecycleId !== undefined && { lifecycleId: card.lifecycleId }),
+          ...(card.offerId !== undefined && { offerId: card.offerId }),
+          ...(card.lifecycleId !== undefined && { lifecycleId: card.lifecycleId }),
           ...read,
         };
         try {
