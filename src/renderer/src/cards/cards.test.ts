@@ -223,6 +223,7 @@ test('what must be known before a press has no part in the answers, and is read 
   const { person, until } = page;
   const facts = (words: string) => `<div class="amx-facts" data-facts><p>${words}</p></div>`;
   await take([card('settle', { body: PICK + facts('Merges into main') })]);
+  await until(`${SHOWN}.querySelectorAll('[data-drawn=true]').length === 2`);
   await person.read(`${button('Go on')}.click()`);
   await pick();
   await person.read(`window.collected = 0;
@@ -261,6 +262,27 @@ test('a double click takes one choice, and leaves the card that comes up to be r
   await person.click(goOn);
   await hasAsked(2);
   assert.equal(asked[1]?.[1], 'other');
+});
+
+test('a body that moves a button under the pointer gets no press out of it', async () => {
+  const { person, until } = page;
+  const shrinks = `<canvas height="300"></canvas><script>addEventListener('message', ({ data }) => {
+    if (data === 'shrink') document.querySelector('canvas').height = 10;
+  })</script>`;
+  await take([card('game', { body: shrinks })]);
+  const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
+  await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
+  await settled();
+  await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('shrink', '*')`);
+  await until(`document.querySelector('${FRAME}').offsetHeight < 100`);
+  await person.click(goOn);
+  await settled();
+  assert.deepEqual(asked, []);
+  await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
+  await settled();
+  await person.click(goOn);
+  await hasAsked(1);
+  assert.equal(asked.length, 1);
 });
 
 test('what a script of a body sets goes along, but never as the words of the person', async () => {

@@ -30,8 +30,6 @@ body {
   font-family: var(--font-text);
   overflow-wrap: anywhere;
   overflow-x: auto;
-  scrollbar-width: thin;
-  scrollbar-color: var(--line-2) transparent;
 }
 :where(p, ul, ol, dl, table, pre, figure, blockquote, fieldset, details, hr, h1, h2, h3, h4, h5, h6) {
   margin: 0;
@@ -75,8 +73,6 @@ body {
   line-height: 1.6;
   overflow-x: auto;
   overflow-wrap: normal;
-  scrollbar-width: thin;
-  scrollbar-color: var(--line-2) transparent;
   tab-size: 2;
 }
 :where(pre code) { padding: 0; background: none; font-size: inherit; }
