@@ -164,6 +164,22 @@ export const EFFECTS_SHEET = `:root {
   outline: none;
   box-shadow: var(--focus-ring);
 }
+/* A bar for scrolling is its thumb alone. */
+::-webkit-scrollbar {
+  width: 10px;
+  height: 10px;
+}
+::-webkit-scrollbar-thumb {
+  border: 3px solid transparent;
+  border-radius: 5px;
+  background: var(--line-2) padding-box;
+}
+::-webkit-scrollbar-thumb:hover {
+  background-color: var(--fg-3);
+}
+::-webkit-scrollbar-corner {
+  background: none;
+}
 /* Shadows aren't drawn where the person's system chooses every colour. */
 @media (forced-colors: active) {
   :focus-visible {

@@ -94,7 +94,7 @@ function Swatch({
             <i key={token} style={{ background: tokens[token] }} />
           ))}
         </span>
-        {name}
+        <span>{name}</span>
       </label>
       {isOwn && (
         <IconButton
