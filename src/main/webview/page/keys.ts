@@ -1,18 +1,6 @@
-/** A pressed key, as a document hears it. */
-export interface KeyPress {
-  /** What the key types, or its name. */
-  readonly key: string;
-  /** Which key of the keyboard it is, whatever it types. */
-  readonly code: string;
-  readonly meta: boolean;
-  readonly ctrl: boolean;
-  readonly alt: boolean;
-  readonly shift: boolean;
-  /** The key is being held. */
-  readonly repeat: boolean;
-  /** An input method is putting a character together. */
-  readonly composing: boolean;
-}
+import type { KeyPress } from '../../../shared/keyboard/chords.ts';
+
+export type { KeyPress };
 
 /** A key to take: a lower-case letter, a typed character or a key's name, with the switches held beside it. */
 export interface KeyChord {
