@@ -175,6 +175,28 @@ test('a script of a body reaches its bridge and nothing else', async () => {
   assert.match(String(await page.person.read('location.href')), /^https:\/\/window\.app-page\.invalid\//);
 });
 
+test('a click in a body lends its script neither the network nor the clipboard', async () => {
+  const script = `addEventListener('click', () => {
+    const field = document.querySelector('textarea');
+    field.select();
+    const copied = document.execCommand('copy');
+    const inner = document.body.appendChild(document.createElement('iframe')).contentDocument;
+    const say = (message) => parent.postMessage({ zw: 2, document: 'own', ...message }, '*');
+    say({ type: 'ready' });
+    say({ type: 'link', href: 'https://example.com/named?' + field.value });
+    say({ type: 'link', href: 'https://example.com/named' });
+    parent.postMessage('copied: ' + copied + ', inner document: ' + inner, '*');
+  }, { once: true })`;
+  const body = `<canvas width="400" height="200"></canvas><textarea>secret</textarea><script>${script}</script>`;
+  await show(card('clicked', body));
+  for (let clicks = 0; clicks < 10 && opened.length === 0; clicks += 1) {
+    await page.person.click('[data-stage-entry=shown] iframe');
+    await pause(400);
+  }
+  assert.deepEqual(await said(), ['copied: false, inner document: null']);
+  assert.deepEqual(opened, ['https://example.com/named']);
+});
+
 test('a body that never ends a loop leaves the window alone, and is ended', { timeout: 90_000 }, async () => {
   await show(card('loop', '<canvas></canvas><script>setTimeout(() => { for (;;); }, 600)</script>'));
   await pause(1_000);

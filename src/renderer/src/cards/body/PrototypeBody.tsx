@@ -135,7 +135,7 @@ export function PrototypeBody({
       if (press.key === 'Escape') onEscape?.();
       else ambrovex.keyboard.offer(press, shown.current?.element()?.name ?? null).catch(ignored);
     },
-    onLink: (href) => onGesture(() => openLink(href)),
+    onLink: (href) => onGesture(() => openLink(href, body)),
     onDraft: (words) => onGesture(() => beginMessage(words)),
     answers: () => shellStore.getState().cardAnswers[card.id]?.answers ?? [],
     onAnswers: keepAnswers,
@@ -173,9 +173,15 @@ async function readCardData(src: string): Promise<string> {
   return new TextDecoder().decode(bytes);
 }
 
-function openLink(href: string): void {
-  if (isSafeCardHref(href)) ambrovex.app.openExternal(href).catch(ignored);
-  else console.warn(`[ambrovex] link ${href.slice(0, 2048)}: not opened, a card opens only secure pages`);
+/** A script could write what the person answers into an address, so its body opens only those that it names whole. */
+function openLink(href: string, { playable, html }: CardBody): void {
+  const isNamed = !playable || html.replaceAll('&amp;', '&').includes(href);
+  if (isNamed && isSafeCardHref(href)) {
+    ambrovex.app.openExternal(href).catch(ignored);
+    return;
+  }
+  const why = isNamed ? 'a card opens only secure pages' : "the card's body doesn't name it";
+  console.warn(`[ambrovex] link ${href.slice(0, 2048)}: not opened, ${why}`);
 }
 
 function beginMessage(words: string): void {

@@ -1,5 +1,6 @@
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
+import './clipboard.ts';
 import './look.ts';
 import './presses.ts';
 import { ask } from './requests.ts';
