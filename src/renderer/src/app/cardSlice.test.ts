@@ -382,6 +382,7 @@ test("a reply waits for its own card's files", async () => {
   cancelPending('b', 'f');
   await Promise.all([shell().sendReply('b'), shell().sendReply('b')]);
   assert.equal(sent('amx:cards:reply').length, 2, 'pressed twice, it goes once');
+  assert.deepEqual(shell().replyNotices, {}, 'nothing is being prepared any more');
 });
 
 test('a choice and the press of a note wait for the files that go along', async () => {

@@ -11,9 +11,16 @@ import {
   cardViewNotesFirst,
 } from '../../../shared/i18n/messages.ts';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import { isPreparing } from '../attachments/intakeStore.ts';
 import type { CardReading, CardReadings } from './cardAnswers.ts';
-import { type CardFields, carriedOf, fieldOf, holdsMore, withEntry, withoutSent } from './cardSliceReply.ts';
+import {
+  type CardFields,
+  carriedOf,
+  fieldOf,
+  holdsMore,
+  waitsForFiles,
+  withEntry,
+  withoutSent,
+} from './cardSliceReply.ts';
 import { failureWords } from './failureWords.ts';
 import { changesOff, changesOffWords, isView } from './home/place.ts';
 import type { ScreenSlice } from './home/screenSlice.ts';
@@ -124,12 +131,6 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
       const { thisMac } = get();
       return isView(thisMac) && changesOff(thisMac) ? changesOffWords(thisMac) : undefined;
     };
-    /** Whether a press has to wait for a file that would go along with it; the field says so then. */
-    const waitsForFiles = (cardId: string) => {
-      const isWaiting = isPreparing(cardId);
-      if (isWaiting) get().noticeReply(cardId, 'files-preparing');
-      return isWaiting;
-    };
     /** Whether the home takes notes, pictures and files along with a press. */
     const homeTakesFields = async () => {
       const home = await api.app.healthcheck().catch(() => null);
@@ -152,7 +153,7 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
           if (source === 'frame') throw new Error(cardViewAnotherPress());
           return;
         }
-        if (source === 'chrome' && waitsForFiles(cardId)) return;
+        if (source === 'chrome' && waitsForFiles(get(), cardId)) return;
         const press = begin(cardId, actionId);
         const refuse = (words: string) => {
           if (end(cardId, press)) fail(cardId, words);
@@ -216,7 +217,7 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
         if (off !== undefined) return fail(cardId, off);
         const field = fieldOf(get(), cardId);
         const hasWords = field.words.trim() !== '';
-        if (cardOf(cardId)?.ended && waitsForFiles(cardId)) return;
+        if (cardOf(cardId)?.ended && waitsForFiles(get(), cardId)) return;
         if (cardOf(cardId)?.ended && (hasWords || (holdsMore(field) && (await homeTakesFields())))) {
           return get().pressNote(cardId, bodyDrawn);
         }
@@ -237,7 +238,7 @@ export function cardActions(savedAnswers: CardReadings): Slice<CardActions, Card
         if (get().pendingCardActions[cardId]) return;
         const off = offWords();
         if (off !== undefined) return fail(cardId, off);
-        if (waitsForFiles(cardId)) return;
+        if (waitsForFiles(get(), cardId)) return;
         const press = begin(cardId, NOTE_DONE_ACTION_ID);
         const field = fieldOf(get(), cardId);
         const answers = withAnythingElse([], field.words.trim());

@@ -74,6 +74,17 @@ export function carriedOf({ notes, images, pastes }: CardField): Omit<CarriedPre
   };
 }
 
+/** Whether a press has to wait for a file that would go along with it; the field says so for as long. */
+export function waitsForFiles(
+  { replyNotices, noticeReply, dismissReplyNotice }: CardReplies,
+  cardId: string,
+): boolean {
+  const isWaiting = isPreparing(cardId);
+  if (isWaiting) noticeReply(cardId, 'files-preparing');
+  else if (replyNotices[cardId] === 'files-preparing') dismissReplyNotice(cardId);
+  return isWaiting;
+}
+
 /** The fields without what was sent from one of them. What was put there since stays. */
 export function withoutSent(fields: CardFields, cardId: string, sent: CardField): CardFields {
   const { words, notes, images, pastes } = fieldOf(fields, cardId);
@@ -119,10 +130,7 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
 
     async sendReply(cardId) {
       if (sending.has(cardId)) return;
-      if (isPreparing(cardId)) {
-        notice(cardId, 'files-preparing');
-        return;
-      }
+      if (waitsForFiles(get(), cardId)) return;
       const field = fieldOf(get(), cardId);
       const text = field.words.trim();
       if ((text === '' && !holdsMore(field)) || characterCount(text) > CARD_REPLY_MAX_CHARS) return;
