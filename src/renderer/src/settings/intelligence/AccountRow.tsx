@@ -85,11 +85,10 @@ export function AccountRow({ account, reading, seatsSteerwright, change }: Accou
           </div>
           {beyondAllowance(account, reading).map((line) => (
             <div key={line} className="account-row-facts">
-              {line}
+              <span>{line}</span>
             </div>
           ))}
         </div>
-        {view.meters.length > 0 && <Meters meters={view.meters} />}
         <div className="account-row-controls">
           {view.signIn && (
             <Button size="sm" variant="primary" onClick={() => connecting.signInAgain(account)}>
@@ -104,6 +103,7 @@ export function AccountRow({ account, reading, seatsSteerwright, change }: Accou
           <AccountMenu account={account} reading={reading} change={change} onOpen={setOpen} />
         </div>
       </div>
+      {view.meters.length > 0 && <Meters meters={view.meters} />}
       {view.stateText && (
         <p className="account-row-state" data-tone={view.stateTone}>
           {view.stateText}
