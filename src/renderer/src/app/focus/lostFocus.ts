@@ -46,7 +46,8 @@ export function followLostFocus(landings: readonly Landing[]): () => void {
   const note = () => {
     last = document.activeElement;
     if (!last) return;
-    steps = [...steps, { control: last, region: regionOf(last) }].slice(-STEPS_KEPT);
+    const still = steps.filter(({ control }) => control.isConnected);
+    steps = [...still, { control: last, region: regionOf(last) }].slice(-STEPS_KEPT);
   };
   addEventListener('focusin', note, { signal: page.signal });
   return () => {
