@@ -37,6 +37,7 @@ test('a known problem says what happened and what to do', () => {
       /sign in again/,
     ],
     ['provider 500', /fault of its own/],
+    ['Model One cannot read pictures. Send the words alone.', /can't read pictures/],
     ['Request timed out after 300 seconds', /took too long/],
     ['prompt is too long: 210000 tokens > 200000 maximum', /too long for the model/],
     ['The model `gpt-9` does not exist', /pick another one/],

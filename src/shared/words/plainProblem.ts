@@ -5,6 +5,7 @@ import {
   problemConnection,
   problemDiskFull,
   problemModelGone,
+  problemPictures,
   problemProvider,
   problemRefused,
   problemSignIn,
@@ -60,6 +61,11 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
     words: problemModelGone,
     texts:
       /model[_ ]not[_ ]found|unknown model|no such model|model\b.{0,80}\b(?:does not exist|is not available|was not found|has been retired)|does not offer this model/i,
+  },
+  {
+    message: 'problemPictures',
+    words: problemPictures,
+    texts: /cannot read pictures|does not support images?/i,
   },
   {
     message: 'problemTooBusy',
