@@ -65,7 +65,7 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
   {
     message: 'problemPictures',
     words: problemPictures,
-    texts: /cannot read pictures|does not support images?/i,
+    texts: /(?:cannot|can't) read pictures|does not support images?/i,
   },
   {
     message: 'problemTooBusy',
