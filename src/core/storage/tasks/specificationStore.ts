@@ -26,7 +26,7 @@ export class TaskSpecificationStore {
       : { goal: textOrNull(row, 'goal'), prompt: textColumn(row, 'prompt'), intent: savedIntentOf(row) };
   }
 
-  /** Answers the number under which the specification is saved. */
+  /** Answers the number under which it is saved. */
   save(taskId: string, { goal, prompt, intent }: TaskSpecification, at: number): number {
     const sql = `INSERT INTO task_specifications (task_id, goal, prompt, intent_json, created_at)
       VALUES (?, ?, ?, ?, ?)`;
