@@ -58,22 +58,4 @@ export interface QuotaReader {
   latest(): QuotaSnapshotView | undefined;
 }
 
-/** A home with no accounts yet. */
-export const NO_ACCOUNTS: AccountReader<never> = {
-  list: () => [],
-  get: () => undefined,
-  pinnedAccount: () => undefined,
-  binding: () => undefined,
-  connectedSync: () => false,
-  servesSync: () => false,
-  withheldReason: () => undefined,
-  withheldDetail: () => undefined,
-  accessOf: () => undefined,
-  cutOff: () => undefined,
-  runtimeFor: () => Promise.reject(new Error('There is no such account.')),
-  availableModels: () => [],
-  noteCutOff: () => {},
-  onChange: () => () => {},
-};
-
 export const NO_QUOTA: QuotaReader = { latest: () => undefined };
