@@ -16,6 +16,8 @@ test('each folder imports only what stands below it', () => {
     ['src/main/webview/chromium.ts', '../../core/events.ts', false],
     ['src/renderer/src/frame.ts', '../../main/webview/page/addresses.ts', true],
     ['src/renderer/src/frame.ts', '../../main/webview/chromium.ts', false],
+    ['src/renderer/src/cards/card.ts', '../state/shell.ts', true],
+    ['src/renderer/src/state/shell.ts', '../cards/card.ts', false],
     ['src/panels/notes/index.tsx', '../../renderer/src/frame.ts', false],
     ['scripts/bench/core.ts', '../../src/core/services.ts', true],
   ];

@@ -9,6 +9,30 @@ interface House {
 /** The part of the web-view layer that runs in pages. */
 const WEBVIEW_PAGE = 'src/main/webview/page';
 
+/** The rooms of the window's pages, from the ground up: each may import those before it. */
+const PAGE_ROOMS = [
+  'common',
+  'design',
+  'focus',
+  'frameRealm',
+  'attachments',
+  'state',
+  'notices',
+  'keys',
+  'composer',
+  'settingRows',
+  'accounts',
+  'cards',
+  'conversation',
+  'lastTurn',
+  'stage',
+  'commands',
+  'search',
+  'settings',
+  'firstRun',
+  'app',
+].map((room) => `src/renderer/src/${room}`);
+
 /** A house comes before the one it stands in. Folders that aren't named may import anything. */
 const HOUSES: readonly House[] = [
   { folder: 'src/shared', mayImport: [] },
@@ -17,7 +41,11 @@ const HOUSES: readonly House[] = [
   { folder: 'src/main/webview', mayImport: ['src/shared', WEBVIEW_PAGE] },
   { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview'] },
   { folder: 'src/preload', mayImport: ['src/shared', WEBVIEW_PAGE] },
-  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE] },
+  ...PAGE_ROOMS.map((folder, place) => ({
+    folder,
+    mayImport: ['src/shared', WEBVIEW_PAGE, ...PAGE_ROOMS.slice(0, place)],
+  })),
+  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE, ...PAGE_ROOMS] },
   { folder: 'src/panels', mayImport: ['src/shared'] },
 ];
 

@@ -14,9 +14,9 @@ import {
 } from '../../../shared/i18n/messages.ts';
 import { providerOf } from '../../../shared/providers.ts';
 import type { AuthNotice, AuthPromptView, ProviderView } from '../../../shared/records/account.ts';
-import { ignored } from '../app/ignored.ts';
+import { ignored } from '../common/ignored.ts';
 import { Button, SecretField, TextField } from '../design/index.ts';
-import { SettingError } from '../settings/SettingError.tsx';
+import { SettingError } from '../settingRows/SettingError.tsx';
 import { AsideFrame } from './AsideFrame.tsx';
 import { CodeExpired } from './CodeExpired.tsx';
 import { CopyButton } from './CopyButton.tsx';

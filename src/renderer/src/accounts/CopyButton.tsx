@@ -7,7 +7,7 @@ import {
   settingsDevicesCopied,
 } from '../../../shared/i18n/messages.ts';
 import { Button } from '../design/index.ts';
-import { SettingError } from '../settings/SettingError.tsx';
+import { SettingError } from '../settingRows/SettingError.tsx';
 
 const SAYS_COPIED_MS = 2_000;
 

@@ -1,6 +1,6 @@
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import type { AuthNotice, AuthPromptView, SignInType } from '../../../shared/records/account.ts';
-import { failureWords } from '../app/failureWords.ts';
+import { failureWords } from '../common/failureWords.ts';
 
 /** What is signed in to: a new account of a provider, or one that is there already. */
 export interface SignInTarget {

@@ -1,5 +1,5 @@
 import type { AccountView, ProviderView } from '../../../shared/records/account.ts';
-import { type HeldSetting, useSettingSave } from '../settings/useSettingSave.ts';
+import { type HeldSetting, useSettingSave } from '../settingRows/useSettingSave.ts';
 
 export interface Accounts {
   readonly accounts: readonly AccountView[];

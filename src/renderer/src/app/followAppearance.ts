@@ -1,8 +1,8 @@
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import { appearanceSchema } from '../../../shared/records/appearance.ts';
+import { keep, readKept } from '../common/windowStorage.ts';
 import { wearLook } from '../design/wearLook.ts';
-import type { ShellStore } from './shellStore.ts';
-import { keep, readKept } from './windowStorage.ts';
+import type { ShellStore } from '../state/shellStore.ts';
 
 const LAST_LOOK = 'ambrovex.look';
 

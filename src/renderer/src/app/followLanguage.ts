@@ -5,7 +5,7 @@ import {
   setComputerLocale,
   setCurrentLanguage,
 } from '../../../shared/i18n/language.ts';
-import type { ShellStore } from './shellStore.ts';
+import type { ShellStore } from '../state/shellStore.ts';
 
 /** Speaks the language that the person chose, else the computer's. Everything drawn then is drawn anew in it. */
 export function followLanguage(store: ShellStore, root: HTMLElement = document.documentElement): () => void {

@@ -19,13 +19,13 @@ import {
   cardViewWithdrawn,
   cardViewYouChose,
 } from '../../../shared/i18n/messages.ts';
-import { ignored } from '../app/ignored.ts';
-import { shellStore } from '../app/shell.ts';
+import { ignored } from '../common/ignored.ts';
 import { Badge } from '../design/index.ts';
+import { shellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
 import { CardCorner } from './frame/CardCorner.tsx';
 import { ResponseCard } from './frame/ResponseCard.tsx';
-import type { HeldEntryViewProps } from './HeldEntryView.tsx';
+import type { HeldEntryViewProps } from './heldEntryViewProps.ts';
 
 /** A card that has left the stack, opened again: as it last stood, with how it ended. */
 export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryViewProps<'past-card'>) {

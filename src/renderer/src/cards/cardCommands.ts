@@ -1,6 +1,6 @@
 import type { CommandId } from '../../../shared/keyboard/commands.ts';
-import { available } from '../app/focus/available.ts';
 import { focusWithRing } from '../design/focus/focusWithRing.ts';
+import { available } from '../focus/available.ts';
 import { askQuestionStep } from './questionEvent.ts';
 import { askNextRevision } from './revisionEvent.ts';
 

@@ -1,4 +1,4 @@
-import '../withoutCodeGeneration.ts';
+import '../common/withoutCodeGeneration.ts';
 import { type ReactNode, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { languageDirection, setCurrentLanguage } from '../../../shared/i18n/language.ts';

@@ -1,7 +1,7 @@
 import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { showInFrame } from '../../../main/webview/page/frames.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
-import { ignored } from '../app/ignored.ts';
+import { ignored } from '../common/ignored.ts';
 import { FRAME_ALLOW, FRAME_SANDBOX } from './containment.ts';
 import { FrameController, type FrameMountSpec } from './frameController.ts';
 

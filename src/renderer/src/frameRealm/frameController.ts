@@ -3,7 +3,7 @@ import { CARD_FRAME_VALUE_MAX_BYTES } from '../../../shared/cards/limits.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
-import { ignored } from '../app/ignored.ts';
+import { ignored } from '../common/ignored.ts';
 import {
   FRAME_BRIDGE_VERSION,
   type FrameErrorCode,

@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import { ComposerNoticeView } from '../composer/ComposerNoticeView.tsx';
-import { MainMessage } from '../composer/MainMessage.tsx';
-import { LAST_TURN_LANE, LastTurn } from '../lastTurn/LastTurn.tsx';
+import { ComposerNoticeView } from '../../composer/ComposerNoticeView.tsx';
+import { MainMessage } from '../../composer/MainMessage.tsx';
+import { LAST_TURN_LANE, LastTurn } from '../../lastTurn/LastTurn.tsx';
 
 /** The foot of the window: the last turn, the main message, and the notices under it. */
 export function PromptDock() {

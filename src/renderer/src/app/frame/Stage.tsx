@@ -1,8 +1,8 @@
 import { shellGreeting, shellNothingWaits } from '../../../../shared/i18n/messages.ts';
-import { CardStack } from '../../cards/stage/CardStack.tsx';
-import { isGateOpen } from '../home/firstRunSlice.ts';
-import { useShellStore } from '../shell.ts';
-import { shownEntry } from '../stack/stack.ts';
+import { CardStack } from '../../stage/CardStack.tsx';
+import { isGateOpen } from '../../state/home/firstRunSlice.ts';
+import { useShellStore } from '../../state/shell.ts';
+import { shownEntry } from '../../state/stack/stack.ts';
 import { HomeSteerwright } from './HomeSteerwright.tsx';
 
 /** The middle of the home screen: the card stack, or the steerwright with a greeting while no card is up. */

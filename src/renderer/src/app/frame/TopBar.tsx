@@ -4,8 +4,8 @@ import {
   settingsScreenTitle,
 } from '../../../../shared/i18n/messages.ts';
 import { CloseGlyph, IconButton, KeyCap, SearchGlyph, SettingsGlyph } from '../../design/index.ts';
-import { CommandKey } from '../keys/CommandKey.tsx';
-import { useShellStore } from '../shell.ts';
+import { CommandKey } from '../../keys/CommandKey.tsx';
+import { useShellStore } from '../../state/shell.ts';
 import { ViewPill } from './ViewPill.tsx';
 
 export function TopBar() {

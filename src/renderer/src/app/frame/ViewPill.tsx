@@ -1,7 +1,7 @@
 import { shellViewOlderThere, shellViewReaching } from '../../../../shared/i18n/messages.ts';
 import type { ThisMac } from '../../../../shared/records/thisMac.ts';
-import { changesOffWords, isView } from '../home/place.ts';
-import { useShellStore } from '../shell.ts';
+import { changesOffWords, isView } from '../../state/home/place.ts';
+import { useShellStore } from '../../state/shell.ts';
 
 /** Why a window that shows another computer can't change anything there now; nothing while it can. */
 export function ViewPill() {

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect } from 'react';
+import { KeyHints } from '../../commands/KeyHints.tsx';
 import { markShellPainted } from '../../design/index.ts';
+import { FirstRunGate } from '../../firstRun/FirstRunGate.tsx';
+import { CommandSearch } from '../../search/CommandSearch.tsx';
 import { SettingsScreen } from '../../settings/SettingsScreen.tsx';
-import { FirstRunGate } from '../firstRun/FirstRunGate.tsx';
-import { KeyHints } from '../keys/KeyHints.tsx';
-import { CommandSearch } from '../search/CommandSearch.tsx';
-import { useShellStore } from '../shell.ts';
+import { useShellStore } from '../../state/shell.ts';
 import { PromptDock } from './PromptDock.tsx';
 import { Stage } from './Stage.tsx';
 import { TopBar } from './TopBar.tsx';

@@ -4,15 +4,15 @@ import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/serv
 import type { Card } from '../../../../shared/cards/card.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
 import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
-import type { CardReading } from '../../app/cardAnswers.ts';
-import type { CollectAnswers } from '../../app/cardSliceActions.ts';
-import { ignored } from '../../app/ignored.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
+import { ignored } from '../../common/ignored.ts';
 import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
 import { frameLook } from '../../frameRealm/frameLook.ts';
 import { whenPressedInFrame } from '../../frameRealm/gestures.ts';
 import type { QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts';
+import type { CardReading } from '../../state/cards/cardAnswers.ts';
+import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
 

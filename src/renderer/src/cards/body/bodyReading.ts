@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ANYTHING_ELSE_ANSWER, cardQuestionSchema } from '../../../../shared/cards/answers.ts';
 import { utf8ByteLength } from '../../../../shared/common/utf8.ts';
-import { type CardReading, cardReadingSchema } from '../../app/cardAnswers.ts';
+import { type CardReading, cardReadingSchema } from '../../state/cards/cardAnswers.ts';
 
 /** The most that the questions of a body take in the record of a press, as the UTF-8 of their JSON. */
 const CARD_QUESTIONS_MAX_BYTES = 64 * 1024;

@@ -1,9 +1,9 @@
 import type { CardAction } from '../../../../shared/cards/actions.ts';
 import type { CommandId } from '../../../../shared/keyboard/commands.ts';
-import type { CollectAnswers } from '../../app/cardSliceActions.ts';
-import { CommandKey } from '../../app/keys/CommandKey.tsx';
-import { shellStore, useShellStore } from '../../app/shell.ts';
 import { Button, type ButtonProps } from '../../design/index.ts';
+import { CommandKey } from '../../keys/CommandKey.tsx';
+import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 
 /** The commands that press the choices of a card, the recommended one first. */
 const CHOICE_COMMANDS: readonly CommandId[] = [

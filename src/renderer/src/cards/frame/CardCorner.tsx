@@ -6,9 +6,9 @@ import {
   cardViewRestore,
 } from '../../../../shared/i18n/messages.ts';
 import type { CommandId } from '../../../../shared/keyboard/commands.ts';
-import { CommandKey } from '../../app/keys/CommandKey.tsx';
-import { useShellStore } from '../../app/shell.ts';
 import { IconButton, KeyCap, MaximizeGlyph, MinusGlyph, RestoreGlyph } from '../../design/index.ts';
+import { CommandKey } from '../../keys/CommandKey.tsx';
+import { useShellStore } from '../../state/shell.ts';
 
 /** What the stage lends a card that may fill the window. */
 export interface CardSize {

@@ -6,9 +6,9 @@ import {
   cardViewPicked,
   cardViewPreviousQuestion,
 } from '../../../../shared/i18n/messages.ts';
-import type { CardReading } from '../../app/cardAnswers.ts';
-import { useShellStore } from '../../app/shell.ts';
 import { ChevronGlyph, IconButton } from '../../design/index.ts';
+import type { CardReading } from '../../state/cards/cardAnswers.ts';
+import { useShellStore } from '../../state/shell.ts';
 import type { QuestionEventDetail } from '../questionEvent.ts';
 import { useKeyCap } from './CardCorner.tsx';
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { Card } from '../../../../shared/cards/card.ts';
-import { shellStore } from '../../app/shell.ts';
+import { shellStore } from '../../state/shell.ts';
 import { onWindowTouch } from './windowTouch.ts';
 
 /** Says that the person has seen what a shown card says now, once they touch the window that shows it. */

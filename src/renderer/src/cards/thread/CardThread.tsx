@@ -14,8 +14,8 @@ import {
   cardViewWaitsForSteerwright,
   cardViewWrittenBy,
 } from '../../../../shared/i18n/messages.ts';
-import { useShellStore } from '../../app/shell.ts';
 import { CloseGlyph, IconButton, motionToken } from '../../design/index.ts';
+import { useShellStore } from '../../state/shell.ts';
 import { NoteChips } from './NoteChips.tsx';
 import { voiceWord } from './voiceWord.ts';
 import './CardThread.css';

@@ -8,16 +8,13 @@ import {
   cardViewSendReply,
   composerDismissNotice,
 } from '../../../../shared/i18n/messages.ts';
-import { fieldOf, holdsMore } from '../../app/cardSliceReply.ts';
-import { editByKey, typeInto } from '../../app/composer/fieldEditing.ts';
-import { isView } from '../../app/home/place.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
 import { FileStatus, PendingChips, TextChips } from '../../attachments/FileChips.tsx';
 import type { FileDestination } from '../../attachments/fileDestination.ts';
 import { messageNoticeWords } from '../../attachments/messageNoticeWords.ts';
 import { pathInsertion } from '../../attachments/pathInsertion.ts';
 import { useFileDrop } from '../../attachments/useFileDrop.ts';
 import { type FileIntake, useFileIntake } from '../../attachments/useFileIntake.ts';
+import { editByKey, typeInto } from '../../composer/fieldEditing.ts';
 import {
   CloseGlyph,
   ComposerCount,
@@ -30,6 +27,9 @@ import {
   PlusGlyph,
   SendGlyph,
 } from '../../design/index.ts';
+import { fieldOf, holdsMore } from '../../state/cards/cardSliceReply.ts';
+import { isView } from '../../state/home/place.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { NoteChips } from './NoteChips.tsx';
 import './ReplyField.css';
 

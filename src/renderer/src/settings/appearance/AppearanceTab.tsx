@@ -16,11 +16,11 @@ import {
   settingsSizeLine,
 } from '../../../../shared/i18n/messages.ts';
 import { DEFAULT_APPEARANCE, WINDOW_SIZES } from '../../../../shared/records/appearance.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
 import { ChoicePills } from '../../design/index.ts';
-import { SettingGroup } from '../kit/SettingGroup.tsx';
-import { SettingRow } from '../kit/SettingRow.tsx';
-import { SettingSelect } from '../kit/SettingSelect.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { FontRows } from './FontRows.tsx';
 import { ThemeRow } from './ThemeRow.tsx';
 

@@ -12,9 +12,9 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { TypefaceFile } from '../../../../shared/looks/typefaces.ts';
 import type { Appearance } from '../../../../shared/records/appearance.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
-import { SettingRow } from '../kit/SettingRow.tsx';
-import { SettingSelect } from '../kit/SettingSelect.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { useInstalledFonts } from './useInstalledFonts.ts';
 
 type Slot = keyof NonNullable<Appearance['fonts']>;

@@ -10,9 +10,9 @@ import {
 import { BUILT_IN_THEMES } from '../../../../shared/looks/builtInThemes.ts';
 import { BASE_TOKENS, type Base } from '../../../../shared/looks/colorTokens.ts';
 import { builtInTheme, workedOwnThemes } from '../../../../shared/looks/themes.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
 import { CloseGlyph, IconButton, Label } from '../../design/index.ts';
-import { SettingRow } from '../kit/SettingRow.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import './ThemeRow.css';
 
 interface ThemeChoice {

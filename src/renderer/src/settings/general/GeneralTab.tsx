@@ -4,11 +4,11 @@ import {
   settingsVersionNamed,
   settingsVersionReading,
 } from '../../../../shared/i18n/messages.ts';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
-import { SettingGroup } from '../kit/SettingGroup.tsx';
-import { SettingRow } from '../kit/SettingRow.tsx';
-import { useSettingSave } from '../useSettingSave.ts';
 
 export function GeneralTab() {
   return (

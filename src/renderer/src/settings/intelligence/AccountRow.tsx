@@ -34,7 +34,7 @@ import {
   Switch,
   TextField,
 } from '../../design/index.ts';
-import { closingOnEscape } from '../kit/closingOnEscape.ts';
+import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { AccountMark } from './AccountMark.tsx';
 import { type AccountMeter, rowView } from './accountRow.ts';
 import { CREDITS_SITE, creditsLine, savedResetsLine } from './credits.ts';

@@ -1,5 +1,5 @@
 import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../shared/i18n/messages.ts';
-import { SettingGroup } from '../kit/SettingGroup.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { IntelligenceBoard } from './IntelligenceBoard.tsx';
 import { LocalSeatSection } from './LocalSeatSection.tsx';
 import { SteerwrightModelRow } from './SteerwrightModelRow.tsx';

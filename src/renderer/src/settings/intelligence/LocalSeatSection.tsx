@@ -15,8 +15,8 @@ import {
   type LocalOrchestratorSetting,
 } from '../../../../shared/records/steerwrightSeat.ts';
 import { Button, Switch, TextField } from '../../design/index.ts';
-import { SettingRow } from '../kit/SettingRow.tsx';
-import { useSettingSave } from '../useSettingSave.ts';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import './LocalSeatSection.css';
 
 /** Shown as they are in every language. */

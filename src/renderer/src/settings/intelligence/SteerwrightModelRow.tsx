@@ -19,10 +19,10 @@ import { offeringKey } from '../../../../shared/modelNames.ts';
 import { providerOf, providerServesRole } from '../../../../shared/providers.ts';
 import type { SteerwrightSeatChoice } from '../../../../shared/records/steerwrightSeat.ts';
 import { Button, TextField } from '../../design/index.ts';
-import { closingOnEscape } from '../kit/closingOnEscape.ts';
-import { SettingRow } from '../kit/SettingRow.tsx';
-import { type SelectOption, SettingSelect } from '../kit/SettingSelect.tsx';
-import { SettingError } from '../SettingError.tsx';
+import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { type SelectOption, SettingSelect } from '../../settingRows/SettingSelect.tsx';
 import {
   nextSteerwrightModel,
   steerwrightModelByName,

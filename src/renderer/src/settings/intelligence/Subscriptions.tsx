@@ -13,11 +13,11 @@ import { ConnectAside } from '../../accounts/ConnectAside.tsx';
 import { ConnectChips } from '../../accounts/ConnectChips.tsx';
 import { useConnectStep } from '../../accounts/pageConnecting.ts';
 import { useAccounts } from '../../accounts/useAccounts.ts';
-import { failureWords } from '../../app/failureWords.ts';
+import { failureWords } from '../../common/failureWords.ts';
 import { Button, PlusGlyph } from '../../design/index.ts';
-import { SettingGroup } from '../kit/SettingGroup.tsx';
-import { SettingError } from '../SettingError.tsx';
-import { useSettingSave } from '../useSettingSave.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { AccountRow } from './AccountRow.tsx';
 import './Subscriptions.css';
 

@@ -4,7 +4,7 @@ import type {
   LocalOrchestratorSetting,
   SteerwrightSeatChoice,
 } from '../../../../shared/records/steerwrightSeat.ts';
-import { type HeldSetting, useSettingSave } from '../useSettingSave.ts';
+import { type HeldSetting, useSettingSave } from '../../settingRows/useSettingSave.ts';
 
 /** What the steerwright thinks with, and what it could. */
 export interface SteerwrightSeatFacts {

@@ -28,11 +28,11 @@ import { type CommandId, isWindowCommand, KEYBOARD_COMMANDS } from '../../../../
 import { withKeys } from '../../../../shared/keyboard/keymap.ts';
 import { bindingLabel } from '../../../../shared/keyboard/keyWords.ts';
 import type { KeyBinding } from '../../../../shared/records/keymap.ts';
-import { BindingCaps } from '../../app/keys/CommandKey.tsx';
-import { useShellStore } from '../../app/shell.ts';
 import { Badge, Button, ChoicePills, KeyCap, Switch } from '../../design/index.ts';
-import { closingOnEscape } from '../kit/closingOnEscape.ts';
-import { SettingError } from '../SettingError.tsx';
+import { BindingCaps } from '../../keys/CommandKey.tsx';
+import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { useShellStore } from '../../state/shell.ts';
 import type { KeysProps } from './KeyboardTab.tsx';
 import { bindingOfPress, judgeKey, withoutOwnKeys } from './recordedKey.ts';
 import { useKeyRecorder } from './useKeyRecorder.ts';

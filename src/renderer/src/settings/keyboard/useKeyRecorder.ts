@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { KeyPress } from '../../../../shared/keyboard/chords.ts';
-import { ignored } from '../../app/ignored.ts';
-import { shellStore } from '../../app/shell.ts';
+import { ignored } from '../../common/ignored.ts';
+import { shellStore } from '../../state/shell.ts';
 
 /** While it records, every key of the window comes here and does nothing else. */
 export function useKeyRecorder(isRecording: boolean, hear: (press: KeyPress) => void): void {

@@ -30,11 +30,11 @@ import {
   type UsageQuery,
   type UsageSummary,
 } from '../../../../shared/records/usageSummary.ts';
-import { onResync } from '../../app/home/resyncReads.ts';
-import { shellStore, useShellStore } from '../../app/shell.ts';
 import { Button, ChoicePills, useRestWords } from '../../design/index.ts';
-import { SettingGroup } from '../kit/SettingGroup.tsx';
-import { SettingError } from '../SettingError.tsx';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { onResync } from '../../state/home/resyncReads.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import {
   amountText,
   milestoneWords,

@@ -1,0 +1,63 @@
+import { pressMatches } from '../../../shared/keyboard/chords.ts';
+import { COMMAND_IDS } from '../../../shared/keyboard/commands.ts';
+import type { Bindings } from '../../../shared/keyboard/keymap.ts';
+import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
+import type { SteerwrightApi } from '../../../shared/pageApi.ts';
+import { ignored } from '../common/ignored.ts';
+import { keyPress } from '../design/index.ts';
+import { heldPress } from '../keys/heldPress.ts';
+import { markWindowKeys } from '../keys/markWindowKeys.ts';
+import type { ShellStore } from '../state/shellStore.ts';
+import { runCommand } from './runCommand.ts';
+
+export interface WindowKeysApi {
+  readonly keyboard: Pick<SteerwrightApi['keyboard'], 'offer' | 'onCommand' | 'onNextKeys'>;
+}
+
+/**
+ * Runs the commands whose keys the program heard, until the returned function is called. A key that works only where
+ * nobody types reaches the page: it is offered back, and the program decides.
+ */
+export function followShellCommands(store: ShellStore, api: WindowKeysApi): () => void {
+  const page = new AbortController();
+  const hear = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || isTyping(document.activeElement)) return;
+    const press = keyPress(event);
+    if (press.repeat || !worksNotTyping(press, store.getState().bindings)) return;
+    event.preventDefault();
+    api.keyboard.offer(press, null).catch(ignored);
+  };
+  const dropRepeats = (event: KeyboardEvent) => {
+    if (heldPress(event)) event.preventDefault();
+  };
+  addEventListener('keydown', dropRepeats, { capture: true, signal: page.signal });
+  addEventListener('keydown', hear, { signal: page.signal });
+  const mark = ({ recordingKeys }: { readonly recordingKeys: boolean }) =>
+    markWindowKeys(recordingKeys ? 'recording' : 'commands');
+  const ends = [
+    api.keyboard.onCommand(({ command }) => {
+      store.getState().noteKeyPressed(command);
+      runCommand(command, store);
+    }),
+    api.keyboard.onNextKeys(({ keys }) => store.getState().applyNextKeys(keys)),
+    store.subscribe(mark),
+    () => page.abort(),
+    () => markWindowKeys(null),
+  ];
+  mark(store.getState());
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+function isTyping(focused: Element | null): boolean {
+  return (
+    focused?.matches(TYPING_CONTROL_SELECTOR) || (focused instanceof HTMLElement && focused.isContentEditable)
+  );
+}
+
+function worksNotTyping(press: ReturnType<typeof keyPress>, bindings: Bindings): boolean {
+  return COMMAND_IDS.some((id) =>
+    bindings[id].some((binding) => binding.when === 'not-typing' && pressMatches(press, binding)),
+  );
+}

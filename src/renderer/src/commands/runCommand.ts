@@ -1,0 +1,15 @@
+import { type CommandId, isCommandId, isMoveCommand } from '../../../shared/keyboard/commands.ts';
+import type { ShellStore } from '../state/shellStore.ts';
+import { commandRefusal } from './commandRefusal.ts';
+import { readWindowFacts } from './readWindowFacts.ts';
+import { SHELL_COMMANDS } from './shellCommands.ts';
+
+/** Runs a command as its key would, unless something refuses it now. */
+export function runCommand(id: string, store: ShellStore): void {
+  if (isCommandId(id) && mayRun(id, store)) SHELL_COMMANDS[id]?.(store.getState());
+}
+
+/** The keys that move work wherever the arrows do, in dialogs too. */
+function mayRun(id: CommandId, store: ShellStore): boolean {
+  return isMoveCommand(id) || commandRefusal(id, store.getState(), readWindowFacts()) === undefined;
+}

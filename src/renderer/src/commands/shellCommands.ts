@@ -1,0 +1,68 @@
+import type { CommandId, SizeCommandId } from '../../../shared/keyboard/commands.ts';
+import { sizeAfter } from '../../../shared/looks/sizeAfter.ts';
+import { CARD_COMMANDS } from '../cards/cardCommands.ts';
+import { moveToRegion } from '../focus/windowRegions.ts';
+import { pressMove } from '../keys/moveKeys.ts';
+import type { ShellState } from '../state/shellStore.ts';
+
+/** What a command does. It runs only while nothing refuses it. */
+export type ShellCommand = (shell: ShellState) => void;
+
+/**
+ * The commands that this window has. One that isn't here is in no list, and its key does nothing: a part of the window
+ * adds the commands that it brings.
+ */
+export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> = {
+  'commands.search': ({ commandSearchOpen, openCommandSearch, closeCommandSearch }) =>
+    commandSearchOpen ? closeCommandSearch() : openCommandSearch(),
+
+  'settings.open': ({ openSettings }) => openSettings(),
+  'settings.keyboard': ({ openSettings }) => openSettings('keyboard'),
+  'settings.usage': ({ openSettings }) => openSettings('usage'),
+  'usage.unit': ({ appearance, changeAppearance }) =>
+    void changeAppearance('usageUnit', { usageUnit: appearance.usageUnit === 'usd' ? 'tokens' : 'usd' }),
+
+  'cards.next': keepingFocus(({ nextCard }) => nextCard()),
+  'cards.previous': keepingFocus(({ prevCard }) => prevCard()),
+  'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
+  ...CARD_COMMANDS,
+
+  'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
+  'steerwright.reply': ({ openConversation }) => openConversation(),
+
+  'regions.next': () => moveToRegion('next'),
+  'regions.previous': () => moveToRegion('previous'),
+  'regions.left': () => moveToRegion('left'),
+  'regions.right': () => moveToRegion('right'),
+  'regions.up': () => moveToRegion('up'),
+  'regions.down': () => moveToRegion('down'),
+
+  'move.left': () => pressMove('move.left'),
+  'move.right': () => pressMove('move.right'),
+  'move.up': () => pressMove('move.up'),
+  'move.down': () => pressMove('move.down'),
+  'move.page-up': () => pressMove('move.page-up'),
+  'move.page-down': () => pressMove('move.page-down'),
+  'move.start': () => pressMove('move.start'),
+  'move.end': () => pressMove('move.end'),
+  'move.cancel': () => pressMove('move.cancel'),
+
+  // Their keys never come here: the program runs them itself.
+  'size.larger': sized('size.larger'),
+  'size.smaller': sized('size.smaller'),
+  'size.reset': sized('size.reset'),
+};
+
+/** Whoever pages from inside the card goes on reading in the next one. */
+function keepingFocus(page: ShellCommand): ShellCommand {
+  return (shell) => {
+    const wasInCard = document.activeElement?.closest('[data-window-region="card"]');
+    page(shell);
+    if (wasInCard) shell.askForFocus();
+  };
+}
+
+function sized(command: SizeCommandId): ShellCommand {
+  return ({ appearance, changeAppearance }) =>
+    void changeAppearance('size', { size: sizeAfter(command, appearance.size) });
+}

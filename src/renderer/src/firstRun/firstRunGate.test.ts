@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { PageStage } from '../../../../test/standins/page.ts';
+import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
+import type { AccountView } from '../../../shared/records/account.ts';
+import { NEW_FIRST_RUN } from '../../../shared/records/firstRun.ts';
+import { presetKeymap } from '../../../shared/records/keymap.ts';
+
+const ACCOUNT: AccountView = {
+  id: 'a',
+  providerId: 'xai',
+  kind: 'api_key',
+  label: 'Personal',
+  enabled: true,
+  createdAt: 0,
+  connected: true,
+  pinned: false,
+};
+
+test('a first start leads from the question to a key, and then to the message', async (t) => {
+  let accounts: AccountView[] = [];
+  let signInId = '';
+  const typed = Promise.withResolvers<string>();
+  const fence = Promise.withResolvers<{ ok: true }>();
+  const answers: HomeAnswers = {
+    'amx:settings:keys:get': () => ({ saved: presetKeymap('vim'), unreadable: false }),
+    'amx:cards:list': () => [],
+    'amx:app:first-run': () => ({ ...NEW_FIRST_RUN, gateOpen: accounts.length === 0, untouched: true }),
+    'amx:app:fence': () => fence.promise,
+    'amx:accounts:list': () => accounts,
+    'amx:accounts:providers': () =>
+      ['xai', ...'abcdefgh'].map((id) => ({ id, name: `Grok ${id}`, signIn: ['oauth', 'api_key'] })),
+    'amx:settings:local-orchestrator:get': () => null,
+    'amx:accounts:add': async (providerId, _type, options) => {
+      signInId = options?.signInId ?? '';
+      const question = { promptId: 'p', providerId, message: 'Paste your Grok key.' };
+      page.window.push('amx:auth:prompt', { kind: 'text', ...question, signInId: 'another window' });
+      page.window.push('amx:auth:prompt', { kind: 'secret', ...question, signInId });
+      await typed.promise;
+      accounts = [ACCOUNT];
+      page.window.push('amx:models:changed', { ok: true });
+      return ACCOUNT;
+    },
+    'amx:auth:prompt-reply': (_id, key) => {
+      typed.resolve(key ?? '');
+      return { ok: true };
+    },
+    'amx:devices:join': () => {
+      throw new Error("This part of Ambrovex isn't here yet.");
+    },
+  };
+  const stage = new PageStage([], answers);
+  t.after(() => stage.close());
+  const page = await stage.open('window', '', { width: 960, height: 640 });
+  const { person, until } = page;
+
+  const choice = (step: string) => `document.querySelector('[data-gate-choice="${step}"]')`;
+  await until(`${choice('elsewhere')}?.textContent.includes("isn't here yet")`);
+  await person.click('[data-gate-choice="elsewhere"]');
+  assert.equal(await person.read(`${choice('elsewhere')}.ariaDisabled`), 'true', 'nothing leads nowhere');
+  assert.equal(await person.read('document.querySelector("textarea").disabled'), true);
+  assert.equal(await person.read('document.querySelector("main").inert'), true, 'no card is in the way');
+  await person.click('[data-gate-choice="here"]');
+  await until('document.activeElement.tagName === "H1"');
+  await until('document.querySelector("[data-connect-provider=xai]")');
+  await person.click('[data-connect-provider="xai"]');
+  await until('document.activeElement.dataset.connectMethod');
+  const band = 'document.querySelector(".gate-band")';
+  await until(`${band}.scrollHeight === ${band}.clientHeight`);
+  await person.click('[data-connect-aside] [data-variant=ghost]');
+  await until('document.activeElement.dataset.connectProvider === "xai"');
+  await person.click('[data-connect-provider="xai"]');
+  await until('document.querySelector("[data-connect-method=api_key]")');
+  await person.click('[data-connect-method="api_key"]');
+  await until('document.activeElement.matches("[data-connect-aside] input")');
+  assert.equal(await person.read('document.activeElement.type'), 'password');
+  for (const letter of 'secret') await person.press(letter);
+  await person.press('Enter');
+  assert.equal(await typed.promise, 'secret');
+
+  await until('!document.querySelector("[data-connect-aside]")');
+  assert.equal(
+    await person.read('document.querySelector("textarea").disabled'),
+    true,
+    'the message waits for the welcome, which is on its way',
+  );
+  fence.resolve({ ok: true });
+  await until('document.activeElement.tagName === "TEXTAREA"');
+  await until('!document.querySelector("[data-first-run-gate]")');
+  assert.equal(await person.read('document.querySelector("main").inert'), false);
+});
