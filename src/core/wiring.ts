@@ -1,7 +1,7 @@
 import { startAccounts } from './accounts/startAccounts.ts';
 import { accountsChanged } from './fanOuts.ts';
-import { startSteerwright } from './orchestrator/steerwright/startSteerwright.ts';
 import type { CoreServices } from './services.ts';
+import { startSteerwright } from './steerwright/startSteerwright.ts';
 import { tellActivity } from './tasks/activity.ts';
 
 /**

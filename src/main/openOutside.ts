@@ -1,4 +1,4 @@
-import { isAllowedOpenExternalUrl } from '../core/openExternal.ts';
+import { isAllowedOpenExternalUrl } from '../core/windows/openExternal.ts';
 
 /** Hands a page to whatever the system shows pages with; rejects when it could not. */
 export type OpenPage = (address: string) => Promise<void>;

@@ -1,4 +1,4 @@
-import type { AuthInteractionBridge } from '../../src/core/signIns.ts';
+import type { AuthInteractionBridge } from '../../src/core/accounts/signIns.ts';
 import type { AuthNotice, AuthPromptView } from '../../src/shared/records/account.ts';
 
 type Answer = string | Error | ((question: AuthPromptView) => string | Promise<string>);

@@ -1,9 +1,9 @@
 import type { TestContext } from 'node:test';
-import { closeAnsweredTask } from '../../src/core/orchestrator/cards/answerTasks.ts';
-import { syncCaptainGate } from '../../src/core/orchestrator/cards/captainGate.ts';
-import type { CardServiceHost } from '../../src/core/orchestrator/cards/cardHost.ts';
-import { CardService } from '../../src/core/orchestrator/cards/cardService.ts';
-import type { WrittenCard } from '../../src/core/orchestrator/cards/cardStack.ts';
+import { closeAnsweredTask } from '../../src/core/cards/answerTasks.ts';
+import { syncCaptainGate } from '../../src/core/cards/captainGate.ts';
+import type { CardServiceHost } from '../../src/core/cards/cardHost.ts';
+import { CardService } from '../../src/core/cards/cardService.ts';
+import type { WrittenCard } from '../../src/core/cards/cardStack.ts';
 import { CardStore } from '../../src/core/storage/cards/cardStore.ts';
 import type { Card } from '../../src/shared/cards/card.ts';
 import type { CardThread } from '../../src/shared/cards/thread.ts';

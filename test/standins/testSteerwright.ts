@@ -1,16 +1,16 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { initAttachmentsDir } from '../../src/core/attachments.ts';
-import { CardActions } from '../../src/core/orchestrator/cards/cardActions.ts';
+import { initAttachmentsDir } from '../../src/core/attachments/attachments.ts';
+import { initOverflowDir } from '../../src/core/attachments/overflow.ts';
+import { CardActions } from '../../src/core/cards/cardActions.ts';
 import {
   SteerwrightAgent,
   type SteerwrightOptions,
   type SteerwrightTurnOutcome,
-} from '../../src/core/orchestrator/steerwright/agent.ts';
-import { Flagship } from '../../src/core/orchestrator/steerwright/seat/flagship.ts';
-import { isSeatCard } from '../../src/core/orchestrator/steerwright/seat/pauseCards.ts';
-import type { SeatDecision } from '../../src/core/orchestrator/steerwright/seat/seat.ts';
-import { initOverflowDir } from '../../src/core/overflow.ts';
+} from '../../src/core/steerwright/agent.ts';
+import { Flagship } from '../../src/core/steerwright/seat/flagship.ts';
+import { isSeatCard } from '../../src/core/steerwright/seat/pauseCards.ts';
+import type { SeatDecision } from '../../src/core/steerwright/seat/seat.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
 import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';

@@ -1,6 +1,6 @@
 import type { AccountStatus, CredentialStamp, SignInType } from '../../shared/records/account.ts';
-import type { AuthInteractionBridge } from '../signIns.ts';
 import type { AccountBinding } from './accountReader.ts';
+import type { AuthInteractionBridge } from './signIns.ts';
 
 /** One account and the folder that is its own. */
 export interface AccountRef {

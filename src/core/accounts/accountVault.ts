@@ -14,15 +14,15 @@ import { catalogDigest } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
 import { isOfferedProvider, providerOf } from '../../shared/providers.ts';
 import type { AccountRecord, SignInType } from '../../shared/records/account.ts';
+import { removeAll } from '../common/removeWhole.ts';
 import { catalogRefreshesSettled, MODEL_REFRESH_TIMEOUT_MS, type ModelRuntime } from '../pi/modelRuntime.ts';
-import { removeAll } from '../removeWhole.ts';
-import type { AuthInteractionBridge } from '../signIns.ts';
 import type { AccountBackend, AccountRef, MachineLoginOutcome, SignInRequest } from './accountBackend.ts';
 import type { AccountReader, OfferedModel } from './accountReader.ts';
 import { AccountStandings } from './accountStandings.ts';
 import { KeptLists } from './keptLists.ts';
 import type { PiAccountBackend } from './piAccountBackend.ts';
 import { RunningSignIn } from './runningSignIn.ts';
+import type { AuthInteractionBridge } from './signIns.ts';
 import { finishStore, makeUnfinishedStore, removeUnfinishedStores } from './unfinishedStores.ts';
 
 const CATALOG_MAX_AGE_MS = 24 * 60 * 60_000;

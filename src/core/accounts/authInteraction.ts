@@ -10,7 +10,7 @@ import {
 } from '../../shared/i18n/messages.ts';
 import { providerOf } from '../../shared/providers.ts';
 import type { AuthPromptView } from '../../shared/records/account.ts';
-import type { AuthInteractionBridge } from '../signIns.ts';
+import type { AuthInteractionBridge } from './signIns.ts';
 
 export interface AuthInteractionOptions {
   readonly providerId: string;

@@ -3,14 +3,14 @@ import { CLAUDE_PROVIDER_ID, CODEX_PROVIDER_ID } from '../../shared/providers.ts
 import { askedFromAView } from '../actor.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
+import type { AppPaths } from '../common/paths.ts';
 import type { HostCapabilities } from '../host.ts';
-import { hostEnv } from '../hostEnv.ts';
 import { claudeList, SHIPPED_CLAUDE_MODELS } from '../models/claudeList.ts';
 import { codexList } from '../models/codexList.ts';
 import { ModelNews } from '../models/modelNews.ts';
 import { ModelSlots } from '../models/modelSlots.ts';
 import { ServedModels } from '../models/servedModels.ts';
-import type { AppPaths } from '../paths.ts';
+import { hostEnv } from '../processes/hostEnv.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { AccountVault } from './accountVault.ts';
 import { KeptLists } from './keptLists.ts';

@@ -1,8 +1,8 @@
 import { accountGone, accountNotRegistered } from '../../shared/i18n/messages.ts';
 import type { AccountRecord, AccountView } from '../../shared/records/account.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
-import type { AuthInteractionBridge, SignIns } from '../signIns.ts';
 import type { AccountVault } from './accountVault.ts';
+import type { AuthInteractionBridge, SignIns } from './signIns.ts';
 
 type AccountChannels =
   | 'amx:accounts:providers'
@@ -14,6 +14,8 @@ type AccountChannels =
   | 'amx:accounts:prefer'
   | 'amx:accounts:keep-going-on-credits'
   | 'amx:accounts:disconnect';
+
+const OK = { ok: true } as const;
 
 export interface AccountServices {
   readonly accounts: AccountVault;
@@ -61,5 +63,18 @@ export function accountHandlers({
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
       changed(accountId, () => accounts.setKeepGoingOnCredits(accountId, on)),
     'amx:accounts:disconnect': async (accountId) => ({ ok: true, ...(await accounts.remove(accountId)) }),
+  };
+}
+
+export function signInHandlers(signIns: SignIns): HandlersFor<'amx:auth:prompt-reply' | 'amx:auth:stop'> {
+  return {
+    'amx:auth:prompt-reply': (promptId, value) => {
+      signIns.reply(promptId, value ?? undefined);
+      return OK;
+    },
+    'amx:auth:stop': (signInId) => {
+      signIns.stop(signInId);
+      return OK;
+    },
   };
 }

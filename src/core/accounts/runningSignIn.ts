@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { coreSignInCancelled, signInTookTooLong } from '../../shared/i18n/messages.ts';
 import type { AuthNotice, AuthPromptView } from '../../shared/records/account.ts';
-import type { AuthInteractionBridge } from '../signIns.ts';
+import type { AuthInteractionBridge } from './signIns.ts';
 
 /** How long a sign-in may take, unless its provider says how long its code lasts. */
 export const SIGN_IN_LIMIT_MS = 15 * 60_000;

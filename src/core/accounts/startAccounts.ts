@@ -1,7 +1,7 @@
+import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { ModelNews } from '../models/modelNews.ts';
 import type { ServedModels } from '../models/servedModels.ts';
-import type { SessionClock } from '../session/clock.ts';
 import type { AccountVault } from './accountVault.ts';
 import { CredentialHealthService } from './credentialHealthService.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startClaudeWorld } from '../../../test/standins/claude/claudeWorld.ts';
-import type { SessionClock } from '../session/clock.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
 import { createClaudeSessionFactory } from './factory.ts';
 import { hasActiveSession } from './storeLease.ts';
 

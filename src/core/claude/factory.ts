@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
-import { type ChildEnvironment, hostEnv } from '../hostEnv.ts';
-import type { SessionClock } from '../session/clock.ts';
+import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import {
   type CrewmateSpec,
   LOCAL_MACHINE_ID,

@@ -14,7 +14,7 @@ import { classifyExpiry } from '../accounts/credentialHealth.ts';
 import { orAborted } from '../common/orAborted.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import type { HostKeychain } from '../host.ts';
-import { hostEnv } from '../hostEnv.ts';
+import { hostEnv } from '../processes/hostEnv.ts';
 import { type ClaudeAccessRead, readClaudeAccess } from './access/accessSettings.ts';
 import { type ClaudeClientCheck, checkClaudeClient, claudeClientIssueText } from './client/check.ts';
 import { resolveClaudeExecutable } from './client/find.ts';

@@ -2,7 +2,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
-import { CLAUDE_SEAT_TOOL_SERVER } from './toolNames.ts';
+import { CLAUDE_SEAT_TOOL_SERVER } from '../tools/toolNames.ts';
 
 /** Keeps the client from hiding tools behind a search when it has many. */
 const SERVED_WHOLE = { 'anthropic/alwaysLoad': true };

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { ClockPass, SessionClock } from '../session/clock.ts';
 import type { PassSteps } from './passSteps.ts';
+import type { ClockPass, SessionClock } from './sessionClock.ts';
 
 /** Cadences are counted in these minutes, however short the running period of a development run is. */
 export const TICK_PERIOD_MS = 60_000;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { Card } from '../../shared/cards/card.ts';
 import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import type { ConversationPage, ConversationRound } from '../../shared/records/conversation.ts';
-import { footerActions } from '../orchestrator/cards/drawnCard.ts';
+import { footerActions } from '../cards/drawnCard.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
 import { jsonColumn, numberColumn, optionalText, type Row, textColumn } from '../storage/columns.ts';
 import { prepared } from '../storage/statements.ts';

@@ -1,7 +1,7 @@
-import { prepareComposerTurn } from '../composerTurn.ts';
+import { prepareComposerTurn } from '../attachments/composerTurn.ts';
+import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
-import type { SteerwrightAgent } from '../orchestrator/steerwright/agent.ts';
-import type { OverflowFiles } from '../overflow.ts';
+import type { SteerwrightAgent } from '../steerwright/agent.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ConversationThread } from './conversationThread.ts';
 

@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import { z } from 'zod';
 import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
+import { SignIns } from '../accounts/signIns.ts';
 import { asActor, type CoreActor } from '../actor.ts';
-import { SignIns } from '../signIns.ts';
-import { NO_VIEW_WINDOWS, type ViewWindows } from '../viewWindows.ts';
+import { NO_VIEW_WINDOWS, type ViewWindows } from '../windows/viewWindows.ts';
 import { ActionTrail } from './actionTrail.ts';
 import { createCatalogDispatch } from './catalogDispatch.ts';
 

@@ -2,7 +2,7 @@ import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import { actionRefusal } from '../../shared/actions/actionRefusal.ts';
 import type { InvokeChannel } from '../../shared/ipc.ts';
 import { currentActor } from '../actor.ts';
-import type { ViewWindows, WindowChange } from '../viewWindows.ts';
+import type { ViewWindows, WindowChange } from '../windows/viewWindows.ts';
 import type { ActionTrail } from './actionTrail.ts';
 import { SettingsQueue, saidOfThisChange } from './settingsTurn.ts';
 

@@ -1,19 +1,20 @@
-import { accountHandlers } from '../accounts/handlers.ts';
-import { activityHandlers } from '../activityFeed.ts';
+import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
+import { activityHandlers } from '../activity/activityFeed.ts';
+import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
-import { firstRunHandlers } from '../firstRun.ts';
-import { appHandlers, ownWindowHandlers, presenceHandlers, signInHandlers } from '../handlers.ts';
+import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import type { HostCapabilities } from '../host.ts';
 import { modelHandlers } from '../models/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
-import { cardHandlers } from '../orchestrator/cards/handlers.ts';
-import { seatHandlers } from '../orchestrator/steerwright/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
+import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
+import { ownWindowHandlers, presenceHandlers } from '../windows/handlers.ts';
+import { appHandlers } from './appHandlers.ts';
 import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 import { type HandlerTable, joinHandlers } from './handlers.ts';
 

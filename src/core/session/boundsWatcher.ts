@@ -1,8 +1,8 @@
 import { isProgressTool } from '../../shared/records/event.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import { overlay } from '../common/overlay.ts';
 import { requestTimeoutErrorMessage, turnTimeoutErrorMessage } from './boundWords.ts';
-import type { SessionClock } from './clock.ts';
 import type { ModelSession, SessionEvent, SessionFactory, WatchedBounds } from './contract.ts';
 
 /**

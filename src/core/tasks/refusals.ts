@@ -1,5 +1,5 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
-import type { HoldWay } from '../orchestrator/wakes/wake.ts';
+import type { HoldWay } from '../wakes/wake.ts';
 
 /** A change of a task that is refused before anything is written. Its message is the sentence that is shown. */
 export class TaskGraphRefusal extends Error {

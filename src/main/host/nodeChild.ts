@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildProcess, HostChildSpawner } from '../../core/host.ts';
-import { hostEnv } from '../../core/hostEnv.ts';
+import { hostEnv } from '../../core/processes/hostEnv.ts';
 
 /**
  * Starts a module of this program as a process of its own, on the same Node.js. The child ends by itself when this

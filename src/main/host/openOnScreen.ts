@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { hostEnv } from '../../core/hostEnv.ts';
+import { hostEnv } from '../../core/processes/hostEnv.ts';
 import { corePageClosed } from '../../shared/i18n/messages.ts';
 
 /** An opener that still runs by then has become the program that shows the page. */

@@ -1,4 +1,4 @@
-import { importChosenFile, inspectPath } from '../../core/chosenFiles.ts';
+import { importChosenFile, inspectPath } from '../../core/attachments/chosenFiles.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import {
   chooseFile,

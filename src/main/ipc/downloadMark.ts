@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
-import { hostEnv } from '../../core/hostEnv.ts';
+import { hostEnv } from '../../core/processes/hostEnv.ts';
 
 /** Gives a saved file the system's mark of something that came from elsewhere. Linux has none. */
 export async function markDownload(

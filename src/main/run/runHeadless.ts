@@ -1,5 +1,5 @@
 import type { Core } from '../../core/index.ts';
-import { configureSettingsPath } from '../../core/loginPath.ts';
+import { configureSettingsPath } from '../../core/processes/loginPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';

@@ -1,5 +1,5 @@
 import { compareSemver } from '../../../shared/common/semver.ts';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import { primeClaudeExecutable } from './find.ts';
 import { readClaudeClientVersion } from './run.ts';
 import { CLAUDE_CLIENT_MISSING_TEXT, claudeClientOutdatedText } from './words.ts';

@@ -1,5 +1,5 @@
 import { withoutAwsEnvironment } from '../../../shared/common/environment.ts';
-import { type ChildEnvironment, hostEnv } from '../../hostEnv.ts';
+import { type ChildEnvironment, hostEnv } from '../../processes/hostEnv.ts';
 import { defaultClaudeConfigDir } from '../configDir.ts';
 
 /**

@@ -2,8 +2,8 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { settingFrom } from '../../../shared/common/environment.ts';
-import { type ChildEnvironment, hostEnv } from '../../hostEnv.ts';
-import { configuredSettingsPath, readLoginShellPath } from '../../loginPath.ts';
+import { type ChildEnvironment, hostEnv } from '../../processes/hostEnv.ts';
+import { configuredSettingsPath, readLoginShellPath } from '../../processes/loginPath.ts';
 
 /** Where the client's installers put it in a person's home folder. */
 const INSTALLED_IN = [

@@ -1,5 +1,5 @@
 import type { UUID } from 'node:crypto';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { PromptPicture } from '../../session/contract.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
 import type { ClientMessage } from './messages.ts';

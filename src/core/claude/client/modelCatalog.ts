@@ -3,7 +3,7 @@ import type { SpawnedProcess, SpawnOptions } from '@anthropic-ai/claude-agent-sd
 import { compareSemver } from '../../../shared/common/semver.ts';
 import { orAborted } from '../../common/orAborted.ts';
 import { atUtilityQos } from '../../common/utilityPriority.ts';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import { CLAUDE_MODELS, type ClaudeModel, canonicalClaudeModelId, claudeModelName } from '../models.ts';
 

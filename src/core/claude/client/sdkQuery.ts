@@ -12,7 +12,7 @@ import { readLines } from '../../common/lineReader.ts';
 import { endProcessTree } from '../../common/processTree.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { PromptPicture } from '../../session/contract.ts';
-import { CLAUDE_SEAT_TOOL_SERVER } from '../toolNames.ts';
+import { CLAUDE_SEAT_TOOL_SERVER } from '../../tools/toolNames.ts';
 import { toolServer } from '../toolServer.ts';
 import type { ClaudeQuery, ClientLaunch, RefuseCall } from './launch.ts';
 import { type ClientMessage, readClientMessage } from './messages.ts';

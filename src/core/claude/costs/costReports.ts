@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { BodyTooLargeError, readBoundedBody } from '../../common/boundedBody.ts';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { ClaudeCallCost } from './callCost.ts';
 import type { CollectorSignal } from './collector.ts';
 import type { ClaudeReportForward } from './companyCollector.ts';

@@ -1,9 +1,9 @@
 import { type ClaudeSignals, type CutOff, classifyClaudeSignal } from '../../../shared/authFailure.ts';
 import { compactionCall } from '../../session/compaction.ts';
 import type { SessionEvent } from '../../session/contract.ts';
+import { bareToolName } from '../../tools/toolNames.ts';
 import type { ClientMessage, ClientMessageOf } from '../client/messages.ts';
 import { canonicalClaudeModelId } from '../models.ts';
-import { bareToolName } from '../toolNames.ts';
 import { type ClientTotals, TurnUsage } from './turnUsage.ts';
 
 /** What a failed turn says when the client gave no words of its own. */

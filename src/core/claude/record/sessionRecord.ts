@@ -1,6 +1,6 @@
 import { randomUUID, type UUID } from 'node:crypto';
 import { z } from 'zod';
-import type { SessionClock } from '../../session/clock.ts';
+import type { SessionClock } from '../../clock/sessionClock.ts';
 import type { ContractStamp, PromptPicture, RenewalCause } from '../../session/contract.ts';
 import type { SessionRecordStore } from '../../session/records/sessionRecordStore.ts';
 import type { ClientTotals } from '../events/turnUsage.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import type { ClaudeClientCheck } from '../client/check.ts';
 import { claudeClientIssueText } from '../client/check.ts';

@@ -1,4 +1,4 @@
-import { type ChildEnvironment, withTaskShell } from '../../hostEnv.ts';
+import { type ChildEnvironment, withTaskShell } from '../../processes/hostEnv.ts';
 import { compactionNow } from '../../session/compaction.ts';
 import type { CrewmateSpec, SeatSpec, ServedInstructions, ThinkingLevel } from '../../session/contract.ts';
 import { systemText } from '../../session/systemText.ts';

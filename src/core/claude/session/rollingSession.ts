@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
+import type { SessionClock } from '../../clock/sessionClock.ts';
 import { orAborted } from '../../common/orAborted.ts';
-import type { SessionClock } from '../../session/clock.ts';
 import {
   type ContractStamp,
   type ModelRef,

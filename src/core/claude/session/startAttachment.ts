@@ -1,6 +1,6 @@
 import type { ZwUsage } from '../../../shared/records/usage.ts';
 import { makeOwnerOnlyFolder } from '../../common/ownerOnlyFile.ts';
-import type { ChildEnvironment } from '../../hostEnv.ts';
+import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { CrewmateSpec, SeatSpec, ThinkingLevel } from '../../session/contract.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import type { ClientInput, RefuseCall } from '../client/launch.ts';

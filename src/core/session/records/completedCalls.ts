@@ -1,4 +1,4 @@
-import { bareToolName } from '../../claude/toolNames.ts';
+import { bareToolName } from '../../tools/toolNames.ts';
 import { blocksOf, recordOf, type SessionEntry } from './sessionFile.ts';
 
 /** A tool call as its entry tells it. */

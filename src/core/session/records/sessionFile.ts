@@ -1,7 +1,7 @@
 import { open, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { bareToolName } from '../../claude/toolNames.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
+import { bareToolName } from '../../tools/toolNames.ts';
 
 /** Who wrote a conversation's file: the in-process runtime, or the person's Claude Code client. */
 export type SessionDialect = 'pi' | 'claude';

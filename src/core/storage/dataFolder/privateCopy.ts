@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { constants } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { hostEnv } from '../../hostEnv.ts';
+import { hostEnv } from '../../processes/hostEnv.ts';
 
 /**
  * Copies a file so that later writes to either never reach the other. A disk that can clone takes

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { renderWake } from '../../orchestrator/wakes/renderWake.ts';
-import { factsOf } from '../../orchestrator/wakes/wakeWords.ts';
+import { renderWake } from '../../wakes/renderWake.ts';
+import { factsOf } from '../../wakes/wakeWords.ts';
 import { openInMemoryDatabase } from '../database.ts';
 import { InboxStore } from './inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from './recipients.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { SERVED_ORIGINS, type ServedOrigin } from '../../../shared/records/servedOrigin.ts';
-import type { PlainWords, SavedWake, WakeBody } from '../../orchestrator/wakes/wake.ts';
+import type { PlainWords, SavedWake, WakeBody } from '../../wakes/wake.ts';
 import { numberColumn, optionalNumber, optionalText, parseJson, type Row, textColumn } from '../columns.ts';
 
 /** One queued wake or steer: its words, or the facts that a turn words. */

@@ -1,6 +1,6 @@
 import type { SQLInputValue } from 'node:sqlite';
 import type { ServedOrigin } from '../../../shared/records/servedOrigin.ts';
-import type { TypedWake, WakeBody } from '../../orchestrator/wakes/wake.ts';
+import type { TypedWake, WakeBody } from '../../wakes/wake.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, optionalNumber, optionalText, textColumn } from '../columns.ts';
 import { prepared } from '../statements.ts';

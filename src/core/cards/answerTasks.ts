@@ -1,0 +1,40 @@
+import { DECLINE_ACTION_ID } from '../../shared/cards/actions.ts';
+import type { Card } from '../../shared/cards/card.ts';
+import { isQuickAnswer } from '../../shared/cards/shapeMarks.ts';
+import type { CardObservationActor } from '../storage/cards/observation.ts';
+import { TaskGraphRefusal } from '../tasks/refusals.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+/** Whether what the task brings is an answer, which the captain accepts on a card. */
+export function isAnswerTask(tasks: Pick<TaskService, 'get'>, taskId: string | undefined): boolean {
+  const shape = taskId === undefined ? undefined : tasks.get(taskId)?.shape;
+  return shape != null && (shape.deliverable === 'answer' || isQuickAnswer(shape));
+}
+
+/**
+ * The captain's choice on a card that answers, or their no to everything that a card offers, accepts the answer and
+ * closes its task. A put-off and a consent leave the work going.
+ */
+export function closeAnsweredTask(
+  tasks: Pick<TaskService, 'get' | 'close'>,
+  card: Card,
+  actionId: string,
+  by: CardObservationActor,
+): boolean {
+  const { taskId, author, answering, continues, actions } = card;
+  if (taskId === undefined || author !== 'crewmate' || by !== 'captain' || continues) return false;
+  const chosen = actions.find(({ id }) => id === actionId);
+  const declined = chosen === undefined && actionId === DECLINE_ACTION_ID;
+  if ((!answering && !declined) || chosen?.until || !isAnswerTask(tasks, taskId)) return false;
+  return closeAsAnswered(tasks, taskId);
+}
+
+/** Answers whether the task closed; one with open parts goes on, and the captain's choice stands all the same. */
+export function closeAsAnswered(tasks: Pick<TaskService, 'close'>, taskId: string): boolean {
+  try {
+    return tasks.close(taskId, { status: 'done', reason: 'answered', actor: 'captain' });
+  } catch (error) {
+    if (error instanceof TaskGraphRefusal) return false;
+    throw error;
+  }
+}

@@ -1,0 +1,20 @@
+import type { Card } from '../../shared/cards/card.ts';
+import { isClosedTask } from '../../shared/records/task.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+/**
+ * Keeps what holds a task in step with the cards about it: one that asks the captain something holds it, by the card's
+ * id, until that card has left.
+ */
+export function syncCaptainGate(
+  tasks: Pick<TaskService, 'get' | 'placement'>,
+  open: readonly Pick<Card, 'id' | 'taskId' | 'actions' | 'ended'>[],
+  taskId: string,
+): void {
+  const task = tasks.get(taskId);
+  if (task === undefined || isClosedTask(task)) return;
+  const asking = open.find((card) => card.taskId === taskId && card.actions.length > 0);
+  if (asking) tasks.placement.setGate(taskId, { kind: 'captain', ref: asking.id });
+  else if (task.gate?.kind === 'captain' && task.gate.ref !== undefined)
+    tasks.placement.setGate(taskId, null);
+}

@@ -1,0 +1,245 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { type TestContext, test } from 'node:test';
+import { testCore } from '../../../test/standins/testCore.ts';
+import type { CardAction } from '../../shared/cards/actions.ts';
+import { CARD_ANSWER_TEXT_MAX } from '../../shared/cards/limits.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import type { CardReplyTurn, ReplyReader } from './cardReplies.ts';
+
+const CARD = 'card-zw-clock';
+const PNG = Buffer.from(
+  '89504e470d0a1a0a0000000d4948445200000001000000010806000000' + '1f15c4890000000049454e44ae426082',
+  'hex',
+).toString('base64');
+
+/** A started core with a card of the steerwright's, asked as a window asks it. */
+async function home(
+  t: TestContext,
+  actions: CardAction[] = [{ id: 'mock', label: 'Mock the clock', default: true }],
+) {
+  const core = await testCore(t);
+  const { cards, cardActions, inbox } = core.services;
+  const events: ZwEvent[] = [];
+  const pushes: string[][] = [];
+  core.events.subscribe((...push) => {
+    if (push[0] === 'amx:event') events.push(push[1]);
+    if (push[0] === 'amx:cards') pushes.push(push[1].map(({ id }) => id));
+  });
+  const body = '<label><input type="radio" name="theme" value="dark"> Dark</label>';
+  const raise = (id = CARD, author: 'steerwright' | 'host' = 'steerwright') =>
+    cards.put({ id, author, priority: 30, title: 'How to mock', meta: '', body, actions });
+  raise();
+  cards.flushBroadcast();
+  pushes.length = 0;
+  const act = (...click: unknown[]) => core.dispatch('amx:cards:act', click);
+  const lane = () => inbox.allFor(STEERWRIGHT_RECIPIENT);
+  return { core, cards, cardActions, events, pushes, raise, act, lane };
+}
+
+/** Takes replies in, each with its line in the card's thread. */
+function readReplies() {
+  const read: (CardReplyTurn & { readonly line: number })[] = [];
+  const reader: ReplyReader = (reply) => ({ alongside: (line) => void read.push({ ...reply, line }) });
+  return { read, reader };
+}
+
+test("the captain's choice reaches the steerwright with all that they sent along, and is taken once", async (t) => {
+  const { act, lane, pushes, cards } = await home(t);
+  const answers = [
+    { name: 'theme', values: ['dark'], changed: true },
+    { name: 'anything_else', values: [], changed: true, written: 'Light too' },
+  ];
+  const notes = [{ start: 0, key: 'k', kind: 'paragraph', excerpt: 'Dark', comment: 'Darker' }];
+  const files = [{ name: 'log.txt', text: 'one\r\ntwo\r\n' }];
+  const carried = { answers, notes, files, images: [{ mimeType: 'image/png', data: PNG }], other: 'ignored' };
+  const submission = { id: 'press-1' };
+  const presses = [
+    act(CARD, 'mock', 'chrome', carried, submission),
+    act(CARD, 'mock', 'chrome', carried, submission),
+  ];
+  assert.deepEqual(await Promise.all(presses), [{}, {}]);
+  assert.deepEqual(pushes.at(-1), [], 'the push goes out before the answer');
+  const [row, ...others] = lane();
+  assert.deepEqual([row?.origin, others], ['captain', []]);
+  const words = renderWake(row ?? assert.fail());
+  assert.ok(words.startsWith(`[user]\nMock the clock\nChoice on card "How to mock" (${CARD}).\n`));
+  for (const sent of [
+    '- theme: "Dark" (dark), changed',
+    '"Light too"',
+    '- on "Dark": Darker',
+    'Pictures sent',
+  ]) {
+    assert.ok(words.includes(sent), sent);
+  }
+  const file = /\[full text: (.+)\]/.exec(words)?.[1] ?? '';
+  assert.equal(readFileSync(file, 'utf8'), 'one\r\ntwo\r\n');
+  assert.deepEqual(cards.cardRead(CARD)?.ended?.choice, { id: 'mock', label: 'Mock the clock' });
+  assert.deepEqual(cards.cardRead(CARD)?.ended?.answers[0], '- theme: "Dark" (dark), changed');
+});
+
+test("a script's choice is never the captain's, and its value is handed on whole", async (t) => {
+  const { act, lane, cards } = await home(t);
+  await assert.rejects(act(CARD, 'mock', 'frame', '時'.repeat(1_400)), /4,096 bytes/);
+  assert.ok(cards.has(CARD));
+  await act(CARD, 'mock', 'frame', { speed: [1, null] });
+  const [row] = lane();
+  assert.equal(row?.origin, 'agent');
+  assert.match(
+    renderWake(row),
+    /^\[zw-op\] a script chose .+\nCard action value \(JSON\): {"speed":\[1,null\]}$/,
+  );
+  assert.equal(cards.past(CARD)?.ending.by, 'frame');
+});
+
+test('a choice that cannot be made leaves the card as it was and says why', async (t) => {
+  const open = { kind: 'open', target: 'settings' } as const;
+  const { act, lane, cards, raise, core } = await home(t, [
+    { id: 'merge', label: 'Merge', default: true, effect: { kind: 'merge', after: 'close' } },
+    { id: 'later', label: 'Later', until: { kind: 'word' } },
+    { id: 'settings', label: 'Settings', effect: open },
+    { id: 'write', label: 'Send', effect: { kind: 'request_write', ask: 'a' } },
+  ]);
+  const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
+  const refusals: readonly (readonly [action: string, value: unknown, words: RegExp])[] = [
+    ['merge', undefined, /isn't here yet/],
+    ['later', undefined, /isn't here yet/],
+    ['write', undefined, /isn't here yet/],
+    ['gone', undefined, /no longer offers/],
+    ['settings', { answers: 'all of them' }, /could not be read/],
+    ['settings', { answers: Array(5).fill(long) }, /too long/],
+  ];
+  for (const [action, value, words] of refusals) {
+    const { refusal = '' } = await act(CARD, action, 'chrome', value);
+    assert.match(refusal, words, action);
+  }
+  await assert.rejects(act(CARD, 'settings', 'frame'), /only from the card controls/);
+  await assert.rejects(act(CARD), /Rejected/);
+  assert.deepEqual([cards.has(CARD), cards.cardRead(CARD)?.ended, lane()], [true, undefined, []]);
+  assert.deepEqual(await act(CARD, 'settings', 'chrome'), { effect: open });
+  assert.deepEqual(await act(CARD, 'settings', 'chrome'), {});
+
+  raise('card-add', 'host');
+  assert.match((await act('card-add', 'write', 'chrome')).refusal ?? '', /isn't here yet/);
+  assert.equal(core.services.cards.has('card-add'), true);
+});
+
+test("the app's own cards are answered by whoever takes their choices", async (t) => {
+  const { act, cards, cardActions, lane } = await home(t);
+  const { hostCards } = cards;
+  const taken: string[] = [];
+  cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => void taken.push('retry') }));
+  cardActions.takesChoicesOn(
+    (id) => id === 'card-consent',
+    ({ action }) => ({ afterwards: () => void taken.push(action.id) }),
+  );
+  hostCards.addSteerwrightFailureCard('<p>It failed.</p>');
+  const actions = [{ id: 'allow', label: 'Allow' }];
+  hostCards.raiseHostCard({ id: 'card-consent', title: 'A plugin', meta: 'the app', body: '', actions });
+  hostCards.addAuthDecisionCard('card-auth-a', 'Codex', '', { restoreAccountId: 'a' });
+  hostCards.addSteerwrightPauseCard({ pause: 'no_headroom', body: '', providerName: 'Codex' });
+  await act('card-zw-turn-failure', 'retry-steerwright', 'chrome');
+  await act('card-consent', 'allow', 'chrome');
+  assert.deepEqual(taken, ['retry', 'allow']);
+  assert.deepEqual(await act('card-auth-a', 'sign-in', 'chrome'), {
+    effect: { kind: 'open', target: 'subscriptions', item: 'a' },
+  });
+  assert.deepEqual(await act('card-zw-no-headroom', 'open-settings', 'chrome'), {
+    effect: { kind: 'open', target: 'subscriptions' },
+  });
+  assert.deepEqual([cards.snapshot().map(({ id }) => id), lane()], [[CARD], []]);
+});
+
+test('a reply stands in the thread and reaches the steerwright, and never chooses', async (t) => {
+  const { core, cards, cardActions, pushes } = await home(t);
+  const reply = (id: string, words: unknown) => core.dispatch('amx:cards:reply', [id, words]);
+  const crews = { id: 'card-t1-1', taskId: 't1', author: 'crewmate', priority: 30, meta: '' } as const;
+  cards.put({ ...crews, title: 'Which?', body: '', actions: [] });
+  cards.closeOut({ actor: 'crewmate', taskId: 't1' });
+  await assert.rejects(reply(crews.id, 'Why?'), /isn't here yet/);
+  assert.deepEqual(cards.thread(crews.id).messages, [], 'nothing is kept of a reply that nobody reads');
+  cardActions.steerwrightReads(() => ({
+    alongside: () => {
+      throw new Error('The disk is full');
+    },
+  }));
+  await assert.rejects(reply(CARD, 'Why?'), /disk is full/);
+  assert.deepEqual([cards.thread(CARD).messages, cards.shown(CARD)?.awaiting], [[], undefined]);
+  cards.flushBroadcast();
+  pushes.length = 0;
+  const { read, reader } = readReplies();
+  cardActions.steerwrightReads(reader);
+  const { messages } = await reply(CARD, { text: ' see ', files: [{ name: 'log.txt', text: 'one\r\n' }] });
+  assert.equal(cards.shown(CARD)?.awaiting, 'answer');
+  assert.equal(pushes.length, 1);
+  const [turn] = read;
+  assert.deepEqual([turn?.captainText, turn?.text, turn?.line], ['see', messages[0]?.text, messages[0]?.id]);
+  assert.match(messages[0]?.text ?? '', /^see\n\n\[attached file: log\.txt\]/);
+  const silent = cards.addRecordedSteerwrightNote({ title: 'Hello', body: '' }, undefined, {
+    replies: false,
+  });
+  await assert.rejects(reply(silent, 'Hi'), /takes no reply/);
+  await assert.rejects(reply('card-gone', 'Hi'), /already closed/);
+  await assert.rejects(reply(CARD, '  '), /nothing to send/);
+  assert.equal(read.length, 1);
+});
+
+test("a note's press takes its words along, and a press on a note that is gone is refused", async (t) => {
+  const { core, cards, cardActions, pushes } = await home(t);
+  const { read, reader } = readReplies();
+  cardActions.steerwrightReads(reader);
+  const id = cards.addRecordedSteerwrightNote({ title: 'Hello', body: '<p>Hello</p>' });
+  const answers = [{ name: 'anything_else', values: [], changed: true, written: 'Thanks' }];
+  const press = () => core.dispatch('amx:cards:note-done', [id, true, { answers }]);
+  await press();
+  assert.deepEqual([read[0]?.text, pushes.at(-1)], ['Thanks', [CARD]]);
+  assert.equal(cards.thread(id).messages[0]?.text, 'Thanks');
+  await assert.rejects(press(), /already closed/);
+  assert.equal(read.length, 1);
+});
+
+test('an open card is brought forward, and a closed one is shown as it stood', async (t) => {
+  const { core, cards, events, act } = await home(t);
+  await core.dispatch('amx:cards:minimize', [CARD, true]);
+  assert.equal(cards.shown(CARD)?.minimized, true);
+  assert.equal((await core.dispatch('amx:cards:show', [CARD])).id, CARD);
+  assert.equal(cards.shown(CARD)?.minimized, undefined);
+  await assert.rejects(core.dispatch('amx:cards:show-past', [CARD]), /No closed card/);
+  await act(CARD, 'decline', 'chrome');
+  const past = await core.dispatch('amx:cards:show-past', [CARD]);
+  assert.equal(past.ending.actionId, 'decline');
+  await core.dispatch('amx:cards:show', [CARD]);
+  await assert.rejects(core.dispatch('amx:cards:show', ['card-x']), /No card card-x\. Read its id/);
+  assert.deepEqual(
+    events.filter(({ type }) => type.endsWith('card_shown')).map(({ type }) => type),
+    ['open_card_shown', 'past_card_shown', 'past_card_shown'],
+  );
+});
+
+test("accepting a crewmate's answer closes its task, and a click that nobody carries on changes nothing", async (t) => {
+  const { core, cards, cardActions, act } = await home(t);
+  const { tasks } = core.services;
+  tasks.create({ id: 't1', title: 'Look', prompt: '', repoId: null, shape: { deliverable: 'answer' } });
+  const id = 'card-t1-1';
+  const card = {
+    id,
+    taskId: 't1',
+    author: 'crewmate',
+    priority: 30,
+    title: 'So',
+    meta: '',
+    body: '',
+  } as const;
+  cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }] });
+  assert.match((await act(id, 'fine', 'chrome')).refusal ?? '', /isn't here yet/);
+  assert.equal(tasks.get('t1')?.status, 'open');
+  const steered: string[] = [];
+  cardActions.crewReads({
+    steer: ({ action }) => ({ alongside: () => void steered.push(action.id) }),
+    reply: () => ({}),
+  });
+  await act(id, 'fine', 'chrome');
+  assert.deepEqual([steered, tasks.get('t1')?.closedReason], [['fine'], 'answered']);
+});

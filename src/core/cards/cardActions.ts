@@ -1,0 +1,170 @@
+import type { HostOp } from '../../shared/cards/actions.ts';
+import { cardEmitter } from '../../shared/cards/ids.ts';
+import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../shared/cards/press.ts';
+import type { CardThread } from '../../shared/cards/thread.ts';
+import { cardNoSuchChoice, cardOnlyFromControls, corePartMissing } from '../../shared/i18n/messages.ts';
+import type { ServedOrigin } from '../../shared/records/servedOrigin.ts';
+import type { AttachmentRef, Attachments } from '../attachments/attachments.ts';
+import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import {
+  type CardClick,
+  type ClickOutcome,
+  type ClickOwner,
+  choiceWake,
+  type OwnedEffect,
+  type SentWithChoice,
+} from './cardClick.ts';
+import { CardReplies, type CardRepliesOptions, type ReplyReader } from './cardReplies.ts';
+import { CardChoiceUnavailableError, pressedOffer, readCarried, readScriptValue } from './press.ts';
+
+export interface CardActionsOptions extends CardRepliesOptions {
+  readonly attachments: Pick<Attachments, 'keepImages'>;
+  /** Writes a wake on the steerwright's lane. */
+  readonly wakeSteerwright: (wake: TypedWake, origin: ServedOrigin, taskId?: string) => void;
+}
+
+/**
+ * The one place where a choice on a card takes effect. It decides whether the choice may still be made, keeps it, and
+ * sends it on: to the card's author, to the app's operation, or back to the window. Services that carry out a choice
+ * take their place here; one that isn't there yet is said to be missing, and the card stays.
+ */
+export class CardActions {
+  readonly #options: CardActionsOptions;
+  readonly #operations = new Map<HostOp, ClickOwner>();
+  readonly #effects = new Map<OwnedEffect, ClickOwner>();
+  readonly #owners: { readonly owns: (cardId: string) => boolean; readonly owner: ClickOwner }[] = [];
+  readonly #replies: CardReplies;
+  #steerCrewmate: ClickOwner | undefined;
+
+  constructor(options: CardActionsOptions) {
+    this.#options = options;
+    this.#replies = new CardReplies(options);
+    this.runsOperation('restore-account', ({ action }) => {
+      const account = action.effect?.kind === 'host' ? action.effect.arg : undefined;
+      return { effect: { kind: 'open', target: 'subscriptions', ...(account && { item: account }) } };
+    });
+  }
+
+  /** Runs an operation that only the app's own cards name. */
+  runsOperation(operation: HostOp, owner: ClickOwner): void {
+    this.#operations.set(operation, owner);
+  }
+
+  /** Carries out a declared effect. */
+  carriesOut(effect: OwnedEffect, owner: ClickOwner): void {
+    this.#effects.set(effect, owner);
+  }
+
+  /** Takes the choices on the app's own cards of these ids, also on those that an earlier run raised. */
+  takesChoicesOn(owns: (cardId: string) => boolean, owner: ClickOwner): void {
+    this.#owners.push({ owns, owner });
+  }
+
+  /** Takes the captain's replies under the steerwright's cards, and under the app's own. */
+  steerwrightReads(converseAboutCard: ReplyReader): void {
+    this.#replies.readBy('steerwright', converseAboutCard);
+  }
+
+  /** Takes what the captain chooses and writes on crewmates' cards. */
+  crewReads({ steer, reply }: { readonly steer: ClickOwner; readonly reply: ReplyReader }): void {
+    this.#steerCrewmate = steer;
+    this.#replies.readBy('crewmate', reply);
+  }
+
+  /**
+   * Takes one choice. A card that is gone has nothing to choose, so a second press does nothing. A refusal is thrown,
+   * and leaves the card as it was.
+   */
+  async act(
+    cardId: string,
+    actionId: string,
+    source: CardPressSource = 'chrome',
+    value?: unknown,
+    submission?: unknown,
+  ): Promise<CardActResult> {
+    const { cards, attachments } = this.#options;
+    const pressed = cards.get(cardId);
+    if (pressed === undefined) return {};
+    const press = source === 'chrome' ? readCarried(value) : {};
+    const scriptValue = source === 'frame' ? readScriptValue(value) : undefined;
+    const { images = [] } = press;
+    // The pictures are copied first: from here on nothing waits, so two presses can't both be taken.
+    const refs = images.length === 0 ? [] : await attachments.keepImages(images);
+    const card = cards.get(cardId);
+    if (card === undefined || card.lifecycleId !== pressed.lifecycleId) return {};
+    const shown = cards.shown(cardId) ?? card;
+    const action = shown.actions.find(({ id }) => id === actionId);
+    if (action === undefined) throw new CardChoiceUnavailableError(cardNoSuchChoice());
+    const by = source === 'chrome' ? 'captain' : 'script';
+    if (by === 'script' && (action.effect || action.until || card.author === 'host')) {
+      throw new Error(cardOnlyFromControls());
+    }
+    const sent = this.#keep(press, refs);
+    const outcome = this.#outcomeOf({
+      card: shown,
+      action,
+      by,
+      value: scriptValue,
+      sent,
+      pressedOffer: pressedOffer(submission),
+    });
+    const { fileWords: _, ...carried } = sent;
+    const choice = { actionId, value: scriptValue, carried, submission };
+    cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, outcome.alongside);
+    void runAfter(outcome);
+    return outcome.effect ? { effect: outcome.effect } : {};
+  }
+
+  /** The captain's words under a card; they never choose. */
+  replyToCard(cardId: string, reply: CardReply): Promise<CardThread> {
+    return this.#replies.replyToCard(cardId, reply);
+  }
+
+  /** A note's one press, with what its field holds. */
+  pressNote(cardId: string, carried?: CarriedPress): Promise<void> {
+    return this.#replies.pressNote(cardId, carried);
+  }
+
+  /** By the action's effect first, then by whose card it is; what an action is called decides nothing. */
+  #outcomeOf(click: CardClick): ClickOutcome {
+    const { card, action } = click;
+    const { effect } = action;
+    if (effect?.kind === 'host')
+      return owned(card.author === 'host' && this.#operations.get(effect.op))(click);
+    if (effect?.kind === 'open' && effect.target !== 'browser') return { effect };
+    if (effect) return owned(this.#effects.get(effect.kind === 'open' ? 'browser' : effect.kind))(click);
+    if (action.until) return owned(this.#effects.get('put-off'))(click);
+    if (card.author === 'host') return owned(this.#owners.find(({ owns }) => owns(card.id))?.owner)(click);
+    if (cardEmitter(card.id, card.taskId) === 'crewmate') return owned(this.#steerCrewmate)(click);
+    const origin = click.by === 'captain' ? 'captain' : 'agent';
+    return { alongside: () => this.#options.wakeSteerwright(choiceWake(click), origin, card.taskId) };
+  }
+
+  #keep(
+    { answers = [], notes = [], files = [], images = [] }: CarriedPress,
+    refs: readonly AttachmentRef[],
+  ): SentWithChoice {
+    const written: MessageFile[] = [];
+    const fileWords = withPastedFiles('', files, written, this.#options.overflow).trim();
+    const pictures = refs.map((ref, place) => ({
+      ...ref,
+      kind: 'image' as const,
+      bytes: Buffer.byteLength(images[place]?.data ?? '', 'base64'),
+    }));
+    return { answers, notes, images: pictures, files: written, fileWords };
+  }
+}
+
+function owned(owner: ClickOwner | false | undefined): ClickOwner {
+  if (!owner) throw new CardChoiceUnavailableError(corePartMissing());
+  return owner;
+}
+
+async function runAfter({ afterwards }: ClickOutcome): Promise<void> {
+  try {
+    await afterwards?.();
+  } catch (error) {
+    console.error('[cards] what a choice set off failed:', error);
+  }
+}

@@ -1,0 +1,84 @@
+import {
+  type CardAction,
+  type CardEffect,
+  DECLINE_ACTION_ID,
+  type ShellEffect,
+} from '../../shared/cards/actions.ts';
+import type { CardAnswer } from '../../shared/cards/answers.ts';
+import type { Card } from '../../shared/cards/card.ts';
+import { cardEmitter } from '../../shared/cards/ids.ts';
+import type { CardNote } from '../../shared/cards/notes.ts';
+import { englishOf, said } from '../../shared/i18n/said.ts';
+import type { AttachmentRef } from '../attachments/attachments.ts';
+import type { MessageFile } from '../attachments/composerTurn.ts';
+import type { TurnAttachment } from '../wakes/captain.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import { answerLines } from './answerLines.ts';
+import type { ScriptValue } from './press.ts';
+
+/** A choice on a card, as it is about to be taken. */
+export interface CardClick {
+  readonly card: Card;
+  readonly action: CardAction;
+  /** Only a press on the card's own controls is the captain's. */
+  readonly by: 'captain' | 'script';
+  /** What a script handed over. */
+  readonly value?: ScriptValue;
+  readonly sent: SentWithChoice;
+  /** The version that the window showed when the press was made, where it says so. */
+  readonly pressedOffer?: string | undefined;
+}
+
+/** What the captain sent along with a choice, as it is kept. */
+export interface SentWithChoice {
+  readonly answers: readonly CardAnswer[];
+  readonly notes: readonly CardNote[];
+  /** The choice's own copies of the pictures. */
+  readonly images: readonly (AttachmentRef & TurnAttachment)[];
+  /** The pasted files, each in a file of its own, and how a model reads them. */
+  readonly files: readonly MessageFile[];
+  readonly fileWords: string;
+}
+
+/** What a choice sets off. */
+export interface ClickOutcome {
+  /** Written together with the choice: a throw refuses it, and the card stands as it was. */
+  readonly alongside?: () => void;
+  /** Runs once the choice is kept; its failures are its own to tell. */
+  readonly afterwards?: () => void | Promise<void>;
+  /** What the window opens. */
+  readonly effect?: ShellEffect;
+}
+
+/**
+ * Decides what a choice sets off, or throws `CardChoiceUnavailableError` when it can't be made now. It runs in the same
+ * pass in which the choice is kept, so it must not wait for anything.
+ */
+export type ClickOwner = (click: CardClick) => ClickOutcome;
+
+/** The effects that a card's author declares and that another service carries out. */
+export type OwnedEffect = Exclude<CardEffect['kind'], 'open' | 'host'> | 'browser' | 'put-off';
+
+/** The choice as the card's author reads it, with everything that the captain sent along. */
+export function choiceWake({ card, action, by, value, sent }: CardClick): TypedWake {
+  const { answers, notes, images, fileWords } = sent;
+  return {
+    facts: {
+      kind: 'card-choice',
+      to: cardEmitter(card.id, card.taskId) === 'crewmate' ? 'crewmate' : 'steerwright',
+      by,
+      choice: { id: action.id, label: labelForModel(action) },
+      card: { id: card.id, title: card.title },
+      ...(value !== undefined && { value }),
+      ...(answers.length > 0 && { answers: answerLines(card.body, answers) }),
+      ...(notes.length > 0 && { notes }),
+      ...(fileWords !== '' && { files: fileWords }),
+      ...(images.length > 0 && { attachments: images }),
+    },
+  };
+}
+
+/** The app's own button is drawn in the captain's language, and told in English. */
+function labelForModel({ id, variant, label }: CardAction): string {
+  return id === DECLINE_ACTION_ID && variant === 'ghost' ? englishOf(said('cardDecline')) : label;
+}

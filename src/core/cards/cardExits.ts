@@ -1,0 +1,89 @@
+import type { Card } from '../../shared/cards/card.ts';
+import { endedView } from '../../shared/cards/ended.ts';
+import { cardPresentation } from '../../shared/cards/stack.ts';
+import type { CardObservationActor } from '../storage/cards/observation.ts';
+import { isAnswerTask } from './answerTasks.ts';
+import type { CardExitReason } from './cardEvidence.ts';
+import type { CardServiceHost } from './cardHost.ts';
+import type { CardStack } from './cardStack.ts';
+
+/** Every way for a card to leave without a choice. */
+export class CardExits {
+  readonly #host: CardServiceHost;
+  readonly #stack: CardStack;
+
+  constructor(host: CardServiceHost, stack: CardStack) {
+    this.#host = host;
+    this.#stack = stack;
+  }
+
+  /** The app or a card's author takes it down; what the captain had seen of it goes with it. */
+  withdraw(card: Card, actor: CardObservationActor, reason: CardExitReason, note?: string): void {
+    const chosen = reason === 'host-withdrawal' ? undefined : note;
+    this.#stack.leave(card, chosen, () => {
+      this.#stack.evidence.noteExit(card, actor, 'host', { reason, note });
+      this.#dropFiled(card);
+    });
+  }
+
+  /**
+   * A card's author closes it. One that the captain had seen stays on their screen, marked ended, until they close it as
+   * well; answers whether it does.
+   */
+  closeByAuthor(card: Card, actor: CardObservationActor, note?: string, shownReason = note): boolean {
+    if (!card.seen && card.sentBackAt === undefined) {
+      this.withdraw(card, actor, 'author-withdrawal', note);
+      return false;
+    }
+    const ended = { at: this.#host.now(), by: card.author, ...(shownReason && { reason: shownReason }) };
+    this.#stack.end(card, endedView(this.#stack.stage.shown(card), ended), () => {
+      this.#stack.evidence.noteExit(card, actor, 'host', { reason: 'author-withdrawal', note });
+      this.#dropFiled(card);
+    });
+    return true;
+  }
+
+  /** The captain closes a card without choosing. What still needs them is only put aside. */
+  dismiss(card: Card): void {
+    if (card.ended) this.#leaveEnded(card);
+    else if (this.#staysOpen(card)) this.putAside(card, true);
+    else this.#closedByCaptain(card, 'closed');
+  }
+
+  /** The captain presses a note's one button. */
+  acknowledge(card: Card): void {
+    if (card.ended) this.#leaveEnded(card);
+    else this.#closedByCaptain(card, 'done');
+  }
+
+  /** Puts a card aside, where it stays until it changes, or brings it back. */
+  putAside(card: Card, aside: boolean): void {
+    const { minimized: _, ...shown } = card;
+    this.#stack.save(aside ? { ...shown, minimized: true } : shown, () => {});
+  }
+
+  #closedByCaptain(card: Card, reason: CardExitReason): void {
+    this.#stack.leave(card, undefined, () => {
+      this.#stack.evidence.noteExit(card, 'captain', 'stage', { reason });
+      this.#dropFiled(card);
+    });
+    if (card.answering || card.asking) this.#host.captainResponded?.(card, 'close');
+  }
+
+  /** What closed the card stands as its author gave it: the captain only clears their screen. */
+  #leaveEnded(card: Card): void {
+    this.#stack.leave(card, this.#stack.evidence.lastExitNote(card), () => {});
+  }
+
+  #staysOpen(card: Card): boolean {
+    if (cardPresentation(card) === 'attention') return true;
+    return card.answering === true && isAnswerTask(this.#host.tasks, card.taskId);
+  }
+
+  /** The row that stood in the task graph for a card without a task goes with the card. */
+  #dropFiled({ id, title }: Card): void {
+    const filed = this.#host.tasks.capture.openCardTaskFor(id);
+    if (filed === undefined) return;
+    this.#host.tasks.close(filed.id, { status: 'dropped', reason: 'superseded', actor: 'host', text: title });
+  }
+}

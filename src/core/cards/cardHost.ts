@@ -1,0 +1,28 @@
+import type { Card } from '../../shared/cards/card.ts';
+import type { CardThread } from '../../shared/cards/thread.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { CardObservationActor } from '../storage/cards/observation.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+/** What the card service asks of whoever builds it. */
+export interface CardServiceHost {
+  readonly now: () => number;
+  readonly tasks: Pick<TaskService, 'get' | 'capture' | 'close' | 'onChange'>;
+  readonly cardStore: CardStore;
+  /** A card about the task went up, changed or left: what the task waits on may be another thing now. */
+  readonly syncCaptainGate: (taskId: string, at: number) => void;
+  /** Closes the task whose answer the choice accepts; answers whether it did. */
+  readonly closeAnsweredTask: (card: Card, actionId: string, by: CardObservationActor) => boolean;
+  /** The block of facts at the foot of a task's merge card, or none. */
+  readonly settleFacts: (card: Card) => string | undefined;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+  readonly broadcastCards: (cards: Card[]) => void;
+  readonly broadcastThread: (thread: CardThread) => void;
+  /** The captain answered or closed a card that answers or asks them. */
+  readonly captainResponded?: (card: Card, how: 'choice' | 'close') => void;
+  /** Whether a crewmate's story note waits for its task's merge. */
+  readonly holdsUntilMerge?: (card: Card) => boolean;
+  /** What such a note says once the change is merged. */
+  readonly mergedLine?: (card: Card) => string | undefined;
+}

@@ -1,0 +1,90 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { HandlersFor } from '../dispatcher/handlers.ts';
+import type { CardActions } from './cardActions.ts';
+import type { CardService } from './cardService.ts';
+import { CardChoiceUnavailableError } from './press.ts';
+
+type CardChannels =
+  | 'amx:cards:list'
+  | 'amx:cards:thread'
+  | 'amx:cards:act'
+  | 'amx:cards:close'
+  | 'amx:cards:minimize'
+  | 'amx:cards:note-done'
+  | 'amx:cards:reply'
+  | 'amx:cards:seen'
+  | 'amx:cards:seen-update'
+  | 'amx:cards:show'
+  | 'amx:cards:show-past';
+
+const OK = { ok: true } as const;
+
+// No window asks for a card that it doesn't know, so these are for the steerwright.
+const noCard = (cardId: string) => `No card ${cardId}. Read its id from the task record.`;
+const noClosedCard = (cardId: string) =>
+  `No closed card ${cardId}. Read the card id from the task's closing resolution (tasks by key); ` +
+  'a card still on the stage is already shown.';
+
+/** Each change is pushed before its answer goes out. */
+export function cardHandlers(
+  cards: CardService,
+  actions: CardActions,
+  broadcastEvent: (event: ZwEvent) => void,
+): HandlersFor<CardChannels> {
+  const done = () => {
+    cards.flushBroadcast();
+    return OK;
+  };
+  const showPast = (cardId: string) => {
+    const past = cards.past(cardId);
+    if (past) broadcastEvent({ type: 'past_card_shown', cardId });
+    return past;
+  };
+  return {
+    'amx:cards:list': () => cards.snapshot(),
+    'amx:cards:thread': (cardId) => cards.thread(cardId),
+    async 'amx:cards:act'(...click) {
+      try {
+        const result = await actions.act(...click);
+        cards.flushBroadcast();
+        return result;
+      } catch (error) {
+        if (error instanceof CardChoiceUnavailableError) return { refusal: error.message };
+        throw error;
+      }
+    },
+    'amx:cards:close'(cardId) {
+      const card = cards.get(cardId) ?? cards.shown(cardId);
+      if (card) cards.dismiss(card);
+      return done();
+    },
+    'amx:cards:minimize'(cardId, aside) {
+      cards.minimize(cardId, aside);
+      return done();
+    },
+    async 'amx:cards:note-done'(cardId, _drawn, carried) {
+      await actions.pressNote(cardId, carried);
+      return done();
+    },
+    'amx:cards:reply': (cardId, reply) => actions.replyToCard(cardId, reply),
+    'amx:cards:seen'(cardId, offerId) {
+      cards.seen(cardId, offerId);
+      return done();
+    },
+    'amx:cards:seen-update'(cardId, lifecycleId, updateId) {
+      cards.seenUpdate(cardId, lifecycleId, updateId);
+      return done();
+    },
+    'amx:cards:show'(cardId) {
+      if (cards.has(cardId)) cards.showOpenCard(cardId);
+      const card = cards.shown(cardId) ?? showPast(cardId);
+      if (card === undefined) throw new Error(noCard(cardId));
+      return card;
+    },
+    'amx:cards:show-past'(cardId) {
+      const past = showPast(cardId);
+      if (past === undefined) throw new Error(noClosedCard(cardId));
+      return past;
+    },
+  };
+}

@@ -1,0 +1,227 @@
+import type { CardAction } from '../../shared/cards/actions.ts';
+import {
+  type Card,
+  DECISION_CARD_PRIORITY,
+  HOST_CARD_PRIORITY,
+  NOTE_CARD_PRIORITY,
+  STEERWRIGHT_CARD_META,
+} from '../../shared/cards/card.ts';
+import { STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
+import {
+  cardClaudeAccessRefused,
+  cardMoveBackTo,
+  cardOpenSettings,
+  cardProviderSignIn,
+  cardRecheckAllowance,
+  cardSignInTo,
+  cardSteerwrightMoveBack,
+  cardSteerwrightNeedsAccount,
+  cardSteerwrightPaused,
+  cardSteerwrightProblem,
+  cardSteerwrightQuiet,
+  cardSteerwrightRetry,
+  steerwrightCanMoveTitle,
+  steerwrightMoveTo,
+} from '../../shared/i18n/messages.ts';
+import type { CutOffClass } from '../../shared/records/event.ts';
+import type { CardExits } from './cardExits.ts';
+import type { CardServiceHost } from './cardHost.ts';
+import type { CardStack, WrittenCard } from './cardStack.ts';
+import { decidedCardWidth } from './cardWidth.ts';
+
+export const STEERWRIGHT_FAILURE_CARD_ID = 'card-zw-turn-failure';
+export const STEERWRIGHT_MOVE_BACK_CARD_ID = 'card-zw-move-back';
+export const STEERWRIGHT_MOVE_CARD_ID = 'card-zw-flagship-move';
+export const STEERWRIGHT_PICTURES_CARD_ID = 'card-zw-pictures';
+export const STEERWRIGHT_QUIET_CARD_ID = 'card-zw-quiet';
+
+/** What a click on the cards about the steerwright's seat names. */
+export const MOVE_SEAT_ACTION_ID = 'move-flagship';
+export const RECHECK_ALLOWANCE_ACTION_ID = 'recheck-allowance';
+export const OPEN_SETTINGS_ACTION_ID = 'open-settings';
+
+/** What a pause of the steerwright's seat stands for: a cut-off of its account, or a client that is missing. */
+export type SteerwrightPauseClass = CutOffClass | 'client';
+
+/** Why the steerwright's seat cannot serve. */
+export interface SteerwrightPause {
+  readonly pause: SteerwrightPauseClass;
+  readonly body: string;
+  readonly providerName: string;
+  /** The one account that is paused; none when there is no account to serve. */
+  readonly accountId?: string | undefined;
+}
+
+/** A move of the seat that waits for the captain's word. */
+export interface SteerwrightMove {
+  readonly providerName: string;
+  readonly body: string;
+}
+
+export interface AuthDecisionOptions {
+  /** Where the refused access of a Claude login comes from, such as "claude-settings". */
+  readonly access?: string | undefined;
+  /** The account that signing in restores. */
+  readonly restoreAccountId?: string | undefined;
+}
+
+export type RaisedHostCard = Pick<Card, 'id' | 'title' | 'meta' | 'body'> & {
+  readonly taskId?: string;
+  readonly actions: readonly CardAction[];
+};
+
+export function steerwrightPauseCardId(pause: SteerwrightPauseClass): string {
+  return `${STEERWRIGHT_CARD_PREFIX}${pause.replaceAll('_', '-')}`;
+}
+
+/**
+ * The app's own cards, each under a fixed id: a raiser may repeat itself, and only what shows something else makes a new
+ * offer. Bodies are markup: the raiser words them with `saidMark`, and escapes what others wrote.
+ */
+export class HostCards {
+  readonly #host: CardServiceHost;
+  readonly #stack: CardStack;
+  readonly #exits: CardExits;
+
+  constructor(host: CardServiceHost, stack: CardStack, exits: CardExits) {
+    this.#host = host;
+    this.#stack = stack;
+    this.#exits = exits;
+  }
+
+  /** A turn of the steerwright's failed; its Retry serves the captain's words again. */
+  addSteerwrightFailureCard(body: string): void {
+    this.put({
+      ...aboutSteerwright(STEERWRIGHT_FAILURE_CARD_ID, cardSteerwrightProblem(), body),
+      actions: [
+        {
+          id: 'retry-steerwright',
+          label: cardSteerwrightRetry(),
+          default: true,
+          effect: { kind: 'host', op: 'retry-steerwright' },
+        },
+      ],
+    });
+  }
+
+  addSteerwrightPauseCard({ pause, body, accountId }: SteerwrightPause): void {
+    const title = accountId === undefined ? cardSteerwrightNeedsAccount() : cardSteerwrightPaused();
+    const recheck = { id: RECHECK_ALLOWANCE_ACTION_ID, label: cardRecheckAllowance() };
+    this.put({
+      ...aboutSteerwright(steerwrightPauseCardId(pause), title, body),
+      actions: [...(accountId === undefined ? [] : [recheck]), openSettings()],
+    });
+  }
+
+  /** Offers another provider in place of an account that can't serve. */
+  addSteerwrightMoveCard({ providerName: provider, body }: SteerwrightMove): void {
+    this.put({
+      ...aboutSteerwright(STEERWRIGHT_MOVE_CARD_ID, steerwrightCanMoveTitle({ provider }), body),
+      actions: [{ id: MOVE_SEAT_ACTION_ID, label: steerwrightMoveTo({ provider }), default: true }],
+    });
+  }
+
+  /** Offers the way back to an account that the steerwright's seat had to leave. */
+  addSteerwrightMoveBackCard(offer: SteerwrightMove): void {
+    const provider = offer.providerName;
+    const title = cardSteerwrightMoveBack({ provider });
+    this.#putFirst({
+      ...aboutSteerwright(STEERWRIGHT_MOVE_BACK_CARD_ID, title, offer.body),
+      actions: [{ id: MOVE_SEAT_ACTION_ID, label: cardMoveBackTo({ provider }), default: true }],
+    });
+  }
+
+  addSteerwrightQuietCard(body: string): void {
+    this.put({
+      ...aboutSteerwright(STEERWRIGHT_QUIET_CARD_ID, cardSteerwrightQuiet(), body),
+      priority: NOTE_CARD_PRIORITY,
+    });
+  }
+
+  /** A sign-in that an account, a task or the steerwright needs. `providerName` stands as the card's author line. */
+  addAuthDecisionCard(
+    id: string,
+    providerName: string,
+    body: string,
+    { access, restoreAccountId, taskId }: AuthDecisionOptions & { readonly taskId?: string } = {},
+  ): void {
+    const signIn: CardAction = {
+      id: 'sign-in',
+      label: cardSignInTo({ provider: providerName }),
+      default: true,
+      effect: { kind: 'host', op: 'restore-account', ...(restoreAccountId && { arg: restoreAccountId }) },
+    };
+    this.#putFirst({
+      id,
+      ...(taskId !== undefined && { taskId }),
+      author: 'host',
+      priority: HOST_CARD_PRIORITY,
+      title: access === undefined ? cardProviderSignIn() : cardClaudeAccessRefused(),
+      meta: providerName,
+      body,
+      actions: [restoreAccountId === undefined ? openSettings() : signIn],
+    });
+  }
+
+  /** The sign-in works again. */
+  clearAuthDecisionCard(id: string): void {
+    this.withdrawHostCard(id, 'recovered');
+  }
+
+  /** A word about the app itself. */
+  addSystemNoteCard(id: string, title: string, body: string): void {
+    this.#putFirst({ id, author: 'host', priority: NOTE_CARD_PRIORITY, title, meta: '', body, actions: [] });
+  }
+
+  /** A decision that the app needs. One without a task stands as a row of its own in the task graph until it is made. */
+  raiseHostCard({ actions, ...card }: RaisedHostCard): void {
+    const { id, title, taskId } = card;
+    const { capture } = this.#host.tasks;
+    const file = taskId === undefined && actions.length > 0 && capture.openCardTaskFor(id) === undefined;
+    const written: WrittenCard = {
+      ...card,
+      author: 'host',
+      priority: DECISION_CARD_PRIORITY,
+      actions: [...actions],
+    };
+    this.put(written, file ? () => capture.fileCardOperation({ cardId: id, title }) : undefined);
+  }
+
+  withdrawHostCard(id: string, reason: string): void {
+    const card = this.#stack.cards.get(id);
+    if (card) this.#exits.withdraw(card, 'host', 'host-withdrawal', reason);
+  }
+
+  /** Raises a whole card of the app's, or revises it where it shows something else now. */
+  put(card: WrittenCard, also?: () => unknown): void {
+    const { width: _, ...rest } = card;
+    const width = decidedCardWidth(card);
+    this.#stack.put({ ...rest, ...(width && { width }) }, { also });
+  }
+
+  /** Raises a card whose first words stand, however often its raiser repeats itself. */
+  #putFirst(card: WrittenCard): void {
+    if (!this.#stack.cards.has(card.id)) this.put(card);
+  }
+}
+
+function aboutSteerwright(id: string, title: string, body: string): WrittenCard {
+  return {
+    id,
+    author: 'host',
+    priority: HOST_CARD_PRIORITY,
+    title,
+    meta: STEERWRIGHT_CARD_META,
+    body,
+    actions: [],
+  };
+}
+
+function openSettings(): CardAction {
+  return {
+    id: OPEN_SETTINGS_ACTION_ID,
+    label: cardOpenSettings(),
+    default: true,
+    effect: { kind: 'open', target: 'subscriptions' },
+  };
+}

@@ -1,0 +1,81 @@
+import type { Card } from '../../shared/cards/card.ts';
+import { type CardMutation, refused } from './cardMutation.ts';
+import type { CardStack } from './cardStack.ts';
+import type { CardThreads, WrittenLine } from './cardThreads.ts';
+import { authorKey, authorOf, type CardWriter, contributorOf } from './cardWriter.ts';
+import { identityOfAnotherCard, notYoursToRevise, staleRevision, unknownCard } from './writerWords.ts';
+
+/** What a writer changes on a card of another. */
+export type Contribution = Pick<Card, 'id' | 'title' | 'body' | 'actions'>;
+
+export interface WriteOptions {
+  /** The revision that the writer read: the write goes ahead only where the card still is at it. */
+  readonly expectedRevision?: string | undefined;
+  /** Names one write of the caller's, so that sending it again does nothing more. */
+  readonly operationId?: string | undefined;
+}
+
+/** What a card id names for a writer. */
+export type CardTarget =
+  | { readonly kind: 'own' | 'other'; readonly card: Card }
+  /** A write would raise a card of the writer's. */
+  | { readonly kind: 'new' };
+
+type DoneMutation = Exclude<CardMutation, { readonly effect: 'refused' }>;
+
+/** How many writes are remembered by their identities; they are sent again within moments. */
+const IDENTITIES_KEPT = 1_000;
+
+/** Cards on which somebody else than their author writes. */
+export class SharedCards {
+  readonly #stack: CardStack;
+  readonly #threads: CardThreads;
+  readonly #results = new Map<string, { readonly cardId: string; readonly mutation: DoneMutation }>();
+
+  constructor(stack: CardStack, threads: CardThreads) {
+    this.#stack = stack;
+    this.#threads = threads;
+  }
+
+  targetOf(writer: CardWriter, cardId: string): CardTarget {
+    const card = this.#stack.cards.get(cardId);
+    if (card === undefined) return { kind: 'new' };
+    return { kind: authorOf(card) === authorKey(writer) ? 'own' : 'other', card };
+  }
+
+  /** Revises a note of another writer, at once for the steerwright and at the turn's end for a crewmate. */
+  contribute(writer: CardWriter, { id, ...change }: Contribution, options: WriteOptions = {}): CardMutation {
+    return this.#once(id, options.operationId, () => {
+      const card = this.#stack.cards.get(id);
+      if (card === undefined) return refused(unknownCard(id));
+      const { expectedRevision } = options;
+      if (expectedRevision !== undefined && expectedRevision !== card.offerId) {
+        return refused(staleRevision(id, card.offerId), card.offerId);
+      }
+      const by = contributorOf(card, writer);
+      if (by && card.actions.length > 0) return refused(notYoursToRevise(id));
+      const revised = this.#stack.put({ ...card, ...change }, { by, held: writer.actor === 'crewmate' });
+      return { effect: 'revised', revision: revised.offerId };
+    });
+  }
+
+  /** An agent's line under a card, once for its identity. */
+  replyAs(writer: CardWriter, line: WrittenLine & Pick<WriteOptions, 'operationId'>): CardMutation {
+    return this.#once(line.cardId, line.operationId, () => this.#threads.replyAs(writer, line));
+  }
+
+  #once(cardId: string, operationId: string | undefined, write: () => CardMutation): CardMutation {
+    if (operationId === undefined) return write();
+    const before = this.#results.get(operationId);
+    if (before) {
+      if (before.cardId !== cardId) return refused(identityOfAnotherCard(before.cardId));
+      return { ...before.mutation, repeated: true };
+    }
+    const mutation = write();
+    if (mutation.effect === 'refused') return mutation;
+    this.#results.set(operationId, { cardId, mutation });
+    const [oldest] = this.#results.keys();
+    if (this.#results.size > IDENTITIES_KEPT && oldest !== undefined) this.#results.delete(oldest);
+    return mutation;
+  }
+}

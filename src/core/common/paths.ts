@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { pathSegment } from './pathSegment.ts';
+
+/** The folder of the personal workspace, which holds the person's own panels, among the projects. */
+export const PERSONAL_WORKSPACE_NAME = 'personal';
+
+/** The places in the data folder that several areas share. Naming them creates nothing. */
+export interface AppPaths {
+  readonly userData: string;
+  readonly accountsDir: string;
+  /** The models file of custom providers and of what a person changed of the known ones. */
+  readonly modelsPath: string;
+  readonly steerwrightSessionsDir: string;
+  /** One folder for each task. */
+  readonly crewmatesDir: string;
+  readonly worktreesDir: string;
+  /** Working copies that wait for their deletion. */
+  readonly worktreeTrashDir: string;
+  /** Working copies that are kept ready for a later task. */
+  readonly worktreePoolDir: string;
+  readonly defaultWorkspaceDir: string;
+  /** Every project has its name here: as a real folder, or as a link to where it lies. */
+  readonly fleetDir: string;
+  readonly personalWorkspaceDir: string;
+  readonly pluginsStagingDir: string;
+}
+
+export function appPathsFor(userData: string): AppPaths {
+  const fleetDir = join(userData, 'fleet');
+  return {
+    userData,
+    accountsDir: join(userData, 'accounts'),
+    modelsPath: join(userData, 'auth', 'models.json'),
+    steerwrightSessionsDir: join(userData, 'steerwright', 'sessions'),
+    crewmatesDir: join(userData, 'crewmates'),
+    worktreesDir: join(userData, 'worktrees'),
+    worktreeTrashDir: join(userData, 'worktree-trash'),
+    worktreePoolDir: join(userData, 'worktree-pool'),
+    defaultWorkspaceDir: join(userData, 'default-workspace'),
+    fleetDir,
+    personalWorkspaceDir: join(fleetDir, PERSONAL_WORKSPACE_NAME),
+    pluginsStagingDir: join(userData, 'plugins-staging'),
+  };
+}
+
+/** A crewmate's saved conversations. */
+export function crewmateSessionsDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'sessions');
+}
+
+/** What a crewmate shows of its work: pictures, recordings, logs. */
+export function crewmateEvidenceDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'evidence');
+}
+
+/** A crewmate's own temporary files. */
+export function crewmateTempDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'temp');
+}
+
+/** What is kept of a task's work on another computer. */
+export function crewmatePlacedDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'placed');
+}

@@ -1,0 +1,587 @@
+import { dirname, join } from 'node:path';
+import {
+  cardReplyEmpty,
+  corePartMissing,
+  steerwrightIsPaused,
+  steerwrightMessageSaved,
+  steerwrightMessageWaits,
+  steerwrightPictureUnreadable,
+} from '../../shared/i18n/messages.ts';
+import { wordedLine } from '../../shared/i18n/said.ts';
+import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
+import type { TurnImage } from '../../shared/records/attachment.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
+import type { Attachments } from '../attachments/attachments.ts';
+import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
+import type { ReplyOutcome } from '../cards/cardReplies.ts';
+import { STEERWRIGHT_FAILURE_CARD_ID } from '../cards/hostCards.ts';
+import { removeAll } from '../common/removeWhole.ts';
+import type { ModelRef, ModelSession } from '../session/contract.ts';
+import type { InboxRow } from '../storage/inbox/inboxRow.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { RecordedUsage } from '../storage/usage/usageStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { WakeBody } from '../wakes/wake.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
+import { APP_CLOSED, AskCapture } from './asks.ts';
+import { type CaptainMessage, type CardReply, withNotes } from './captainMessage.ts';
+import type { ContextCards, ContextSources, MessagePlace } from './context/facts.ts';
+import { TurnContext } from './context/turnContext.ts';
+import { FailedTurns, type FailureCards } from './failedTurns.ts';
+import { askIdOf, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
+import { MessagePictures, type SavedPicture, savedPicturesOf, unavailableWords } from './messagePictures.ts';
+import { problemLine } from './replyLine.ts';
+import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
+import type { LocalOrchestrator } from './seat/localSeat.ts';
+import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
+import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
+import {
+  endTurn,
+  heldMessages,
+  type OverTurn,
+  returnCards,
+  type TurnEndCards,
+  type TurnEndHost,
+} from './turnEnd.ts';
+import { type PicturedRow, type SteeredMessage, TurnRunner } from './turnRunner.ts';
+
+/** What an earlier edition kept beside the steerwright's conversations. */
+const SUPERVISION_FOLDER = 'supervision';
+
+/** How a turn came out, for whoever counts turns. */
+export type SteerwrightTurnOutcome =
+  | { readonly trigger: TurnTrigger; readonly failed: false }
+  | { readonly trigger: TurnTrigger; readonly failed: true; readonly reason: TurnFailureReason };
+export type TurnFailureReason = 'no_session' | 'turn_failed';
+
+export interface SteerwrightOptions {
+  readonly tasks: TaskService;
+  readonly inbox: InboxStore;
+  readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
+  readonly attachments: Attachments;
+  readonly seat: Omit<SeatOptions, 'isBusy' | 'hear' | 'tellMoved'> &
+    Omit<CutOffOptions, 'cards' | 'seat' | 'tell' | 'endWait'>;
+  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'openThreads' | 'quota'>;
+  readonly emit: (event: ZwEvent) => void;
+  readonly recordUsage: (usage: RecordedUsage) => void;
+  readonly now: () => number;
+  readonly coalesceMs?: number;
+  /** Called once for each message that is accepted. */
+  readonly accepted?: () => void;
+  readonly turnEnded?: (outcome: SteerwrightTurnOutcome) => void;
+}
+
+/** A message with its row on the lane. */
+interface AcceptedMessage extends SteeredMessage {
+  readonly row: number;
+}
+
+/**
+ * The owner of the one conversation that talks with the captain. Whatever should reach it is a row on its lane, which
+ * stays there until a turn has read it; the agent serves the lane as one turn after another.
+ */
+export class SteerwrightAgent {
+  readonly #options: SteerwrightOptions;
+  readonly #lane: SteerwrightLane;
+  readonly #asks: AskCapture;
+  readonly #context: TurnContext;
+  readonly #pictures: MessagePictures;
+  readonly #seat: SteerwrightSeat;
+  readonly #cutOffs: SeatCutOffs;
+  readonly #failures: FailedTurns;
+  readonly #runner: TurnRunner;
+  /** What the captain had in view when they wrote a message, until a turn has served it. */
+  readonly #places = new Map<string, MessagePlace>();
+  #phase: 'idle' | 'preparing' | 'busy' = 'idle';
+  #turn: SteerwrightTurn | undefined;
+  /** The last turn, until its end is kept. */
+  #over: OverTurn | undefined;
+  #windowEnd: ReturnType<typeof setTimeout> | undefined;
+  #stopListening: () => void = () => {};
+  /** What the captain wrote earlier, they wrote without knowing what the last run left undone. */
+  #startedAt = 0;
+  #disposed = false;
+
+  constructor(options: SteerwrightOptions) {
+    const { tasks, inbox, cards, now, emit, recordUsage } = options;
+    this.#options = options;
+    this.#lane = new SteerwrightLane(inbox, now, options.coalesceMs);
+    this.#asks = new AskCapture(tasks);
+    this.#pictures = new MessagePictures(options.attachments);
+    this.#seat = new SteerwrightSeat({
+      ...options.seat,
+      isBusy: () => this.#phase !== 'idle',
+      hear: (event) => this.#runner.hear(event),
+      tellMoved: (wake) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, SEAT_MOVED_REF),
+    });
+    this.#context = new TurnContext({ ...options.context, tasks, cards, now }, this.#seat.lastAnsweredAt());
+    this.#cutOffs = new SeatCutOffs({
+      ...options.seat,
+      cards: cards.hostCards,
+      seat: this.#seat,
+      tell: (text) => emit({ type: 'steerwright_note', text }),
+      endWait: () => inbox.endOutage(STEERWRIGHT_RECIPIENT),
+    });
+    this.#failures = new FailedTurns(cards.hostCards, this.#cutOffs);
+    this.#runner = new TurnRunner({ seat: this.#seat, context: this.#context, emit, recordUsage, now });
+  }
+
+  /** Files what an earlier run was cut off in, and from then on serves the lane. */
+  start(): void {
+    const { tasks, inbox, cards, now } = this.#options;
+    const { capture } = tasks;
+    this.#startedAt = now();
+    this.#failures.resume(cards.shown(STEERWRIGHT_FAILURE_CARD_ID));
+    returnCards(cards);
+    const parked = this.#lane.parkedAskIds();
+    tasks.atomic(() => {
+      const cutOff = capture.listOpenAsks().filter(({ id }) => !parked.has(id));
+      this.#asks.reconcileStranded(parked);
+      for (const { id } of cutOff) {
+        capture.setAskDelivery(id, 'held');
+        capture.setReply(id, problemLine(APP_CLOSED));
+      }
+    });
+    if (this.#offered().length > 0) this.#failures.tellAppClosed();
+    this.#stopListening = inbox.onEnqueue(({ recipient }) => {
+      // Whoever writes a row has more to do before a turn may begin with it.
+      if (recipient === STEERWRIGHT_RECIPIENT) queueMicrotask(() => this.pokeInbox());
+    });
+    this.pokeInbox();
+  }
+
+  /** Accepts a message of the captain; settles once it is handed over, never at the end of its turn. */
+  async converse(message: string | CaptainMessage): Promise<void> {
+    const given: CaptainMessage = typeof message === 'string' ? { text: message } : message;
+    const { text, notes = [], images = [], replaces } = given;
+    // Taking a message back isn't here yet, and served beside its replacement it would count twice.
+    if (replaces !== undefined) throw new Error(corePartMissing());
+    if (text.trim() === '' && notes.length + images.length === 0) throw new Error(cardReplyEmpty());
+    const pictures = await this.#keep(images);
+    await this.#handOver(given, this.#accept(given, pictures));
+  }
+
+  /** The captain's reply under a card is a message about it, which is accepted with its line there or not at all. */
+  async converseAboutCard({ card, ...reply }: CardReply): Promise<ReplyOutcome> {
+    const { id: cardId, taskId } = card;
+    const given = { ...reply, taskId, visibleCardId: cardId };
+    const pictures = await this.#keep(given.images ?? []);
+    let accepted: AcceptedMessage | undefined;
+    return {
+      alongside: (line) => {
+        accepted = this.#accept({ ...given, under: { cardId, line } }, pictures);
+      },
+      afterwards: () => accepted && this.#handOver(given, accepted),
+    };
+  }
+
+  /** News for the steerwright; what its lane's newest row on the matter says already is not written again. */
+  notifyOp(wake: WakeBody, origin: ServedWakeOrigin, ref?: string): void {
+    this.#options.inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, origin, ref);
+  }
+
+  /** The captain's Retry: what waits is served at once, and what was cut off with the app is served again. */
+  retryConverse(): void {
+    const { tasks, inbox } = this.#options;
+    this.#failures.retried();
+    tasks.atomic(() => {
+      for (const ask of this.#offered()) this.#lane.park(ask, savedPicturesOf(ask.attachments));
+      inbox.endOutage(STEERWRIGHT_RECIPIENT);
+    });
+    this.pokeInbox();
+  }
+
+  /** Why the steerwright can't take anything up now, in the captain's words. */
+  steerwrightCannotAnswer(): string | undefined {
+    return this.#seat.isHeld() || this.#cutOffs.paused() ? steerwrightIsPaused() : undefined;
+  }
+
+  /** Looks at the lane: serves what is due, or looks again when the rows have gathered long enough. */
+  pokeInbox(): void {
+    clearTimeout(this.#windowEnd);
+    if (this.#disposed) return;
+    this.#cutOffs.reviewWayBack();
+    if (this.#phase !== 'idle' || !this.#isSettled() || this.#seat.isHeld()) return;
+    this.#cutOffs.look(this.#lane.isAwaited());
+    if (!this.#mayServe()) return;
+    const wait = this.#lane.waitMs();
+    if (wait === undefined) return;
+    if (wait === 0) void this.#serve();
+    else this.#windowEnd = setTimeout(() => this.pokeInbox(), wait);
+  }
+
+  /** From a turn's start to its end. */
+  isBusy(): boolean {
+    return this.#phase === 'busy';
+  }
+
+  isFolding(): boolean {
+    return this.#turn?.folding === true;
+  }
+
+  /** The context that the next turn would carry. */
+  buildContextBlock(): string {
+    return this.#context.block(this.#seat.conversation()).text;
+  }
+
+  /** Forgets the conversation: the next turn begins a fresh one. */
+  async reset(): Promise<void> {
+    const { sessionsDir } = this.#options.seat;
+    this.#turn = undefined;
+    this.#over = undefined;
+    this.#places.clear();
+    await this.#seat.forget();
+    await Promise.all([sessionsDir, join(dirname(sessionsDir), SUPERVISION_FOLDER)].map(removeAll));
+  }
+
+  /** The app quits. A turn that runs has not ended: the next start finds what it read. */
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    this.#stopListening();
+    clearTimeout(this.#windowEnd);
+    await this.#seat.dispose();
+  }
+
+  preflightModel(): ModelRef | undefined {
+    return this.#seat.preflightModel();
+  }
+
+  boundAccount(): string | undefined {
+    return this.#seat.boundAccount();
+  }
+
+  modelRef(): ModelRef | null {
+    return this.#seat.modelRef();
+  }
+
+  sessionFile(): string | null {
+    return this.#seat.sessionFile();
+  }
+
+  localOrchestrator(): LocalOrchestrator | undefined {
+    return this.#seat.localOrchestrator();
+  }
+
+  /** What kept the seat from serving may be over: what waits for another try is due now. */
+  seatChanged(): void {
+    this.#options.inbox.endOutage(STEERWRIGHT_RECIPIENT);
+    this.pokeInbox();
+  }
+
+  /** An account was added, changed or removed, or its cut-off came or ended. */
+  onCutOffChanged(): void {
+    this.#cutOffs.accountsChanged();
+    this.pokeInbox();
+  }
+
+  /** The accounts' allowances were read. */
+  onQuotaRefreshed(): void {
+    this.pokeInbox();
+  }
+
+  /** What a press on one of the cards about the seat sets off. */
+  seatCardPressed({ card }: Pick<CardClick, 'card'>): ClickOutcome {
+    const { alongside, afterwards } = this.#cutOffs.pressed(card.id);
+    return {
+      ...(alongside && { alongside }),
+      afterwards: async () => {
+        await afterwards?.();
+        this.seatChanged();
+      },
+    };
+  }
+
+  async applyModelSetting(model: ModelRef | null): Promise<void> {
+    this.#cutOffs.modelPicked();
+    await this.#seat.applyModelSetting(model);
+    this.seatChanged();
+  }
+
+  applyAccountSetting(accountId: string): void {
+    this.#seat.applyAccountSetting(accountId);
+    this.seatChanged();
+  }
+
+  async setLocalOrchestrator(local: LocalOrchestrator | undefined): Promise<void> {
+    await this.#seat.setLocalOrchestrator(local);
+    this.seatChanged();
+  }
+
+  /** Keeps turns from starting on an account until the answered function is called. */
+  holdSeatFor(accountId: string): () => void {
+    const release = this.#seat.holdSeatFor(accountId);
+    return () => {
+      release();
+      this.seatChanged();
+    };
+  }
+
+  #mayServe(): boolean {
+    // Without anything to think with, the first run's gate has already asked for it.
+    return this.#seat.hasModel() && this.#cutOffs.paused() === undefined && !this.#failures.stopped;
+  }
+
+  /** While the seat is paused a message is answered with the reason, until a turn answers it; answers those words. */
+  #keepWhilePaused(askId: string): string | undefined {
+    const why = this.#phase === 'idle' && !this.#seat.isHeld() ? this.#cutOffs.paused() : undefined;
+    if (why === undefined) return undefined;
+    const text = steerwrightMessageSaved({ why: wordedLine(why) });
+    const { tasks } = this.#options;
+    tasks.atomic(() => {
+      tasks.capture.setReply(askId, { text, problem: true });
+      tasks.capture.setAskDelivery(askId, 'held');
+    });
+    return text;
+  }
+
+  /** The messages that are offered on the failure card alone: no row and no running turn has them. */
+  #offered(): readonly AskRecord[] {
+    const parked = this.#lane.parkedAskIds();
+    const served = this.#turn?.messages ?? [];
+    return heldMessages(this.#options.tasks.capture).filter(
+      ({ id }) => !parked.has(id) && !served.includes(id),
+    );
+  }
+
+  /** The message's own copies of its pictures; nothing when they can't be kept. */
+  async #keep(images: readonly TurnImage[]): Promise<readonly SavedPicture[] | undefined> {
+    try {
+      return images.length === 0 ? [] : await this.#pictures.keep(images);
+    } catch (error) {
+      console.error('[steerwright] The pictures of a message could not be kept:', error);
+      return undefined;
+    }
+  }
+
+  /** The message and its row are written together, so that neither is ever there alone. */
+  #accept(given: CaptainMessage, pictures: readonly SavedPicture[] | undefined): AcceptedMessage {
+    const { tasks, cards } = this.#options;
+    const {
+      captainText,
+      messageFiles = [],
+      through,
+      under,
+      visibleCardId,
+      taskId,
+      pastCardId,
+      project,
+    } = given;
+    const text = withNotes(given.text, given.notes);
+    const onScreen = visibleCardId === undefined ? undefined : cards.shown(visibleCardId)?.taskId;
+    const accepted = tasks.atomic(() => {
+      const ask = this.#asks.open({
+        text,
+        captainText: captainText === undefined || captainText === text ? null : captainText,
+        hintTaskId: taskId ?? onScreen ?? null,
+        attachments: [...(pictures ?? [])],
+        messageFiles: messageFiles.map((file) => ({ ...file })),
+        typedUnder: under ?? null,
+        through: through ?? null,
+      });
+      const picturesDropped = pictures === undefined;
+      const row = this.#lane.park(ask, pictures ?? [], picturesDropped);
+      return { ask, row, picturesDropped, images: picturesDropped ? [] : (given.images ?? []) };
+    });
+    const { onPhone } = given;
+    this.#places.set(accepted.ask.id, { visibleCardId, taskId, pastCardId, project, onPhone });
+    return accepted;
+  }
+
+  /** Tells of a message that was accepted, and hands it to the turn that runs. */
+  async #handOver({ through }: CaptainMessage, message: AcceptedMessage): Promise<void> {
+    const { emit, accepted, inbox } = this.#options;
+    const { ask, row } = message;
+    const saved = this.#keepWhilePaused(ask.id);
+    emit({
+      type: 'user_turn',
+      text: ownWordsOf(ask),
+      askId: ask.id,
+      sentAt: ask.at,
+      ...(through && { through }),
+    });
+    if (saved !== undefined) emit({ type: 'steerwright_note', text: saved });
+    try {
+      accepted?.();
+    } catch (error) {
+      console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
+    }
+    await this.#runner.steer(message, () => inbox.ack([row]));
+  }
+
+  /** Serves what is due now as one turn, and then looks at the lane again. */
+  async #serve(): Promise<void> {
+    this.#phase = 'preparing';
+    try {
+      await this.#drain(this.#lane.due().at(-1)?.id ?? 0);
+      this.#rest();
+      this.pokeInbox();
+    } catch (error) {
+      console.error('[steerwright] A turn broke off:', error);
+      // The clock's next pass looks again: at once it would only break off again.
+      this.#rest();
+    }
+  }
+
+  #rest(): void {
+    const wasBusy = this.#phase === 'busy';
+    this.#phase = 'idle';
+    this.#turn = undefined;
+    if (wasBusy && !this.#disposed) this.#options.emit({ type: 'steerwright_state', busy: false });
+  }
+
+  async #drain(newest: number): Promise<void> {
+    const session = await this.#attached(newest);
+    if (session === undefined || this.#disposed) return;
+    const rows = await this.#readable(newest);
+    if (rows.length === 0 || this.#disposed) return;
+    const turn = new SteerwrightTurn(
+      rows.map(({ row }) => row),
+      this.#options.now(),
+    );
+    this.#begin(turn);
+    const place = this.#placeOf(turn);
+    const unread = await this.#runner.run(turn, session, rows, { place, sent: () => this.#sent(turn) });
+    // A quit or a reset cut the turn, which has not ended then.
+    if (this.#disposed || this.#turn !== turn) return;
+    const failuresInARow = turn.failure ? this.#failures.count(turn.failure) : 0;
+    this.#over = { turn, returned: turn.settleSteers(unread), failuresInARow };
+    this.#settle();
+  }
+
+  /** Whether the last turn's end is kept. One that could not be is tried again, and no other turn begins before. */
+  #isSettled(): boolean {
+    try {
+      this.#settle();
+      return true;
+    } catch (error) {
+      console.error('[steerwright] The end of a turn can not be kept:', error);
+      return false;
+    }
+  }
+
+  #settle(): void {
+    if (this.#over === undefined) return;
+    const { turnEnded } = this.#options;
+    const { turn } = this.#over;
+    const tell = endTurn(this.#over, this.#ending());
+    this.#over = undefined;
+    tell();
+    const { startedAt: at, trigger, asked, tools, closing: said, failure } = turn;
+    const failed = failure !== undefined;
+    if (!failed) for (const askId of turn.askIds) this.#places.delete(askId);
+    this.#seat.turnServed({ at, trigger, asked, tools, said, failed });
+    turnEnded?.(failed ? { trigger, failed, reason: 'turn_failed' } : { trigger, failed });
+  }
+
+  /** The seat's session; nothing when there is none, and then the rows wait and the captain is told why. */
+  async #attached(newest: number): Promise<ModelSession | undefined> {
+    try {
+      return await this.#seat.attach();
+    } catch (error) {
+      if (this.#disposed) return undefined;
+      const rows = this.#lane.due().filter(({ id }) => id <= newest);
+      const failure = thrownFailure(error);
+      const ids = rows.map(({ id }) => id);
+      this.#lane.failed(ids, this.#failures.count(failure));
+      this.#failures.tell(failure);
+      const { trigger } = new SteerwrightTurn(rows, this.#options.now());
+      this.#options.turnEnded?.({ trigger, failed: true, reason: 'no_session' });
+      return undefined;
+    }
+  }
+
+  /**
+   * The rows that the turn serves, each with its pictures. What was written since the drain began has a turn of its own,
+   * but for the word that the conversation is another one.
+   */
+  async #readable(newest: number): Promise<readonly PicturedRow[]> {
+    const rows = this.#lane.due().filter(({ id, ref }) => id <= newest || ref === SEAT_MOVED_REF);
+    const read = await Promise.all(
+      rows.map(async (row) => {
+        try {
+          const said = factsOf(row, 'captain-turn') ?? factsOf(row, 'card-choice');
+          return [{ row, images: await this.#pictures.load(savedPicturesOf(said?.attachments ?? [])) }];
+        } catch (error) {
+          this.#leaveWaiting(row, error);
+          return [];
+        }
+      }),
+    );
+    return read.flat();
+  }
+
+  /** A message is never served without its pictures: it waits, and the captain hears of it once. */
+  #leaveWaiting({ id }: InboxRow, error: unknown): void {
+    const why = unavailableWords(error) ?? steerwrightPictureUnreadable();
+    const { refusals } = this.#options.inbox.releaseAfterProviderFailure([id], { refusal: why });
+    if (refusals > 1) return;
+    this.#options.emit({ type: 'steerwright_note', text: steerwrightMessageWaits({ why }) });
+  }
+
+  #begin(turn: SteerwrightTurn): void {
+    this.#turn = turn;
+    this.#phase = 'busy';
+    this.#asks.beginTurn();
+    for (const row of turn.rows) {
+      const askId = askIdOf(row);
+      if (askId === undefined) continue;
+      turn.reads(askId);
+      this.#asks.select(askId);
+    }
+    this.#options.emit({ type: 'steerwright_state', busy: true });
+  }
+
+  /** Where the turn's newest message was written; after a restart, what its record still says of that. */
+  #placeOf({ rows, messages }: SteerwrightTurn): MessagePlace {
+    const asks = messages.flatMap((askId) => this.#options.tasks.capture.getAsk(askId) ?? []);
+    const newest = asks.at(-1);
+    return {
+      ...(this.#places.get(newest?.id ?? '') ?? { taskId: newest?.hintTaskId ?? undefined }),
+      messages: asks,
+      picturesDropped: rows.some((row) => factsOf(row, 'captain-turn')?.imagesDropped),
+      replayed: rows.some(({ cuts }) => cuts > 0),
+    };
+  }
+
+  /**
+   * The turn's rows are on their way. From here on a message's own record stands for its words, which a quit can't have
+   * served twice then; a wake has none, and stays in flight until the turn's end.
+   */
+  #sent(turn: SteerwrightTurn): void {
+    const { inbox } = this.#options;
+    const words = turn.rows.filter((row) => askIdOf(row) !== undefined);
+    inbox.transaction(() => {
+      inbox.markDelivered(turn.wakeIds);
+      inbox.ack(words.map(({ id }) => id));
+    });
+    void this.#steerWaiting(turn);
+  }
+
+  /** What the captain said while the turn was being prepared reaches it, in order, like what they say from now on. */
+  async #steerWaiting(turn: SteerwrightTurn): Promise<void> {
+    for (const row of this.#lane.due()) {
+      const ask = this.#options.tasks.capture.getAsk(askIdOf(row) ?? '');
+      if (ask === undefined) continue;
+      try {
+        const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
+        // The next turn may have begun with the row by now.
+        if (this.#turn !== turn) return;
+        const picturesDropped = factsOf(row, 'captain-turn')?.imagesDropped ?? false;
+        await this.#runner.steer({ ask, images, picturesDropped }, () => {
+          this.#options.inbox.ack([row.id]);
+          this.#asks.select(ask.id);
+        });
+      } catch (error) {
+        console.error('[steerwright] Words that wait for the next turn:', error);
+      }
+    }
+  }
+
+  #ending(): TurnEndHost {
+    const { tasks, inbox, cards, emit } = this.#options;
+    const [lane, asks, failures, startedAt] = [this.#lane, this.#asks, this.#failures, this.#startedAt];
+    return { tasks, inbox, cards, emit, lane, asks, failures, startedAt };
+  }
+}

@@ -1,0 +1,232 @@
+import type { Card } from '../../../shared/cards/card.ts';
+import type { CardMessage, PastCard } from '../../../shared/cards/thread.ts';
+import { excerpt } from '../../../shared/common/cutText.ts';
+import { childrenOf, type HtmlNode, isElement, parseHtml, textOf } from '../../../shared/common/html.ts';
+import { currentLanguage, languageForModels } from '../../../shared/i18n/language.ts';
+import type { AskRecord } from '../../../shared/records/ask.ts';
+import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
+import { taskHandle } from '../../../shared/records/task.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
+import { aboutPastCard, aboutTask, projectFilterLine, visibleCardHint } from './pointers.ts';
+
+/** One entry of a fact that is told row by row, its own id among its fields. */
+export type FactRow = Readonly<Record<string, string | number | boolean>>;
+
+/** What the context reads of the cards. */
+export interface ContextCards {
+  snapshot(): readonly Card[];
+  shown(cardId: string): Card | undefined;
+  past(cardId: string): PastCard | undefined;
+  captainResolutionsSince(
+    since: number,
+    limit: number,
+  ): readonly { readonly card: Pick<Card, 'id' | 'title'>; readonly action: { readonly label: string } }[];
+  readonly threads: {
+    threadActivitySince(
+      since: number,
+    ): readonly { readonly card: Pick<Card, 'id'>; readonly messages: readonly CardMessage[] }[];
+  };
+}
+
+export interface ContextSources {
+  readonly now: () => number;
+  readonly tasks: Pick<TaskService, 'get' | 'projects' | 'taskCardClicksSince' | 'graph'>;
+  readonly cards: ContextCards;
+  /** The registered projects, each with its `repo_id`. */
+  readonly repos: () => ReadonlyMap<string, FactRow>;
+  /** The crew's started tasks by their ids. */
+  readonly crew: () => ReadonlyMap<string, FactRow>;
+  /** The captain's open messages with their work, by the messages' ids. */
+  readonly openThreads: () => ReadonlyMap<string, FactRow>;
+  readonly quota: () => QuotaSnapshotView | undefined;
+}
+
+/** What the captain had in view when they wrote the newest message of a turn. */
+export interface MessagePlace {
+  /** The project that the windows are filtered to, or "all". */
+  readonly project?: string | undefined;
+  readonly onPhone?: boolean | undefined;
+  /** The task whose record the message was written on. */
+  readonly taskId?: string | undefined;
+  readonly visibleCardId?: string | undefined;
+  readonly pastCardId?: string | undefined;
+  /** The messages of the turn; some may stand in the thread of a card. */
+  readonly messages?: readonly Pick<AskRecord, 'text' | 'typedUnder'>[] | undefined;
+  /** A picture of the message could not be kept. */
+  readonly picturesDropped?: boolean | undefined;
+  /** A turn that the app's end cut off had begun with some of what this one serves. */
+  readonly replayed?: boolean | undefined;
+}
+
+/** A fact that stands until it changes: told whole, or row by row. */
+export type StandingFact = string | ReadonlyMap<string, FactRow>;
+
+const THREAD_LINE_LIMIT = 120;
+const REPLY_LIMIT = 40;
+const CARD_DIGEST_LIMIT = 200;
+const RESOLUTIONS_LIMIT = 20;
+const MINUTES_IN_HOUR = 60;
+
+const PICTURES_DROPPED =
+  'the message came with pictures that could not be kept, so you see none of them: say so';
+
+/** What a conversation is told once, and again where it changes. */
+export function standingFacts(sources: ContextSources): ReadonlyMap<string, StandingFact> {
+  const { repos, crew, openThreads, quota, cards } = sources;
+  return readEach<StandingFact>({
+    repos,
+    crew,
+    quota: () => quotaLine(quota()),
+    open_threads: openThreads,
+    open_cards: () =>
+      new Map(
+        cards.snapshot().map(({ id, title, body }) => {
+          return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
+        }),
+      ),
+  });
+}
+
+/** What every turn is told of the captain, and what this turn's newest message points at. */
+export function momentFacts(
+  sources: ContextSources,
+  place: MessagePlace,
+  since: number,
+): ReadonlyMap<string, string | readonly string[]> {
+  const { cards, now } = sources;
+  const { visibleCardId, replayed } = place;
+  const visible = () => (visibleCardId === undefined ? undefined : cards.shown(visibleCardId));
+  const facts = readEach<string | readonly string[]>({
+    replay: () => (replayed ? RESTART_REPLAY_NOTE : undefined),
+    captain_language: () => languageForModels(currentLanguage()),
+    captain_time_zone: () => timeZoneLine(now()),
+    project_filter: () => projectFilterOf(sources, place),
+    visible_card_hint: () => {
+      const card = visible();
+      return card && visibleCardHint(card);
+    },
+    about: () => aboutOf(sources, place, visible()),
+    captain_resolutions: () => {
+      const resolutions = captainResolutions(sources, since);
+      return resolutions.length === 0 ? undefined : resolutions;
+    },
+    thread_activity: () => {
+      const activity = cards.threads.threadActivitySince(since).map(threadLine);
+      if (activity.length === 0) return undefined;
+      return ['thread activity since your last turn', ...activity].join('\n');
+    },
+  });
+  return new Map([...facts, ...messageFacts(sources, place)]);
+}
+
+/** What the words of messages leave out: the cards in whose threads they were written, and pictures that are lost. */
+export function messageFacts(
+  { cards }: Pick<ContextSources, 'cards'>,
+  { messages = [], picturesDropped }: MessagePlace,
+): ReadonlyMap<string, string | readonly string[]> {
+  return readEach<string | readonly string[]>({
+    replied_under: () => {
+      const replies = messages.flatMap(({ text, typedUnder }) => {
+        const card = typedUnder && (cards.shown(typedUnder.cardId) ?? cards.past(typedUnder.cardId));
+        return card ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${card.title}"` : [];
+      });
+      return replies.length === 0 ? undefined : replies;
+    },
+    pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
+  });
+}
+
+/** Reads each fact by itself: what can't be read keeps none of the others from being told. */
+function readEach<Fact>(
+  readers: Readonly<Record<string, () => Fact | undefined>>,
+): ReadonlyMap<string, Fact> {
+  const facts = new Map<string, Fact>();
+  for (const [name, read] of Object.entries(readers)) {
+    try {
+      const fact = read();
+      if (fact !== undefined) facts.set(name, fact);
+    } catch (error) {
+      console.error(`[steerwright] A turn is not told "${name}":`, error);
+    }
+  }
+  return facts;
+}
+
+function projectFilterOf({ tasks }: ContextSources, { project, onPhone }: MessagePlace): string | undefined {
+  if (project === undefined) return undefined;
+  if (project === 'all') return projectFilterLine(project);
+  const found = tasks.projects.get(project) ?? tasks.projects.byKey(project);
+  return found && projectFilterLine({ key: found.key, name: found.name, ...(onPhone && { onPhone }) });
+}
+
+function aboutOf(
+  { tasks, cards }: ContextSources,
+  { taskId, pastCardId }: MessagePlace,
+  visible: Card | undefined,
+): string | undefined {
+  const named = taskId === undefined ? undefined : tasks.get(taskId);
+  if (named) return aboutTask(named, 'record');
+  const onScreen = visible?.taskId === undefined ? undefined : tasks.get(visible.taskId);
+  if (onScreen) return aboutTask(onScreen, 'card');
+  const past = pastCardId === undefined ? undefined : cards.past(pastCardId);
+  return past && aboutPastCard(past);
+}
+
+/** What the captain chose on cards and did with tasks since then, each in one line. */
+function captainResolutions({ cards, tasks }: ContextSources, since: number): readonly string[] {
+  const choices = cards
+    .captainResolutionsSince(since, RESOLUTIONS_LIMIT)
+    .map(({ card, action }) => `card ${card.id} "${card.title}": chose "${action.label}"`);
+  const clicks = tasks.taskCardClicksSince(since).flatMap(({ taskId, operation }) => {
+    const task = tasks.get(taskId);
+    if (task === undefined) return [];
+    const replacedBy = operation === 'start-again' ? tasks.graph.replacementOf(taskId) : undefined;
+    const replacement = replacedBy === undefined ? undefined : tasks.get(replacedBy);
+    const did = replacement
+      ? `started it again as ${taskHandle(replacement)} (Start again)`
+      : `pressed ${operation}`;
+    return `${taskHandle(task)} "${task.title}": ${did}`;
+  });
+  return [...choices, ...clicks].slice(-RESOLUTIONS_LIMIT);
+}
+
+function threadLine(activity: ReturnType<ContextCards['threads']['threadActivitySince']>[number]): string {
+  const lines = activity.messages.map(({ who, text, notes = [] }) => {
+    const pointed = notes.map(({ line, excerpt: part }) => `${line ?? 'pointed at'}: "${part}"`);
+    return `${who}: ${[excerpt(text, THREAD_LINE_LIMIT), ...pointed].filter((part) => part !== '').join(' ')}`;
+  });
+  return `- card ${activity.card.id} ${lines.join('; ')}`;
+}
+
+/** What is left of each account's allowance: the window with the least of it bounds the account. */
+function quotaLine(reading: QuotaSnapshotView | undefined): string | undefined {
+  if (reading === undefined) return undefined;
+  const accounts = reading.providers.flatMap(({ provider, accountLabel, windows }) => {
+    const left = windows.flatMap(({ percentRemaining }) => percentRemaining ?? []);
+    if (left.length === 0) return [];
+    const name = accountLabel === undefined ? provider : `${provider}/${accountLabel.toLowerCase()}`;
+    return `${name} ${Math.floor(Math.min(...left))}%`;
+  });
+  return accounts.length === 0 ? 'unknown' : accounts.join('; ');
+}
+
+/** The zone with its offset at that moment, as "Europe/Berlin (UTC+01:00)". */
+function timeZoneLine(now: number): string {
+  const ahead = -new Date(now).getTimezoneOffset();
+  const digits = (amount: number) => String(Math.trunc(amount)).padStart(2, '0');
+  const minutes = Math.abs(ahead);
+  const offset = `${digits(minutes / MINUTES_IN_HOUR)}:${digits(minutes % MINUTES_IN_HOUR)}`;
+  return `${Intl.DateTimeFormat().resolvedOptions().timeZone} (UTC${ahead < 0 ? '-' : '+'}${offset})`;
+}
+
+const UNREAD_ELEMENTS: ReadonlySet<string> = new Set(['script', 'style', 'template']);
+
+/** The words of a card's body, without its markup. */
+function plainText(body: string): string {
+  const words = (node: HtmlNode): string => {
+    if (isElement(node) && UNREAD_ELEMENTS.has(node.tagName)) return '';
+    return textOf(node) ?? `${childrenOf(node).map(words).join('')} `;
+  };
+  return parseHtml(body).map(words).join('').replace(/\s+/g, ' ').trim();
+}

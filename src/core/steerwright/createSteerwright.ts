@@ -1,0 +1,125 @@
+import { join } from 'node:path';
+import { listedIds } from '../../shared/modelListing.ts';
+import { offeringKey } from '../../shared/modelNames.ts';
+import { providerServesRole } from '../../shared/providers.ts';
+import { STEERWRIGHT_OWNER, type ZwEvent } from '../../shared/records/event.ts';
+import type { AccountReader, OfferedModel, QuotaReader } from '../accounts/accountReader.ts';
+import type { AccountVault } from '../accounts/accountVault.ts';
+import type { Attachments } from '../attachments/attachments.ts';
+import { defaultClaudeConfigDir } from '../claude/configDir.ts';
+import { createClaudeSessionFactory } from '../claude/factory.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { madeOnce } from '../common/madeOnce.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { HostApp } from '../host.ts';
+import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
+import { createPiSessionFactory } from '../pi/sessionFactory.ts';
+import { hostEnv } from '../processes/hostEnv.ts';
+import { BoundsWatcher } from '../session/boundsWatcher.ts';
+import type { DecisionStore } from '../storage/decisionStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { UsageStore } from '../storage/usage/usageStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
+import type { ModelChoice } from './seat/defaultModel.ts';
+import { Flagship } from './seat/flagship.ts';
+import { LocalSeatSetting } from './seat/localSeatSetting.ts';
+import { warmUpRuntime } from './seat/warmUp.ts';
+
+export interface SteerwrightGround {
+  readonly app: Pick<HostApp, 'packaged' | 'ownWindow'>;
+  readonly paths: AppPaths;
+  readonly clock: SessionClock;
+  readonly settings: SettingsStore;
+  readonly tasks: TaskService;
+  readonly inbox: InboxStore;
+  readonly cards: SteerwrightOptions['cards'];
+  readonly attachments: Attachments;
+  readonly usage: UsageStore;
+  readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
+  readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
+  readonly quota: QuotaReader;
+  readonly decisions: Pick<DecisionStore, 'recordAccount'>;
+  readonly emit: (event: ZwEvent) => void;
+  readonly accepted: () => void;
+}
+
+/** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
+export function createSteerwright(ground: SteerwrightGround) {
+  const { app, paths, clock, settings, accounts, modelSlots, quota, decisions, usage, emit } = ground;
+  const agentDir = join(paths.userData, 'agent-runtime');
+  const bounds = new BoundsWatcher(clock);
+  const sessions = createPiSessionFactory({ agentDir, now: clock.now });
+  const claudeSessions = createClaudeSessionFactory({ configDir: defaultClaudeConfigDir(hostEnv()), clock });
+  const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
+  const flagship = new Flagship({
+    vault: accounts,
+    settings,
+    quota,
+    baseRuntime: madeOnce(() => createModelRuntime(baseStores)),
+    now: clock.now,
+  });
+  const agent = new SteerwrightAgent({
+    ...ground,
+    now: clock.now,
+    recordUsage: (used) => usage.record(used),
+    seat: {
+      factories: { pi: bounds.factory(sessions), claude: bounds.factory(claudeSessions) },
+      flagship,
+      accounts,
+      settings,
+      models: () => ({
+        models: listedFirst(
+          accounts.availableModels().filter(({ provider }) => flagship.servesSteerwright(provider)),
+        ),
+        levelsOf: (model) => modelSlots.levelsOf(model),
+        percentRemaining: () => undefined,
+      }),
+      sessionsDir: paths.steerwrightSessionsDir,
+      tools: [],
+      readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
+      recordDecision: ({ accountId, reasons }) => {
+        const provider = accounts.get(accountId)?.providerId ?? '';
+        decisions.recordAccount({ taskId: STEERWRIGHT_OWNER, provider, accountId, reasons });
+      },
+    },
+    context: {
+      repos: () => new Map(),
+      crew: () => new Map(),
+      openThreads: () => new Map(),
+      quota: () => quota.latest(),
+    },
+  });
+  const localSeat = app.packaged
+    ? undefined
+    : new LocalSeatSetting({
+        settings,
+        folder: join(paths.userData, 'dev', 'local-orchestrator'),
+        seat: (local) => agent.setLocalOrchestrator(local),
+        emit,
+        warmUp: app.ownWindow ? () => void warmUpRuntime() : undefined,
+      });
+  const isSeated = () => agent.localOrchestrator() !== undefined;
+  return {
+    agent,
+    localSeat,
+    /** Whether the steerwright has something to think with, also while that only waits. */
+    hasSeat: (): boolean =>
+      isSeated() ||
+      accounts
+        .list()
+        .some(({ enabled, providerId }) => enabled && providerServesRole(providerId, 'steerwright')),
+    /** Whether it could answer now. */
+    canAnswer: (): boolean =>
+      agent.steerwrightCannotAnswer() === undefined &&
+      (isSeated() || accounts.list().some(({ id }) => flagship.isEligible(id))),
+  };
+}
+
+/** A model that only stands in its provider's catalog is taken after those that the person sees listed. */
+function listedFirst(models: readonly OfferedModel[]): readonly OfferedModel[] {
+  const listed = listedIds(models);
+  const place = (model: OfferedModel) => (listed.has(offeringKey(model)) ? 0 : 1);
+  return models.toSorted((one, other) => place(one) - place(other));
+}

@@ -1,0 +1,44 @@
+import type { CardActions } from '../cards/cardActions.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { SteerwrightAgent } from './agent.ts';
+import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
+import { isSeatCard } from './seat/pauseCards.ts';
+
+export interface StartedSteerwright {
+  readonly steerwright: SteerwrightAgent;
+  readonly localSeat: LocalSeatSetting | undefined;
+  readonly cardActions: Pick<CardActions, 'runsOperation' | 'steerwrightReads' | 'takesChoicesOn'>;
+  readonly inbox: Pick<InboxStore, 'resetInFlight'>;
+  readonly ticker: SessionClock;
+  /** Tells the windows to read again what the steerwright thinks with. */
+  readonly modelsChanged: () => void;
+}
+
+/** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
+export function startSteerwright(
+  { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged }: StartedSteerwright,
+  closing: AsyncDisposableStack,
+): void {
+  cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
+  cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
+  cardActions.takesChoicesOn(isSeatCard, (click) => {
+    const { afterwards, ...outcome } = steerwright.seatCardPressed(click);
+    return {
+      ...outcome,
+      afterwards: async () => {
+        await afterwards?.();
+        modelsChanged();
+      },
+    };
+  });
+  localSeat?.apply().catch((error: unknown) => {
+    console.error('[steerwright] The local seat could not be taken:', error);
+  });
+  // What the last run's turns held is due again before anybody looks at a lane.
+  inbox.resetInFlight();
+  steerwright.start();
+  closing.defer(() => steerwright.dispose());
+  closing.defer(ticker.register('steerwright-lane', TICK_PERIOD_MS, () => steerwright.pokeInbox()));
+}

@@ -1,0 +1,220 @@
+import type { AskRecord } from '../../shared/records/ask.ts';
+import { type CutOffClass, isProgressTool, type ZwEventOf } from '../../shared/records/event.ts';
+import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
+import type { SessionEvent } from '../session/contract.ts';
+import type { InboxRow } from '../storage/inbox/inboxRow.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
+import { askIdOf } from './lane.ts';
+
+/** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
+export type TurnOrigin = 'captain-turn' | ServedWakeOrigin;
+export type TurnTrigger = 'captain' | ServedWakeOrigin;
+
+export const STEERWRIGHT_CAPTAIN_THINKING_LEVEL = 'medium';
+export const STEERWRIGHT_OPERATIONAL_THINKING_LEVEL = 'low';
+
+export type TurnFailure = Pick<ZwEventOf<'turn_failed'>, 'error' | 'cutOff' | 'contextOverflow'> & {
+  /** The session itself failed, in a sentence of its own, and not the provider behind it. */
+  readonly thrown?: true;
+};
+
+/** What a typed cut-off is called where problems are told by their words. */
+const CUT_OFF_WORDS: Readonly<Record<CutOffClass, string>> = {
+  no_headroom: 'allowance is used up',
+  signed_out: 'not signed in',
+  refused: 'forbidden',
+};
+
+/** The failure as the words for people know it: what a provider typed counts more than what it says. */
+export function problemOf({ error, cutOff }: TurnFailure): string {
+  return cutOff ? CUT_OFF_WORDS[cutOff.class] : error;
+}
+
+export function thrownFailure(error: unknown): TurnFailure {
+  return { error: error instanceof Error ? error.message : String(error), thrown: true };
+}
+
+/** The captain's words that the running turn was handed. */
+interface Steer {
+  readonly askId: string;
+  readonly words: string;
+  /** As it was handed over: a session gives unread ones back by their words. */
+  readonly text: string;
+  /** The first answer that can speak of it: the one under way was asked without it. */
+  readonly from: number;
+}
+
+/** A card that the turn showed. */
+interface ShownCard {
+  readonly title: string;
+  readonly during: number;
+}
+
+/** A message that the turn read, with the first of its answers that could speak of it. */
+interface ReadMessage {
+  readonly askId: string;
+  readonly from: number;
+  /** The words of a message that none of the turn's rows holds. */
+  readonly words?: string;
+}
+
+/** The turn that is running: what it serves, what it has read, and what came of it so far. */
+export class SteerwrightTurn {
+  readonly rows: readonly InboxRow[];
+  readonly startedAt: number;
+  /** What the turn's tools called, in order. */
+  readonly tools: string[] = [];
+  /** What the app did for the turn, in one line; whichever tool says it last. */
+  appLine: string | undefined;
+  /** Something reached a crewmate or a task. */
+  delivered = false;
+  /** The decision that the turn's actions go back to. */
+  decision: string | undefined;
+  failure: TurnFailure | undefined;
+  folding = false;
+  readonly #read: ReadMessage[] = [];
+  readonly #steers: Steer[] = [];
+  readonly #cards: ShownCard[] = [];
+  /** The closing words of each answer; none for one that went on with a tool. */
+  readonly #answers: string[] = [];
+  #words = '';
+  #called = false;
+  #closing = '';
+
+  constructor(rows: readonly InboxRow[], startedAt: number) {
+    this.rows = rows;
+    this.startedAt = startedAt;
+  }
+
+  get rowIds(): readonly number[] {
+    return this.rows.map(({ id }) => id);
+  }
+
+  /** The rows without a message's record behind them: the turn holds them until it ends. */
+  get wakeIds(): readonly number[] {
+    return this.rows.flatMap((row) => (askIdOf(row) === undefined ? row.id : []));
+  }
+
+  get origin(): TurnOrigin {
+    const origins = this.rows.map(({ origin }) => origin);
+    const [first = 'agent'] = origins;
+    return first === 'captain' || origins.includes('captain') ? 'captain-turn' : first;
+  }
+
+  get trigger(): TurnTrigger {
+    return this.origin === 'captain-turn' ? 'captain' : this.origin;
+  }
+
+  /** The messages that it has read, in that order. */
+  get askIds(): readonly string[] {
+    return this.#read.map(({ askId }) => askId);
+  }
+
+  /** What the captain said and chose of what the turn read. */
+  get asked(): readonly string[] {
+    return [...captainWordsOf(this.rows), ...this.#read.flatMap(({ words }) => words ?? [])];
+  }
+
+  /** Those that it read or was handed. */
+  get messages(): readonly string[] {
+    return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];
+  }
+
+  /** The words that the turn closed with; empty for one that failed or said nothing. */
+  get closing(): string {
+    return this.#closing;
+  }
+
+  /** The turn serves this message. */
+  reads(askId: string): void {
+    this.#read.push({ askId, from: 0 });
+  }
+
+  /** The session took the words of a message that came while it worked. */
+  steered({ id: askId, text: words }: Pick<AskRecord, 'id' | 'text'>, text: string): void {
+    this.#steers.push({ askId, words, text, from: this.#answers.length + 1 });
+  }
+
+  /** Forgets what came of the turn so far, and answers the words that were handed to it until now. */
+  startAnew(): readonly string[] {
+    this.failure = undefined;
+    this.#answers.length = 0;
+    this.#words = '';
+    this.#called = false;
+    this.#closing = '';
+    return this.#steers.map(({ text }) => text);
+  }
+
+  /** Tells apart what was handed over and read from what was not, and answers the messages of the latter. */
+  settleSteers(unread: readonly string[]): readonly string[] {
+    const left = [...unread];
+    const returned: string[] = [];
+    for (const { askId, words, text, from } of this.#steers.splice(0)) {
+      const place = left.indexOf(text);
+      if (place < 0) this.#read.push({ askId, words, from });
+      else {
+        left.splice(place, 1);
+        returned.push(askId);
+      }
+    }
+    return returned;
+  }
+
+  showsCard(title: string): void {
+    this.#cards.push({ title, during: this.#answers.length });
+  }
+
+  hear(event: SessionEvent): void {
+    switch (event.type) {
+      case 'assistant_delta':
+        this.#words += event.text;
+        break;
+      case 'tool_start':
+        if (isProgressTool(event.toolName)) break;
+        this.#called = true;
+        this.tools.push(event.toolName);
+        break;
+      case 'turn_failed':
+        this.failure = event;
+        break;
+      case 'turn_end':
+        this.#answers.push(this.#called ? '' : this.#words.trim());
+        this.#words = '';
+        this.#called = false;
+        break;
+      case 'turn_closed':
+        this.#closing = event.text ?? '';
+        break;
+    }
+  }
+
+  /**
+   * What answers each message, in the order read: the last card shown after it, else the words that the turn closed
+   * with, and for a message that further ones followed, what was said before those were read.
+   */
+  replies(): readonly { readonly askId: string; readonly words: string | undefined }[] {
+    return this.#read.map(({ askId, from }, place) => {
+      const next = this.#read.slice(place + 1);
+      const until = next[0]?.from ?? Number.POSITIVE_INFINITY;
+      if (until === from) return { askId, words: undefined };
+      const card = this.#cards.findLast(({ during }) => during >= from && during < until);
+      const said = next.length === 0 ? this.#closing : this.#answers.slice(from, until).at(-1);
+      return { askId, words: card?.title ?? (said || undefined) };
+    });
+  }
+}
+
+/** What the captain said and chose in these rows, the oldest first. */
+export function captainWordsOf(rows: readonly InboxRow[]): readonly string[] {
+  return rows.flatMap((row) => {
+    if (row.origin !== 'captain') return [];
+    const choice = factsOf(row, 'card-choice');
+    return factsOf(row, 'captain-turn')?.words ?? choice?.choice.label ?? renderWake(row);
+  });
+}
+
+/** Whether the captain typed any of it, rather than only choosing on a card. */
+export function captainTypedIn(rows: readonly InboxRow[]): boolean {
+  return rows.some((row) => row.origin === 'captain' && row.facts?.kind === 'captain-turn');
+}

@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto';
+import { isSafeCardHref } from '../../shared/cardMarkup/links.ts';
+import { contractChange } from '../../shared/contract/contractChanges.ts';
+import { corePageClosed, coreSignInPageClosed, coreSignInUpdateThere } from '../../shared/i18n/messages.ts';
+import { askedFromAView, askingViewHas } from '../actor.ts';
+import type { CoreEventSink } from '../events.ts';
+import type { HostCapabilities } from '../host.ts';
+
+/** The contract change of a view that can hand a sign-in's answer back to the computer that waits for it. */
+const SIGN_IN_RETURN = contractChange('sign-in-return');
+
+/** A sign-in whose provider answers on a port of this computer. */
+export interface WaitingSignIn {
+  readonly port: number;
+  /** Aborts when the sign-in ends, in whatever way. */
+  readonly ended: AbortSignal;
+}
+
+/** Opens outside pages where the captain looks, which need not be this computer. */
+export interface PageOpener {
+  openPage(url: string): Promise<void>;
+  openSignInPage(url: string, signIn?: WaitingSignIn): Promise<void>;
+}
+
+/** Whether the app may hand an address to the system to open. */
+export function isAllowedOpenExternalUrl(address: string): boolean {
+  return isSafeCardHref(address);
+}
+
+export function createPageOpener(
+  host: Pick<HostCapabilities, 'app' | 'openExternal'>,
+  emit: CoreEventSink,
+): PageOpener {
+  const opensHere = () => host.app.ownWindow && !askedFromAView();
+  const openPage = async (url: string) => {
+    if (!isAllowedOpenExternalUrl(url)) throw new Error(corePageClosed());
+    if (opensHere()) await host.openExternal(url);
+    else emit('amx:app:open-page', { url });
+  };
+  return {
+    openPage,
+    async openSignInPage(url, signIn) {
+      if (!isAllowedOpenExternalUrl(url)) throw new Error(coreSignInPageClosed());
+      if (signIn === undefined || opensHere()) return openPage(url);
+      if (askedFromAView() && !askingViewHas(SIGN_IN_RETURN)) throw new Error(coreSignInUpdateThere());
+      const id = randomUUID();
+      emit('amx:app:sign-in-page', { url, id, port: signIn.port });
+      const tellEnd = () => emit('amx:app:sign-in-ended', { id });
+      if (signIn.ended.aborted) tellEnd();
+      else signIn.ended.addEventListener('abort', tellEnd, { once: true });
+    },
+  };
+}

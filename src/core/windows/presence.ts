@@ -1,0 +1,53 @@
+import { z } from 'zod';
+import { corePartMissing } from '../../shared/i18n/messages.ts';
+import type { CoreEventSink } from '../events.ts';
+import type { HostCapabilities } from '../host.ts';
+import type { Setting } from '../storage/settings/setting.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { OwnWindow } from './ownWindow.ts';
+
+/** What the system last said of the entry that starts the app at login. */
+const STARTS_AT_LOGIN: Setting<boolean> = { key: 'start-at-login', schema: z.boolean(), fallback: false };
+
+export interface PresenceSettings {
+  readonly startAtLogin: boolean;
+  readonly showInDock: boolean;
+}
+
+export interface PresenceOptions {
+  readonly settings: Pick<SettingsStore, 'get' | 'set' | 'getShowInDock' | 'setShowInDock'>;
+  readonly ownWindow: Pick<OwnWindow, 'ask'>;
+  readonly host: Pick<HostCapabilities, 'app' | 'presence'>;
+  readonly emit: CoreEventSink;
+}
+
+/** Whether the app starts at login and shows in the Dock. */
+export class Presence {
+  readonly #options: PresenceOptions;
+
+  constructor(options: PresenceOptions) {
+    this.#options = options;
+  }
+
+  get(): PresenceSettings {
+    const { settings } = this.#options;
+    return { startAtLogin: settings.get(STARTS_AT_LOGIN), showInDock: settings.getShowInDock() };
+  }
+
+  /** Answers what holds now, which the system may have decided otherwise. */
+  async set({ startAtLogin, showInDock }: PresenceSettings): Promise<PresenceSettings> {
+    const { settings, ownWindow, host, emit } = this.#options;
+    if (startAtLogin !== this.get().startAtLogin) {
+      // Only a command's start entry is known so far, and a program with a window of its own has none.
+      if (host.app.ownWindow) throw new Error(corePartMissing());
+      const { enabled } = await ownWindow.ask({ kind: 'start-at-login', set: startAtLogin });
+      settings.set(STARTS_AT_LOGIN, enabled);
+    }
+    if (showInDock !== settings.getShowInDock()) {
+      settings.setShowInDock(showInDock);
+      host.presence.setShowInDock(showInDock);
+      emit('amx:presence:dock', { showInDock });
+    }
+    return this.get();
+  }
+}
