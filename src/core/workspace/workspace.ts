@@ -1,0 +1,164 @@
+import type { NamingRule } from '../git/naming.ts';
+
+/** The folders of the tasks' working copies, all on one disk: a copy changes its place by a rename. */
+export interface WorkspacePaths {
+  /** One folder for each task, named by the task's id. */
+  readonly worktreesDir: string;
+  /** Copies that wait for their deletion. */
+  readonly worktreeTrashDir: string;
+  /** Copies that are kept ready for a later task. */
+  readonly worktreePoolDir: string;
+  /** The repository of tasks without a project. */
+  readonly defaultWorkspaceDir: string;
+}
+
+export interface WorkspaceOptions {
+  /** Whether a copy that kept nothing is parked for the next task of its repository; it is, unless this is false. */
+  readonly pool?: boolean;
+  /** The package manager's program; by default the search path's. */
+  readonly pnpm?: string;
+  /** How long a start waits for the origin. */
+  readonly fetchTimeoutMs?: number;
+  /** The rule in force, read each time the app names a commit. */
+  readonly namingRule?: () => NamingRule | null;
+  /** Deletes a folder; by default whole, in the background. */
+  readonly deleteTree?: (folder: string) => Promise<void>;
+  /** Renews the sign-in to a code host where that is due. Git reads only what is saved, so it is asked before each run that reaches the host. */
+  readonly freshSignIn?: (host: string) => Promise<unknown>;
+}
+
+/** A task's working copy, as the task's record keeps it. */
+export interface TaskCopy {
+  readonly taskId: string;
+  readonly cwd: string;
+  readonly branch: string;
+  readonly repoDir: string;
+}
+
+export interface TaskWorkspace extends TaskCopy {
+  /** Only where this call made the copy or took it from the pool. */
+  readonly acquired?: {
+    readonly source: 'new' | 'pool';
+    readonly base: StartBase;
+  };
+}
+
+export interface StartBase {
+  /** The commit that the copy started from. */
+  readonly sha: string;
+  /** Whether the origin was asked for its newest commits first: it may not have answered, or there is none. */
+  readonly fetch: 'fetched' | 'failed' | 'no-origin';
+}
+
+/** What a start asks of its copy; all of it can be left out. */
+export interface TaskCopyRequest {
+  /** By default the repository of tasks without a project. */
+  readonly repoDir?: string;
+  /** By default `defaultTaskBranch`. */
+  readonly branch?: string;
+  /**
+   * The commit that the copy must stand at. A copy that is there already moves only from the one it was assigned
+   * before, and never with edits.
+   */
+  readonly base?: { readonly headSha: string; readonly previousHead?: string };
+  /** The addresses that the task keeps pushing to, whatever becomes of the project's own. */
+  readonly origin?: RemoteAddress;
+}
+
+export interface RemoteAddress {
+  readonly url: string;
+  /** Where pushes go instead, such as a fork; by default where the repository's origin pushes. */
+  readonly pushUrl?: string;
+}
+
+export interface RemovedCopy {
+  /** The commit that holds what the copy had beyond the project's main branch; null when it had nothing. */
+  readonly kept: string | null;
+}
+
+export interface TaskWorkStatus {
+  /** Whether something is not committed yet, new files included. */
+  readonly dirty: boolean;
+  /** How many commits of the task aren't on the project's main branch. */
+  readonly unlandedCommits: number;
+}
+
+export interface LandResult {
+  /** Whether the project's branch just moved forward, or a merge commit joined the two. */
+  readonly mode: 'fast-forward' | 'merge';
+}
+
+export type InstallResult =
+  | { readonly outcome: 'offline' | 'online' | 'skipped'; readonly ms: number }
+  | { readonly outcome: 'failed'; readonly ms: number; readonly error: string };
+
+export type RefreshResult =
+  | { readonly refreshed: true }
+  | { readonly refreshed: false; readonly cause: 'edited' | 'fetch-failed' | 'own-commits' | 'no-origin' };
+
+/**
+ * The working copies of tasks on this computer. The person's own checkout, branches and git settings stay as they
+ * are, and nothing that isn't saved elsewhere is deleted. A failure is thrown in git's words or in a sentence.
+ */
+export interface WorkspaceService {
+  /** The repository of tasks without a project, made when it is first needed. */
+  ensureDefaultRepo(): Promise<string>;
+  /** The task's copy, made or as it stands. Two calls for one task must not overlap. */
+  createTaskWorktree(taskId: string, request?: TaskCopyRequest): Promise<TaskWorkspace>;
+  /** The copy that lies in the task's folder, also where no record names it any more. */
+  findTaskWorktree(taskId: string): Promise<TaskCopy | undefined>;
+  /**
+   * Saves what the copy holds under the task's kept reference, then removes it with its branch. Throws
+   * `UnsavedCopyError` and leaves everything in place when the work can't be saved just now: call again later.
+   */
+  removeTaskWorktree(copy: TaskCopy, options?: { readonly keepBranch?: boolean }): Promise<RemovedCopy>;
+  /** The commit that keeps a closed task's work, or null. */
+  keptHead(repoDir: string, taskId: string): Promise<string | null>;
+  /** The full id of a branch's newest commit, or null when there is no such branch. */
+  branchHead(repoDir: string, branch: string): Promise<string | null>;
+  /** The paths that a head's own commits changed, or null when the repository doesn't know the head. */
+  reviewChangedFiles(repoDir: string, headSha: string): Promise<readonly string[] | null>;
+  /** Null when the copy can't be read. */
+  taskWorkStatus(copy: TaskCopy): Promise<TaskWorkStatus | null>;
+  /** Brings the task's branch into the project's default branch, which must be checked out without edits. */
+  landTaskWork(copy: TaskCopy): Promise<LandResult>;
+  listTaskBranches(repoDir: string): Promise<readonly string[]>;
+  /** The name for a new task's branch that no branch of the repository has yet. */
+  taskBranchName(task: { readonly id: string; readonly repoDir?: string }): Promise<string>;
+  /** The commit that new work starts from, asked of the origin first. */
+  dispatchBase(repoDir: string): Promise<StartBase>;
+  installDependencies(cwd: string): Promise<InstallResult>;
+  /** Brings a checkout that the app manages up to its origin, unless it holds anything of its own. */
+  refreshManagedCheckout(checkout: string): Promise<RefreshResult>;
+  /** Takes a folder away at once and deletes it in the background. */
+  deleteInBackground(folder: string): void;
+  /** Resolves once every deletion asked for so far has ended. */
+  deletionsSettled(): Promise<void>;
+  /** Resolves once the pool's work so far has ended. */
+  poolSettled(): Promise<void>;
+}
+
+/** The branch of a task that was given no other name. */
+export function defaultTaskBranch(taskId: string): string {
+  return `zw/task-${taskId}`;
+}
+
+/** Where a closed task's work stays reachable, shown among neither branches nor tags. */
+export function keptRefFor(taskId: string): string {
+  return `refs/ambrovex/kept/${taskId}`;
+}
+
+/** Every place where a task's kept work can be: the current one, then that of the earlier edition. */
+export function keptRefsFor(taskId: string): readonly string[] {
+  return [keptRefFor(taskId), `refs/zw3000/kept/${taskId}`];
+}
+
+/** The work of a copy can't be saved for a reason that may pass, so the copy stays. */
+export class UnsavedCopyError extends Error {
+  override readonly name = 'UnsavedCopyError';
+
+  constructor(taskId: string, cause: unknown) {
+    const reason = cause instanceof Error ? cause.message : String(cause);
+    super(`The working copy of task ${taskId} stays, since its work can't be saved: ${reason}`, { cause });
+  }
+}
