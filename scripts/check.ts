@@ -1,9 +1,9 @@
 // Everything that can be told about the code without running it. Prints only what is wrong.
 
 import { execFile } from 'node:child_process';
-import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { forbiddenImports } from './walls.ts';
+import { readImportGraph } from './importGraph.ts';
+import { breaches } from './walls.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const TOOLS = join(ROOT, 'node_modules');
@@ -32,9 +32,7 @@ const faults = await Promise.all([
     '--diagnostic-level=warn',
     `--colors=${COLOURED ? 'force' : 'off'}`,
   ]),
-  ...globSync('src/**/*.{ts,tsx}', { cwd: ROOT }).flatMap((file) =>
-    forbiddenImports(file, readFileSync(join(ROOT, file), 'utf8')),
-  ),
+  ...breaches(readImportGraph(ROOT)),
 ]);
 const found = [...new Set(faults)].filter((text) => text !== '');
 if (found.length > 0) {

@@ -1,4 +1,6 @@
-import { join } from 'node:path/posix';
+// The map of ARCHITECTURE.md as `npm run check` holds it: which folder may import from which.
+
+import { circles, type ImportGraph, type Lead } from './importGraph.ts';
 
 interface House {
   readonly folder: string;
@@ -49,26 +51,111 @@ const HOUSES: readonly House[] = [
   { folder: 'src/panels', mayImport: ['src/shared'] },
 ];
 
-const RELATIVE_IMPORT = /\b(?:from|import)\s*\(?\s*(['"])(\.[^'"\n]*)\1/g;
-
 /**
- * One sentence for each import of `source` that its folder may not make; `file` is its path in the clone. Tests may
- * import anything.
+ * The rooms of a house in rows, from the ground up: each imports from its own row and from those before it. A room is a
+ * folder, or a file beside the folders.
  */
-export function forbiddenImports(file: string, source: string): readonly string[] {
+const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
+  'src/core': [
+    // The ground.
+    ['actor', 'events', 'host', 'common', 'clock', 'dispatcher', 'media', 'processes', 'attachments'],
+    // What every session shares.
+    ['session', 'tools', 'jobs', 'wakes'],
+    // Runs on any computer, without the saved record.
+    ['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser'],
+    // The saved record.
+    ['storage', 'recordReads', 'sql'],
+    // The home's subjects.
+    [
+      ...['tasks', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
+      ...['projects', 'routing', 'decisions', 'knowledge', 'runbooks', 'personal'],
+      ...['panels', 'plugins', 'integrations', 'secrets'],
+    ],
+    // Who acts.
+    ['steerwright', 'crew', 'settling', 'batches', 'automations'],
+    // What joins it all.
+    ['fanOuts', 'services', 'wiring', 'index'],
+  ],
+  // Each room is a row of its own.
+  'src/renderer/src': [
+    ...['common', 'design', 'focus', 'frameRealm', 'attachments', 'state', 'notices'],
+    ...['keys', 'composer', 'settingRows', 'accounts', 'cards', 'conversation', 'lastTurn'],
+    ...['stage', 'commands', 'search', 'settings', 'firstRun', 'app', 'main'],
+  ].map((room) => [room]),
+};
+
+/** Files that put rooms together may import from every room of their house. */
+const JOINS_ROOMS =
+  /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|(?:.*\/)?(?:create|start)[A-Z]\w*\.)/;
+
+/** One sentence for each import that the map doesn't allow, and for each room that it lacks. Tests may import anything. */
+export function breaches(graph: ImportGraph): readonly string[] {
+  const modules = [...graph].filter(([file]) => !file.endsWith('.test.ts'));
+  return [
+    ...new Set(modules.flatMap(([file]) => missingRow(file) ?? [])),
+    ...modules.flatMap(([file, leads]) =>
+      leads
+        .filter(({ kind }) => kind !== 'path')
+        .flatMap((lead) => betweenHouses(file, lead) ?? betweenRooms(file, lead) ?? []),
+    ),
+    ...inCircles(modules),
+  ];
+}
+
+function missingRow(file: string): string | undefined {
+  const room = roomOf(file);
+  if (!room || room.row >= 0 || !/\.(?:ts|tsx|css)$/.test(file) || file.endsWith('.d.ts')) return;
+  return room.path === file
+    ? `${file} stands in no room: move it into one of those that scripts/walls.ts names for ${room.house}.`
+    : `${room.path} has no place on the map: add '${room.name}' to a row of ${room.house} in scripts/walls.ts, and to ARCHITECTURE.md.`;
+}
+
+function betweenHouses(file: string, { target, line }: Lead): string | undefined {
   const house = houseOf(file);
-  if (!house || file.endsWith('.test.ts')) return [];
-  const allowed = [house.folder, ...house.mayImport];
-  return [...source.matchAll(RELATIVE_IMPORT)].flatMap((match) => {
-    const target = join(file, '..', match[2] ?? '');
-    const owner = houseOf(target)?.folder ?? target.split('/', 1)[0] ?? '';
-    if (allowed.includes(owner)) return [];
-    const line = source.slice(0, match.index).split('\n').length;
-    const others = house.mayImport.length ? ` and ${house.mayImport.join(', ')}` : '';
-    return [`${file}:${line} imports ${target}, but ${house.folder} may import only itself${others}.`];
-  });
+  if (!house) return;
+  const owner = houseOf(target)?.folder ?? target.split('/', 1)[0] ?? '';
+  if ([house.folder, ...house.mayImport].includes(owner)) return;
+  const others = house.mayImport.length ? ` and ${house.mayImport.join(', ')}` : '';
+  return `${file}:${line} imports ${target}, but ${house.folder} may import only itself${others}.`;
+}
+
+function betweenRooms(file: string, { target, line }: Lead): string | undefined {
+  const [room, other] = [roomOf(file), roomOf(target)];
+  if (room?.house !== other?.house || !room || !other || room.row >= other.row || room.row < 0) return;
+  if (JOINS_ROOMS.test(file)) return;
+  return `${file}:${line} imports ${target}, but ${other.path} stands below ${room.path} on the map in scripts/walls.ts.`;
+}
+
+/** Rooms of one row may use each other, but not both ways; neither may two modules. */
+function inCircles(modules: readonly (readonly [string, readonly Lead[]])[]): readonly string[] {
+  const betweenModules = new Map<string, Set<string>>();
+  const rooms = new Map<string, Set<string>>();
+  for (const [file, leads] of modules) {
+    const values = leads.filter(({ kind }) => kind === 'value').map(({ target }) => target);
+    betweenModules.set(file, new Set(values));
+    const room = roomOf(file)?.path;
+    if (!room || JOINS_ROOMS.test(file)) continue;
+    const others = rooms.get(room) ?? new Set();
+    for (const target of values) {
+      const other = roomOf(target)?.path;
+      if (other && other !== room) others.add(other);
+    }
+    rooms.set(room, others);
+  }
+  return [...circles(betweenModules), ...circles(rooms)].map(
+    (circle) => `Imports run in a circle: ${circle.join(' → ')}.`,
+  );
 }
 
 function houseOf(path: string): House | undefined {
   return HOUSES.find(({ folder }) => path.startsWith(`${folder}/`));
+}
+
+function roomOf(path: string) {
+  const house = Object.keys(ROWS).find((folder) => path.startsWith(`${folder}/`));
+  if (!house) return;
+  const [first = ''] = path.slice(house.length + 1).split('/');
+  const name = first.replace(/\.\w+$/, '');
+  const row = ROWS[house]?.findIndex((rooms) => rooms.includes(name)) ?? -1;
+  return { house, name, row, path: `${house}/${first}` };
 }
