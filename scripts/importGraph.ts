@@ -30,7 +30,7 @@ const MADE: Readonly<Record<string, readonly string[]>> = {
 };
 
 const IMPORT = /^(?:import|export)\s(?<type>type\s)?(?:[\w*{][^'"`;]*?\sfrom\s)?'(?<path>\.[^'\n]*)'/;
-const LATE_IMPORT = /(?<typeof>\btypeof\s+)?\bimport\(\s*'(?<late>\.[^'\n]*)'\s*\)(?<member>\.[A-Z])?/;
+const LATE_IMPORT = /(?<typeOf>\btypeof\s+)?\bimport\(\s*'(?<late>\.[^'\n]*)'\s*\)(?<member>\.[A-Z])?/;
 const QUOTED_PATH = /(?<quote>['"`])(?<named>[\w.@/-]+\*?)\k<quote>/;
 const LEAD = new RegExp([IMPORT, LATE_IMPORT, QUOTED_PATH].map(({ source }) => source).join('|'), 'gm');
 
@@ -97,11 +97,11 @@ export function circles(next: ReadonlyMap<string, Iterable<string>>): readonly (
 function leadsOf(file: string, source: string, find: Finder): readonly Lead[] {
   const leads: Lead[] = [];
   for (const { index, groups = {} } of source.matchAll(LEAD)) {
-    const { path, late, named = '' } = groups;
+    const { path, late, named = '', type, typeOf, member } = groups;
     const targets = find(file, path ?? late ?? named);
     if (targets.length === 0) continue;
-    const isType = groups['type'] ?? groups['typeof'] ?? groups['member'];
-    const kind = isType ? 'type' : path ? 'value' : late ? 'late' : 'path';
+
+    const kind = (type ?? typeOf ?? member) ? 'type' : path ? 'value' : late ? 'late' : 'path';
     const line = source.slice(0, index).split('\n').length;
     for (const target of targets) leads.push({ target, line, kind });
   }

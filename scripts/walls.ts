@@ -11,7 +11,7 @@ interface House {
 /** The part of the web-view layer that runs in pages. */
 const WEBVIEW_PAGE = 'src/main/webview/page';
 
-/** The rooms of the window's pages, from the ground up: each may import those before it. */
+/** The rooms of the window's pages, from the ground up. */
 const PAGE_ROOMS = [
   'common',
   'design',
@@ -33,7 +33,8 @@ const PAGE_ROOMS = [
   'settings',
   'firstRun',
   'app',
-].map((room) => `src/renderer/src/${room}`);
+  'main',
+];
 
 /** A house comes before the one it stands in. Folders that aren't named may import anything. */
 const HOUSES: readonly House[] = [
@@ -43,11 +44,7 @@ const HOUSES: readonly House[] = [
   { folder: 'src/main/webview', mayImport: ['src/shared', WEBVIEW_PAGE] },
   { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview'] },
   { folder: 'src/preload', mayImport: ['src/shared', WEBVIEW_PAGE] },
-  ...PAGE_ROOMS.map((folder, place) => ({
-    folder,
-    mayImport: ['src/shared', WEBVIEW_PAGE, ...PAGE_ROOMS.slice(0, place)],
-  })),
-  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE, ...PAGE_ROOMS] },
+  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE] },
   { folder: 'src/panels', mayImport: ['src/shared'] },
 ];
 
@@ -76,12 +73,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     // What joins it all.
     ['fanOuts', 'services', 'wiring', 'index'],
   ],
-  // Each room is a row of its own.
-  'src/renderer/src': [
-    ...['common', 'design', 'focus', 'frameRealm', 'attachments', 'state', 'notices'],
-    ...['keys', 'composer', 'settingRows', 'accounts', 'cards', 'conversation', 'lastTurn'],
-    ...['stage', 'commands', 'search', 'settings', 'firstRun', 'app', 'main'],
-  ].map((room) => [room]),
+  'src/renderer/src': PAGE_ROOMS.map((room) => [room]),
 };
 
 /** Files that put rooms together may import from every room of their house. */

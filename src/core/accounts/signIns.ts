@@ -3,7 +3,18 @@ import { coreSignInCancelled } from '../../shared/i18n/messages.ts';
 import type { AuthNotice, AuthPromptView } from '../../shared/records/account.ts';
 import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { CoreEventSink } from '../events.ts';
-import type { PageOpener, WaitingSignIn } from '../windows/openExternal.ts';
+
+/** A sign-in whose provider answers on a port of this computer. */
+export interface WaitingSignIn {
+  readonly port: number;
+  /** Aborts when the sign-in ends, in whatever way. */
+  readonly ended: AbortSignal;
+}
+
+/** Opens a provider's page where the captain looks. */
+interface SignInPages {
+  openSignInPage(url: string, signIn?: WaitingSignIn): Promise<void>;
+}
 
 /** The person's side of a sign-in, whichever backend runs it. */
 export interface AuthInteractionBridge {
@@ -25,11 +36,11 @@ interface PendingPrompt {
 /** Runs sign-ins that talk with the person and that the person can stop. */
 export class SignIns {
   readonly #emit: CoreEventSink;
-  readonly #pages: PageOpener;
+  readonly #pages: SignInPages;
   readonly #prompts = new Map<string, PendingPrompt>();
   readonly #running = new Map<string, AbortController>();
 
-  constructor(emit: CoreEventSink, pages: PageOpener) {
+  constructor(emit: CoreEventSink, pages: SignInPages) {
     this.#emit = emit;
     this.#pages = pages;
   }

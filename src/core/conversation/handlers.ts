@@ -1,12 +1,15 @@
-import { prepareComposerTurn } from '../attachments/composerTurn.ts';
+import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { HandlersFor } from '../dispatcher/handlers.ts';
-import type { SteerwrightAgent } from '../steerwright/agent.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ConversationThread } from './conversationThread.ts';
 
 export interface ConversationServices {
-  readonly steerwright: Pick<SteerwrightAgent, 'converse' | 'isBusy' | 'isFolding'>;
+  readonly steerwright: {
+    converse(message: PreparedTurn): Promise<void>;
+    isBusy(): boolean;
+    isFolding(): boolean;
+  };
   readonly conversation: ConversationThread;
   readonly tasks: Pick<TaskService, 'capture'>;
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath'>;

@@ -18,7 +18,7 @@ function accountsDispatch(windows: ViewWindows = NO_VIEW_WINDOWS) {
     (channel, payload) => {
       if (channel === 'amx:auth:prompt') questions.push(payload.promptId);
     },
-    { openPage: async () => {}, openSignInPage: async () => {} },
+    { openSignInPage: async () => {} },
   );
   const answers: Partial<Record<InvokeChannel, (...args: readonly unknown[]) => unknown>> = {
     'amx:accounts:list': () => [...accounts],

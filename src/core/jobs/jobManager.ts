@@ -6,8 +6,7 @@ import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { endProcessTree } from '../common/processTree.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
-import { hostEnv, withTaskShell } from '../processes/hostEnv.ts';
-import type { TaskShell } from '../session/contract.ts';
+import { hostEnv, type TaskShell, withTaskShell } from '../processes/hostEnv.ts';
 import { CapturedOutput } from './capturedOutput.ts';
 import type { InterruptedJob, JobRows } from './jobRows.ts';
 

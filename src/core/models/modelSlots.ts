@@ -10,7 +10,6 @@ import {
 } from '../../shared/records/modelSlotsView.ts';
 import { starterSlotsOf } from '../../shared/starterSlots.ts';
 import type { ModelRef } from '../session/contract.ts';
-import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 
 /** How long after an account was added its own lists may still be on their way. */
 const FIRST_LISTS_MS = 5 * 60_000;
@@ -36,7 +35,10 @@ export interface ModelArrival {
 }
 
 export interface ModelSlotsOptions {
-  readonly settings: Pick<SettingsStore, 'getModelSlots' | 'setModelSlots'>;
+  readonly settings: {
+    getModelSlots(): ModelSlotsRecord;
+    setModelSlots(slots: ModelSlotsRecord): void;
+  };
   /** Every account, whether or not it serves just now. */
   readonly accounts: () => readonly ListedAccount[];
   readonly now?: () => number;

@@ -2,7 +2,7 @@ import type { ToolDefinition } from '@earendil-works/pi-coding-agent';
 import { z } from 'zod';
 import { backgroundJobReceipt } from '../jobs/backgroundJobReceipt.ts';
 import { type CommandRunner, SYNC_CAP_MS } from '../jobs/jobManager.ts';
-import type { TaskShell } from '../session/contract.ts';
+import type { TaskShell } from '../processes/hostEnv.ts';
 import { type BoundTool, boundTool, checkedArguments } from '../tools/boundTool.ts';
 import { bindTools, type CrewmateTool } from '../tools/crewmateTool.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';

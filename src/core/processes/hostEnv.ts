@@ -1,9 +1,15 @@
 import { delimiter, join } from 'node:path';
-import type { TaskShell } from '../session/contract.ts';
 import { gitSignInEnv } from './gitSignIn.ts';
 import { configuredSettingsPath, loginPathCapture } from './loginPath.ts';
 
 export type ChildEnvironment = Readonly<Record<string, string>>;
+
+/** Laid over the host's environment for every command that a session runs. */
+export interface TaskShell {
+  readonly env: Readonly<Record<string, string>>;
+  /** Folders put first on the search path, once. */
+  readonly path: readonly string[];
+}
 
 /** They tell a run from source apart, and would make a child of it take itself for one. */
 const NEVER_FOR_CHILDREN: ReadonlySet<string> = new Set(['AMBROVEX_DEV_STARTER', 'ZW3000_DEV_STARTER']);

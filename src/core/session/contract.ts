@@ -1,5 +1,6 @@
 import type { CutOff, ZwEvent } from '../../shared/records/event.ts';
 import type { CommandRunner } from '../jobs/jobManager.ts';
+import type { TaskShell } from '../processes/hostEnv.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 
 export type SessionBackend = 'claude' | 'pi';
@@ -46,13 +47,6 @@ export interface ServedInstructions {
   readonly text: string;
   /** The sha256 of the text. */
   readonly sha: string;
-}
-
-/** Laid over the host's environment for every command that a session runs. */
-export interface TaskShell {
-  readonly env: Readonly<Record<string, string>>;
-  /** Folders put first on the search path, once. */
-  readonly path: readonly string[];
 }
 
 /** Where a long conversation is shortened; without either limit each model's own point holds. */

@@ -2,19 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { isSafeCardHref } from '../../shared/cardMarkup/links.ts';
 import { contractChange } from '../../shared/contract/contractChanges.ts';
 import { corePageClosed, coreSignInPageClosed, coreSignInUpdateThere } from '../../shared/i18n/messages.ts';
+import type { WaitingSignIn } from '../accounts/signIns.ts';
 import { askedFromAView, askingViewHas } from '../actor.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 
 /** The contract change of a view that can hand a sign-in's answer back to the computer that waits for it. */
 const SIGN_IN_RETURN = contractChange('sign-in-return');
-
-/** A sign-in whose provider answers on a port of this computer. */
-export interface WaitingSignIn {
-  readonly port: number;
-  /** Aborts when the sign-in ends, in whatever way. */
-  readonly ended: AbortSignal;
-}
 
 /** Opens outside pages where the captain looks, which need not be this computer. */
 export interface PageOpener {
