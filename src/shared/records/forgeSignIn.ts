@@ -1,5 +1,4 @@
-/** The public GitHub, which a row or a location that names no host means. */
-export const GITHUB_COM = 'github.com';
+import { GITHUB_COM } from '../forge/forgeKinds.ts';
 
 /** The kinds of code host that a company runs on a host of its own. */
 const PER_HOST_KINDS: ReadonlySet<string> = new Set(['gitlab', 'github-enterprise']);

@@ -1,0 +1,34 @@
+/** A raw request as a code host's dialect placed it. */
+export interface ApiRoute {
+  /** In capitals. */
+  readonly method: string;
+  readonly write: boolean;
+  /** It is about the task's own project. */
+  readonly own: boolean;
+  /** It runs the own project's checks again, or starts a run. */
+  readonly rerun: boolean;
+  /** What is sent: the path with its query, in the project's own spelling. */
+  readonly path: string;
+  /** What follows the project's own part of the path. */
+  readonly rest?: string;
+}
+
+export interface ApiAnswer {
+  readonly status: number;
+  readonly headers: Headers;
+  /** The host's answer as it came, at most as long as the reader takes. */
+  readonly body: string;
+}
+
+/** How one code host takes the crew's raw requests. */
+export interface ForgeApi {
+  readonly place: string;
+  /** How long a page is when the path names no length. */
+  readonly defaultPerPage: number;
+  /** The query key of the page. */
+  readonly pageParam: string;
+  /** Throws a refusal for whatever doesn't fit the grammar or could leave its place. */
+  route(method: string, path: string, bodyBytes: number): ApiRoute;
+  nextPath(linkHeader: string | null): string | null;
+  call(method: string, path: string, body?: string): Promise<ApiAnswer>;
+}
