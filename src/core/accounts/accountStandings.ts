@@ -41,6 +41,16 @@ export interface AccountStandingsOptions {
   readonly backendOf: (providerId: string) => AccountBackend;
 }
 
+/** What the latest reading of an account's allowance says of a spent one. */
+export interface AllowanceHold {
+  /** When it comes back, for a refusal that names no time. */
+  readonly resetsAt?: number;
+  readonly leftPercent?: number;
+}
+
+/** Answers nothing without a reading. */
+export type HeldAgainst = (account: AccountRecord, cutOff: CutOff) => AllowanceHold | undefined;
+
 /** What is taken for a credential that can't be read, or was not read yet: it is there. */
 const UNKNOWN: CredentialHealth = { state: 'degraded', reason: 'unknown' };
 
@@ -56,11 +66,17 @@ export class AccountStandings {
   readonly #readOrder = new Map<string, NewestAnswer>();
   readonly #renewals = new Map<string, Promise<RenewalOutcome>>();
   readonly #listeners = new Set<(change: AccountChange) => void>();
+  #heldAgainst: HeldAgainst = () => undefined;
 
   constructor(options: AccountStandingsOptions) {
     this.#options = options;
     this.now = options.now;
     this.registry = new AccountRegistry(options.accountsDir);
+  }
+
+  /** Hands over the readings that spent allowances are held against. */
+  holdAgainstReadings(heldAgainst: HeldAgainst): void {
+    this.#heldAgainst = heldAgainst;
   }
 
   /** Also true when the list of accounts can't be read. */
@@ -178,8 +194,13 @@ export class AccountStandings {
   }
 
   noteCutOff(accountId: string, cutOff: CutOff, seen: { readonly leftPercent?: number } = {}): void {
+    const account = this.get(accountId);
+    if (account === undefined) return;
+    const { resetsAt, leftPercent } =
+      (cutOff.class === 'no_headroom' && this.#heldAgainst(account, cutOff)) || {};
     const stamp = this.#reads.get(accountId)?.stamp ?? {};
-    this.#hold(accountId, (held) => afterSighting(held, { cutOff, now: this.now(), stamp, ...seen }));
+    const sighting = { cutOff: { resetsAt, ...cutOff }, now: this.now(), stamp, leftPercent, ...seen };
+    this.#hold(accountId, (held) => afterSighting(held, sighting));
   }
 
   /** The least that an accepted reading has left, in percent. Answers whether a spent allowance came back by it. */

@@ -246,3 +246,13 @@ test("an in-process account's sign-out ends with a new write of its own store", 
   await vault.health(id, { fresh: true });
   assert.equal(vault.servesSync(id), true);
 });
+
+test('spent credits that name no reset are held against the latest reading', async (t) => {
+  const { vault, id } = await home(t);
+  vault.noteCutOff(id, { class: 'no_headroom' });
+  assert.equal(vault.cutOff(id), undefined, 'nothing would end it');
+  vault.holdAgainstReadings(() => ({ resetsAt: START + HOUR_MS, leftPercent: 3 }));
+  vault.noteCutOff(id, { class: 'no_headroom' });
+  const { resetsAt, leftPercent } = vault.cutOff(id) ?? {};
+  assert.deepEqual([resetsAt, leftPercent], [START + HOUR_MS, 3]);
+});

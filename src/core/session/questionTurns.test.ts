@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { HandFactory } from '../../../test/standins/handSession.ts';
-import type { CutOff } from '../../shared/records/event.ts';
 import type { SessionEvent, SessionSpec } from './contract.ts';
 import { type Question, type QuestionOutcome, QuestionTurns } from './questionTurns.ts';
 
@@ -10,11 +9,11 @@ const usage = { input: 900, output: 3 };
 
 function asking(question: Partial<Question> = {}) {
   const factory = new HandFactory();
-  const cutOffs: (readonly [string, CutOff])[] = [];
+  const failures: (readonly [accountId: string, error: string])[] = [];
   const turns = new QuestionTurns({
     factories: { pi: factory },
     cwd: '/home',
-    noteCutOff: (...cutOff) => cutOffs.push(cutOff),
+    onFailure: (accountId, { error }) => failures.push([accountId, error]),
   });
   const binding = { backend: 'pi', runtime: undefined, accountId: 'a1' } as const;
   const outcome = turns.ask({
@@ -25,17 +24,17 @@ function asking(question: Partial<Question> = {}) {
     words: 'kind?',
     ...question,
   });
-  return { outcome, factory, cutOffs };
+  return { outcome, factory, failures };
 }
 
 async function outcomeOf(events: readonly SessionEvent[], question?: Partial<Question>) {
-  const { outcome, factory, cutOffs } = asking(question);
+  const { outcome, factory, failures } = asking(question);
   await new Promise(setImmediate);
   const [session] = factory.sessions;
   assert(session);
   session.emit(...events);
   await session.settle();
-  return { outcome: await outcome, session, cutOffs };
+  return { outcome: await outcome, session, failures };
 }
 
 test('the outcome keeps apart an answer, a failed provider and what was spent', async () => {
@@ -62,9 +61,9 @@ test('the outcome keeps apart an answer, a failed provider and what was spent', 
     [[{ type: 'turn_closed', text: ' ' }], {}, 0],
   ];
   for (const [events, expected, noted, question] of cases) {
-    const { outcome, session, cutOffs } = await outcomeOf(events, question);
+    const { outcome, session, failures } = await outcomeOf(events, question);
     assert.deepEqual(outcome, expected);
-    assert.equal(cutOffs.length, noted);
+    assert.equal(failures.length, noted);
     assert.equal(session.disposed, 1);
     assert.deepEqual([session.prompts, session.spec.tools], [['kind?'], []]);
     assert.deepEqual(session.spec.instructions, { base: 'One word.' });

@@ -1,4 +1,4 @@
-import type { CutOff } from '../../shared/records/event.ts';
+import type { ZwEventOf } from '../../shared/records/event.ts';
 import type { ZwUsage } from '../../shared/records/usage.ts';
 import { orAborted } from '../common/orAborted.ts';
 import type {
@@ -43,8 +43,8 @@ export interface QuestionTurnsOptions {
   readonly factories: Readonly<Partial<Record<SessionBackend, SessionFactory>>>;
   /** The folder that the sessions name as their working folder. */
   readonly cwd: string;
-  /** A typed cut-off is a fact on the account that served the call. */
-  readonly noteCutOff?: (accountId: string, cutOff: CutOff) => void;
+  /** Hears what a question failed with on an account: it may say something of the account itself. */
+  readonly onFailure?: (accountId: string, failure: ZwEventOf<'turn_failed'>) => void;
 }
 
 /** Puts single questions to models, each in a session of its own that leaves no record. */
@@ -73,7 +73,7 @@ export class QuestionTurns {
         if (answer) outcome.answer = answer;
       } else if (event.type === 'turn_failed') {
         outcome.failure = 'provider';
-        if (event.cutOff && accountId !== undefined) this.#options.noteCutOff?.(accountId, event.cutOff);
+        if (accountId !== undefined) this.#options.onFailure?.(accountId, event);
       } else if (event.type === 'turn_end' && event.usage) {
         outcome.burn = { ...(accountId === undefined ? {} : { accountId }), model, usage: event.usage };
       }

@@ -1,4 +1,3 @@
-import { isAuthFailureMessage } from '../../../shared/authFailure.ts';
 import {
   steerwrightAllowanceUnread,
   steerwrightAnswersAgain,
@@ -8,6 +7,7 @@ import {
 import { type SaidPart, said, saidPart } from '../../../shared/i18n/said.ts';
 import { providerServesRole } from '../../../shared/providers.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
+import { cutOffBehind, noteFailedTurn } from '../../accounts/failedTurn.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
 import { STEERWRIGHT_MOVE_BACK_CARD_ID, STEERWRIGHT_MOVE_CARD_ID } from '../../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
@@ -93,21 +93,20 @@ export class SeatCutOffs {
   }
 
   /** A turn failed. Answers whether the seat has told the captain what to do, so that no failure card says it again. */
-  failed({ error, cutOff, thrown }: TurnFailure): boolean {
+  failed(failure: TurnFailure): boolean {
     const { accounts, seat } = this.#options;
-    const isSignIn = isAuthFailureMessage(error) || error.includes(NO_SIGNED_IN_MODEL);
-    const accountId = thrown ? undefined : seat.boundAccount();
-    const seen = cutOff ?? (isSignIn ? ({ class: 'signed_out' } as const) : undefined);
-    if (accountId !== undefined && seen) {
-      accounts.noteCutOff(accountId, seen);
-      if (accounts.cutOff(accountId)) {
-        this.look(true);
-        // The next turn may stand elsewhere by now, and then nothing that this one read waits for the account.
-        if (this.#stop() === undefined) this.#options.endWait();
-        return true;
-      }
+    const accountId = failure.thrown ? undefined : seat.boundAccount();
+    if (accountId !== undefined && noteFailedTurn(accounts, accountId, failure)) {
+      this.look(true);
+      // The next turn may stand elsewhere by now, and then nothing that this one read waits for the account.
+      if (this.#stop() === undefined) this.#options.endWait();
+      return true;
     }
-    if (isSignIn) this.#cards.askToSignIn(seat.modelRef(), seat.boundAccount());
+    const model = seat.modelRef();
+    const isSignIn =
+      failure.error.includes(NO_SIGNED_IN_MODEL) ||
+      cutOffBehind(failure, model?.provider ?? '')?.class === 'signed_out';
+    if (isSignIn) this.#cards.askToSignIn(model, seat.boundAccount());
     return isSignIn;
   }
 
