@@ -1,4 +1,32 @@
-import type { InvokeArguments, InvokeChannel, InvokeResponse, PushChannel, PushPayload } from './ipc.ts';
+import type {
+  InvokeArguments,
+  InvokeChannel,
+  InvokeResponse,
+  PushChannel,
+  PushPayload,
+  WorkInvokeChannel,
+} from './ipc.ts';
+import { accounts } from './pageApi/accounts.ts';
+import { app } from './pageApi/app.ts';
+import { auth } from './pageApi/auth.ts';
+import { cards } from './pageApi/cards.ts';
+import { conversation } from './pageApi/conversation.ts';
+import { devices } from './pageApi/devices.ts';
+import { feed } from './pageApi/feed.ts';
+import { files } from './pageApi/files.ts';
+import { keyboard } from './pageApi/keyboard.ts';
+import { models } from './pageApi/models.ts';
+import { overlay } from './pageApi/overlay.ts';
+import { ownWindow } from './pageApi/ownWindow.ts';
+import { plugins } from './pageApi/plugins.ts';
+import { presence } from './pageApi/presence.ts';
+import { quota } from './pageApi/quota.ts';
+import { runbooks } from './pageApi/runbooks.ts';
+import { secrets } from './pageApi/secrets.ts';
+import { settings } from './pageApi/settings.ts';
+import { tasks } from './pageApi/tasks.ts';
+import { usage } from './pageApi/usage.ts';
+import { voice } from './pageApi/voice.ts';
 import type { DroppedPath } from './records/attachment.ts';
 import type { ZwEvent } from './records/event.ts';
 
@@ -7,166 +35,27 @@ import type { ZwEvent } from './records/event.ts';
  * whose name begins with "on" hears a push, every other sends a request.
  */
 export const PAGE_API = {
-  accounts: {
-    add: 'amx:accounts:add',
-    disconnect: 'amx:accounts:disconnect',
-    enable: 'amx:accounts:enable',
-    keepGoingOnCredits: 'amx:accounts:keep-going-on-credits',
-    list: 'amx:accounts:list',
-    prefer: 'amx:accounts:prefer',
-    providers: 'amx:accounts:providers',
-    rename: 'amx:accounts:rename',
-    signIn: 'amx:accounts:sign-in',
-  },
-  app: {
-    chooseFile: 'amx:app:choose-file',
-    chooseFolder: 'amx:app:choose-folder',
-    fence: 'amx:app:fence',
-    firstRun: 'amx:app:first-run',
-    healthcheck: 'amx:app:healthcheck',
-    noteCrewWord: 'amx:app:note-crew-word',
-    openExternal: 'amx:app:open-external',
-    openRunbookFolder: 'amx:app:open-runbook-folder',
-    quit: 'amx:app:quit',
-    restartCommand: 'amx:app:restart-command',
-    startHere: 'amx:app:start-here',
-  },
-  auth: {
-    promptReply: 'amx:auth:prompt-reply',
-    stop: 'amx:auth:stop',
-    onNotice: 'amx:auth:notice',
-    onPrompt: 'amx:auth:prompt',
-  },
-  cards: {
-    act: 'amx:cards:act',
-    close: 'amx:cards:close',
-    data: 'amx:cards:data',
-    file: 'amx:cards:file',
-    list: 'amx:cards:list',
-    log: 'amx:cards:log',
-    media: 'amx:cards:media',
-    minimize: 'amx:cards:minimize',
-    noteDone: 'amx:cards:note-done',
-    openSavedFile: 'amx:cards:open-saved-file',
-    picture: 'amx:cards:picture',
-    reply: 'amx:cards:reply',
-    saveFile: 'amx:cards:save-file',
-    saveFiles: 'amx:cards:save-files',
-    savePicture: 'amx:cards:save-picture',
-    savedFiles: 'amx:cards:saved-files',
-    seen: 'amx:cards:seen',
-    seenUpdate: 'amx:cards:seen-update',
-    show: 'amx:cards:show',
-    showPast: 'amx:cards:show-past',
-    takeNotified: 'amx:cards:take-notified',
-    thread: 'amx:cards:thread',
-    typeface: 'amx:cards:typeface',
-    onList: 'amx:cards',
-    onNotified: 'amx:cards:notified',
-    onThread: 'amx:cards:thread',
-  },
-  conversation: {
-    lastTurn: 'amx:conversation:last-turn',
-    send: 'amx:converse',
-    state: 'amx:conversation:state',
-    takeBack: 'amx:conversation:take-back',
-    thread: 'amx:conversation:thread',
-  },
-  devices: {
-    join: 'amx:devices:join',
-    leave: 'amx:devices:leave',
-    thisMac: 'amx:devices:this-mac',
-    onThisMac: 'amx:devices:this-mac',
-  },
-  feed: {
-    recent: 'amx:feed:recent',
-  },
-  files: {
-    choose: 'amx:files:choose',
-    place: 'amx:files:place',
-  },
-  keyboard: {
-    offer: 'amx:keyboard:offer',
-    record: 'amx:keyboard:record',
-    onCommand: 'amx:keyboard:command',
-    onNextKeys: 'amx:keyboard:next-keys',
-    onRecorded: 'amx:keyboard:recorded',
-  },
-  models: {
-    slots: {
-      get: 'amx:models:slots:get',
-      set: 'amx:models:slots:set',
-    },
-    onChanged: 'amx:models:changed',
-  },
-  overlay: {
-    start: 'amx:overlay:start',
-  },
-  ownWindow: {
-    answer: 'amx:own-window:answer',
-    focused: 'amx:own-window:focused',
-    here: 'amx:own-window:here',
-  },
-  plugins: {
-    mountFrame: 'amx:frames:mount',
-    sql: 'amx:plugins:sql',
-    unmountFrame: 'amx:frames:unmount',
-  },
-  presence: {
-    get: 'amx:presence:get',
-    set: 'amx:presence:set',
-  },
-  quota: {
-    refresh: 'amx:quota:refresh',
-    snapshot: 'amx:quota:snapshot',
-    onSnapshot: 'amx:quota',
-  },
-  runbooks: {
-    folder: 'amx:runbooks:folder',
-  },
-  secrets: {
-    export: 'amx:secrets:export',
-    history: 'amx:secrets:history',
-  },
-  settings: {
-    getAppearance: 'amx:settings:appearance:get',
-    getCrewGrouping: 'amx:settings:crew-grouping:get',
-    getDictation: 'amx:settings:dictation:get',
-    getKeys: 'amx:settings:keys:get',
-    getLayout: 'amx:settings:layout:get',
-    getLocalOrchestrator: 'amx:settings:local-orchestrator:get',
-    getNotifications: 'amx:settings:notifications:get',
-    getOwnThemes: 'amx:settings:own-themes:get',
-    getPersonalResources: 'amx:settings:personal-resources:get',
-    getShellPreferences: 'amx:shell:preferences',
-    getSteerwrightSeat: 'amx:settings:steerwright-seat:get',
-    getSummaryPoint: 'amx:settings:summary-point:get',
-    setAppearance: 'amx:settings:appearance:set',
-    setCrewGrouping: 'amx:settings:crew-grouping:set',
-    setDictation: 'amx:settings:dictation:set',
-    setKeys: 'amx:settings:keys:set',
-    setLayout: 'amx:settings:layout:set',
-    setLocalOrchestrator: 'amx:settings:local-orchestrator:set',
-    setNotifications: 'amx:settings:notifications:set',
-    setPersonalResources: 'amx:settings:personal-resources:set',
-    setSteerwrightAccount: 'amx:settings:steerwright-account:set',
-    setSteerwrightModel: 'amx:settings:steerwright-model:set',
-    setSummaryPoint: 'amx:settings:summary-point:set',
-    onDictation: 'amx:settings:dictation',
-    onShellPreferences: 'amx:shell:preferences',
-  },
-  tasks: {
-    show: 'amx:tasks:show',
-  },
-  usage: {
-    summary: 'amx:usage:summary',
-    taskCosts: 'amx:usage:task-costs',
-    tasks: 'amx:usage:tasks',
-  },
-  voice: {
-    ensureModel: 'amx:voice:ensure-model',
-    micAccess: 'amx:voice:mic-access',
-  },
+  accounts,
+  app,
+  auth,
+  cards,
+  conversation,
+  devices,
+  feed,
+  files,
+  keyboard,
+  models,
+  overlay,
+  ownWindow,
+  plugins,
+  presence,
+  quota,
+  runbooks,
+  secrets,
+  settings,
+  tasks,
+  usage,
+  voice,
 } as const;
 
 /** Pushes that the program acts on itself. A page hears `amx:event` and `amx:events` through `on`. */
@@ -180,6 +69,22 @@ export const PROGRAM_PUSHES = [
 ] as const satisfies readonly PushChannel[];
 
 type Heard<Name> = Name extends `on${infer Rest}` ? (Rest extends Capitalize<Rest> ? true : false) : false;
+
+type ChannelsOf<Table, IsHeard extends boolean> = {
+  [Name in keyof Table]: Table[Name] extends string
+    ? Heard<Name> extends IsHeard
+      ? Table[Name]
+      : never
+    : ChannelsOf<Table[Name], IsHeard>;
+}[keyof Table];
+
+type Requests = Exclude<InvokeChannel, WorkInvokeChannel>;
+type Pushes = Exclude<PushChannel, (typeof PROGRAM_PUSHES)[number] | 'amx:event' | 'amx:events'>;
+type Nameless =
+  Exclude<Requests, ChannelsOf<typeof PAGE_API, false>> | Exclude<Pushes, ChannelsOf<typeof PAGE_API, true>>;
+
+// Each request that a window may send and each push that it may hear has a method: the compiler names those without.
+true satisfies [Nameless] extends [never] ? true : `No page method for ${Nameless}`;
 
 export type PageMethods<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends string

@@ -1,17 +1,34 @@
+import type { KeySystem } from '../../../shared/keyboard/chords.ts';
+import type { ZwEventOf } from '../../../shared/records/event.ts';
+import type { WindowStorage } from '../common/windowStorage.ts';
+import type { OffersSection } from './home/screenSlice.ts';
 import type { ShellState } from './shellStore.ts';
+import type { HoldRule } from './stack/stackSlice.ts';
 
-/** What a slice of the shell's state is made with. */
-export interface SliceTools<Api = unknown> {
+/** What the window gives its store, beside the page API. */
+export interface WindowParts {
+  readonly keySystem: KeySystem;
+  readonly storage: WindowStorage;
+  readonly now: () => number;
+  /** Which cards the project focus holds back. */
+  readonly holdOf: HoldRule;
+  /** The sections that this window's Settings has. */
+  readonly offersSection: OffersSection;
+  /** Hands the steerwright's character a motion. */
+  readonly playEmote: (emote: ZwEventOf<'steerwright_emote'>) => void;
+}
+
+/** What a slice of the window's state is made with. */
+export interface SliceTools<Api = object> extends WindowParts {
   /** Merges a change into the state. An operation that changes nothing answers the very state it was given. */
   readonly set: (change: Partial<ShellState> | ((state: ShellState) => Partial<ShellState>)) => void;
   readonly get: () => ShellState;
   /** The page API, as far as the slice asks it. */
   readonly api: Api;
-  readonly now: () => number;
 }
 
 /**
- * One part of the shell's state: the fields that only it writes, and the operations that write them. To add one, write
- * it in this room and join it in `shellStore.ts`.
+ * One part of the window's state: the fields that only it writes, and the operations that write them. To add one, write
+ * it in this room and name it in `slices.ts`.
  */
-export type Slice<Own, Api = unknown> = (tools: SliceTools<Api>) => Own;
+export type Slice<Own, Api = object> = (tools: SliceTools<Api>) => Own;

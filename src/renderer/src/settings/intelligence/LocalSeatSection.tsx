@@ -14,8 +14,8 @@ import {
   DEFAULT_LOCAL_ORCHESTRATOR_SETTING,
   type LocalOrchestratorSetting,
 } from '../../../../shared/records/steerwrightSeat.ts';
-import { Button, Switch, TextField } from '../../design/index.ts';
-import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { Button, TextField } from '../../design/index.ts';
+import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import './LocalSeatSection.css';
 
@@ -31,7 +31,7 @@ export function LocalSeatSection() {
   const write = (setting: LocalOrchestratorSetting) =>
     void save(() => ambrovex.settings.setLocalOrchestrator(setting));
   return (
-    <SettingRow
+    <SwitchRow
       name="local-seat"
       title={settingsLocalSeat()}
       line={localSeatDescription(value)}
@@ -46,13 +46,10 @@ export function LocalSeatSection() {
           />
         )
       }
-    >
-      <Switch
-        checked={value.enabled}
-        aria-label={settingsLocalSeatUse()}
-        onChange={(enabled) => write({ ...DEFAULT_LOCAL_ORCHESTRATOR_SETTING, ...value, enabled })}
-      />
-    </SettingRow>
+      checked={value.enabled}
+      label={settingsLocalSeatUse()}
+      onChange={(enabled) => write({ ...DEFAULT_LOCAL_ORCHESTRATOR_SETTING, ...value, enabled })}
+    />
   );
 }
 

@@ -24,12 +24,13 @@ import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
 import { DEFAULT_SAVED_KEYMAP, type PresetId, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import { SHELL_COMMANDS } from '../../commands/shellCommands.ts';
-import { Button, ChoicePills, Empty, Switch, TextField } from '../../design/index.ts';
+import { Button, ChoicePills, Empty, TextField } from '../../design/index.ts';
 import { commandMatches } from '../../search/commandRows.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { CommandKeysRow } from './CommandKeysRow.tsx';
@@ -78,13 +79,13 @@ export function KeyboardTab() {
         {value && PRESET_PREFIXES[value.saved.preset] && (
           <PrefixRow saved={value.saved} saving={saving} onSave={save} />
         )}
-        <SettingRow name="key-reminders" title={settingsKeysReminders()} line={settingsKeysRemindersLine()}>
-          <Switch
-            checked={reminders}
-            aria-label={settingsKeysReminders()}
-            onChange={(on) => shellStore.getState().setKeyReminders(on)}
-          />
-        </SettingRow>
+        <SwitchRow
+          name="key-reminders"
+          title={settingsKeysReminders()}
+          line={settingsKeysRemindersLine()}
+          checked={reminders}
+          onChange={(on) => shellStore.getState().setKeyReminders(on)}
+        />
         {!value && <SettingError error={error} surface="keys" />}
       </SettingGroup>
       {value && (

@@ -16,7 +16,7 @@ import { ignored } from '../../common/ignored.ts';
 import { changesOff, changesOffWords, isView } from '../home/place.ts';
 import type { ScreenSlice } from '../home/screenSlice.ts';
 import type { Slice } from '../slice.ts';
-import type { CardReading, CardReadings } from './cardAnswers.ts';
+import { type CardReading, type CardReadings, savedCardAnswers } from './cardAnswers.ts';
 import {
   type CardFields,
   carriedOf,
@@ -103,161 +103,159 @@ export function withoutLeftCards(
   };
 }
 
-export function cardActions(savedAnswers: CardReadings): Slice<CardActions, CardActionApi> {
-  return ({ set, get, api }) => {
-    const cardOf = (cardId: string) => get().cards.find(({ id }) => id === cardId);
-    const fail = (cardId: string, words: string | undefined) =>
-      set(({ cardActionErrors }) => ({ cardActionErrors: withEntry(cardActionErrors, cardId, words) }));
-    const begin = (cardId: string, actionId: string): PendingPress => {
-      const press = { actionId, offerId: cardOf(cardId)?.offerId };
-      set(({ pendingCardActions, cardActionErrors }) => ({
-        pendingCardActions: withEntry(pendingCardActions, cardId, press),
-        cardActionErrors: withEntry(cardActionErrors, cardId, undefined),
+export const cardActions: Slice<CardActions, CardActionApi> = ({ set, get, api, storage }) => {
+  const cardOf = (cardId: string) => get().cards.find(({ id }) => id === cardId);
+  const fail = (cardId: string, words: string | undefined) =>
+    set(({ cardActionErrors }) => ({ cardActionErrors: withEntry(cardActionErrors, cardId, words) }));
+  const begin = (cardId: string, actionId: string): PendingPress => {
+    const press = { actionId, offerId: cardOf(cardId)?.offerId };
+    set(({ pendingCardActions, cardActionErrors }) => ({
+      pendingCardActions: withEntry(pendingCardActions, cardId, press),
+      cardActionErrors: withEntry(cardActionErrors, cardId, undefined),
+    }));
+    return press;
+  };
+  /** Answers whether the press was still the card's; a receipt never touches a later press. */
+  const end = (cardId: string, press: PendingPress): boolean => {
+    const isOwn = get().pendingCardActions[cardId] === press;
+    if (isOwn) {
+      set(({ pendingCardActions }) => ({
+        pendingCardActions: withEntry(pendingCardActions, cardId, undefined),
       }));
-      return press;
-    };
-    /** Answers whether the press was still the card's; a receipt never touches a later press. */
-    const end = (cardId: string, press: PendingPress): boolean => {
-      const isOwn = get().pendingCardActions[cardId] === press;
-      if (isOwn) {
-        set(({ pendingCardActions }) => ({
-          pendingCardActions: withEntry(pendingCardActions, cardId, undefined),
-        }));
+    }
+    return isOwn;
+  };
+  /** The words for a change that this window can't ask for now. */
+  const offWords = () => {
+    const { thisMac } = get();
+    return isView(thisMac) && changesOff(thisMac) ? changesOffWords(thisMac) : undefined;
+  };
+  /** Whether the home takes notes, pictures and files along with a press. */
+  const homeTakesFields = async () => {
+    const home = await api.app.healthcheck().catch(() => null);
+    return speaksSince(home?.protocolVersion, FOLDED_INTO_16_SINCE);
+  };
+
+  return {
+    cardAnswers: savedCardAnswers(storage),
+    pendingCardActions: {},
+    cardActionErrors: {},
+
+    setCardAnswers: (cardId, reading) =>
+      set(({ cardAnswers }) => ({ cardAnswers: withEntry(cardAnswers, cardId, reading) })),
+
+    async actOnCard(cardId, actionId, source = 'chrome', value, collect) {
+      const card = cardOf(cardId);
+      // It has left and is only still drawn: nothing may look chosen, and the field keeps its words.
+      if (!card) return;
+      if (get().pendingCardActions[cardId]) {
+        if (source === 'frame') throw new Error(cardViewAnotherPress());
+        return;
       }
-      return isOwn;
-    };
-    /** The words for a change that this window can't ask for now. */
-    const offWords = () => {
-      const { thisMac } = get();
-      return isView(thisMac) && changesOff(thisMac) ? changesOffWords(thisMac) : undefined;
-    };
-    /** Whether the home takes notes, pictures and files along with a press. */
-    const homeTakesFields = async () => {
-      const home = await api.app.healthcheck().catch(() => null);
-      return speaksSince(home?.protocolVersion, FOLDED_INTO_16_SINCE);
-    };
-
-    return {
-      cardAnswers: savedAnswers,
-      pendingCardActions: {},
-      cardActionErrors: {},
-
-      setCardAnswers: (cardId, reading) =>
-        set(({ cardAnswers }) => ({ cardAnswers: withEntry(cardAnswers, cardId, reading) })),
-
-      async actOnCard(cardId, actionId, source = 'chrome', value, collect) {
-        const card = cardOf(cardId);
-        // It has left and is only still drawn: nothing may look chosen, and the field keeps its words.
-        if (!card) return;
-        if (get().pendingCardActions[cardId]) {
-          if (source === 'frame') throw new Error(cardViewAnotherPress());
+      if (source === 'chrome' && waitsForFiles(get(), cardId)) return;
+      const press = begin(cardId, actionId);
+      const refuse = (words: string) => {
+        if (end(cardId, press)) fail(cardId, words);
+      };
+      const field = fieldOf(get(), cardId);
+      let sent = value;
+      let read: SubmittedReading = {};
+      if (source === 'chrome') {
+        const fresh = await collect?.(false);
+        const reading = fresh ?? get().cardAnswers[cardId];
+        const isDefault = card.actions.some(({ id, default: first }) => id === actionId && first);
+        if (isDefault && reading && lacksAnswer(reading)) {
+          refuse(cardViewAnswerFirst());
+          await collect?.(true);
           return;
         }
-        if (source === 'chrome' && waitsForFiles(get(), cardId)) return;
-        const press = begin(cardId, actionId);
-        const refuse = (words: string) => {
-          if (end(cardId, press)) fail(cardId, words);
-        };
-        const field = fieldOf(get(), cardId);
-        let sent = value;
-        let read: SubmittedReading = {};
-        if (source === 'chrome') {
-          const fresh = await collect?.(false);
-          const reading = fresh ?? get().cardAnswers[cardId];
-          const isDefault = card.actions.some(({ id, default: first }) => id === actionId && first);
-          if (isDefault && reading && lacksAnswer(reading)) {
-            refuse(cardViewAnswerFirst());
-            await collect?.(true);
-            return;
-          }
-          const answered = reading && reading.of > 0 ? reading.answers : [];
-          const answers = withAnythingElse(answered, field.words.trim());
-          if (!fitsOnePress(answers)) return refuse(cardAnswersTooLong());
-          if (holdsMore(field) && !(await homeTakesFields())) return refuse(cardViewNotesFirst());
-          if (answered.length > 0 && reading) read = submittedReading(reading, fresh !== undefined);
-          if (answers.length > 0 || holdsMore(field)) {
-            sent = { ...(answers.length > 0 && { answers }), ...carriedOf(field) };
-          }
+        const answered = reading && reading.of > 0 ? reading.answers : [];
+        const answers = withAnythingElse(answered, field.words.trim());
+        if (!fitsOnePress(answers)) return refuse(cardAnswersTooLong());
+        if (holdsMore(field) && !(await homeTakesFields())) return refuse(cardViewNotesFirst());
+        if (answered.length > 0 && reading) read = submittedReading(reading, fresh !== undefined);
+        if (answers.length > 0 || holdsMore(field)) {
+          sent = { ...(answers.length > 0 && { answers }), ...carriedOf(field) };
         }
-        // The card has changed or gone while its body was asked: what was pressed isn't there any more.
-        if (get().pendingCardActions[cardId] !== press) return;
-        const submission: CardSubmission & SubmittedReading = {
-          id: crypto.randomUUID(),
-          ...(card.offerId !== undefined && { offerId: card.offerId }),
-          ...(card.lifecycleId !== undefined && { lifecycleId: card.lifecycleId }),
-          ...read,
-        };
-        try {
-          const { effect, refusal } = await api.cards.act(cardId, actionId, source, sent, submission);
-          if (refusal !== undefined) throw new Error(refusal);
-          const isOwn = end(cardId, press);
-          if (effect?.target === 'browser') {
-            const { browser } = effect;
-            if (browser) get().openBrowserView(browser.taskId, browser);
-            return;
-          }
-          if (source === 'chrome') set((state) => withoutSent(state, cardId, field));
-          if (isOwn) {
-            const { cards, applyCards } = get();
-            applyCards(
-              cards.filter(({ id }) => id !== cardId),
-              'window',
-            );
-          }
-          if (effect) openSettingsAt(effect, get().openSettings);
-        } catch (error) {
-          if (source === 'chrome') return refuse(failureWords(error));
-          end(cardId, press);
-          throw error;
+      }
+      // The card has changed or gone while its body was asked: what was pressed isn't there any more.
+      if (get().pendingCardActions[cardId] !== press) return;
+      const submission: CardSubmission & SubmittedReading = {
+        id: crypto.randomUUID(),
+        ...(card.offerId !== undefined && { offerId: card.offerId }),
+        ...(card.lifecycleId !== undefined && { lifecycleId: card.lifecycleId }),
+        ...read,
+      };
+      try {
+        const { effect, refusal } = await api.cards.act(cardId, actionId, source, sent, submission);
+        if (refusal !== undefined) throw new Error(refusal);
+        const isOwn = end(cardId, press);
+        if (effect?.target === 'browser') {
+          const { browser } = effect;
+          if (browser) get().openBrowserView(browser.taskId, browser);
+          return;
         }
-      },
+        if (source === 'chrome') set((state) => withoutSent(state, cardId, field));
+        if (isOwn) {
+          const { cards, applyCards } = get();
+          applyCards(
+            cards.filter(({ id }) => id !== cardId),
+            'window',
+          );
+        }
+        if (effect) openSettingsAt(effect, get().openSettings);
+      } catch (error) {
+        if (source === 'chrome') return refuse(failureWords(error));
+        end(cardId, press);
+        throw error;
+      }
+    },
 
-      async closeCard(cardId, bodyDrawn) {
-        const off = offWords();
-        if (off !== undefined) return fail(cardId, off);
-        const field = fieldOf(get(), cardId);
-        const hasWords = field.words.trim() !== '';
-        if (cardOf(cardId)?.ended && waitsForFiles(get(), cardId)) return;
-        if (cardOf(cardId)?.ended && (hasWords || (holdsMore(field) && (await homeTakesFields())))) {
-          return get().pressNote(cardId, bodyDrawn);
-        }
-        await api.cards.close(cardId, bodyDrawn ? undefined : { unreadable: true }).catch(ignored);
-      },
+    async closeCard(cardId, bodyDrawn) {
+      const off = offWords();
+      if (off !== undefined) return fail(cardId, off);
+      const field = fieldOf(get(), cardId);
+      const hasWords = field.words.trim() !== '';
+      if (cardOf(cardId)?.ended && waitsForFiles(get(), cardId)) return;
+      if (cardOf(cardId)?.ended && (hasWords || (holdsMore(field) && (await homeTakesFields())))) {
+        return get().pressNote(cardId, bodyDrawn);
+      }
+      await api.cards.close(cardId, bodyDrawn ? undefined : { unreadable: true }).catch(ignored);
+    },
 
-      async minimizeCard(cardId) {
-        const off = offWords();
-        if (off !== undefined) return fail(cardId, off);
-        try {
-          await api.cards.minimize(cardId, true);
-        } catch (error) {
-          fail(cardId, failureWords(error));
-        }
-      },
+    async minimizeCard(cardId) {
+      const off = offWords();
+      if (off !== undefined) return fail(cardId, off);
+      try {
+        await api.cards.minimize(cardId, true);
+      } catch (error) {
+        fail(cardId, failureWords(error));
+      }
+    },
 
-      async pressNote(cardId, bodyDrawn) {
-        if (get().pendingCardActions[cardId]) return;
-        const off = offWords();
-        if (off !== undefined) return fail(cardId, off);
-        if (waitsForFiles(get(), cardId)) return;
-        const press = begin(cardId, NOTE_DONE_ACTION_ID);
-        const field = fieldOf(get(), cardId);
-        const answers = withAnythingElse([], field.words.trim());
-        const takesMore = !holdsMore(field) || (await homeTakesFields());
-        try {
-          if (!takesMore) throw new Error(cardViewNotesFirst());
-          await api.cards.noteDone(cardId, bodyDrawn, {
-            ...(answers.length > 0 && { answers }),
-            ...carriedOf(field),
-          });
-          end(cardId, press);
-          set((state) => withoutSent(state, cardId, field));
-        } catch (error) {
-          if (end(cardId, press)) fail(cardId, failureWords(error));
-        }
-      },
-    };
+    async pressNote(cardId, bodyDrawn) {
+      if (get().pendingCardActions[cardId]) return;
+      const off = offWords();
+      if (off !== undefined) return fail(cardId, off);
+      if (waitsForFiles(get(), cardId)) return;
+      const press = begin(cardId, NOTE_DONE_ACTION_ID);
+      const field = fieldOf(get(), cardId);
+      const answers = withAnythingElse([], field.words.trim());
+      const takesMore = !holdsMore(field) || (await homeTakesFields());
+      try {
+        if (!takesMore) throw new Error(cardViewNotesFirst());
+        await api.cards.noteDone(cardId, bodyDrawn, {
+          ...(answers.length > 0 && { answers }),
+          ...carriedOf(field),
+        });
+        end(cardId, press);
+        set((state) => withoutSent(state, cardId, field));
+      } catch (error) {
+        if (end(cardId, press)) fail(cardId, failureWords(error));
+      }
+    },
   };
-}
+};
 
 /** How the answers of a press were read, and what was asked, for the card's record. */
 interface SubmittedReading extends Pick<CardSubmission, 'reading' | 'questionsGap'> {

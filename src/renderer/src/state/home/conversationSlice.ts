@@ -31,63 +31,64 @@ export interface ConversationApi {
   readonly conversation: Pick<SteerwrightApi['conversation'], 'lastTurn' | 'state' | 'thread'>;
 }
 
-export function conversationSlice(
-  playEmote: (emote: ZwEventOf<'steerwright_emote'>) => void,
-): Slice<ConversationSlice, ConversationApi> {
-  return ({ set, get, api }) => {
-    const newestTurn = newestAnswer();
-    const newestPage = newestAnswer();
-    const newestState = newestAnswer();
+export const conversationSlice: Slice<ConversationSlice, ConversationApi> = ({
+  set,
+  get,
+  api,
+  playEmote,
+}) => {
+  const newestTurn = newestAnswer();
+  const newestPage = newestAnswer();
+  const newestState = newestAnswer();
 
-    return {
-      lastTurn: null,
-      lastTurnSeq: 0,
-      stripPage: null,
-      steerwrightBusy: false,
-      steerwrightFolding: false,
+  return {
+    lastTurn: null,
+    lastTurnSeq: 0,
+    stripPage: null,
+    steerwrightBusy: false,
+    steerwrightFolding: false,
 
-      async loadLastTurn() {
-        const counts = newestTurn.begin();
-        const lastTurn = await api.conversation.lastTurn().catch(() => undefined);
-        if (lastTurn !== undefined && counts()) set({ lastTurn });
-      },
-      async loadStripPage() {
-        const { lastTurnSeq: seq } = get();
-        const counts = newestPage.begin();
-        const page = await api.conversation.thread({ limit: STRIP_ROUNDS }).catch(() => null);
-        if (!counts() || get().lastTurnSeq !== seq) return;
-        set({ stripPage: page && { rounds: page.rounds, seq } });
-      },
-      async loadSteerwrightState() {
-        const counts = newestState.begin();
-        const state = await api.conversation.state().catch(() => ({ busy: false, folding: false }));
-        if (counts()) set({ steerwrightBusy: state.busy, steerwrightFolding: state.folding ?? false });
-      },
-      applyEvent(event) {
-        switch (event.type) {
-          case 'user_turn':
-            newestTurn.overtake();
-            set(({ lastTurn, lastTurnSeq }) => ({
-              lastTurn: sentTurn(event, lastTurn),
-              lastTurnSeq: lastTurnSeq + 1,
-            }));
-            break;
-          case 'steerwright_reply':
-            newestTurn.overtake();
-            set((state) => withFields(state, { lastTurn: repliedTurn(event, state.lastTurn) }));
-            break;
-          case 'steerwright_state':
-            newestState.overtake();
-            set({ steerwrightBusy: event.busy, steerwrightFolding: event.folding ?? false });
-            break;
-          case 'steerwright_emote':
-            playEmote(event);
-            break;
-        }
-      },
-    };
+    async loadLastTurn() {
+      const counts = newestTurn.begin();
+      const lastTurn = await api.conversation.lastTurn().catch(() => undefined);
+      if (lastTurn !== undefined && counts()) set({ lastTurn });
+    },
+    async loadStripPage() {
+      const { lastTurnSeq: seq } = get();
+      const counts = newestPage.begin();
+      const page = await api.conversation.thread({ limit: STRIP_ROUNDS }).catch(() => null);
+      if (!counts() || get().lastTurnSeq !== seq) return;
+      set({ stripPage: page && { rounds: page.rounds, seq } });
+    },
+    async loadSteerwrightState() {
+      const counts = newestState.begin();
+      const state = await api.conversation.state().catch(() => ({ busy: false, folding: false }));
+      if (counts()) set({ steerwrightBusy: state.busy, steerwrightFolding: state.folding ?? false });
+    },
+    applyEvent(event) {
+      switch (event.type) {
+        case 'user_turn':
+          newestTurn.overtake();
+          set(({ lastTurn, lastTurnSeq }) => ({
+            lastTurn: sentTurn(event, lastTurn),
+            lastTurnSeq: lastTurnSeq + 1,
+          }));
+          break;
+        case 'steerwright_reply':
+          newestTurn.overtake();
+          set((state) => withFields(state, { lastTurn: repliedTurn(event, state.lastTurn) }));
+          break;
+        case 'steerwright_state':
+          newestState.overtake();
+          set({ steerwrightBusy: event.busy, steerwrightFolding: event.folding ?? false });
+          break;
+        case 'steerwright_emote':
+          playEmote(event);
+          break;
+      }
+    },
   };
-}
+};
 
 /** A new message pushes the newest round up. */
 export function sentTurn(

@@ -36,26 +36,24 @@ export type SettingsArrival = Partial<
 /** Whether this window's Settings has a section. */
 export type OffersSection = (section: string) => boolean;
 
-export const screenSlice =
-  (offers: OffersSection): Slice<ScreenSlice> =>
-  ({ set }) => ({
-    view: 'home',
-    settingsSection: null,
-    pendingForgeSignIn: null,
-    pendingDeviceArrival: null,
-    pendingPrivateSite: null,
+export const screenSlice: Slice<ScreenSlice> = ({ set, offersSection }) => ({
+  view: 'home',
+  settingsSection: null,
+  pendingForgeSignIn: null,
+  pendingDeviceArrival: null,
+  pendingPrivateSite: null,
 
-    commandSearchOpen: false,
-    recording: false,
-    pickingDictationKey: false,
-    recordingKeys: false,
+  commandSearchOpen: false,
+  recording: false,
+  pickingDictationKey: false,
+  recordingKeys: false,
 
-    openCommandSearch: () => set({ commandSearchOpen: true }),
-    closeCommandSearch: () => set({ commandSearchOpen: false }),
-    setView: (view) => set({ view }),
-    openSettings(section, arrival = {}) {
-      if (section && !offers(section)) return false;
-      set({ view: 'settings', ...(section && { settingsSection: section }), ...arrival });
-      return true;
-    },
-  });
+  openCommandSearch: () => set({ commandSearchOpen: true }),
+  closeCommandSearch: () => set({ commandSearchOpen: false }),
+  setView: (view) => set({ view }),
+  openSettings(section, arrival = {}) {
+    if (section && !offersSection(section)) return false;
+    set({ view: 'settings', ...(section && { settingsSection: section }), ...arrival });
+    return true;
+  },
+});

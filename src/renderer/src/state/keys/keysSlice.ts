@@ -3,7 +3,6 @@ import type { KeySystem } from '../../../../shared/keyboard/chords.ts';
 import { type Bindings, resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
 import { DEFAULT_SAVED_KEYMAP } from '../../../../shared/records/keymap.ts';
-import type { WindowStorage } from '../../common/windowStorage.ts';
 import type { Slice } from '../slice.ts';
 import { type KeyReminders, savedKeyReminders, saveKeyReminders } from './keyReminders.ts';
 
@@ -31,29 +30,27 @@ export interface KeysApi {
   readonly settings: Pick<SteerwrightApi['settings'], 'getKeys'>;
 }
 
-export function keysSlice(keySystem: KeySystem, storage: WindowStorage): Slice<KeysSlice, KeysApi> {
-  return ({ set, get, api }) => {
-    const remind = (change: Partial<KeyReminders>) => {
-      const keyReminders = { ...get().keyReminders, ...change };
-      set({ keyReminders });
-      saveKeyReminders(storage, keyReminders);
-    };
-    return {
-      keySystem,
-      bindings: resolveBindings(DEFAULT_SAVED_KEYMAP, keySystem),
-      nextKeys: [],
-      keyReminders: savedKeyReminders(storage),
-
-      async loadKeys() {
-        const read = await api.settings.getKeys().catch(() => null);
-        if (read) set({ bindings: resolveBindings(read.saved, keySystem) });
-      },
-      applyNextKeys: (nextKeys) => set({ nextKeys }),
-      setKeyReminders: (on) => remind({ on }),
-      noteKeyPressed(command) {
-        const { known } = get().keyReminders;
-        if (!known.includes(command)) remind({ known: [...known, command] });
-      },
-    };
+export const keysSlice: Slice<KeysSlice, KeysApi> = ({ set, get, api, keySystem, storage }) => {
+  const remind = (change: Partial<KeyReminders>) => {
+    const keyReminders = { ...get().keyReminders, ...change };
+    set({ keyReminders });
+    saveKeyReminders(storage, keyReminders);
   };
-}
+  return {
+    keySystem,
+    bindings: resolveBindings(DEFAULT_SAVED_KEYMAP, keySystem),
+    nextKeys: [],
+    keyReminders: savedKeyReminders(storage),
+
+    async loadKeys() {
+      const read = await api.settings.getKeys().catch(() => null);
+      if (read) set({ bindings: resolveBindings(read.saved, keySystem) });
+    },
+    applyNextKeys: (nextKeys) => set({ nextKeys }),
+    setKeyReminders: (on) => remind({ on }),
+    noteKeyPressed(command) {
+      const { known } = get().keyReminders;
+      if (!known.includes(command)) remind({ known: [...known, command] });
+    },
+  };
+};

@@ -57,98 +57,96 @@ export const HOLD_NOTHING: HoldRule = () => ({
   letThroughFocus: null,
 });
 
-export function stackSlice(holdOf: HoldRule): Slice<StackSlice, StackApi> {
-  return ({ set, get, api }) => {
-    const newest = newestAnswer();
-    let notice = false;
+export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf }) => {
+  const newest = newestAnswer();
+  let notice = false;
 
-    const reconciled = (cards: readonly Card[], hold: CardHold): StackFields => {
-      const { stack, news } = reconcileStack(get(), cards, hold, !typingInShownCard());
-      notice ||= news;
-      return stack;
-    };
-    const takeSnapshot = (cards: readonly Card[]) => {
-      const state = get();
-      set(
-        withFields(state, {
-          ...reconciled(cards, holdOf(cards, state)),
-          ...withoutLeftCards(state, cards),
-          seenIntents: state.seenIntents.filter((intent) => isAwaited(intent, cards)),
-        }),
-      );
-    };
-
-    return {
-      ...EMPTY_STACK,
-      focusRequest: 0,
-      askForFocus: () => set(({ focusRequest }) => ({ focusRequest: focusRequest + 1 })),
-
-      applyCards(cards, origin) {
-        if (origin === 'window') {
-          set(reconciled(cards, get()));
-          return;
-        }
-        newest.overtake();
-        takeSnapshot(cards);
-      },
-      async readCards() {
-        const counts = newest.begin();
-        const cards = await api.cards.list().catch(() => null);
-        if (cards && counts()) takeSnapshot(cards);
-        return cards !== null;
-      },
-      nextCard: () => set((state) => withPaged(state, 1)),
-      prevCard: () => set((state) => withPaged(state, -1)),
-      showNewCard: () =>
-        set((state) => {
-          const next = nextNewEntry(state);
-          return next ? withShown(state, next.id) : state;
-        }),
-      focusCard(cardId) {
-        const state = get();
-        if (!visibleCards(state.cards, state.heldBackCardIds).some(({ id }) => id === cardId)) return false;
-        set({ ...withShown(state, cardId), focusRequest: state.focusRequest + 1 });
-        return true;
-      },
-      seeUpdate({ id, currentUpdateId }) {
-        const { cards, seenIntents, thisMac, applyCards } = get();
-        const card = cards.find((each) => each.id === id);
-        if (!card?.currentUpdateId || card.currentUpdateId !== currentUpdateId) return undefined;
-        if (card.currentUpdateSeen || !card.lifecycleId || changesOff(thisMac)) return undefined;
-        const intent = {
-          kind: 'seen',
-          card: id,
-          lifecycle: card.lifecycleId,
-          update: currentUpdateId,
-        } as const;
-        set({ seenIntents: [...seenIntents, intent] });
-        applyCards(cards, 'window');
-        api.cards.seenUpdate(intent.card, intent.lifecycle, intent.update).catch(ignored);
-        return intent;
-      },
-      applyHold() {
-        const state = get();
-        if (!state.cardsSeeded) return;
-        const hold = holdOf(state.cards, state);
-        const { heldBackCardIds, letThroughCardIds } = hold;
-        if (withFields(state, { heldBackCardIds, letThroughCardIds }) === state) return;
-        set(reconciled(state.cards, hold));
-      },
-      async bringBackEveryCard() {
-        const { cards, thisMac, readCards } = get();
-        const aside = cards.filter(({ minimized }) => minimized);
-        if (aside.length === 0 || changesOff(thisMac)) return;
-        await Promise.allSettled(aside.map(({ id }) => api.cards.minimize(id, false)));
-        await readCards();
-      },
-      takeCharacterNotice() {
-        const raised = notice;
-        notice = false;
-        return raised;
-      },
-    };
+  const reconciled = (cards: readonly Card[], hold: CardHold): StackFields => {
+    const { stack, news } = reconcileStack(get(), cards, hold, !typingInShownCard());
+    notice ||= news;
+    return stack;
   };
-}
+  const takeSnapshot = (cards: readonly Card[]) => {
+    const state = get();
+    set(
+      withFields(state, {
+        ...reconciled(cards, holdOf(cards, state)),
+        ...withoutLeftCards(state, cards),
+        seenIntents: state.seenIntents.filter((intent) => isAwaited(intent, cards)),
+      }),
+    );
+  };
+
+  return {
+    ...EMPTY_STACK,
+    focusRequest: 0,
+    askForFocus: () => set(({ focusRequest }) => ({ focusRequest: focusRequest + 1 })),
+
+    applyCards(cards, origin) {
+      if (origin === 'window') {
+        set(reconciled(cards, get()));
+        return;
+      }
+      newest.overtake();
+      takeSnapshot(cards);
+    },
+    async readCards() {
+      const counts = newest.begin();
+      const cards = await api.cards.list().catch(() => null);
+      if (cards && counts()) takeSnapshot(cards);
+      return cards !== null;
+    },
+    nextCard: () => set((state) => withPaged(state, 1)),
+    prevCard: () => set((state) => withPaged(state, -1)),
+    showNewCard: () =>
+      set((state) => {
+        const next = nextNewEntry(state);
+        return next ? withShown(state, next.id) : state;
+      }),
+    focusCard(cardId) {
+      const state = get();
+      if (!visibleCards(state.cards, state.heldBackCardIds).some(({ id }) => id === cardId)) return false;
+      set({ ...withShown(state, cardId), focusRequest: state.focusRequest + 1 });
+      return true;
+    },
+    seeUpdate({ id, currentUpdateId }) {
+      const { cards, seenIntents, thisMac, applyCards } = get();
+      const card = cards.find((each) => each.id === id);
+      if (!card?.currentUpdateId || card.currentUpdateId !== currentUpdateId) return undefined;
+      if (card.currentUpdateSeen || !card.lifecycleId || changesOff(thisMac)) return undefined;
+      const intent = {
+        kind: 'seen',
+        card: id,
+        lifecycle: card.lifecycleId,
+        update: currentUpdateId,
+      } as const;
+      set({ seenIntents: [...seenIntents, intent] });
+      applyCards(cards, 'window');
+      api.cards.seenUpdate(intent.card, intent.lifecycle, intent.update).catch(ignored);
+      return intent;
+    },
+    applyHold() {
+      const state = get();
+      if (!state.cardsSeeded) return;
+      const hold = holdOf(state.cards, state);
+      const { heldBackCardIds, letThroughCardIds } = hold;
+      if (withFields(state, { heldBackCardIds, letThroughCardIds }) === state) return;
+      set(reconciled(state.cards, hold));
+    },
+    async bringBackEveryCard() {
+      const { cards, thisMac, readCards } = get();
+      const aside = cards.filter(({ minimized }) => minimized);
+      if (aside.length === 0 || changesOff(thisMac)) return;
+      await Promise.allSettled(aside.map(({ id }) => api.cards.minimize(id, false)));
+      await readCards();
+    },
+    takeCharacterNotice() {
+      const raised = notice;
+      notice = false;
+      return raised;
+    },
+  };
+};
 
 /** Whether the home has yet to say that it knows of a sighting. */
 function isAwaited(intent: SeenIntent, cards: readonly Card[]): boolean {

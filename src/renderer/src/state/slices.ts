@@ -1,0 +1,33 @@
+import { appearanceSlice } from './appearanceSlice.ts';
+import { cardActions } from './cards/cardSliceActions.ts';
+import { cardReplies } from './cards/cardSliceReply.ts';
+import { cardThreads } from './cards/cardSliceThreads.ts';
+import { composerSlice } from './composer/composerSlice.ts';
+import { conversationSlice } from './home/conversationSlice.ts';
+import { firstRunSlice } from './home/firstRunSlice.ts';
+import { homeSlice } from './home/homeSlice.ts';
+import { screenSlice } from './home/screenSlice.ts';
+import { joinSlices } from './joinSlices.ts';
+import { keysSlice } from './keys/keysSlice.ts';
+import { lastTurnSlice } from './lastTurnSlice.ts';
+import { heldSlice } from './stack/heldSlice.ts';
+import { panelCardSlice } from './stack/panelCardSlice.ts';
+import { stackSlice } from './stack/stackSlice.ts';
+
+/** Everything that the window's store is made of. A new slice is one line here. */
+export const SLICES = joinSlices({
+  appearanceSlice,
+  cardActions,
+  cardReplies,
+  cardThreads,
+  composerSlice,
+  conversationSlice,
+  firstRunSlice,
+  heldSlice,
+  homeSlice,
+  keysSlice,
+  lastTurnSlice,
+  panelCardSlice,
+  screenSlice,
+  stackSlice,
+});

@@ -1,0 +1,15 @@
+import type { PageNames } from './pageNames.ts';
+
+export const app = {
+  chooseFile: 'amx:app:choose-file',
+  chooseFolder: 'amx:app:choose-folder',
+  fence: 'amx:app:fence',
+  firstRun: 'amx:app:first-run',
+  healthcheck: 'amx:app:healthcheck',
+  noteCrewWord: 'amx:app:note-crew-word',
+  openExternal: 'amx:app:open-external',
+  openRunbookFolder: 'amx:app:open-runbook-folder',
+  quit: 'amx:app:quit',
+  restartCommand: 'amx:app:restart-command',
+  startHere: 'amx:app:start-here',
+} as const satisfies PageNames;

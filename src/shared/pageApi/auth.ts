@@ -1,0 +1,8 @@
+import type { PageNames } from './pageNames.ts';
+
+export const auth = {
+  promptReply: 'amx:auth:prompt-reply',
+  stop: 'amx:auth:stop',
+  onNotice: 'amx:auth:notice',
+  onPrompt: 'amx:auth:prompt',
+} as const satisfies PageNames;

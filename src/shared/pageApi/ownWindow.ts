@@ -1,0 +1,7 @@
+import type { PageNames } from './pageNames.ts';
+
+export const ownWindow = {
+  answer: 'amx:own-window:answer',
+  focused: 'amx:own-window:focused',
+  here: 'amx:own-window:here',
+} as const satisfies PageNames;

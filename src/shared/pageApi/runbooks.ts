@@ -1,0 +1,5 @@
+import type { PageNames } from './pageNames.ts';
+
+export const runbooks = {
+  folder: 'amx:runbooks:folder',
+} as const satisfies PageNames;
