@@ -4,24 +4,15 @@ import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
 import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
 import { type CoreEventBus, createCoreEventBus } from './events.ts';
 import { recordLaunch } from './firstRun/firstLaunch.ts';
-import type { HostCapabilities, HostPlatform } from './host.ts';
+import type { HostCapabilities } from './host.ts';
 import { captureLoginPath } from './processes/loginPath.ts';
 import { type CoreServices, createServices } from './services.ts';
 import { openDatabase } from './storage/database.ts';
-import { SettingsStore } from './storage/settings/settingsStore.ts';
-import { wireServices } from './wiring.ts';
 
 export interface CoreOptions {
   /** The language that the computer itself speaks, for a person who chose none. */
   readonly computerLanguage?: string;
 }
-
-/** The key held while speaking: on Linux the right Alt key types accents. */
-const DICTATION_KEYS: Readonly<Record<HostPlatform, string>> = {
-  darwin: 'AltRight',
-  linux: 'ControlRight',
-  win32: 'AltRight',
-};
 
 /** A started core. Its two doors are `dispatch` for requests and `events` for what it tells. */
 export interface Core {
@@ -47,20 +38,19 @@ export async function startCore(host: HostCapabilities, options: CoreOptions = {
 }
 
 function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDisposableStack): Core {
-  const { userDataDir, platform, packaged } = host.app;
+  const { userDataDir, packaged } = host.app;
   makeOwnerOnlyFolder(userDataDir);
   const db = closing.adopt(openDatabase(userDataDir), (opened) => opened.close());
-  const settings = new SettingsStore(db, DICTATION_KEYS[platform]);
 
   const computer = options.computerLanguage === undefined ? [] : [options.computerLanguage];
   const asked = languageOverride(process.env, packaged);
   const speak = (choice?: string) => setCurrentLanguage(chosenLanguage(asked ?? choice, computer));
-  speak(settings.getAppearance().language);
 
   const events = createCoreEventBus();
-  const services = createServices({ host, db, events, closing, settings, speak });
-  wireServices(services, closing);
-  recordLaunch(settings, host.app);
+  const services = createServices({ host, db, events, closing, speak });
+  closing.defer(() => services.ticker.stop());
+  services.ticker.start();
+  recordLaunch(services.settings, host.app);
   const dispatch = createCoreDispatcher(services, host, events.emit);
   void captureLoginPath();
 

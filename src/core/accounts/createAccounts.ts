@@ -3,30 +3,32 @@ import { CLAUDE_PROVIDER_ID, CODEX_PROVIDER_ID } from '../../shared/providers.ts
 import { askedFromAView } from '../actor.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
+import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 import { claudeList, SHIPPED_CLAUDE_MODELS } from '../models/claudeList.ts';
 import { codexList } from '../models/codexList.ts';
-import { ModelNews } from '../models/modelNews.ts';
-import { ModelSlots } from '../models/modelSlots.ts';
 import { ServedModels } from '../models/servedModels.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
-import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { PageOpener } from '../windows/openExternal.ts';
+import { NO_QUOTA, type QuotaReader } from './accountReader.ts';
 import { AccountVault } from './accountVault.ts';
 import { KeptLists } from './keptLists.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
+import { SignIns } from './signIns.ts';
 
 export interface AccountsGround {
   readonly host: Pick<HostCapabilities, 'app' | 'keychain'>;
   readonly paths: Pick<AppPaths, 'accountsDir' | 'modelsPath'>;
-  readonly settings: SettingsStore;
-  readonly now: () => number;
-  /** Hears each line for the person. */
-  readonly tell: (note: string) => void;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly pages: PageOpener;
+  readonly closing: AsyncDisposableStack;
 }
 
-/** The person's accounts on this computer, with the lists of their models and the levels that these stand at. */
-export function createAccounts({ host, paths, settings, now, tell }: AccountsGround) {
+/** The accounts on this computer, with what their providers serve them. */
+export function createAccounts({ host, paths, ticker: { now }, events, pages, closing }: AccountsGround) {
   const opensHere = () => host.app.ownWindow && !askedFromAView();
   const configDir = defaultClaudeConfigDir(hostEnv());
   const catalogBaseUrl = settingFrom(process.env, 'MODEL_CATALOG_URL');
@@ -41,6 +43,7 @@ export function createAccounts({ host, paths, settings, now, tell }: AccountsGro
     }),
     claude: new ClaudeAuthBackend({ configDir, keychain: host.keychain, opensHere, now }),
   });
+  closing.defer(() => accounts.close());
   const servedModels = new ServedModels({
     readers: {
       [CLAUDE_PROVIDER_ID]: claudeList(configDir),
@@ -54,14 +57,6 @@ export function createAccounts({ host, paths, settings, now, tell }: AccountsGro
     now,
   });
   accounts.followServedLists(servedModels);
-  const listed = () =>
-    accounts.list().map(({ id, providerId, createdAt }) => ({
-      accountId: id,
-      providerId,
-      addedAt: createdAt,
-      models: accounts.modelsOf(id),
-    }));
-  const modelSlots = new ModelSlots({ settings, accounts: listed, now });
-  const modelNews = new ModelNews({ slots: modelSlots, accounts: listed, tell, now });
-  return { accounts, servedModels, modelSlots, modelNews };
+  const quota: QuotaReader = NO_QUOTA;
+  return { accounts, signIns: new SignIns(events.emit, pages), servedModels, quota };
 }

@@ -1,6 +1,5 @@
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
-import type { ModelNews } from '../models/modelNews.ts';
 import type { ServedModels } from '../models/servedModels.ts';
 import type { AccountVault } from './accountVault.ts';
 import { CredentialHealthService } from './credentialHealthService.ts';
@@ -10,20 +9,13 @@ const LISTS_PERIOD_MS = 60 * TICK_PERIOD_MS;
 
 export interface StartedAccounts {
   readonly accounts: AccountVault;
-  readonly servedModels: ServedModels;
-  readonly modelNews: ModelNews;
+  readonly servedModels: Pick<ServedModels, 'refreshOld'>;
   readonly ticker: SessionClock;
+  readonly closing: AsyncDisposableStack;
 }
 
-/**
- * Reads how the accounts stand, and has their sign-ins renewed and their lists of models kept up. `changed` hears of
- * every change, after new models were placed.
- */
-export function startAccounts(
-  { accounts, servedModels, modelNews, ticker }: StartedAccounts,
-  changed: () => void,
-  closing: AsyncDisposableStack,
-): void {
+/** Reads how the accounts stand, and has their sign-ins renewed and their lists of models kept up. */
+export function startAccounts({ accounts, servedModels, ticker, closing }: StartedAccounts): void {
   const health = new CredentialHealthService({
     host: {
       listEnabled: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? id : [])),
@@ -31,13 +23,6 @@ export function startAccounts(
       renew: (accountId, reason) => accounts.renew(accountId, reason),
     },
   });
-  modelNews.follow();
-  closing.defer(
-    accounts.onChange(() => {
-      modelNews.follow();
-      changed();
-    }),
-  );
   closing.defer(ticker.register('credential-health', TICK_PERIOD_MS, () => void health.tick()));
   const listModels = (maxAgeMs?: number) => {
     accounts.refreshCatalogs(maxAgeMs).catch((error: unknown) => {

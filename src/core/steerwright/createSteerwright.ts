@@ -9,6 +9,7 @@ import type { Attachments } from '../attachments/attachments.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import { createClaudeSessionFactory } from '../claude/factory.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { Listeners } from '../common/listeners.ts';
 import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostApp } from '../host.ts';
@@ -28,9 +29,9 @@ import { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
 
 export interface SteerwrightGround {
-  readonly app: Pick<HostApp, 'packaged' | 'ownWindow'>;
+  readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> };
   readonly paths: AppPaths;
-  readonly clock: SessionClock;
+  readonly ticker: SessionClock;
   readonly settings: SettingsStore;
   readonly tasks: TaskService;
   readonly inbox: InboxStore;
@@ -41,13 +42,14 @@ export interface SteerwrightGround {
   readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
   readonly quota: QuotaReader;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
-  readonly emit: (event: ZwEvent) => void;
-  readonly accepted: () => void;
+  readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { app, paths, clock, settings, accounts, modelSlots, quota, decisions, usage, emit } = ground;
+  const { host, paths, ticker: clock, settings, accounts, modelSlots, quota, decisions, usage } = ground;
+  const { tasks, inbox, cards, attachments, broadcastEvent: emit } = ground;
+  const captainTurns = new Listeners<[]>();
   const agentDir = join(paths.userData, 'agent-runtime');
   const bounds = new BoundsWatcher(clock);
   const sessions = createPiSessionFactory({ agentDir, now: clock.now });
@@ -61,7 +63,12 @@ export function createSteerwright(ground: SteerwrightGround) {
     now: clock.now,
   });
   const agent = new SteerwrightAgent({
-    ...ground,
+    tasks,
+    inbox,
+    cards,
+    attachments,
+    emit,
+    accepted: captainTurns.tell,
     now: clock.now,
     recordUsage: (used) => usage.record(used),
     seat: {
@@ -91,29 +98,34 @@ export function createSteerwright(ground: SteerwrightGround) {
       quota: () => quota.latest(),
     },
   });
-  const localSeat = app.packaged
+  const localSeat = host.app.packaged
     ? undefined
     : new LocalSeatSetting({
         settings,
         folder: join(paths.userData, 'dev', 'local-orchestrator'),
         seat: (local) => agent.setLocalOrchestrator(local),
         emit,
-        warmUp: app.ownWindow ? () => void warmUpRuntime() : undefined,
+        warmUp: host.app.ownWindow ? () => void warmUpRuntime() : undefined,
       });
   const isSeated = () => agent.localOrchestrator() !== undefined;
-  return {
-    agent,
-    localSeat,
+  const thinking = {
     /** Whether the steerwright has something to think with, also while that only waits. */
-    hasSeat: (): boolean =>
+    isProvided: (): boolean =>
       isSeated() ||
       accounts
         .list()
         .some(({ enabled, providerId }) => enabled && providerServesRole(providerId, 'steerwright')),
     /** Whether it could answer now. */
-    canAnswer: (): boolean =>
+    isReady: (): boolean =>
       agent.steerwrightCannotAnswer() === undefined &&
       (isSeated() || accounts.list().some(({ id }) => flagship.isEligible(id))),
+  };
+  return {
+    steerwright: agent,
+    localSeat,
+    thinking,
+    /** Told of each message of the captain's once it is accepted. */
+    captainTurns,
   };
 }
 

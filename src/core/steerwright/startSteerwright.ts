@@ -1,3 +1,4 @@
+import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
@@ -14,13 +15,14 @@ export interface StartedSteerwright {
   readonly ticker: SessionClock;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
+  readonly accounts: Pick<AccountVault, 'keepOffDuringSignIn'>;
+  readonly closing: AsyncDisposableStack;
 }
 
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
-export function startSteerwright(
-  { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged }: StartedSteerwright,
-  closing: AsyncDisposableStack,
-): void {
+export function startSteerwright(services: StartedSteerwright): void {
+  const { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged, accounts, closing } = services;
+  accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
   cardActions.takesChoicesOn(isSeatCard, (click) => {

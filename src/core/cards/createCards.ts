@@ -1,0 +1,51 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { Attachments } from '../attachments/attachments.ts';
+import type { OverflowFiles } from '../attachments/overflow.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { CoreEventBus } from '../events.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { closeAnsweredTask } from './answerTasks.ts';
+import { syncCaptainGate } from './captainGate.ts';
+import { CardActions } from './cardActions.ts';
+import { CardService } from './cardService.ts';
+
+export interface CardsGround {
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly tasks: TaskService;
+  readonly cardStore: CardStore;
+  readonly inbox: Pick<InboxStore, 'enqueue'>;
+  readonly overflow: OverflowFiles;
+  readonly attachments: Attachments;
+  readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+  readonly closing: AsyncDisposableStack;
+}
+
+/** The stack of cards, and what a choice on one sets off. */
+export function createCards(ground: CardsGround) {
+  const { ticker, tasks, cardStore, inbox, overflow, attachments, events, broadcastEvent, closing } = ground;
+  const cards: CardService = new CardService({
+    now: ticker.now,
+    tasks,
+    cardStore,
+    syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
+    closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
+    settleFacts: () => undefined,
+    broadcastEvent,
+    broadcastCards: (open) => events.emit('amx:cards', open),
+    broadcastThread: (thread) => events.emit('amx:cards:thread', thread),
+  });
+  closing.defer(() => cards.dispose());
+  const cardActions = new CardActions({
+    cards,
+    tasks,
+    broadcastEvent,
+    overflow,
+    attachments,
+    wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
+  });
+  return { cards, cardActions };
+}

@@ -1,0 +1,34 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { AccountVault } from '../accounts/accountVault.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { CoreEventBus } from '../events.ts';
+import { ModelNews } from './modelNews.ts';
+import { ModelSlots, type ModelSlotsOptions } from './modelSlots.ts';
+
+export interface ModelsGround {
+  readonly accounts: Pick<AccountVault, 'list' | 'modelsOf'>;
+  readonly settings: ModelSlotsOptions['settings'];
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
+/** The levels that the person's models stand at, and the news of them. */
+export function createModels({ accounts, settings, ticker, events, broadcastEvent }: ModelsGround) {
+  const { now } = ticker;
+  const listed = () =>
+    accounts.list().map(({ id, providerId, createdAt }) => ({
+      accountId: id,
+      providerId,
+      addedAt: createdAt,
+      models: accounts.modelsOf(id),
+    }));
+  const modelSlots = new ModelSlots({ settings, accounts: listed, now });
+  const tell = (text: string) => broadcastEvent({ type: 'steerwright_note', text });
+  return {
+    modelSlots,
+    modelNews: new ModelNews({ slots: modelSlots, accounts: listed, tell, now }),
+    /** Tells the windows to read again what there is to think with. */
+    modelsChanged: () => events.emit('amx:models:changed', { ok: true }),
+  };
+}
