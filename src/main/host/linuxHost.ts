@@ -1,4 +1,9 @@
-import type { HostApp, HostCapabilities } from '../../core/host.ts';
+import { existsSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { HostApp, HostCapabilities, HostChildSpawner } from '../../core/host.ts';
+import { bareEnv } from '../../core/processes/bareEnv.ts';
+import { DATABASE_FILE } from '../../core/storage/compatibility.ts';
 import { corePageClosed } from '../../shared/i18n/messages.ts';
 import { openOutside } from '../openOutside.ts';
 import { nodeChild } from './nodeChild.ts';
@@ -15,9 +20,26 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     // A program without a window is in no task bar.
     presence: { setShowInDock: () => {} },
     notifications: { supported: false, show: () => {} },
-    recordReader: nodeChild(new URL('../../core/recordReads/readerProcess.ts', import.meta.url)),
-    queryProcess: nodeChild(new URL('../../core/sql/queryProcess.ts', import.meta.url)),
+    recordReader: recordChild('../../core/recordReads/readerProcess.ts', app.userDataDir),
+    queryProcess: recordChild('../../core/sql/queryProcess.ts', app.userDataDir),
   };
+}
+
+const PROGRAM = fileURLToPath(new URL('../../..', import.meta.url));
+const PACKAGES = join(PROGRAM, 'node_modules');
+
+/** A child that reads the saved record, and reaches nothing else of the person's. */
+function recordChild(module: string, userDataDir: string): HostChildSpawner {
+  const record = join(userDataDir, DATABASE_FILE);
+  return nodeChild(new URL(module, import.meta.url), {
+    env: bareEnv(),
+    may: {
+      read: [PROGRAM, ...(existsSync(PACKAGES) ? [realpathSync(PACKAGES)] : []), userDataDir],
+      // Its connection is a read-only one. It still marks beside the record, for those who write, what it is reading.
+      write: [record],
+      threads: true,
+    },
+  });
 }
 
 /** What the core asks to open passes the rule of every other address. */

@@ -12,8 +12,37 @@ after(() => rmSync(folder, { recursive: true, force: true }));
 function childOf(name: string, source: string) {
   const file = join(folder, name);
   writeFileSync(file, source);
-  return nodeChild(pathToFileURL(file)).spawn();
+  return nodeChild(pathToFileURL(file), { env: {} }).spawn();
 }
+
+test('a child has the environment and the files that it is given, and no others', async () => {
+  process.env.AMBROVEX_TEST_KEY = 'secret';
+  const module = join(folder, 'reach.mjs');
+  writeFileSync(join(folder, 'given'), 'given');
+  writeFileSync(
+    module,
+    `import { readFileSync } from 'node:fs';
+    import { spawnSync } from 'node:child_process';
+    const tried = (work) => { try { return String(work()); } catch (error) { return error.code; } };
+    process.send([
+      Object.keys(process.env).filter((name) => !name.startsWith('NODE_')).join(),
+      tried(() => readFileSync(${JSON.stringify(join(folder, 'given'))})),
+      tried(() => readFileSync('/etc/hostname')),
+      tried(() => spawnSync('true').status),
+    ]);`,
+  );
+  const child = nodeChild(pathToFileURL(module), {
+    env: { GIVEN: '1' },
+    may: { read: [folder], write: [], threads: false },
+  }).spawn();
+  const denied = 'ERR_ACCESS_DENIED';
+  assert.deepEqual(await new Promise((resolve) => child.onMessage(resolve)), [
+    'GIVEN',
+    'given',
+    denied,
+    denied,
+  ]);
+});
 
 function exitOf(child: ReturnType<typeof childOf>): Promise<(number | undefined)[]> {
   const exits: (number | undefined)[] = [];
@@ -52,6 +81,6 @@ test('a killed child and one that never started tell their end once, the killed 
   busy.kill();
   busy.kill();
   assert.deepEqual(await exit, [undefined]);
-  const missing = nodeChild(pathToFileURL(join(folder, 'missing.mjs'))).spawn();
+  const missing = nodeChild(pathToFileURL(join(folder, 'missing.mjs')), { env: {} }).spawn();
   assert.deepEqual(await exitOf(missing), [1]);
 });

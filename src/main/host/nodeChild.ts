@@ -2,20 +2,34 @@ import { fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildProcess, HostChildSpawner } from '../../core/host.ts';
-import { hostEnv } from '../../core/processes/hostEnv.ts';
+import type { ChildEnvironment } from '../../core/processes/hostEnv.ts';
+
+export interface NodeChildOptions {
+  /** All that the child finds around it. */
+  readonly env: ChildEnvironment;
+  /** What the child may reach; without it, whatever this program may. */
+  readonly may?: ChildPermissions;
+}
+
+/** The files and folders that a child may use. It starts no programs and reaches no network. */
+export interface ChildPermissions {
+  readonly read: readonly string[];
+  readonly write: readonly string[];
+  readonly threads: boolean;
+}
 
 /**
  * Starts a module of this program as a process of its own, on the same Node.js. The child ends by itself when this
  * program is gone, unless it keeps something open.
  */
-export function nodeChild(module: URL, words: readonly string[] = []): HostChildSpawner {
-  return { spawn: () => startChild(fileURLToPath(module), words) };
+export function nodeChild(module: URL, options: NodeChildOptions): HostChildSpawner {
+  return { spawn: () => startChild(fileURLToPath(module), options) };
 }
 
-function startChild(module: string, words: readonly string[]): HostChildProcess {
-  const child = fork(module, words, {
-    env: hostEnv(),
-    execArgv: [],
+function startChild(module: string, { env, may }: NodeChildOptions): HostChildProcess {
+  const child = fork(module, {
+    env,
+    execArgv: may === undefined ? [] : permissionFlags(may),
     serialization: 'advanced',
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   });
@@ -42,4 +56,14 @@ function startChild(module: string, words: readonly string[]): HostChildProcess 
     },
     kill: () => void child.kill('SIGKILL'),
   };
+}
+
+function permissionFlags({ read, write, threads }: ChildPermissions): string[] {
+  return [
+    '--permission',
+    ...read.map((path) => `--allow-fs-read=${path}`),
+    ...write.map((path) => `--allow-fs-write=${path}`),
+    // Node.js warns of every thread, though each is bound to what its process may.
+    ...(threads ? ['--allow-worker', '--disable-warning=PERM0006'] : []),
+  ];
 }

@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process';
 import { stat } from 'node:fs/promises';
+import { type ProgramAnswer, runProgram } from '../../processes/runProgram.ts';
 import { directEnvironment } from './environment.ts';
 import { primeClaudeExecutable } from './find.ts';
 import { CLAUDE_CLIENT_MISSING_TEXT } from './words.ts';
@@ -7,11 +7,7 @@ import { CLAUDE_CLIENT_MISSING_TEXT } from './words.ts';
 /** How long a short command of the client may take. */
 export const CLAUDE_RUN_LIMIT_MS = 30_000;
 
-export interface ClaudeRun {
-  readonly code: number;
-  readonly stdout: string;
-  readonly stderr: string;
-}
+export type ClaudeRun = ProgramAnswer;
 
 /** Runs the client with arguments against a configuration folder; throws when it can't start or never answers. */
 export type RunClaude = (args: readonly string[], configDir: string) => Promise<ClaudeRun>;
@@ -20,7 +16,7 @@ export const runClaude: RunClaude = async (args, configDir) => {
   const env = directEnvironment(configDir);
   const executable = await primeClaudeExecutable(env);
   if (executable === undefined) throw new Error(CLAUDE_CLIENT_MISSING_TEXT());
-  return runProgram(executable, args, env);
+  return runProgram({ program: executable, args, env, limitMs: CLAUDE_RUN_LIMIT_MS });
 };
 
 /** The client's version, or nothing when it tells none. A program that lies there unchanged is asked once. */
@@ -43,25 +39,15 @@ const versions = new Map<string, string>();
 /** It prints its version and its name, such as "2.1.311 (Claude Code)". */
 async function askVersion(executable: string): Promise<string | undefined> {
   try {
-    const { code, stdout } = await runProgram(executable, ['--version'], directEnvironment());
+    const { code, stdout } = await runProgram({
+      program: executable,
+      args: ['--version'],
+      env: directEnvironment(),
+      limitMs: CLAUDE_RUN_LIMIT_MS,
+    });
     const [version] = stdout.trim().split(/\s+/, 1);
     return code === 0 && version ? version : undefined;
   } catch {
     return undefined;
   }
-}
-
-function runProgram(
-  program: string,
-  args: readonly string[],
-  env: Readonly<Record<string, string>>,
-): Promise<ClaudeRun> {
-  return new Promise((resolve, reject) => {
-    // One that hangs may well ignore a polite end, and whoever waits for the login waits for it.
-    const options = { env, timeout: CLAUDE_RUN_LIMIT_MS, killSignal: 'SIGKILL', windowsHide: true } as const;
-    execFile(program, args, options, (error, stdout, stderr) => {
-      if (error && typeof error.code !== 'number') reject(error);
-      else resolve({ code: typeof error?.code === 'number' ? error.code : 0, stdout, stderr });
-    }).stdin?.end();
-  });
 }

@@ -1,6 +1,6 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { z } from 'zod';
+import { hostEnv } from '../../processes/hostEnv.ts';
+import { outputOf } from '../../processes/runProgram.ts';
 import { environmentOf, textIn } from '../access/bedrockKeys.ts';
 import {
   type CertificateFiles,
@@ -129,11 +129,10 @@ export class ClaudeReportForward {
     if (headersHelper === undefined) return {};
     const at = this.#now();
     if (this.#helped === undefined || at - this.#helped.at >= HELPER_HEADERS_MS) {
-      const [shell, flag] = process.platform === 'win32' ? ['cmd.exe', '/c'] : ['/bin/sh', '-c'];
-      const { stdout } = await promisify(execFile)(shell, [flag, headersHelper], {
-        timeout: HELPER_LIMIT_MS,
-      });
-      this.#helped = { at, headers: helperHeaders.parse(JSON.parse(stdout)) };
+      const [program, flag] = process.platform === 'win32' ? ['cmd.exe', '/c'] : ['/bin/sh', '-c'];
+      const args = [flag, headersHelper];
+      const printed = await outputOf({ program, args, env: hostEnv(), limitMs: HELPER_LIMIT_MS });
+      this.#helped = { at, headers: helperHeaders.parse(JSON.parse(printed)) };
     }
     return this.#helped.headers;
   }

@@ -1,8 +1,7 @@
-import { execFile } from 'node:child_process';
 import { constants } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { promisify } from 'node:util';
 import { hostEnv } from '../../processes/hostEnv.ts';
+import { outputOf } from '../../processes/runProgram.ts';
 
 /**
  * Copies a file so that later writes to either never reach the other. A disk that can clone takes
@@ -16,7 +15,7 @@ export async function privateCopy(source: string, destination: string): Promise<
 /** Node's own copy doesn't clone on a Mac. */
 async function clonedByCp(source: string, destination: string): Promise<boolean> {
   try {
-    await promisify(execFile)('/bin/cp', ['-c', '--', source, destination], { env: hostEnv() });
+    await outputOf({ program: '/bin/cp', args: ['-c', '--', source, destination], env: hostEnv() });
     return true;
   } catch {
     return false;

@@ -1,5 +1,6 @@
-import { execFile } from 'node:child_process';
 import { z } from 'zod';
+import { hostEnv } from '../../processes/hostEnv.ts';
+import { outputOf } from '../../processes/runProgram.ts';
 import type { AccessAnswer, AccessAsk } from './privacy.ts';
 
 const ANSWER_WAIT_MS = 60_000;
@@ -39,23 +40,14 @@ $bytes = $utf8.GetBytes($answer)
 `;
 
 /** Asks the system's shell; it fails when the shell can't run, ends with an error or answers something else. */
-export function askWindowsAccess(ask: AccessAsk, shell = 'powershell.exe'): Promise<AccessAnswer> {
-  return new Promise((resolve, reject) => {
-    const command = Buffer.from(SCRIPT, 'utf16le').toString('base64');
-    const child = execFile(
-      shell,
-      ['-NoProfile', '-NonInteractive', '-EncodedCommand', command],
-      { timeout: ANSWER_WAIT_MS, windowsHide: true },
-      (error, output) => {
-        if (error) return reject(error);
-        try {
-          resolve(answerSchema.parse(JSON.parse(output)));
-        } catch (unreadable) {
-          reject(unreadable);
-        }
-      },
-    );
-    child.stdin?.on('error', () => {});
-    child.stdin?.end(JSON.stringify(ask));
+export async function askWindowsAccess(ask: AccessAsk, shell = 'powershell.exe'): Promise<AccessAnswer> {
+  const command = Buffer.from(SCRIPT, 'utf16le').toString('base64');
+  const answer = await outputOf({
+    program: shell,
+    args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', command],
+    env: hostEnv(),
+    input: JSON.stringify(ask),
+    limitMs: ANSWER_WAIT_MS,
   });
+  return answerSchema.parse(JSON.parse(answer));
 }
