@@ -23,6 +23,10 @@ const faults = await Promise.all([
       project,
       '--pretty',
       String(COLOURED),
+      // What hasn't changed since the last check isn't checked again.
+      '--incremental',
+      '--tsBuildInfoFile',
+      `out/check/${project}`,
     ]);
     return text.includes(NO_FILES_YET) ? '' : text;
   }),
