@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ModelSession } from '../../src/core/session/contract.ts';
+import { NO_SHELL } from '../../test/standins/noShell.ts';
 import { startPiWorld } from '../../test/standins/piWorld.ts';
 import type { ContractWorld } from '../../test/suites/sessionContract.ts';
 import { atMost, type Figure, median, medianMs } from '../figures.ts';
@@ -84,5 +85,6 @@ function openCrewmate({ factory, binding, model }: ContractWorld, folder: string
     sessionsDir: join(folder, 'sessions'),
     instructions: { base: 'You are crew.' },
     tools: [],
+    commands: NO_SHELL,
   });
 }

@@ -26,6 +26,7 @@ import {
 } from '../../src/core/session/contract.ts';
 import { type BoundTool, boundTool } from '../../src/core/tools/boundTool.ts';
 import type { ModelServer } from '../standins/modelServer.ts';
+import { NO_SHELL } from '../standins/noShell.ts';
 
 /** What a backend brings, so that the contract's cases can run against it. */
 export interface ContractBackend {
@@ -115,6 +116,37 @@ export function testSessionContract(backend: ContractBackend): void {
         assert.deepEqual([start?.toolName, end?.toolName, end?.isError], ['tasks', 'tasks', false]);
         assert.equal(start?.callId, end?.callId);
         assert.deepEqual(lastSaid(world.server), { role: 'tool', text: '1' });
+      },
+    );
+
+    contract(
+      'what a tool declares reaches it whole, and a field it has not is refused by name',
+      async (world) => {
+        const calls: unknown[] = [];
+        const plan = boundTool({
+          name: 'plan',
+          label: 'Plan',
+          description: 'Plans a task.',
+          parameters: z.object({
+            at: z.object({ line: z.string().trim() }),
+            result_schema: z.record(z.string(), z.unknown()),
+          }),
+          run: async (args) => String(calls.push(args)),
+        });
+        const { session } = await world.crewmate({ tools: [plan] });
+        const call = (args: object) => ({ calls: [{ name: served(world, 'plan'), args: { ...args } }] });
+        const result_schema = {
+          type: 'object',
+          properties: { n: { const: null, default: '1' } },
+          required: ['n'],
+        };
+        world.server.answer(call({ at: { line: '1', colunm: 2 }, result_schema }), 'Again.');
+        await session.prompt('plan it');
+        assert.match(lastSaid(world.server)?.text ?? '', /at\.colunm: this tool has no such field/);
+        assert.deepEqual(calls, []);
+        world.server.answer(call({ at: { line: ' 1 ' }, result_schema }), 'Done.');
+        await session.prompt('plan it');
+        assert.deepEqual(calls, [{ at: { line: '1' }, result_schema }]);
       },
     );
 
@@ -427,6 +459,7 @@ function openCase(world: ContractWorld, folder: string, opened: ModelSession[]):
         owner: TASK,
         instructions: { base: 'You are crew.' },
         sessionsDir,
+        commands: NO_SHELL,
         ...spec,
       }),
     seat: (spec) =>

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startClaudeWorld } from '../../../test/standins/claude/claudeWorld.ts';
+import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { createClaudeSessionFactory } from './factory.ts';
 import { hasActiveSession } from './storeLease.ts';
@@ -24,6 +25,7 @@ test('what cannot be served is refused with a sentence, and holds nothing', asyn
     cwd: client.folder,
     sessionsDir: client.folder,
     tools: [],
+    commands: NO_SHELL,
   } as const;
   await assert.rejects(clockless.open(spec), { message: "A rolling Claude session needs the host's clock." });
   assert.equal(hasActiveSession(client.configDir), false);

@@ -77,6 +77,7 @@ test('a call that does not fit is refused before the app hears of it, and an err
     { text: ' ' },
     { text: 'x', card: 3 },
     { text: 'x', effects: [{ kind: 'host', mode: 'x' }] },
+    { text: 'x', efects: [] },
   ];
   for (const args of misfits) assert.equal((await call(args))[0], true, JSON.stringify(args));
   assert.deepEqual(heard, []);

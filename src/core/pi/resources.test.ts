@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import { startPiWorld } from '../../../test/standins/piWorld.ts';
 import { createCrewmateResourceLoader } from './resources.ts';
 
@@ -48,8 +49,13 @@ test('a crewmate reads what its working copy says, a seat only its own words, an
   addSkill(cwd, '.claude/skills', 'release');
   const { factory, binding, model, server } = await startPiWorld(t, newFolder(t));
   const common = { binding, model, cwd, sessionsDir: newFolder(t), tools: [] };
-  const crew = { ...common, role: 'crewmate', owner: 't1', instructions: { base: 'You are crew.' } } as const;
-  const crewmate = await factory.open(crew);
+  const crewmate = await factory.open({
+    ...common,
+    role: 'crewmate',
+    owner: 't1',
+    instructions: { base: 'You are crew.' },
+    commands: NO_SHELL,
+  });
   t.after(() => crewmate.dispose());
   await crewmate.prompt('hello');
   const read = server.requests.at(-1)?.system ?? '';

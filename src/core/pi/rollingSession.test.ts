@@ -7,12 +7,13 @@ import { after, type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { z } from 'zod';
 import type { ModelRefusal, ModelRequest } from '../../../test/standins/modelServer.ts';
+import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import { type PiWorldOptions, startPiWorld } from '../../../test/standins/piWorld.ts';
 import { plainProblemFact } from '../../shared/words/plainProblem.ts';
-import type { CrewmateSpec, SeatSpec, SessionEvent } from '../session/contract.ts';
+import type { CommandRunner, RunRequest } from '../jobs/jobManager.ts';
+import type { CrewmateSpec, SessionEvent } from '../session/contract.ts';
 import { type BoundTool, boundTool } from '../tools/boundTool.ts';
 import { PiRollingSession } from './rollingSession.ts';
-import { toolsOf } from './sessionFactory.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'pi-session-'));
 after(() => rmSync(root, { recursive: true, force: true }));
@@ -32,6 +33,7 @@ async function crewmate(
     cwd: folder,
     sessionsDir: join(folder, 'sessions'),
     tools: [],
+    commands: NO_SHELL,
     ...options.spec,
   };
   const session = await factory.open(spec);
@@ -374,30 +376,25 @@ test('a session whose work cannot be stopped is not let go of', async (t) => {
   assert.deepEqual([abort.mock.callCount(), released.mock.callCount()], [1, 0]);
 });
 
-test("a crewmate's tools are the runtime's own, the spec's, and the host's shell where there is one", () => {
-  const spec = {
-    role: 'crewmate',
-    owner: 't1',
-    cwd: '/',
-    tools: [tool('emit_card', async () => '')],
-  } as const;
-  const names = (given: Partial<CrewmateSpec>) => {
-    const { builtIn, own } = toolsOf({ ...minimal, ...spec, ...given });
-    return [...builtIn, '|', ...own.map(({ name }) => name)].join(' ');
+test("a crewmate's commands run in the host's shell, under its task's settings", async (t) => {
+  const asked: RunRequest[] = [];
+  const commands: CommandRunner = {
+    run: async (request) => {
+      asked.push(request);
+      return { kind: 'done', exitCode: 0, output: 'main' };
+    },
   };
-  assert.equal(names({}), 'read bash edit write | emit_card');
-  const commands = { run: async () => ({ kind: 'done' as const, exitCode: 0, output: '' }) };
-  assert.equal(names({ commands }), 'read edit write | emit_card bash');
+  const shell = { env: { AMX_TASK: 't1' }, path: ['/amx/bin'] };
+  const { session, server, folder } = await crewmate(t, { spec: { commands, shell } });
+  server.answer({ calls: [{ name: 'bash', args: { command: 'git branch' } }] }, 'On main.');
+  await session.prompt('which branch?');
+  const [{ signal: _, ...request } = assert.fail(), ...others] = asked;
+  const given = { ownerId: 't1', cwd: folder, shell, command: 'git branch', background: false };
+  assert.deepEqual([request, others], [given, []]);
+  assert(server.requests.at(-1)?.turns.some(({ text }) => text === 'main'));
+  const names = server.requests[0]?.tools ?? [];
+  assert.deepEqual(names.toSorted(), ['bash', 'edit', 'read', 'write']);
 });
-
-const minimal: Omit<SeatSpec, 'role'> = {
-  owner: 't1',
-  binding: { backend: 'pi', runtime: undefined },
-  instructions: { base: '' },
-  cwd: '/',
-  sessionsDir: '/',
-  tools: [],
-};
 
 test('nothing loads the runtime before the first session opens', async () => {
   const script = `

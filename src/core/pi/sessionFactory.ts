@@ -26,8 +26,8 @@ export interface PiSessionDeps {
   readonly now?: () => number;
 }
 
-/** The runtime's own coding tools. Its search tools would fetch programs, and the shell serves for them. */
-const BUILT_IN_TOOLS = ['read', 'bash', 'edit', 'write'] as const;
+/** The runtime's own coding tools. Its shell knows no jobs, and its search tools would fetch programs. */
+const BUILT_IN_TOOLS = ['read', 'edit', 'write'] as const;
 
 /** Sessions that run in this process. The runtime itself is loaded by the first of them. */
 export function createPiSessionFactory(deps: PiSessionDeps): SessionFactory {
@@ -117,13 +117,12 @@ interface SessionTools {
   readonly own: readonly BoundTool[];
 }
 
-/** A crewmate's shell is the host's own where the spec gives its runner. */
-export function toolsOf(spec: SeatSpec | CrewmateSpec): SessionTools {
+/** A crewmate's shell is the host's own. */
+function toolsOf(spec: SeatSpec | CrewmateSpec): SessionTools {
   if (spec.role === 'seat') return { builtIn: [], own: spec.tools };
   const { commands, owner: ownerId, cwd, shell, tools } = spec;
-  if (commands === undefined) return { builtIn: BUILT_IN_TOOLS, own: tools };
   const bash = createShellTool({ commands, ownerId, cwd, ...(shell && { shell }) });
-  return { builtIn: BUILT_IN_TOOLS.filter((name) => name !== bash.name), own: [...tools, bash] };
+  return { builtIn: BUILT_IN_TOOLS, own: [...tools, bash] };
 }
 
 /** The runtime adds facts of its own to a system prompt. The seat's is served exactly as it is fingerprinted. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { HandFactory } from '../../../test/standins/handSession.ts';
+import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import { STEERWRIGHT_OWNER } from '../../shared/records/event.ts';
 import { TICK_PERIOD_MS, Ticker } from '../clock/ticker.ts';
 import { BoundsWatcher } from './boundsWatcher.ts';
@@ -126,7 +127,7 @@ test('one registration serves the sessions of every backend, while one is open',
   const sessions = await Promise.all(
     backends.map((backend) => watcher.factory(backend).open(seat(backend.backend))),
   );
-  const { bounds: _, ...crewmate } = { ...seat(), role: 'crewmate' as const };
+  const { bounds: _, ...crewmate } = { ...seat(), role: 'crewmate' as const, commands: NO_SHELL };
   await watcher.factory(new HandFactory()).open(crewmate);
   assert.deepEqual(registered, ['session-bounds']);
   for (const session of sessions) session.dispose();

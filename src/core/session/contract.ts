@@ -112,10 +112,10 @@ export interface CrewmateSpec extends CommonSpec {
   readonly sessionsDir: string;
   readonly resumeToken?: string;
   /**
-   * The host's own runner of shell commands, for a backend whose background work is the host's: a command that
-   * takes long goes on as a job of the owner's.
+   * Runs the session's shell commands, under its shell settings, where background work is the host's: a command that takes
+   * long goes on as a job of the owner's. A client that has a shell of its own leaves it alone.
    */
-  readonly commands?: CommandRunner;
+  readonly commands: CommandRunner;
 }
 
 /** One question and one answer; nothing of it is recorded. */

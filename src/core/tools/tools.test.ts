@@ -59,6 +59,48 @@ test('a call that does not fit reaches no callback, and its words name the misfi
   assert.deepEqual(seen, [fitting]);
 });
 
+test('a field that a tool does not know is refused by its name, at any depth', async () => {
+  const way = z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal('free'), text: z.string() }),
+    z.object({ kind: z.literal('tests') }),
+  ]);
+  const tool = boundTool({
+    name: 'file',
+    label: 'File',
+    description: '',
+    parameters: z.object({
+      goal: z.string().trim(),
+      at: z.object({ line: z.int() }).nullable().optional(),
+      ways: z.array(way).default([]),
+      either: z.union([z.string(), z.object({ id: z.string() })]).optional(),
+      by_key: z.record(z.string(), z.object({ line: z.int() })).optional(),
+      result_schema: z.record(z.string(), z.unknown()).optional(),
+      open: z.looseObject({ id: z.string() }).optional(),
+    }),
+    run: async (args) => JSON.stringify(args),
+  });
+  const refused: readonly (readonly [object, string])[] = [
+    [{ gaol: 'g' }, 'gaol: this tool has no such field; goal: '],
+    [{ at: { line: 1, colunm: 2 } }, 'at.colunm'],
+    [{ ways: [{ kind: 'tests' }, { kind: 'free', text: 't', note: 'n' }] }, 'ways.1.note'],
+    [{ ways: [{ kind: 'free', txet: 't' }] }, 'ways.0.txet'],
+    [{ either: { id: 'a', name: 'b' } }, 'either.name'],
+    [{ by_key: { 'A-1': { line: 1, row: 2 } } }, 'by_key.A-1.row'],
+  ];
+  for (const [args, named] of refused) {
+    const given = 'gaol' in args ? args : { goal: 'g', ...args };
+    await assert.rejects(
+      tool.run(given, never),
+      (error: Error) => error.message.includes(` ${named}`),
+      named,
+    );
+  }
+  const schema = { type: 'object', required: ['a'], properties: { a: { anyOf: [{ type: 'string' }] } } };
+  const whole = { at: null, ways: [], either: 'x', result_schema: schema, open: { id: 'a', more: { b: 1 } } };
+  const { text } = await tool.run({ goal: ' g ', ...whole }, never);
+  assert.deepEqual(JSON.parse(text), { goal: 'g', ...whole });
+});
+
 test('every description that a model is served stays under what the client cuts', () => {
   const described = (length: number) =>
     crewmateTool({

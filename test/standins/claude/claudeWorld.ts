@@ -14,6 +14,7 @@ import type {
 import { CLAUDE_PROVIDER_ID } from '../../../src/shared/providers.ts';
 import { STEERWRIGHT_OWNER } from '../../../src/shared/records/event.ts';
 import { ModelServer } from '../modelServer.ts';
+import { NO_SHELL } from '../noShell.ts';
 import type { Orders } from './orders.ts';
 import { StandInClaude } from './standIn.ts';
 
@@ -86,6 +87,7 @@ export async function startClaudeWorld(
         role: 'crewmate',
         owner: 'task-1',
         instructions: { base: 'You are crew.' },
+        commands: NO_SHELL,
         ...spec,
       }),
     seat: (spec: Partial<SeatSpec> = {}) =>

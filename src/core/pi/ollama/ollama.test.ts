@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
+import { NO_SHELL } from '../../../../test/standins/noShell.ts';
 import type { SessionEvent } from '../../session/contract.ts';
 import { createPiSessionFactory } from '../sessionFactory.ts';
 import { connectOllama } from './connection.ts';
@@ -62,6 +63,7 @@ test('an answer is put together from lines that arrive in any pieces', async (t)
     cwd: folder,
     sessionsDir: join(folder, 'sessions'),
     tools: [],
+    commands: NO_SHELL,
   });
   t.after(() => session.dispose());
   const events: SessionEvent[] = [];
