@@ -1,0 +1,197 @@
+import type { TurnImage } from '../../shared/records/attachment.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { CrewmateSpec, ModelSession } from '../session/contract.ts';
+import type { ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
+import type { WakeBody } from '../wakes/wake.ts';
+
+/*
+ * What the crew's members share: the live record of each crewmate, and the calls that they make to one another. A member
+ * takes a host of the few calls it needs, by these types, and never another member's module.
+ */
+
+/** A steer that was handed into a running turn, until the turn has read it. */
+export interface UnreadSteer {
+  /** A digest of its words. */
+  readonly sha: string;
+  readonly since: number;
+  /** Its row on the task's lane, which stays there until the words are read. */
+  readonly row: number;
+  /** The steerwright has heard that the turn didn't read it. */
+  woken?: true;
+}
+
+/** What the last report that asked the steerwright to act, in the middle of a turn, told it. */
+export interface RelayWoken {
+  readonly request: string;
+  readonly report: string;
+  readonly at: number;
+  /** How many follow-ups the turn had filed, and taken back, by then. */
+  readonly filed: number;
+  readonly withdrawn: number;
+  readonly recovery?: string;
+}
+
+/** One turn of a crewmate, from its first prompt on. Its end is heard more than once and handled once, on this object. */
+export interface CrewTurn {
+  readonly startedAt: number;
+  /** The rows of the task's lane that it has taken in. */
+  readonly rows: Set<number>;
+  /** When its session last told anything. */
+  lastEventAt: number;
+  /** The ids of the tasks that it filed, and of those that were taken back. */
+  readonly filed: Set<string>;
+  readonly withdrawn: Set<string>;
+  readonly cards: Set<string>;
+  relay?: RelayWoken;
+  ended?: true;
+}
+
+/** The live record of one task's crewmate, from its conversation's opening to its close. */
+export interface TaskRuntime {
+  readonly taskId: string;
+  readonly session: ModelSession;
+  readonly spec: CrewmateSpec;
+  readonly accountId: string | undefined;
+  readonly unread: UnreadSteer[];
+  turn?: CrewTurn;
+  /** What the client itself says it still runs, where background work is the client's. */
+  clientJobs: number;
+  /** An abort is under way: nothing is served and nobody opens another conversation. */
+  stopping?: true;
+}
+
+export type CrewTasks = ReadonlyMap<string, TaskRuntime>;
+
+/** Who said a crewmate's words, and through what. */
+export interface SteerSource {
+  readonly actor: 'steerwright' | 'captain' | 'supervisor';
+  readonly via: string;
+  /** The steerwright's decision that it acts on. */
+  readonly decision: string | null;
+  readonly cardId: string | null;
+}
+
+/** The supervisor's own notices to a crewmate: neither the captain's words nor the steerwright's. */
+export const SUPERVISOR_STEER: SteerSource = {
+  actor: 'supervisor',
+  via: 'supervisor',
+  decision: null,
+  cardId: null,
+};
+
+/** Where a steer's words went. They are on the task's lane in any case. */
+export type SteerDelivery =
+  'mid-turn' | 'recorded-sending' | 'recorded-queued' | 'recorded-held' | 'after-files';
+
+/** What keeps a task's lane from being served. */
+export type LaneHold =
+  | {
+      readonly kind: 'cost-limit';
+      readonly holder: string;
+      readonly limitUsd: number;
+      readonly cardId: string;
+    }
+  | { readonly kind: 'model'; readonly cause: 'unread' | 'update' | 'none' };
+
+export interface SteerOptions {
+  readonly source?: Partial<SteerSource>;
+  readonly pictures?: readonly TurnImage[];
+  /** Answers once the words are recorded, without waiting for the turn to take them. */
+  readonly behind?: boolean;
+}
+
+export interface CrewSteering {
+  /** Rejects with a sentence when the task can't be steered any more. */
+  steerCrewmate(
+    taskId: string,
+    words: string,
+    actor: 'steerwright' | 'captain',
+    options?: SteerOptions,
+  ): Promise<SteerDelivery>;
+  steerInternal(taskId: string, wake: WakeBody, source?: SteerSource): Promise<SteerDelivery>;
+  steerFromCrewmateTab(
+    taskId: string,
+    text: string,
+    pictures?: readonly TurnImage[],
+  ): Promise<{ readonly ok: boolean; readonly text?: string }>;
+  heldSteerText(taskId: string, hold: LaneHold): string;
+}
+
+export interface InterruptSource {
+  readonly actor: 'steerwright' | 'captain';
+  readonly via: string;
+  readonly decision: string | null;
+}
+
+export interface CrewConversations {
+  /** Opens the task's first conversation; nothing is left behind when it rejects. */
+  open(task: TaskRecord): Promise<TaskRuntime>;
+  /** Opens the task's conversation again, or answers the one that is open. */
+  resumeTask(taskId: string): Promise<TaskRuntime | undefined>;
+  /** Settles once the runtime has confirmed the stop; a cancel also ends the task. */
+  interruptCrewmate(
+    taskId: string,
+    mode: 'interrupt' | 'cancel',
+    source: InterruptSource,
+    closing?: string,
+  ): Promise<void>;
+  /** Lets the conversation go and keeps the task. */
+  releaseConversation(taskId: string): Promise<boolean>;
+  conversationHeld(taskId: string): boolean;
+  conversationBusy(taskId: string): boolean;
+  accountHasActiveTurns(accountId: string): boolean;
+}
+
+export interface CrewTurnTaking {
+  /** Whether the lane may be served now: nothing prepares, opens, runs, stops or holds the crewmate. */
+  mayServe(taskId: string): boolean;
+  /** Serves rows of the task's lane as its crewmate's next turn. */
+  serve(taskId: string, rows: readonly number[]): Promise<void>;
+  /** What the report tool answers the crewmate. */
+  recordReportFromSession(
+    task: TaskRecord,
+    text: string,
+    summary: string | undefined,
+    declared: ReportDeclaration | undefined,
+  ): Promise<string>;
+}
+
+export interface CrewWatching {
+  sweepTaskLane(taskId: string, now: number): Promise<void>;
+  sweepGates(now: number): Promise<void>;
+  deliverJobResult(taskId: string, wake: WakeBody): void;
+}
+
+export interface CrewStarting {
+  /** Does nothing when the task is being started already. */
+  dispatchQueuedTask(taskId: string): Promise<void>;
+  /** A refusal is words, never a rejection. */
+  startQueuedNow(ref: string): Promise<string>;
+  startAgain(
+    taskId: string,
+  ): Promise<
+    | { readonly ok: true; readonly task: TaskRecord; readonly started: Promise<string> }
+    | { readonly ok: false; readonly text: string }
+  >;
+}
+
+/** What the crew tells the steerwright; handed over once there is one. */
+export interface SteerwrightHooks {
+  notifyOp(wake: WakeBody, origin: 'agent' | 'crewmate-report', taskId?: string): void;
+  /** Why the steerwright can't take a turn now. */
+  steerwrightCannotAnswer(): string | undefined;
+}
+
+/** Ends a task whatever ended it: turn, jobs, conversation, working copy, record and cards, each once and in this order. */
+export interface TaskEnding {
+  end(taskId: string, how: TaskEnd): Promise<void>;
+}
+
+export interface TaskEnd {
+  readonly status: 'done' | 'dropped';
+  readonly reason: string;
+  readonly actor: 'captain' | 'steerwright' | 'crewmate' | 'system';
+  /** The closing sentence. */
+  readonly text?: string;
+  readonly error?: string;
+}
