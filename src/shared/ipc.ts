@@ -59,6 +59,10 @@ type OnSurface<Table extends Readonly<Record<string, { surface: string }>>, S ex
 export type CoreInvokeChannel = OnSurface<InvokeContract, 'core'>;
 export type HostInvokeChannel = OnSurface<InvokeContract, 'host'>;
 export type CorePushChannel = OnSurface<PushContract, 'core'>;
+/** The requests whose answer may change something. */
+export type ChangingChannel = {
+  [Channel in InvokeChannel]: InvokeContract[Channel]['effect'] extends 'change' ? Channel : never;
+}[InvokeChannel];
 export type WorkInvokeChannel = Extract<CoreInvokeChannel, `amx:work:${string}`>;
 
 /** A channel's arguments as parsed: what its handler receives. */

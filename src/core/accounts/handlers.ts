@@ -1,21 +1,8 @@
 import { accountGone, accountNotRegistered } from '../../shared/i18n/messages.ts';
 import type { AccountRecord, AccountView } from '../../shared/records/account.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { AccountVault } from './accountVault.ts';
 import type { AuthInteractionBridge, SignIns } from './signIns.ts';
-
-type AccountChannels =
-  | 'amx:accounts:providers'
-  | 'amx:accounts:list'
-  | 'amx:accounts:add'
-  | 'amx:accounts:sign-in'
-  | 'amx:accounts:rename'
-  | 'amx:accounts:enable'
-  | 'amx:accounts:prefer'
-  | 'amx:accounts:keep-going-on-credits'
-  | 'amx:accounts:disconnect';
-
-const OK = { ok: true } as const;
 
 export interface AccountServices {
   readonly accounts: AccountVault;
@@ -24,11 +11,7 @@ export interface AccountServices {
   readonly servedModels: { refresh(accountId: string): Promise<void> };
 }
 
-export function accountHandlers({
-  accounts,
-  signIns,
-  servedModels,
-}: AccountServices): HandlersFor<AccountChannels> {
+export function accountHandlers({ accounts, signIns, servedModels }: AccountServices) {
   const viewOf = async (accountId: string, gone: () => string): Promise<AccountView> => {
     const view = await accounts.view(accountId);
     if (view === undefined) throw new Error(gone());
@@ -49,7 +32,7 @@ export function accountHandlers({
     change();
     return viewOf(accountId, accountGone);
   };
-  return {
+  return handlers({
     'amx:accounts:providers': () => [...accounts.providers()],
     'amx:accounts:list': async () => [...(await accounts.views())],
     'amx:accounts:add': (providerId, type, options) =>
@@ -63,11 +46,11 @@ export function accountHandlers({
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
       changed(accountId, () => accounts.setKeepGoingOnCredits(accountId, on)),
     'amx:accounts:disconnect': async (accountId) => ({ ok: true, ...(await accounts.remove(accountId)) }),
-  };
+  });
 }
 
-export function signInHandlers(signIns: SignIns): HandlersFor<'amx:auth:prompt-reply' | 'amx:auth:stop'> {
-  return {
+export function signInHandlers(signIns: SignIns) {
+  return handlers({
     'amx:auth:prompt-reply': (promptId, value) => {
       signIns.reply(promptId, value ?? undefined);
       return OK;
@@ -76,5 +59,5 @@ export function signInHandlers(signIns: SignIns): HandlersFor<'amx:auth:prompt-r
       signIns.stop(signInId);
       return OK;
     },
-  };
+  });
 }

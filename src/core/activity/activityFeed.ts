@@ -1,4 +1,4 @@
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ActivityStore } from '../storage/activityStore.ts';
 
@@ -18,6 +18,6 @@ export function keepActivity({ subscribe }: CoreEventBus, store: ActivityStore):
   return store;
 }
 
-export function activityHandlers(store: ActivityStore): HandlersFor<'amx:feed:recent'> {
-  return { 'amx:feed:recent': () => store.recent() };
+export function activityHandlers(store: ActivityStore) {
+  return handlers({ 'amx:feed:recent': () => store.recent() });
 }

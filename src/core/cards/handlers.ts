@@ -1,23 +1,8 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { CardActions } from './cardActions.ts';
 import type { CardService } from './cardService.ts';
 import { CardChoiceUnavailableError } from './press.ts';
-
-type CardChannels =
-  | 'amx:cards:list'
-  | 'amx:cards:thread'
-  | 'amx:cards:act'
-  | 'amx:cards:close'
-  | 'amx:cards:minimize'
-  | 'amx:cards:note-done'
-  | 'amx:cards:reply'
-  | 'amx:cards:seen'
-  | 'amx:cards:seen-update'
-  | 'amx:cards:show'
-  | 'amx:cards:show-past';
-
-const OK = { ok: true } as const;
 
 // No window asks for a card that it doesn't know, so these are for the steerwright.
 const noCard = (cardId: string) => `No card ${cardId}. Read its id from the task record.`;
@@ -30,7 +15,7 @@ export function cardHandlers(
   cards: CardService,
   actions: CardActions,
   broadcastEvent: (event: ZwEvent) => void,
-): HandlersFor<CardChannels> {
+) {
   const done = () => {
     cards.flushBroadcast();
     return OK;
@@ -40,7 +25,7 @@ export function cardHandlers(
     if (past) broadcastEvent({ type: 'past_card_shown', cardId });
     return past;
   };
-  return {
+  return handlers({
     'amx:cards:list': () => cards.snapshot(),
     'amx:cards:thread': (cardId) => cards.thread(cardId),
     async 'amx:cards:act'(...click) {
@@ -86,5 +71,5 @@ export function cardHandlers(
       if (past === undefined) throw new Error(noClosedCard(cardId));
       return past;
     },
-  };
+  });
 }

@@ -1,6 +1,6 @@
 import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ConversationThread } from './conversationThread.ts';
 
@@ -15,19 +15,11 @@ export interface ConversationServices {
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath'>;
 }
 
-type ConversationChannels =
-  'amx:converse' | 'amx:conversation:state' | 'amx:conversation:last-turn' | 'amx:conversation:thread';
-
-export function conversationHandlers({
-  steerwright,
-  conversation,
-  tasks,
-  overflow,
-}: ConversationServices): HandlersFor<ConversationChannels> {
-  return {
+export function conversationHandlers({ steerwright, conversation, tasks, overflow }: ConversationServices) {
+  return handlers({
     async 'amx:converse'(turn) {
       await steerwright.converse(prepareComposerTurn(turn, overflow));
-      return { ok: true };
+      return OK;
     },
     'amx:conversation:state': () => ({
       busy: steerwright.isBusy(),
@@ -35,5 +27,5 @@ export function conversationHandlers({
     }),
     'amx:conversation:last-turn': () => tasks.capture.lastTurn(),
     'amx:conversation:thread': (asked) => conversation.page(asked),
-  };
+  });
 }

@@ -3,15 +3,11 @@ import { PROTOCOL_VERSION } from '../../shared/contract/version.ts';
 import { coreNoSpeechModel } from '../../shared/i18n/messages.ts';
 import { HOME_CAPABILITIES } from '../../shared/ipc.ts';
 import type { HostCapabilities } from '../host.ts';
-import type { HandlersFor } from './handlers.ts';
+import { handlers, OK } from './handlers.ts';
 
-const OK = { ok: true } as const;
-
-export function appHandlers(
-  host: HostCapabilities,
-): HandlersFor<'amx:app:healthcheck' | 'amx:voice:ensure-model'> {
+export function appHandlers(host: HostCapabilities) {
   const { version, platform } = host.app;
-  return {
+  return handlers({
     'amx:app:healthcheck': () => ({
       ...OK,
       version,
@@ -25,5 +21,5 @@ export function appHandlers(
       await host.voice.ensureModel(() => {});
       return OK;
     },
-  };
+  });
 }

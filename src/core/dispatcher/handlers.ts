@@ -8,14 +8,22 @@ export type Handler<Channel extends CoreInvokeChannel> = (
   ...args: Arguments<Channel>
 ) => InvokeResponse<Channel> | Promise<InvokeResponse<Channel>>;
 
-/**
- * The handlers of some channels. Each area makes its own in its `handlers.ts`, such as
- * `function cardHandlers(cards: CardService): HandlersFor<'amx:cards:list' | 'amx:cards:act'>`, and `table.ts`
- * joins them. A handler for a channel that the contract does not declare does not compile.
- */
 export type HandlersFor<Channels extends CoreInvokeChannel> = {
   readonly [Channel in Channels]: Handler<Channel>;
 };
+
+/** The answer of a change with nothing to report. */
+export const OK = { ok: true } as const;
+
+/**
+ * The handlers of an area, `return handlers({ 'amx:cards:list': () => cards.snapshot(), … })`, which `table.ts` joins. A
+ * channel that the contract doesn't declare, or an answer other than its own, does not compile.
+ */
+export function handlers<const Channel extends CoreInvokeChannel>(
+  table: HandlersFor<Channel>,
+): HandlersFor<Channel> {
+  return table;
+}
 
 export type HandlerTable = ReadonlyMap<string, Handler<CoreInvokeChannel>>;
 
@@ -28,22 +36,23 @@ type Repeated<Joined extends Modules, Before = never> = Joined extends readonly 
   ? (keyof First & Before) | Repeated<Rest, Before | keyof First>
   : never;
 
-/** Nothing to add where every channel has exactly one place; else what the compiler then names. */
+/** The table where every channel has exactly one place; else the channels that the compiler then names. */
 type Complete<Joined extends Modules, Awaited extends CoreInvokeChannel> = [
   Exclude<CoreInvokeChannel, Answered<Joined> | Awaited>,
 ] extends [never]
   ? [Repeated<Joined> | (Answered<Joined> & Awaited)] extends [never]
-    ? unknown
+    ? HandlerTable
     : { readonly channelsWithTwoPlaces: Repeated<Joined> | (Answered<Joined> & Awaited) }
   : { readonly channelsWithoutHandler: Exclude<CoreInvokeChannel, Answered<Joined> | Awaited> };
 
 /**
- * Joins the areas' handlers. It compiles only when every core channel of the contract has exactly one place: in one
- * area, or among the awaited ones.
+ * Joins the areas' handlers. What it answers is a `HandlerTable` only when every core channel of the contract has exactly
+ * one place: in one area, or among the awaited ones.
  */
 export function joinHandlers<const Joined extends Modules, const Awaited extends CoreInvokeChannel>(
-  modules: Joined & Complete<Joined, Awaited>,
-  _awaited: readonly Awaited[],
-): HandlerTable {
+  modules: Joined,
+  awaited: readonly Awaited[],
+): Complete<Joined, Awaited>;
+export function joinHandlers(modules: Modules): unknown {
   return new Map(modules.flatMap((module) => Object.entries(module)));
 }

@@ -1,5 +1,5 @@
 import type { CrewWord, FirstRunRecord, FirstRunView, FreshCheck } from '../../shared/records/firstRun.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 
 /** What an install goes through from its first window to its first message. */
@@ -93,11 +93,9 @@ export class FirstRunService {
   }
 }
 
-export function firstRunHandlers(
-  firstRun: FirstRunService,
-): HandlersFor<'amx:app:first-run' | 'amx:app:note-crew-word'> {
-  return {
+export function firstRunHandlers(firstRun: FirstRunService) {
+  return handlers({
     'amx:app:first-run': () => firstRun.view(),
     'amx:app:note-crew-word': (word) => firstRun.noteCrewWord(word),
-  };
+  });
 }

@@ -1,9 +1,7 @@
 import { accountNoModel } from '../../shared/i18n/messages.ts';
 import type { QuotaReader } from '../accounts/accountReader.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { ModelSlots } from './modelSlots.ts';
-
-type ModelChannels = 'amx:models:slots:get' | 'amx:models:slots:set' | 'amx:quota:snapshot';
 
 export interface ModelServices {
   readonly modelSlots: ModelSlots;
@@ -11,11 +9,8 @@ export interface ModelServices {
 }
 
 /** `modelsChanged` tells the windows to read the levels again. */
-export function modelHandlers(
-  { modelSlots, quota }: ModelServices,
-  modelsChanged: () => void,
-): HandlersFor<ModelChannels> {
-  return {
+export function modelHandlers({ modelSlots, quota }: ModelServices, modelsChanged: () => void) {
+  return handlers({
     'amx:models:slots:get': () => modelSlots.view(),
     'amx:models:slots:set'(key, slot, isIn) {
       if (isIn && !modelSlots.lists(key)) throw new Error(accountNoModel({ model: key }));
@@ -24,5 +19,5 @@ export function modelHandlers(
       return modelSlots.view();
     },
     'amx:quota:snapshot': () => quota.latest() ?? null,
-  };
+  });
 }

@@ -1,26 +1,14 @@
 import { ownThemesRead } from '../../shared/looks/themes.ts';
 import type { SummaryPointView } from '../../shared/records/summaryPoint.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { NOTIFICATIONS } from './notifications.ts';
 import type { ShellPreferencesService } from './shellPreferences.ts';
 
-type PreferenceChannels =
-  | 'amx:shell:preferences'
-  | 'amx:settings:appearance:get'
-  | 'amx:settings:appearance:set'
-  | 'amx:settings:own-themes:get'
-  | 'amx:settings:layout:get'
-  | 'amx:settings:layout:set'
-  | 'amx:settings:keys:get'
-  | 'amx:settings:keys:set'
-  | 'amx:settings:crew-grouping:get'
-  | 'amx:settings:crew-grouping:set';
-
-export function preferenceHandlers(preferences: ShellPreferencesService): HandlersFor<PreferenceChannels> {
+export function preferenceHandlers(preferences: ShellPreferencesService) {
   const crewGrouping = () => ({ grouping: preferences.get().appearance.crewGrouping ?? 'computer' });
-  return {
+  return handlers({
     'amx:shell:preferences': () => preferences.get(),
     'amx:settings:appearance:get': () => preferences.get().appearance,
     'amx:settings:appearance:set': (look) => preferences.setAppearance(look),
@@ -34,27 +22,17 @@ export function preferenceHandlers(preferences: ShellPreferencesService): Handle
       preferences.setAppearance({ ...preferences.get().appearance, crewGrouping: grouping });
       return crewGrouping();
     },
-  };
+  });
 }
-
-type SettingsChannels =
-  | 'amx:settings:dictation:get'
-  | 'amx:settings:dictation:set'
-  | 'amx:settings:notifications:get'
-  | 'amx:settings:notifications:set'
-  | 'amx:settings:personal-resources:get'
-  | 'amx:settings:personal-resources:set'
-  | 'amx:settings:summary-point:get'
-  | 'amx:settings:summary-point:set';
 
 /** The choices that their services read from the store when they need them. */
 export function settingsHandlers(
   settings: SettingsStore,
   emit: CoreEventSink,
   priceSteps: () => Promise<SummaryPointView['steps']>,
-): HandlersFor<SettingsChannels> {
+) {
   const summaryPoint = async () => ({ point: settings.getSummaryPoint(), steps: await priceSteps() });
-  return {
+  return handlers({
     'amx:settings:dictation:get': () => settings.getDictation(),
     'amx:settings:dictation:set': (dictation) => {
       settings.setDictation(dictation);
@@ -76,5 +54,5 @@ export function settingsHandlers(
       settings.setSummaryPoint(point);
       return summaryPoint();
     },
-  };
+  });
 }

@@ -1,12 +1,10 @@
 import { usageCustomApi } from '../../shared/i18n/messages.ts';
 import { isCustomApiProvider, providerOf } from '../../shared/providers.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { RecordReader } from './recordReader.ts';
 
-type UsageChannels = 'amx:usage:summary' | 'amx:usage:tasks' | 'amx:usage:task-costs';
-
-export function usageHandlers(reader: RecordReader): HandlersFor<UsageChannels> {
-  return {
+export function usageHandlers(reader: RecordReader) {
+  return handlers({
     'amx:usage:summary': async (query) => {
       const summary = await reader.usageSummary(query);
       // The reader's process knows providers by their ids alone, and not the person's language.
@@ -18,7 +16,7 @@ export function usageHandlers(reader: RecordReader): HandlersFor<UsageChannels> 
     },
     'amx:usage:tasks': (query) => reader.usageTasks(query),
     'amx:usage:task-costs': (query) => reader.usageTaskCosts(query),
-  };
+  });
 }
 
 function providerName(providerId: string): string {

@@ -1,6 +1,6 @@
 import { type SqlAnswer, type SqlRequest, sqlAnswerSchema } from '../../shared/records/sql.ts';
 import { ReadingChild, type ReadingTimeouts } from '../common/readingChild.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { HostChildSpawner } from '../host.ts';
 
 /** A query that takes longer is ended with its process, so it must leave time for those that wait behind it. */
@@ -23,6 +23,6 @@ export class SqlReader {
   }
 }
 
-export function sqlHandlers(sql: SqlReader): HandlersFor<'amx:plugins:sql'> {
-  return { 'amx:plugins:sql': (request) => sql.query(request) };
+export function sqlHandlers(sql: SqlReader) {
+  return handlers({ 'amx:plugins:sql': (request) => sql.query(request) });
 }

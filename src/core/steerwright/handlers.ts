@@ -1,16 +1,9 @@
 import { steerwrightLocalOnlyFromSource } from '../../shared/i18n/messages.ts';
 import type { SteerwrightSeatChoice } from '../../shared/records/steerwrightSeat.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
-
-type SeatChannels =
-  | 'amx:settings:steerwright-seat:get'
-  | 'amx:settings:steerwright-model:set'
-  | 'amx:settings:steerwright-account:set'
-  | 'amx:settings:local-orchestrator:get'
-  | 'amx:settings:local-orchestrator:set';
 
 export interface SeatServices {
   readonly settings: SettingsStore;
@@ -20,10 +13,7 @@ export interface SeatServices {
 }
 
 /** `modelsChanged` tells the windows to read the models, the seat and the first run again. */
-export function seatHandlers(
-  { settings, steerwright, localSeat }: SeatServices,
-  modelsChanged: () => void,
-): HandlersFor<SeatChannels> {
+export function seatHandlers({ settings, steerwright, localSeat }: SeatServices, modelsChanged: () => void) {
   const choice = (): SteerwrightSeatChoice => ({
     model: settings.getSteerwrightModel(),
     accountId: settings.getSteerwrightAccount(),
@@ -32,7 +22,7 @@ export function seatHandlers(
     modelsChanged();
     return choice();
   };
-  return {
+  return handlers({
     'amx:settings:steerwright-seat:get': choice,
     async 'amx:settings:steerwright-model:set'(model) {
       await steerwright.applyModelSetting(model);
@@ -49,5 +39,5 @@ export function seatHandlers(
       modelsChanged();
       return saved;
     },
-  };
+  });
 }

@@ -1,12 +1,9 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
-import type { HandlersFor } from '../dispatcher/handlers.ts';
+import { handlers } from '../dispatcher/handlers.ts';
 import type { TaskService } from './taskService.ts';
 
-export function taskHandlers(
-  tasks: Pick<TaskService, 'resolve'>,
-  broadcastEvent: (event: ZwEvent) => void,
-): HandlersFor<'amx:tasks:show'> {
-  return {
+export function taskHandlers(tasks: Pick<TaskService, 'resolve'>, broadcastEvent: (event: ZwEvent) => void) {
+  return handlers({
     'amx:tasks:show': (reference) => {
       const task = tasks.resolve(reference);
       if (task === undefined) {
@@ -17,5 +14,5 @@ export function taskHandlers(
       broadcastEvent({ type: 'task_record_shown', taskId: id });
       return { id, key, title };
     },
-  };
+  });
 }

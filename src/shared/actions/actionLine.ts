@@ -109,9 +109,11 @@ interface TypedLine<
   Current extends InvokeChannel,
   Value extends z.ZodType,
   Facts,
+  Further extends InvokeChannel,
 > extends Omit<
     ActionLine,
     | 'change'
+    | 'channels'
     | 'current'
     | 'value'
     | 'toRequest'
@@ -123,6 +125,7 @@ interface TypedLine<
     | 'offer'
   > {
   readonly change?: Change;
+  readonly channels?: readonly Further[];
   readonly current: Current;
   readonly value: Value;
   toRequest?(
@@ -142,12 +145,15 @@ interface TypedLine<
   offer?(value: z.output<Value>, current: InvokeResponse<Current>, here: ActionHere): ActionOffer;
 }
 
-/** Checks a line against the channels and the schema it names. */
+/** Checks a line against the channels and the schema it names, and keeps which channels those are. */
 export function actionLine<
-  Change extends InvokeChannel,
   Current extends InvokeChannel,
   Value extends z.ZodType,
+  Change extends InvokeChannel = never,
   Facts = z.output<Value>,
->(line: TypedLine<Change, Current, Value, Facts>): TypedLine<Change, Current, Value, Facts> {
+  Further extends InvokeChannel = never,
+>(
+  line: TypedLine<Change, Current, Value, Facts, Further>,
+): TypedLine<NoInfer<Change>, Current, Value, Facts, NoInfer<Further>> {
   return line;
 }

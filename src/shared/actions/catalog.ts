@@ -25,6 +25,11 @@ const lines = {
 
 export type ActionName = keyof typeof lines;
 
+type Lines = (typeof lines)[ActionName];
+
+/** The requests that the lines account for. */
+export type CoveredChannel = NonNullable<Lines['change'] | NonNullable<Lines['channels']>[number]>;
+
 /**
  * Every change of the person's settings and of the app's state that can be asked for in words. Settings, the phone,
  * the steerwright and panels all make it through its one line.

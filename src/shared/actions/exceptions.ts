@@ -1,7 +1,13 @@
-import type { CoreInvokeChannel, HostInvokeChannel, InvokeChannel } from '../ipc.ts';
+import type { ChangingChannel, CoreInvokeChannel, HostInvokeChannel, InvokeChannel } from '../ipc.ts';
+import type { CoveredChannel } from './catalog.ts';
 import type { Excuse } from './inventory.ts';
 
-/** Requests to the core that change something and are no line of the catalog. */
+type Uncovered = Exclude<ChangingChannel, CoveredChannel>;
+
+/**
+ * Requests to the core that change something and are no line of the catalog. One that has neither does not compile, nor
+ * does an excuse that is no longer needed.
+ */
 export const ACTION_EXCEPTIONS = {
   'amx:converse': ['conversation', 'The captain talks with the steerwright here.'],
   'amx:conversation:take-back': ['conversation', 'Only who said something can take it back.'],
@@ -24,7 +30,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
-} as const satisfies Readonly<Partial<Record<CoreInvokeChannel, Excuse>>>;
+} as const satisfies Readonly<Record<Extract<Uncovered, CoreInvokeChannel>, Excuse>>;
 
 /** The same for requests that the window's own program answers. */
 export const HOST_ACTION_EXCEPTIONS = {
@@ -38,7 +44,7 @@ export const HOST_ACTION_EXCEPTIONS = {
   'amx:app:start-here': ['own-screen', 'The steerwright that would be asked does not run yet.'],
   'amx:app:restart-command': ['own-screen', 'It starts the steerwright itself anew.'],
   'amx:app:quit': ['own-screen', 'It ends the steerwright itself.'],
-} as const satisfies Readonly<Partial<Record<HostInvokeChannel, Excuse>>>;
+} as const satisfies Readonly<Record<Extract<Uncovered, HostInvokeChannel>, Excuse>>;
 
 /** Parts of a request that no line claims, by channel. */
 export const ACTION_FIELD_EXCEPTIONS = {
