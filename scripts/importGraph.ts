@@ -31,7 +31,7 @@ const MADE: Readonly<Record<string, readonly string[]>> = {
 
 const IMPORT = /^(?:import|export)\s(?<type>type\s)?(?:[\w*{][^'"`;]*?\sfrom\s)?'(?<path>\.[^'\n]*)'/;
 const LATE_IMPORT = /(?<typeOf>\btypeof\s+)?\bimport\(\s*'(?<late>\.[^'\n]*)'\s*\)(?<member>\.[A-Z])?/;
-const QUOTED_PATH = /(?<quote>['"`])(?<named>[\w.@/-]+\*?)\k<quote>/;
+const QUOTED_PATH = /(?<quote>['"])(?<named>[\w.@/-]+\*?)\k<quote>/;
 const LEAD = new RegExp([IMPORT, LATE_IMPORT, QUOTED_PATH].map(({ source }) => source).join('|'), 'gm');
 
 export function readImportGraph(root: string): ImportGraph {

@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Browser } from '../../src/main/webview/chromium/browser.ts';
 import { blankAddress, launchBrowser } from '../../src/main/webview/chromium/launchBrowser.ts';
-import { Person } from '../../src/main/webview/chromium/person.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
+import { Person } from '../../test/standins/person.ts';
 import { atMost, type Figure, median } from '../figures.ts';
 import { makePages } from '../pages.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { RecordingWebView } from '../../test/standins/recordingWebView.ts';
 import { followRendererRecovery } from './rendererRecovery.ts';
-import { RecordingWebView } from './webview/recording.ts';
 import type { CrashDetail } from './webview/webview.ts';
 
 test('a crashed page is loaded again, but not when it crashes at once again', async (t) => {

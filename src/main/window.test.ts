@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { makePages } from '../../scripts/pages.ts';
+import { Person } from '../../test/standins/person.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import { lockHolder } from './launch/folderLock.ts';
 import { openApp } from './openApp.ts';
 import { PRODUCTION_CSP } from './security/productionCsp.ts';
-import { Person } from './webview/chromium/person.ts';
 import { ChromiumWebView } from './webview/chromium/webView.ts';
 
 /** The whole app in a browser that nobody sees, with someone who sits at its window. */

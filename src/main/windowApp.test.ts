@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { RecordingWebView, type RecordingWindow } from '../../test/standins/recordingWebView.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import type { ZwEvent } from '../shared/records/event.ts';
 import { openApp } from './openApp.ts';
-import { RecordingWebView, type RecordingWindow } from './webview/recording.ts';
 
 /** The app with its own core, before a web view in which the test plays the page and the person. */
 async function openedApp(t: TestContext) {

@@ -7,10 +7,10 @@ import { FrameMountRegistry } from '../../src/main/frames/frameMounts.ts';
 import { handleFrameProtocol } from '../../src/main/frames/frameProtocol.ts';
 import { frameHandlers } from '../../src/main/ipc/frameHandlers.ts';
 import { servePageFile } from '../../src/main/pageFiles.ts';
-import { Person } from '../../src/main/webview/chromium/person.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../../src/shared/ipc.ts';
+import { Person } from './person.ts';
 import { answerFrom, type HomeAnswers } from './standInHome.ts';
 
 export interface ShownPage {

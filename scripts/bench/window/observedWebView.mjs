@@ -11,7 +11,7 @@ const { openWindow } = ChromiumWebView.prototype;
 ChromiumWebView.prototype.openWindow = async function (options) {
   const window = await openWindow.call(this, options);
   window.on('document', async () => {
-    const { Person } = await import('../../../src/main/webview/chromium/person.ts');
+    const { Person } = await import('../../../test/standins/person.ts');
     console.log(await new Person(window).read(FIRST_PAINT));
   });
   return window;

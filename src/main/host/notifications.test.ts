@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { RecordingWebView } from '../webview/recording.ts';
+import { RecordingWebView } from '../../../test/standins/recordingWebView.ts';
 import { cardNotices } from './notifications.ts';
 
 test('a clicked notice brings the window and its card forward, and only the newest of a card stays', async () => {

@@ -3,8 +3,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { homeThat } from '../../../test/standins/homeThat.ts';
+import { RecordingWebView } from '../../../test/standins/recordingWebView.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
-import { RecordingWebView } from '../webview/recording.ts';
 import { cardFileHandlers } from './cardFileHandlers.ts';
 import { quarantineWords } from './downloadMark.ts';
 import { downloadsFolder } from './downloads.ts';

@@ -3,9 +3,9 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { homeThat } from '../../../test/standins/homeThat.ts';
+import { RecordingWebView } from '../../../test/standins/recordingWebView.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { CHOSEN_FILES_MAX } from '../../shared/records/attachment.ts';
-import { RecordingWebView } from '../webview/recording.ts';
 import type { OpenDialog } from '../webview/webview.ts';
 import { chooseHandlers } from './chooseHandlers.ts';
 

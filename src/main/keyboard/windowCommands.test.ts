@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { RecordingWebView } from '../../../test/standins/recordingWebView.ts';
 import type { AnyCommandId } from '../../shared/keyboard/commands.ts';
 import { resolveBindings } from '../../shared/keyboard/keymap.ts';
 import type { OfferedKey } from '../../shared/keyboard/typing.ts';
 import { type KeyBinding, presetKeymap } from '../../shared/records/keymap.ts';
-import { RecordingWebView } from '../webview/recording.ts';
 import { followWindowCommands } from './windowCommands.ts';
 
 const NOT_TYPING = { when: 'not-typing' } as const;

@@ -4,7 +4,7 @@ export type { KeyChord, KeyPress };
 
 /**
  * Everything the program needs of the person's screen. `chromium/webView.ts` gives it through an installed
- * browser, `recording.ts` for tests; nothing outside this folder knows which.
+ * browser, `test/standins/recordingWebView.ts` for tests; nothing outside this folder knows which.
  */
 export interface WebView {
   /** Resolves when the window is there and its page is on the way. */

@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout as delay, setImmediate as turn } from 'node:timers/promises';
 import { transformSync } from 'esbuild';
+import { Person } from '../../../../test/standins/person.ts';
 import type { AddressAnswer, AddressRequest, PageRequest, WebWindow, WindowEvents } from '../webview.ts';
 import { messageBoxPage, pressedButton } from './messageBox.ts';
-import { Person } from './person.ts';
 import { ChromiumWebView } from './webView.ts';
 
 const PAGE = 'app-page://window/';

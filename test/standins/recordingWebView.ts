@@ -14,8 +14,8 @@ import type {
   WindowBounds,
   WindowEvents,
   WindowOptions,
-} from './webview.ts';
-import { WindowListeners } from './windowListeners.ts';
+} from '../../src/main/webview/webview.ts';
+import { WindowListeners } from '../../src/main/webview/windowListeners.ts';
 
 /** How the person of a test answers. Nothing is chosen until a test says otherwise. */
 export interface RecordedPerson {

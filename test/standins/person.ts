@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import type { WebWindow } from '../webview.ts';
-import { ignoreEnd } from './browser.ts';
-import { ChromiumWindow } from './window.ts';
+import { ignoreEnd } from '../../src/main/webview/chromium/browser.ts';
+import { ChromiumWindow } from '../../src/main/webview/chromium/window.ts';
+import type { WebWindow } from '../../src/main/webview/webview.ts';
 
 const point = z.object({ x: z.number(), y: z.number() });
 const SHIFT = 8;

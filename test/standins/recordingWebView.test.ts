@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { RecordingWebView } from './recording.ts';
+import { RecordingWebView } from './recordingWebView.ts';
 
 test('a recorded page asks, hears and closes as a real one does', async () => {
   const view = new RecordingWebView();
