@@ -2,6 +2,8 @@ import { ownThemesRead } from '../../shared/looks/themes.ts';
 import type { SummaryPointView } from '../../shared/records/summaryPoint.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
+import { SETTINGS } from '../storage/settings/records.ts';
+import { settingHandlers } from '../storage/settings/settingHandlers.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { NOTIFICATIONS } from './notifications.ts';
 import type { ShellPreferencesService } from './shellPreferences.ts';
@@ -39,16 +41,8 @@ export function settingsHandlers(
       emit('amx:settings:dictation', dictation);
       return settings.getDictation();
     },
-    'amx:settings:notifications:get': () => settings.get(NOTIFICATIONS),
-    'amx:settings:notifications:set': (on) => {
-      settings.set(NOTIFICATIONS, on);
-      return settings.get(NOTIFICATIONS);
-    },
-    'amx:settings:personal-resources:get': () => settings.getPersonalResourcesEnabled(),
-    'amx:settings:personal-resources:set': (on) => {
-      settings.setPersonalResourcesEnabled(on);
-      return settings.getPersonalResourcesEnabled();
-    },
+    ...settingHandlers(settings, 'notifications', NOTIFICATIONS),
+    ...settingHandlers(settings, 'personal-resources', SETTINGS.personalResources),
     'amx:settings:summary-point:get': summaryPoint,
     'amx:settings:summary-point:set': (point) => {
       settings.setSummaryPoint(point);

@@ -44,7 +44,7 @@ export class SettingsStore {
     this.#dictation = { ...SETTINGS.dictation, fallback: { ...fallback, key: dictationKey ?? fallback.key } };
   }
 
-  /** Any other setting: its owner declares the row, and this store keeps it by the same rules. */
+  /** Any setting without an accessor here, which is each new one: its owner declares the row, kept by the same rules. */
   get<T>(setting: Setting<T>): T {
     return readSetting(this.#db, setting);
   }
