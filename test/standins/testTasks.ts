@@ -28,7 +28,7 @@ export class TestTasks {
 
   /** Registers a repository with its project, whose tasks are keyed by `key`. */
   addRepo(id: string, key: string, facts: Partial<TaskRepo> = {}): string {
-    const repo = { id, name: `Project ${id}`, projectId: `proj-${id}`, remote: 'https://host.test/a/b' };
+    const repo = { id, name: `Project ${id}`, projectId: `proj-${id}`, origin: 'https://host.test/a/b' };
     const policies = { delivery: 'direct-pr', autonomy: true, rigor: 'standard', kind: 'project' } as const;
     this.repos.set(id, { ...repo, ...policies, ...facts });
     return this.service.projects.ensureForRepo({ id, name: repo.name, key }).id;

@@ -4,6 +4,7 @@ import { CardStore } from './cards/cardStore.ts';
 import type { AppDatabase } from './database.ts';
 import { DecisionStore } from './decisionStore.ts';
 import { openInbox } from './inbox/inboxStore.ts';
+import { RepoStore } from './repoStore.ts';
 import { ScheduleStore } from './schedules/scheduleStore.ts';
 import { SettingsStore } from './settings/settingsStore.ts';
 import { UsageStore } from './usage/usageStore.ts';
@@ -29,6 +30,7 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     cardStore: new CardStore(db, now),
     schedules: new ScheduleStore(db),
     usage: new UsageStore(db),
+    repos: new RepoStore(db),
     decisions: new DecisionStore(db, now),
   };
 }

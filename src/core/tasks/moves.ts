@@ -105,7 +105,7 @@ export class TaskMoves {
   #refuseWithoutRemote(task: TaskRecord, project: ProjectRecord, repoId: string | null): void {
     const ask = task.shape?.delivery_ask;
     const repo = this.#policies.repoOf({ repoId });
-    if (task.repoId === repoId || !repo || repo.kind === 'personal' || repo.remote !== null) return;
+    if (task.repoId === repoId || !repo || repo.kind === 'personal' || repo.origin !== null) return;
     if (ask === undefined || !opensPullRequest(ask)) return;
     const handle = taskHandle(task);
     const name = repo.name || project.name;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { RepoView } from '../../shared/records/repo.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import {
   effectiveTaskPolicies,
@@ -10,13 +11,7 @@ import { RIGORS } from '../../shared/records/workShape.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /** What tasks read of a registered repository. */
-export interface TaskRepo extends PolicyRepo {
-  readonly id: string;
-  readonly name: string;
-  readonly projectId: string;
-  /** Its address on a code host or another computer; null for one that is only here. */
-  readonly remote: string | null;
-}
+export type TaskRepo = PolicyRepo & Pick<RepoView, 'id' | 'name' | 'projectId' | 'origin'>;
 
 export interface TaskRepos {
   get(repoId: string): TaskRepo | undefined;

@@ -139,7 +139,7 @@ test('work that is under way or can not be delivered there does not move', () =>
   const tasks = new TestTasks();
   const { service } = tasks;
   const project = tasks.addRepo('alpha', 'ALP');
-  const local = tasks.addRepo('local', 'LOC', { remote: null, name: 'Notes' });
+  const local = tasks.addRepo('local', 'LOC', { origin: null, name: 'Notes' });
   tasks.file('whole');
   tasks.file('part', { parentId: 'whole', status: 'active' });
   tasks.file('pull', { shape: { delivery_ask: 'direct-pr' } });

@@ -1,0 +1,132 @@
+import {
+  contributionRouteSchema,
+  type RepoView,
+  repoSetupKindSchema,
+  repoViewSchema,
+} from '../../shared/records/repo.ts';
+import { repoDeliverySchema, repoKindSchema } from '../../shared/records/taskPolicies.ts';
+import { RIGORS } from '../../shared/records/workShape.ts';
+import type { AppDatabase } from './appDatabase.ts';
+import { flagColumn, jsonColumn, optionalNumber, optionalText, type Row, textColumn } from './columns.ts';
+import { projectIdOfRepo } from './projectKey.ts';
+import { prepared } from './statements.ts';
+import { knownWord, textOrNull, updateRow } from './tasks/savedFields.ts';
+
+/** What of a repository can change; null clears a field that can be absent. */
+export type RepoPatch = Partial<
+  Omit<RepoView, 'id' | 'setupKind' | 'kind' | 'host' | 'contribution' | 'noChecks' | 'batchGap'>
+> & {
+  readonly host?: RepoView['host'];
+  readonly contribution?: RepoView['contribution'] | null;
+  readonly noChecks?: RepoView['noChecks'] | null;
+  readonly batchGap?: number | null | undefined;
+};
+
+const COLUMNS = {
+  name: 'name',
+  path: 'path',
+  projectId: 'project_id',
+  origin: 'origin',
+  forgeKind: 'forge_kind',
+  forgeHost: 'forge_host',
+  delivery: 'delivery',
+  autonomy: 'autonomy',
+  rigor: 'rigor',
+  runsOn: 'runs_on',
+  scope: 'scope',
+  contribution: 'contribution_json',
+  noChecksAt: 'no_checks_at',
+  batchGap: 'batch_gap',
+};
+
+/** The rows of the registered repositories. Whoever registers and configures them is the one writer. */
+export class RepoStore {
+  readonly #db: AppDatabase;
+
+  constructor(db: AppDatabase) {
+    this.#db = db;
+  }
+
+  /** Those added first come first. */
+  list(): readonly RepoView[] {
+    return prepared(this.#db, 'SELECT * FROM repos ORDER BY created_at, rowid').all().map(readRepo);
+  }
+
+  get(id: string): RepoView | undefined {
+    const row = prepared(this.#db, 'SELECT * FROM repos WHERE id = ?').get(id);
+    return row && readRepo(row);
+  }
+
+  ofProject(projectId: string): readonly RepoView[] {
+    return this.list().filter((repo) => repo.projectId === projectId);
+  }
+
+  add(repo: RepoView, at: number): RepoView {
+    const { id, name, path, kind, setupKind, ...fields } = repo;
+    return this.#db.transaction(() => {
+      prepared(
+        this.#db,
+        'INSERT INTO repos (id, name, path, kind, setup_kind, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+      ).run(id, name, path, kind, setupKind ?? null, at);
+      this.#write(id, fields);
+      return this.#known(id);
+    });
+  }
+
+  update(id: string, patch: RepoPatch): RepoView {
+    return this.#db.transaction(() => {
+      this.#write(id, patch);
+      return this.#known(id);
+    });
+  }
+
+  remove(id: string): void {
+    prepared(this.#db, 'DELETE FROM repos WHERE id = ?').run(id);
+  }
+
+  #write(id: string, { host, noChecks, ...fields }: RepoPatch): void {
+    updateRow(this.#db, 'repos', { column: 'id', value: id }, COLUMNS, {
+      ...fields,
+      ...(host !== undefined && { forgeKind: host?.kind ?? null, forgeHost: host?.name ?? null }),
+      ...(noChecks !== undefined && { noChecksAt: noChecks?.at ?? null }),
+    });
+  }
+
+  #known(id: string): RepoView {
+    const repo = this.get(id);
+    if (repo === undefined) throw new Error(`There is no repository "${id}"`);
+    return repo;
+  }
+}
+
+/** A word of another version reads as what changes least: nothing is sent anywhere, and the captain is asked. */
+function readRepo(row: Row): RepoView {
+  const id = textColumn(row, 'id');
+  const setupKind = knownWord(repoSetupKindSchema.options, row, 'setup_kind');
+  const contribution = jsonColumn(row, 'contribution_json', contributionRouteSchema);
+  const noChecksAt = optionalNumber(row, 'no_checks_at');
+  const batchGap = optionalNumber(row, 'batch_gap');
+  return {
+    id,
+    name: textColumn(row, 'name'),
+    path: textColumn(row, 'path'),
+    projectId: optionalText(row, 'project_id') ?? projectIdOfRepo(id),
+    kind: knownWord(repoKindSchema.options, row, 'kind') ?? 'project',
+    origin: textOrNull(row, 'origin'),
+    host: readHost(row),
+    delivery: knownWord(repoDeliverySchema.options, row, 'delivery') ?? 'local-only',
+    autonomy: flagColumn(row, 'autonomy'),
+    rigor: knownWord(RIGORS, row, 'rigor') ?? 'standard',
+    runsOn: textOrNull(row, 'runs_on'),
+    scope: textOrNull(row, 'scope'),
+    ...(setupKind && { setupKind }),
+    ...(contribution && { contribution }),
+    ...(noChecksAt !== undefined && { noChecks: { at: noChecksAt } }),
+    ...(batchGap !== undefined && { batchGap }),
+  };
+}
+
+function readHost(row: Row): RepoView['host'] {
+  const saved = { kind: row.forge_kind, name: row.forge_host };
+  return repoViewSchema.shape.host.safeParse(saved).data ?? null;
+}
