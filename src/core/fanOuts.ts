@@ -6,16 +6,17 @@ import type { JobExit } from './jobs/jobManager.ts';
  * of them knows another.
  */
 
+/** Who hears of jobs that end; each owner that there is takes its own. */
 export interface JobOwners<Wake> {
   readonly jobExitWake: (exit: JobExit, reader: 'steerwright' | 'crewmate') => Wake;
-  readonly notifyOp: (wake: Wake, origin: 'agent') => void;
-  readonly deliverJobResult: (taskId: string, wake: Wake) => void;
+  readonly notifyOp?: (wake: Wake, origin: 'agent') => void;
+  readonly deliverJobResult?: (taskId: string, wake: Wake) => void;
 }
 
 /** A background job's end goes to whoever started the job. */
 export function routeJobExit<Wake>(exit: JobExit, owners: JobOwners<Wake>): void {
-  if (exit.ownerId === STEERWRIGHT_OWNER) owners.notifyOp(owners.jobExitWake(exit, 'steerwright'), 'agent');
-  else owners.deliverJobResult(exit.ownerId, owners.jobExitWake(exit, 'crewmate'));
+  if (exit.ownerId === STEERWRIGHT_OWNER) owners.notifyOp?.(owners.jobExitWake(exit, 'steerwright'), 'agent');
+  else owners.deliverJobResult?.(exit.ownerId, owners.jobExitWake(exit, 'crewmate'));
 }
 
 export interface AccountFollowers {

@@ -1,21 +1,22 @@
 import type { ZwEvent } from '../shared/records/event.ts';
-import { createAccounts } from './accounts/createAccounts.ts';
+import { type AccountsGround, createAccounts } from './accounts/createAccounts.ts';
 import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
 import { createCards } from './cards/createCards.ts';
 import { createClock } from './clock/createClock.ts';
-import type { SessionClock } from './clock/sessionClock.ts';
 import { appPathsFor } from './common/paths.ts';
 import { createConversation } from './conversation/createConversation.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
 import type { HostCapabilities } from './host.ts';
+import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
+import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSql } from './sql/createSql.ts';
 import { createSteerwright } from './steerwright/createSteerwright.ts';
 import { startSteerwright } from './steerwright/startSteerwright.ts';
@@ -47,6 +48,7 @@ export function createServices(ground: CoreGround) {
     .with(createStores)
     .with(createPreferences)
     .with(createWindows)
+    .with(createAttachments)
     .withAll(agentAreas)
     .with(createRecordReader)
     .with(createSql)
@@ -61,13 +63,12 @@ export function createServices(ground: CoreGround) {
   return home.services;
 }
 
-/** What runs agents: on any computer, and without a saved record. */
+/** What runs agents: on any computer, and without the saved record. */
 function agentAreas(ground: AgentGround) {
-  return Areas.over(ground).with(createAttachments).with(createAccounts, startAccounts);
+  return Areas.over(ground).with(createJobs).with(createSessions).with(createAccounts, startAccounts);
 }
 
-type AgentGround = Parameters<typeof createAttachments>[0] &
-  Parameters<typeof createAccounts>[0] & { readonly ticker: SessionClock };
+type AgentGround = JobsGround & SessionsGround & AccountsGround;
 
 function sharedFacts({ host, events }: Pick<CoreGround, 'host' | 'events'>) {
   return {

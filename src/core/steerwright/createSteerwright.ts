@@ -6,17 +6,12 @@ import { STEERWRIGHT_OWNER, type ZwEvent } from '../../shared/records/event.ts';
 import type { AccountReader, OfferedModel, QuotaReader } from '../accounts/accountReader.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { Attachments } from '../attachments/attachments.ts';
-import { defaultClaudeConfigDir } from '../claude/configDir.ts';
-import { createClaudeSessionFactory } from '../claude/factory.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostApp } from '../host.ts';
 import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
-import { createPiSessionFactory } from '../pi/sessionFactory.ts';
-import { hostEnv } from '../processes/hostEnv.ts';
-import { BoundsWatcher } from '../session/boundsWatcher.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -31,7 +26,8 @@ import { warmUpRuntime } from './seat/warmUp.ts';
 export interface SteerwrightGround {
   readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> };
   readonly paths: AppPaths;
-  readonly ticker: SessionClock;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly sessions: SteerwrightOptions['seat']['factories'];
   readonly settings: SettingsStore;
   readonly tasks: TaskService;
   readonly inbox: InboxStore;
@@ -47,20 +43,16 @@ export interface SteerwrightGround {
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { host, paths, ticker: clock, settings, accounts, modelSlots, quota, decisions, usage } = ground;
+  const { host, paths, ticker, sessions, settings, accounts, modelSlots, quota, decisions, usage } = ground;
   const { tasks, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
-  const agentDir = join(paths.userData, 'agent-runtime');
-  const bounds = new BoundsWatcher(clock);
-  const sessions = createPiSessionFactory({ agentDir, now: clock.now });
-  const claudeSessions = createClaudeSessionFactory({ configDir: defaultClaudeConfigDir(hostEnv()), clock });
   const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
   const flagship = new Flagship({
     vault: accounts,
     settings,
     quota,
     baseRuntime: madeOnce(() => createModelRuntime(baseStores)),
-    now: clock.now,
+    now: ticker.now,
   });
   const agent = new SteerwrightAgent({
     tasks,
@@ -69,10 +61,10 @@ export function createSteerwright(ground: SteerwrightGround) {
     attachments,
     emit,
     accepted: captainTurns.tell,
-    now: clock.now,
+    now: ticker.now,
     recordUsage: (used) => usage.record(used),
     seat: {
-      factories: { pi: bounds.factory(sessions), claude: bounds.factory(claudeSessions) },
+      factories: sessions,
       flagship,
       accounts,
       settings,

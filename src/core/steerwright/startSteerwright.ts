@@ -2,7 +2,11 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import type { Listeners } from '../common/listeners.ts';
+import { routeJobExit } from '../fanOuts.ts';
+import type { JobExit } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { isSeatCard } from './seat/pauseCards.ts';
@@ -16,12 +20,14 @@ export interface StartedSteerwright {
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
   readonly accounts: Pick<AccountVault, 'keepOffDuringSignIn'>;
+  readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
 }
 
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
 export function startSteerwright(services: StartedSteerwright): void {
-  const { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged, accounts, closing } = services;
+  const { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged, accounts, jobExits, closing } =
+    services;
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
@@ -40,6 +46,8 @@ export function startSteerwright(services: StartedSteerwright): void {
   });
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
+  const notifyOp: SteerwrightAgent['notifyOp'] = (wake, origin) => steerwright.notifyOp(wake, origin);
+  closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, notifyOp })));
   steerwright.start();
   closing.defer(() => steerwright.dispose());
   closing.defer(ticker.register('steerwright-lane', TICK_PERIOD_MS, () => steerwright.pokeInbox()));

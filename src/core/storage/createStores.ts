@@ -4,6 +4,7 @@ import { CardStore } from './cards/cardStore.ts';
 import type { AppDatabase } from './database.ts';
 import { DecisionStore } from './decisionStore.ts';
 import { openInbox } from './inbox/inboxStore.ts';
+import { JobStore } from './jobStore.ts';
 import { RepoStore } from './repoStore.ts';
 import { ScheduleStore } from './schedules/scheduleStore.ts';
 import { SettingsStore } from './settings/settingsStore.ts';
@@ -32,5 +33,6 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     usage: new UsageStore(db),
     repos: new RepoStore(db),
     decisions: new DecisionStore(db, now),
+    jobRows: new JobStore(db),
   };
 }

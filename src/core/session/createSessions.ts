@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import { defaultClaudeConfigDir } from '../claude/configDir.ts';
+import type { ClaudeRateLimit } from '../claude/events/normaliser.ts';
+import { createClaudeSessionFactory } from '../claude/factory.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { Listeners } from '../common/listeners.ts';
+import type { AppPaths } from '../common/paths.ts';
+import { createPiSessionFactory } from '../pi/sessionFactory.ts';
+import { hostEnv } from '../processes/hostEnv.ts';
+import { BoundsWatcher } from './boundsWatcher.ts';
+
+export interface SessionsGround {
+  readonly paths: Pick<AppPaths, 'userData'>;
+  readonly ticker: SessionClock;
+}
+
+/**
+ * The one set of session factories, for the steerwright, the crew and single questions alike: each backend has one pass
+ * on the clock, which serves all of its sessions.
+ */
+export function createSessions({ paths, ticker }: SessionsGround) {
+  const bounds = new BoundsWatcher(ticker);
+  const claudeRateLimits = new Listeners<[accountId: string, reading: ClaudeRateLimit]>();
+  const pi = createPiSessionFactory({ agentDir: join(paths.userData, 'agent-runtime'), now: ticker.now });
+  const claude = createClaudeSessionFactory({
+    configDir: defaultClaudeConfigDir(hostEnv()),
+    clock: ticker,
+    onRateLimit: claudeRateLimits.tell,
+  });
+  return {
+    sessions: { pi: bounds.factory(pi), claude: bounds.factory(claude) },
+    /** Told of each reading of an account's allowance that a Claude session gets while it works. */
+    claudeRateLimits,
+  };
+}
