@@ -35,6 +35,7 @@ test('a steerwright on a Claude account is served beside its crew, and goes on a
   assert.equal(hasActiveSession(client.configDir), false, 'no client outlives the app');
 
   const later = await startHome(t, folder);
+  server.answer({ calls: [{ name: 'mcp__ambrovex__tasks', args: { text: 'HERON' } }] });
   await later.say('which word?');
   await later.turnsEnded(1);
   const said =
@@ -42,7 +43,7 @@ test('a steerwright on a Claude account is served beside its crew, and goes on a
       .at(-1)
       ?.turns.map(({ text }) => text)
       .join('\n') ?? '';
-  assert.match(said, /the word is heron(.|\n)*Aye\.(.|\n)*which word\?/);
+  assert.match(said, /the word is heron(.|\n)*Aye\.(.|\n)*which word\?(.|\n)*1 of 1 matching task:/);
 });
 
 /** While the steerwright's session is open: a crewmate with time limits, a question, and a long command of its own. */

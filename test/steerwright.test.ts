@@ -80,6 +80,25 @@ test('a failure says what happened, and Retry serves the message once, until it 
   assert.equal(JSON.stringify(home.events).includes(KEY), false);
 });
 
+test('the steerwright looks up what was asked before, in the record and by its key', async (t) => {
+  const server = await modelServer(t);
+  const home = await startHome(t, testFolder(t), `${server.url}/v1`);
+  server.answer('The moon pulls.');
+  await home.say('what is a tide?');
+  await home.turnsEnded(1);
+  const { key } = home.core.services.tasks.list()[0] ?? assert.fail();
+  const look = (args: object) => ({ calls: [{ name: 'tasks', args: { ...args } }] });
+  server.answer(look({ text: 'TIDE', staus: 'done' }), look({ text: 'TIDE' }), look({ key }), 'The moon.');
+  await home.say('what did I ask of tides?');
+  await home.turnsEnded(2);
+  const answers = server.requests.at(-1)?.turns.filter(({ role }) => role === 'tool') ?? [];
+  const [refused, listed, whole] = answers.map(({ text }) => text);
+  assert.match(refused ?? '', /staus: this tool has no such field/);
+  assert.match(listed ?? '', /^1 of 1 matching task:(.|\n)*"what is a tide\?"/);
+  assert.match(whole ?? '', /"outcome": "The moon pulls\."/);
+  assert.match(server.requests.at(-1)?.system ?? '', /your tools, and nothing else: tasks\./);
+});
+
 test('a refused sign-in has a card of its own, which goes once the steerwright answers', async (t) => {
   const server = await modelServer(t);
   const home = await startHome(t, testFolder(t), `${server.url}/v1`);

@@ -11,6 +11,7 @@ import {
 import { Flagship } from '../../src/core/steerwright/seat/flagship.ts';
 import { isSeatCard } from '../../src/core/steerwright/seat/pauseCards.ts';
 import type { SeatDecision } from '../../src/core/steerwright/seat/seat.ts';
+import type { SteerwrightTool } from '../../src/core/steerwright/tools/steerwrightTool.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
 import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
@@ -37,6 +38,8 @@ export class TestSteerwright {
   readonly settings: SettingsStore;
   readonly accounts: TestAccounts;
   readonly flagship: Flagship<string>;
+  /** What the agent is given from its next start on. */
+  tools: readonly SteerwrightTool[] = [];
   agent: SteerwrightAgent;
   readonly #t: TestContext;
   readonly #seat: Partial<SteerwrightOptions['seat']>;
@@ -82,7 +85,6 @@ export class TestSteerwright {
           percentRemaining: () => undefined,
         }),
         sessionsDir: join(folder, 'sessions'),
-        tools: [],
         readSignIn: async () => {},
         recordDecision: (decision) => void this.decisions.push(decision),
         ...this.#seat,
@@ -95,6 +97,7 @@ export class TestSteerwright {
       },
       emit: (event) => void this.events.push(event),
       recordUsage: () => {},
+      tools: this.tools,
       now: () => tasks.now,
       turnEnded: (outcome) => void this.outcomes.push(outcome),
     });

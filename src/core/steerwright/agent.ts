@@ -36,6 +36,7 @@ import { problemLine } from './replyLine.ts';
 import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
+import { bindSteerwrightTools, type SteerwrightTool } from './tools/steerwrightTool.ts';
 import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
 import {
   endTurn,
@@ -61,7 +62,8 @@ export interface SteerwrightOptions {
   readonly inbox: InboxStore;
   readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
   readonly attachments: Attachments;
-  readonly seat: Omit<SeatOptions, 'isBusy' | 'hear' | 'tellMoved'> &
+  readonly tools: readonly SteerwrightTool[];
+  readonly seat: Omit<SeatOptions, 'tools' | 'isBusy' | 'hear' | 'tellMoved'> &
     Omit<CutOffOptions, 'cards' | 'seat' | 'tell' | 'endWait'>;
   readonly context: Pick<ContextSources, 'repos' | 'crew' | 'openThreads' | 'quota'>;
   readonly emit: (event: ZwEvent) => void;
@@ -112,6 +114,7 @@ export class SteerwrightAgent {
     this.#pictures = new MessagePictures(options.attachments);
     this.#seat = new SteerwrightSeat({
       ...options.seat,
+      tools: bindSteerwrightTools(options.tools, { asks: this.#asks, runningTurn: () => this.#turn }),
       isBusy: () => this.#phase !== 'idle',
       hear: (event) => this.#runner.hear(event),
       tellMoved: (wake) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, SEAT_MOVED_REF),

@@ -139,12 +139,15 @@ export class AskCapture {
   withAskAttribution(tool: BoundTool): BoundTool {
     return {
       ...tool,
-      run: (args, signal) => {
-        const named = typeof args === 'object' && args !== null && 'ask_id' in args ? args.ask_id : undefined;
-        const askId = typeof named === 'string' ? named : this.#current;
-        return this.#calling.run({ askId }, () => tool.run(args, signal));
-      },
+      run: (args, signal) =>
+        this.#calling.run({ askId: this.namedBy(args) ?? this.#current }, () => tool.run(args, signal)),
     };
+  }
+
+  /** The id of the message that a call names as the one it acts for. */
+  namedBy(args: unknown): string | undefined {
+    const named = typeof args === 'object' && args !== null && 'ask_id' in args ? args.ask_id : undefined;
+    return typeof named === 'string' ? named : undefined;
   }
 
   #file(ask: AskRecord, outcome: string | null): readonly AskFallback[] {

@@ -22,8 +22,9 @@ import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
 import { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
+import { buildSteerwrightTools, type ToolOwners } from './tools/buildSteerwrightTools.ts';
 
-export interface SteerwrightGround {
+export interface SteerwrightGround extends ToolOwners {
   readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> };
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -63,6 +64,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     accepted: captainTurns.tell,
     now: ticker.now,
     recordUsage: (used) => usage.record(used),
+    tools: buildSteerwrightTools(ground),
     seat: {
       factories: sessions,
       flagship,
@@ -76,7 +78,6 @@ export function createSteerwright(ground: SteerwrightGround) {
         percentRemaining: () => undefined,
       }),
       sessionsDir: paths.steerwrightSessionsDir,
-      tools: [],
       readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
       recordDecision: ({ accountId, reasons }) => {
         const provider = accounts.get(accountId)?.providerId ?? '';

@@ -5,6 +5,8 @@ import type { BoundTool } from '../tools/boundTool.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CAPTAIN_SAYS, OPERATIONAL } from '../wakes/kindWords.ts';
 
+type ServedTool = Pick<BoundTool, 'name'>;
+
 /** How the steerwright's instructions begin. Whoever takes them out of shown texts knows them by it. */
 export const STEERWRIGHT_OPENING =
   "You are the steerwright aboard Ambrovex, the user's calm desktop second-in-command.";
@@ -28,22 +30,38 @@ HOW YOU ANSWER
 - A sentence holds one fact in at most 25 words. Speak literally, without figures of speech.
 - Use plain text. Use a list or a code block only where it is easier to read than sentences.
 - When you don't know something, say so, and say what would settle it. Ask at most one question at a time.
-- A part from the app that asks nothing of you gets one short sentence, which nobody reads.
+- A part from the app that asks nothing of you gets one short sentence, which nobody reads.`;
 
-WHAT YOU CAN DO
-- In this version you talk: you explain, weigh, plan and draft. You can't open files, run commands, start work or change settings, and you have no crew yet.
-- Never say that you did, started or will do any of that. When the user asks for it, say in one sentence that you can't do it yet, then give what words can: the steps, the text or the code.`;
+/** What the seat can't do yet, by the tool that will. */
+const OUT_OF_REACH: Readonly<Record<string, string>> = {
+  spawn_crewmate: "You have no crew yet, so you can't have files opened, commands run or work started.",
+  app_change: "You can't change settings.",
+};
 
 /** Rises when what the seat is told changes its meaning; each saved conversation records what it was served under. */
 export const STEERWRIGHT_CONTRACT_VERSION = '1.0';
 
-/** The seat's whole system prompt, the same on both runtimes. */
-export function buildSteerwrightSystemPrompt(): string {
-  return `${STEERWRIGHT_PERSONA}\n\n${STEERWRIGHT_PROMPT_CORE}`;
+/** The seat's whole system prompt, the same on both runtimes. It names the tools that are served, and no other. */
+export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): string {
+  return [STEERWRIGHT_PERSONA, STEERWRIGHT_PROMPT_CORE, whatYouCanDo(tools)].join('\n\n');
 }
 
-export function steerwrightPromptSha(): string {
-  return createHash('sha256').update(buildSteerwrightSystemPrompt()).digest('hex');
+export function steerwrightPromptSha(tools: readonly ServedTool[]): string {
+  return createHash('sha256').update(buildSteerwrightSystemPrompt(tools)).digest('hex');
+}
+
+function whatYouCanDo(tools: readonly ServedTool[]): string {
+  const served = tools.map(({ name }) => name);
+  const missing = Object.keys(OUT_OF_REACH).filter((name) => !served.includes(name));
+  return [
+    'WHAT YOU CAN DO',
+    '- You talk: you explain, weigh, plan and draft.',
+    ...(served.length === 0
+      ? []
+      : [`- Beyond words you have your tools, and nothing else: ${served.join(', ')}.`]),
+    ...missing.map((name) => `- ${OUT_OF_REACH[name]}`),
+    "- Never say that you did, started or will do what you can't. When the user asks for it, say in one sentence that you can't do it yet, then give what words can: the steps, the text or the code.",
+  ].join('\n');
 }
 
 /** The fingerprint of everything fixed that a conversation of the seat is served under. */
@@ -56,7 +74,7 @@ export function steerwrightContract(tools: readonly BoundTool[]): ContractStamp 
   );
   return {
     version: STEERWRIGHT_CONTRACT_VERSION,
-    promptSha: steerwrightPromptSha(),
+    promptSha: steerwrightPromptSha(tools),
     toolsSha: digestOf(shas),
     tools: shas,
   };

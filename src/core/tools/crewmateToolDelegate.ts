@@ -1,6 +1,7 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
 import type { CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
+import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
 export type EmittedAction = CardAction;
 
@@ -95,10 +96,7 @@ export interface CrewmateToolDelegate {
     request: { runId: number; artifactId: number; file: string },
     signal: AbortSignal,
   ) => Promise<string>;
-  readonly onQueryTasks?: (
-    query: WholeInput,
-    signal: AbortSignal,
-  ) => Promise<{ rows: readonly unknown[]; total: number; projects?: readonly unknown[]; order?: unknown }>;
+  readonly onQueryTasks?: (query: TaskQuery, signal: AbortSignal) => Promise<TaskQueryResult>;
   readonly onGithubRead?: (request: { path: string }, signal: AbortSignal) => Promise<string>;
   readonly onGithubWrite?: (
     request: { method: string; path: string; body?: string | undefined },

@@ -307,7 +307,7 @@ export class SteerwrightSeat {
       binding,
       model,
       thinking: { level: 'medium' },
-      instructions: { base: buildSteerwrightSystemPrompt() },
+      instructions: { base: buildSteerwrightSystemPrompt(tools) },
       stamp: steerwrightContract(tools),
       cwd: sessionsDir,
       sessionsDir,
