@@ -1,9 +1,11 @@
+import { errorCode } from './errorCode.ts';
+
 /** What the work on a file answers, or nothing when there is no such file. */
 export async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | undefined> {
   try {
     return await work;
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
 }

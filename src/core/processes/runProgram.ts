@@ -46,9 +46,10 @@ export class FailedProgramError extends Error {
   override readonly name = 'FailedProgramError';
   readonly answer: ProgramAnswer;
 
-  /** The first line names the command; what follows are the program's own words. */
+  /** The first line, and only that, names the command; what follows are the program's own words. */
   constructor(command: readonly string[], answer: ProgramAnswer, words: string = answer.stderr) {
-    super(`Command failed: ${command.join(' ')}\n${words.trimEnd()}`.trimEnd());
+    const [line, ...more] = command.join(' ').split('\n');
+    super(`Command failed: ${line}${more.length > 0 ? ' …' : ''}\n${words.trimEnd()}`.trimEnd());
     this.answer = answer;
   }
 }

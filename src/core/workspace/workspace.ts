@@ -1,4 +1,6 @@
+import type { DefaultBranchFetch, FetchOptions } from '../git/defaultBranch.ts';
 import type { NamingRule } from '../git/naming.ts';
+import type { RemoteAddress } from '../git/taskRemotes.ts';
 
 /** The folders of the tasks' working copies, all on one disk: a copy changes its place by a rename. */
 export interface WorkspacePaths {
@@ -23,8 +25,8 @@ export interface WorkspaceOptions {
   readonly namingRule?: () => NamingRule | null;
   /** Deletes a folder; by default whole, in the background. */
   readonly deleteTree?: (folder: string) => Promise<void>;
-  /** Renews the sign-in to a code host where that is due. Git reads only what is saved, so it is asked before each run that reaches the host. */
-  readonly freshSignIn?: (host: string) => Promise<unknown>;
+  /** Renews the sign-in to a code host where that is due, before git reaches the host. */
+  readonly freshSignIn?: FetchOptions['freshSignIn'];
 }
 
 /** A task's working copy, as the task's record keeps it. */
@@ -43,12 +45,11 @@ export interface TaskWorkspace extends TaskCopy {
   };
 }
 
-export interface StartBase {
-  /** The commit that the copy started from. */
-  readonly sha: string;
-  /** Whether the origin was asked for its newest commits first: it may not have answered, or there is none. */
-  readonly fetch: 'fetched' | 'failed' | 'no-origin';
-}
+/**
+ * The commit that work starts from. The origin was asked for its newest commits first, if there is one; where it didn't
+ * answer, the reason tells why, and the commit is the newest that is known here.
+ */
+export type StartBase = { readonly sha: string } & DefaultBranchFetch;
 
 /** What a start asks of its copy; all of it can be left out. */
 export interface TaskCopyRequest {
@@ -63,12 +64,6 @@ export interface TaskCopyRequest {
   readonly base?: { readonly headSha: string; readonly previousHead?: string };
   /** The addresses that the task keeps pushing to, whatever becomes of the project's own. */
   readonly origin?: RemoteAddress;
-}
-
-export interface RemoteAddress {
-  readonly url: string;
-  /** Where pushes go instead, such as a fork; by default where the repository's origin pushes. */
-  readonly pushUrl?: string;
 }
 
 export interface RemovedCopy {
@@ -94,7 +89,8 @@ export type InstallResult =
 
 export type RefreshResult =
   | { readonly refreshed: true }
-  | { readonly refreshed: false; readonly cause: 'edited' | 'fetch-failed' | 'own-commits' | 'no-origin' };
+  | { readonly refreshed: false; readonly cause: 'edited' | 'own-commits' | 'no-origin' }
+  | { readonly refreshed: false; readonly cause: 'fetch-failed'; readonly reason: Error };
 
 /**
  * The working copies of tasks on this computer. The person's own checkout, branches and git settings stay as they

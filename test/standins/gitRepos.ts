@@ -1,0 +1,52 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { after } from 'node:test';
+
+/** A folder for a test file's repositories. Git finds the settings of a person there, and none of this computer's. */
+export function repositoriesFolder(settings = ''): string {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ambrovex-git-')));
+  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const config = join(folder, 'person.gitconfig');
+  writeFileSync(config, `[user]\n\tname = Captain\n\temail = captain@example.test\n${settings}`);
+  process.env.GIT_CONFIG_GLOBAL = config;
+  process.env.GIT_CONFIG_NOSYSTEM = '1';
+  return folder;
+}
+
+/** Runs git as the person does, and answers what it prints, trimmed. */
+export function git(dir: string, ...args: readonly string[]): string {
+  return execFileSync('git', ['-C', dir, ...args], {
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'pipe'],
+  }).trim();
+}
+
+/** A repository on "main" with one commit of these files. */
+export function repository(
+  dir: string,
+  files: Readonly<Record<string, string>> = { 'README.md': 'Hello\n' },
+) {
+  mkdirSync(dir, { recursive: true });
+  git(dir, 'init', '-q', '-b', 'main');
+  commit(dir, files);
+  return dir;
+}
+
+/** Writes files and commits them; answers the commit. */
+export function commit(
+  dir: string,
+  files: Readonly<Record<string, string>>,
+  subject = 'Change files',
+): string {
+  for (const [name, content] of Object.entries(files)) write(join(dir, name), content);
+  git(dir, 'add', '-A');
+  git(dir, 'commit', '-q', '--no-verify', '-m', subject);
+  return git(dir, 'rev-parse', 'HEAD');
+}
+
+export function write(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+}
