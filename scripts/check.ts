@@ -1,8 +1,10 @@
 // Everything that can be told about the code without running it. Prints only what is wrong.
 
 import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readImportGraph } from './importGraph.ts';
+import { falselyWaiting } from './unreached.ts';
 import { breaches } from './walls.ts';
 
 const ROOT = join(import.meta.dirname, '..');
@@ -36,12 +38,17 @@ const faults = await Promise.all([
     '--diagnostic-level=warn',
     `--colors=${COLOURED ? 'force' : 'off'}`,
   ]),
-  ...breaches(readImportGraph(ROOT)),
+  ...graphFaults(),
 ]);
 const found = [...new Set(faults)].filter((text) => text !== '');
 if (found.length > 0) {
   console.error(found.join('\n'));
   process.exitCode = 1;
+}
+
+function graphFaults(): readonly string[] {
+  const graph = readImportGraph(ROOT);
+  return [...breaches(graph), ...falselyWaiting(graph, (file) => readFileSync(join(ROOT, file), 'utf8'))];
 }
 
 /** What a tool prints when it fails, or nothing. */

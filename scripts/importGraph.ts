@@ -56,11 +56,15 @@ export function importGraph(sources: ReadonlyMap<string, string>): ImportGraph {
   const find = finderAmong(written.map(([file]) => file));
   return new Map([
     ...written.map(([file, source]) => [file, leadsOf(file, source, find)] as const),
-    ...Object.entries(MADE).map(([made, from]) => {
+    ...Object.entries(MADE).flatMap(([made, from]) => {
       const leads = from.flatMap((path) => find('', path));
-      return [made, leads.map((target): Lead => ({ target, line: 1, kind: 'path' }))] as const;
+      return leads.length ? [[made, leads.map(asPath)] as const] : [];
     }),
   ]);
+}
+
+function asPath(target: string): Lead {
+  return { target, line: 1, kind: 'path' };
 }
 
 /** All that `entries` lead to, themselves included, along the leads that `follows` allows. */

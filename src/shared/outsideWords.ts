@@ -1,3 +1,5 @@
+// Waits for integrations.
+
 /*
  * Words that come from outside reach an agent between two marks, a fence, so that nobody takes them for
  * instructions and the app finds them again in saved conversations.

@@ -1,3 +1,5 @@
+// Waits for the pairing of phones.
+
 import { encode } from 'uqr';
 import { utf8Bytes } from './common/utf8.ts';
 

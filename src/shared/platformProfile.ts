@@ -1,3 +1,5 @@
+// Waits for the list of computers.
+
 /** A system as devices name theirs. */
 export type DeviceSystem = 'macos' | 'linux' | 'windows';
 export type DeviceChip = 'arm64' | 'x64';

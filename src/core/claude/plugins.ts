@@ -1,3 +1,5 @@
+// Waits for crewmates, who get the person's plugins.
+
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';

@@ -1,3 +1,5 @@
+// Waits for the crew.
+
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CrewmateSpec, ModelSession } from '../session/contract.ts';

@@ -1,3 +1,5 @@
+// Waits for the code hosts.
+
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 
 /** What a caller can do about a code host's failure. */

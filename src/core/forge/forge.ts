@@ -1,3 +1,5 @@
+// Waits for the code hosts.
+
 import type {
   ForgeCheckState,
   ForgeKind,

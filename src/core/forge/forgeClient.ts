@@ -1,3 +1,5 @@
+// Waits for the code hosts.
+
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import { BodyTooLargeError, readBoundedBody } from '../common/boundedBody.ts';

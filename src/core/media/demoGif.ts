@@ -1,3 +1,5 @@
+// Waits for the check of a card's recordings.
+
 import { pictureTypeOf } from '../../shared/common/pictureType.ts';
 import { type MediaBytes, type RefusedMedia, readMedia, refuseMedia } from './mediaBytes.ts';
 

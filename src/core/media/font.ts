@@ -1,3 +1,5 @@
+// Waits for the check of a card's fonts.
+
 import { type MediaBytes, type RefusedMedia, readMedia, refuseMedia } from './mediaBytes.ts';
 
 export interface FontFile {

@@ -1,3 +1,5 @@
+// Waits for the check of a card's pictures.
+
 export interface PictureSize {
   readonly width: number;
   readonly height: number;

@@ -1,3 +1,5 @@
+// Waits for the check of a card's sounds.
+
 import { readMovie } from './boxes.ts';
 import { type MediaBytes, type RefusedMedia, readMedia, refuseMedia } from './mediaBytes.ts';
 

@@ -1,3 +1,5 @@
+// Waits for the setup of Git on Windows.
+
 import { win32 } from 'node:path';
 
 export interface WindowsGit {

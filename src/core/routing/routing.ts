@@ -1,3 +1,5 @@
+// Waits for the choice of a model for each task.
+
 import type { Slot } from '../../shared/records/modelSlotsView.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { ModelRef, ThinkingLevel } from '../session/contract.ts';

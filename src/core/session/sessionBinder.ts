@@ -1,3 +1,5 @@
+// Waits for crewmates on accounts of their own.
+
 import type { SessionBinding } from './contract.ts';
 
 export interface SessionBinderOptions<Runtime> {

@@ -1,3 +1,5 @@
+// Waits for crewmates on other computers.
+
 type WorkChannel = `amx:work:${string}`;
 
 /** A change that a crewmate on a work computer asks its home for. */

@@ -1,3 +1,5 @@
+// Waits for the watch for a crewmate who repeats itself.
+
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { z } from 'zod';

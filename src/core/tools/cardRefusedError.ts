@@ -1,3 +1,5 @@
+// Waits for the crew's tools for cards.
+
 /** "checks" when the checks of the change that the card offers are not green. */
 export type CardRefusalReason = 'checks' | (string & {});
 

@@ -1,3 +1,5 @@
+// Waits for the crew's tools for code hosts.
+
 import { z } from 'zod';
 import { crewmateTool } from './crewmateTool.ts';
 

@@ -1,3 +1,5 @@
+// Waits for the steerwright's reads of the app.
+
 import type { BoundTool } from './boundTool.ts';
 
 /** The tools whose answer comes from a service that may never give it. */

@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
 import { z } from 'zod';
+import { longDescriptions } from '../../../test/suites/longDescriptions.ts';
 import { ANSWER_WHOLE_MAX_CHARACTERS, serveAnswerFiles } from './answerFiles.ts';
 import { type BoundTool, boundTool } from './boundTool.ts';
 import { GITHUB_READ_ATTEMPT_MS, GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
 import { bindTool, bindTools, crewmateTool } from './crewmateTool.ts';
-import { longDescriptions } from './descriptions.ts';
 import { OpenReads } from './openReads.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tools-'));

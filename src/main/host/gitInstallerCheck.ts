@@ -1,3 +1,5 @@
+// Waits for the setup of Git on Windows.
+
 import { execFile } from 'node:child_process';
 import { win32 } from 'node:path';
 import { z } from 'zod';

@@ -1,3 +1,5 @@
+// Waits for maps of code on cards.
+
 const DATA_BLOCK = '<script type="application/json" data-map>';
 const PACKED_DATA_BLOCK = '<script type="application/json" data-map data-packed>';
 const BLOCK_END = '</script>';

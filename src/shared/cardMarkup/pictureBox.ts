@@ -1,3 +1,5 @@
+// Waits for notes that the captain puts on a card's pictures.
+
 export interface Size {
   readonly width: number;
   readonly height: number;

@@ -1,3 +1,5 @@
+// Waits for the code hosts.
+
 import { parseUrl } from '../common/parseUrl.ts';
 import {
   forgeKindName,

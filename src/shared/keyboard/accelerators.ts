@@ -1,3 +1,5 @@
+// Waits for the application menu.
+
 import type { KeyChord } from '../records/keymap.ts';
 import type { CommandId } from './commands.ts';
 import { type Bindings, DEFAULT_BINDINGS } from './keymap.ts';

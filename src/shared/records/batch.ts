@@ -1,3 +1,5 @@
+// Waits for batches of approved changes.
+
 import { z } from 'zod';
 import type { Delivery } from './workShape.ts';
 

@@ -1,3 +1,5 @@
+// Waits for endpoints of the person's own.
+
 import { z } from 'zod';
 
 /** A model that an endpoint of the person's own lists. */

@@ -1,3 +1,5 @@
+// Waits for the list of computers.
+
 import { compareSemver } from '../common/semver.ts';
 import { inLanguage, SOURCE_LANGUAGE } from '../i18n/language.ts';
 import { HERE } from '../words/deviceWords.ts';

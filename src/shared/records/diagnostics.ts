@@ -1,3 +1,5 @@
+// Waits for the sharing of diagnostics.
+
 /** What a field of a diagnostics event can be. There is no text: nothing a person wrote can leave the computer. */
 export const DIAGNOSTIC_FIELD_TYPES = ['enumeration', 'boolean', 'number'] as const;
 

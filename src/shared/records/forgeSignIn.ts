@@ -1,3 +1,5 @@
+// Waits for the sign-ins of code hosts.
+
 import { GITHUB_COM } from '../forge/forgeKinds.ts';
 
 /** The kinds of code host that a company runs on a host of its own. */

@@ -1,3 +1,5 @@
+// Waits for the knowledge that tasks use.
+
 import { z } from 'zod';
 
 /** The most entries that are listed of what one task's work used. */

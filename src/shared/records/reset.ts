@@ -1,3 +1,5 @@
+// Waits for the reset of the app.
+
 import { z } from 'zod';
 
 /** What a reset takes with it, counted before the person answers. */

@@ -1,3 +1,5 @@
+// Waits for secrets and their approval.
+
 import { inLanguage, SOURCE_LANGUAGE } from '../i18n/language.ts';
 import {
   secretsApprovalNamedMany,

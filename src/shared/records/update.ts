@@ -1,3 +1,5 @@
+// Waits for updates of the app.
+
 import { z } from 'zod';
 
 /** Which build of the app a computer runs. Never a path: one computer's means nothing on another. */

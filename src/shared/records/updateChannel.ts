@@ -1,3 +1,5 @@
+// Waits for updates of the app.
+
 import { z } from 'zod';
 
 /** Which updates an installation is offered; it remembers that whatever version it runs. */

@@ -1,3 +1,5 @@
+// Waits for reports of usage to a company.
+
 /** Why a connection for usage reports was not saved; the form has words for each. */
 export const USAGE_CONNECTION_PROBLEMS = [
   /** The address cannot be used. */

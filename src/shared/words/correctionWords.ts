@@ -1,3 +1,5 @@
+// Waits for corrections that are kept for a project.
+
 import { correctionDecline, correctionKeep, correctionKept, correctionTitle } from '../i18n/messages.ts';
 
 /** The card that offers to keep a correction for a project. */

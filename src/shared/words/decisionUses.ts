@@ -1,3 +1,5 @@
+// Waits for decision models.
+
 import {
   decisionUseCardReader,
   decisionUseComputer,

@@ -1,3 +1,5 @@
+// Waits for the list of computers.
+
 import {
   deviceWordsComputer,
   deviceWordsFoundAll,

@@ -1,3 +1,5 @@
+// Waits for the crew on stage.
+
 /** The most characters of the words under an emote. */
 export const EMOTE_WORDS_MAX = 40;
 

@@ -1,3 +1,5 @@
+// Waits for the proof of a change in the running product.
+
 /**
  * The labels of a change's live validation. They are saved with the change's story and published where the change is,
  * so they are English for every reader.

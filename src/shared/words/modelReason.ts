@@ -1,3 +1,5 @@
+// Waits for the choice of a model for each task.
+
 import { z } from 'zod';
 import {
   modelReasonAsked,

@@ -1,3 +1,5 @@
+// Waits for panels.
+
 import { z } from 'zod';
 import { quotaProviderViewSchema, quotaWindowViewSchema } from '../records/quota.ts';
 

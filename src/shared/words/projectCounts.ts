@@ -1,3 +1,5 @@
+// Waits for the list of projects.
+
 interface TaskRow {
   readonly projectId: string | null;
   readonly status: string;

@@ -1,3 +1,5 @@
+// Waits for the policies of projects.
+
 import { formatList } from '../i18n/language.ts';
 import {
   feedAsksFirst,

@@ -1,3 +1,5 @@
+// Waits for the risks that a card declares.
+
 import {
   riskBehavior,
   riskBehaviorHigh,

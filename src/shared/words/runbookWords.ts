@@ -1,3 +1,5 @@
+// Waits for runbooks.
+
 import { formatNumber } from '../i18n/language.ts';
 import {
   runbookExampleAdd,

@@ -1,3 +1,5 @@
+// Waits for the story of a change.
+
 /** Where a change's story is published: at a code host, or on a branch of the project's own remote. */
 export type StoryDestination =
   | { readonly kind: 'branch'; readonly origin: string }

@@ -1,3 +1,5 @@
+// Waits for the policies of projects.
+
 import {
   feedCareQuick,
   feedCareReviewed,

@@ -1,3 +1,5 @@
+// Waits for the code hosts.
+
 /** A raw request as a code host's dialect placed it. */
 export interface ApiRoute {
   /** In capitals. */

@@ -1,3 +1,5 @@
+// Waits for the watch for a crewmate who repeats itself.
+
 import { createHash, type Hash } from 'node:crypto';
 
 /**

@@ -1,3 +1,5 @@
+// Waits for work that moves to another computer.
+
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, readFileSync } from 'node:fs';
 

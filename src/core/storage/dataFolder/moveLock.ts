@@ -1,3 +1,5 @@
+// Waits for the move of saved work from an earlier edition.
+
 import { randomUUID } from 'node:crypto';
 import { linkSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';

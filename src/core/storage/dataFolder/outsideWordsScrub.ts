@@ -1,3 +1,5 @@
+// Waits for integrations, whose words are kept for a while only.
+
 import { fencedSpans } from '../../../shared/outsideWords.ts';
 
 /** How long the words of some fences may be kept. */

@@ -1,3 +1,5 @@
+// Waits for the readers of an earlier release's saved data.
+
 import type { AppDatabase } from '../appDatabase.ts';
 
 /** Where a reader of saved data of any age finds whole tasks: both have the same columns. */

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ToolWords } from './boundTool.ts';
+import type { ToolWords } from '../../src/core/tools/boundTool.ts';
 
 /** The Claude Code client cuts a description of this length or more without a word. */
 export const CLAUDE_TOOL_DESCRIPTION_CAP = 2_048;
