@@ -1,3 +1,5 @@
+// Waits for the working copies of tasks.
+
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import { FailedProgramError, type ProgramAnswer, runProgram } from '../processes/runProgram.ts';

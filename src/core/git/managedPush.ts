@@ -1,3 +1,5 @@
+// Waits for the working copies of tasks.
+
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';

@@ -1,3 +1,5 @@
+// Waits for the working copies of tasks.
+
 import { constants } from 'node:fs';
 import { copyFile, link, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';

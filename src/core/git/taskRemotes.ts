@@ -1,3 +1,5 @@
+// Waits for the working copies of tasks.
+
 import { appendFile, stat } from 'node:fs/promises';
 import { pathSegment } from '../common/pathSegment.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';

@@ -1,5 +1,3 @@
-// Waits for the background jobs of the crew.
-
 import type { InterruptedJob, JobRow, JobRows } from '../jobs/jobRows.ts';
 import type { AppDatabase } from './appDatabase.ts';
 import { flagColumn, textColumn } from './columns.ts';

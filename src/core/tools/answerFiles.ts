@@ -1,5 +1,3 @@
-// Waits for the crew's tools for code hosts.
-
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';

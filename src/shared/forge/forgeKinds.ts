@@ -1,5 +1,3 @@
-// Waits for the code hosts.
-
 import { z } from 'zod';
 
 /** The kinds of code host that have change requests: pull requests, or merge requests on GitLab. */

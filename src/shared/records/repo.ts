@@ -1,5 +1,3 @@
-// Waits for projects.
-
 import { z } from 'zod';
 import { forgeKindSchema } from '../forge/forgeKinds.ts';
 import { projectTagViewSchema } from './projectTags.ts';
