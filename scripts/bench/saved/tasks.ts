@@ -14,7 +14,7 @@ const EVENTS = 1_000;
 const READS: Readonly<Record<string, (tasks: TaskService) => number>> = {
   'every live task': (tasks) => tasks.listLive().length,
   'tasks that may start': (tasks) => tasks.graph.listReady().length,
-  'work that is counted': (tasks) => tasks.count('open', 'work') + tasks.count('active', 'work'),
+  'work that is counted': (tasks) => tasks.graph.count('open', 'work') + tasks.graph.count('active', 'work'),
   'a task with its timeline': (tasks) => tasks.timeline(tasks.resolve('open-7')?.id ?? '').length,
   "a task's parts and waits": (tasks) =>
     tasks.graph.children('open-0').length + tasks.graph.waitingOn('open-9').length,

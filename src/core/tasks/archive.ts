@@ -1,4 +1,5 @@
 import type { TaskSession, TaskSessionObservationRecord } from '../../shared/records/taskSession.ts';
+import type { TaskRetentionFields } from '../storage/tasks/taskStore.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /** What is kept of tasks for good, and how it is removed for good. */
@@ -17,6 +18,11 @@ export class TaskArchive {
   /** Removes a task whose start failed before anybody heard of it. */
   discardFailedSpawn(taskId: string): void {
     this.#writer.remove(taskId);
+  }
+
+  /** What decides for how long the files of closed tasks are kept. */
+  listClosedRetentionFields(): readonly TaskRetentionFields[] {
+    return this.#writer.tasks.listClosedRetentionFields();
   }
 
   recordedSessions(taskId: string): readonly TaskSession[] {

@@ -31,6 +31,13 @@ export function createCapture(writer: TaskWriter, graph: TaskGraph, filing: Task
     /** The messages whose thread reaches a task. */
     asksAbove: (taskId: string): readonly AskRecord[] => threads.above(taskId),
 
+    /** Keeps a press on one of the buttons about a task. */
+    recordTaskCardClick: (taskId: string, operation: string, cardId: string | null = null): void =>
+      writer.write(() => {
+        writer.clicks.add({ taskId, operation, cardId, at: writer.now });
+        writer.touched(taskId);
+      }),
+
     /** Keeps where a task came from; the first origin saved stands, and a later one answers false. */
     saveOrigin: (taskId: string, origin: SavedOrigin): boolean =>
       writer.write(() => {

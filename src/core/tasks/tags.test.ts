@@ -43,12 +43,15 @@ test('a task carries only tags of its own project, and a refused change leaves t
 
 test('each direction in which tags moved is one quiet line', () => {
   const { tasks, ids, names } = tagged();
-  tasks.service.setTaskTags('a', [{ tagId: ids.bug, on: true }], 'captain');
+  tasks.service.tags.setTaskTags('a', [{ tagId: ids.bug, on: true }], 'captain');
   const wanted = [
     { tagId: ids.bug, on: false },
     { tagId: ids.web, on: true },
   ];
-  assert.deepEqual(tasks.service.setTaskTags('a', wanted, 'captain'), { added: ['web'], removed: ['bug'] });
+  assert.deepEqual(tasks.service.tags.setTaskTags('a', wanted, 'captain'), {
+    added: ['web'],
+    removed: ['bug'],
+  });
   assert.deepEqual(
     tasks.service
       .timeline('a')
@@ -60,7 +63,7 @@ test('each direction in which tags moved is one quiet line', () => {
     ],
   );
   const seq = tasks.service.boardSeq();
-  tasks.service.setTaskTags('a', wanted, 'captain');
+  tasks.service.tags.setTaskTags('a', wanted, 'captain');
   assert.equal(tasks.service.boardSeq(), seq);
   assert.deepEqual(names(), ['web captain']);
 });
@@ -68,10 +71,10 @@ test('each direction in which tags moved is one quiet line', () => {
 test('a decision model never changes what a person set, nor answers for a newer description', () => {
   const { tasks, ids, names } = tagged();
   const { service } = tasks;
-  service.setTaskTags('a', [{ tagId: ids.bug, on: true }], 'captain');
-  service.setTaskTags('a', [{ tagId: ids.bug, on: false }], 'captain');
+  service.tags.setTaskTags('a', [{ tagId: ids.bug, on: true }], 'captain');
+  service.tags.setTaskTags('a', [{ tagId: ids.bug, on: false }], 'captain');
   const judge = (answer: string, revision = 1) =>
-    service.judgeTags('a', [
+    service.tags.judge('a', [
       { tagId: ids.bug, revision, answer },
       { tagId: ids.web, revision, answer },
     ]);
@@ -82,12 +85,12 @@ test('a decision model never changes what a person set, nor answers for a newer 
   assert.equal(judge('no').kept, 0);
   assert.deepEqual(names(), ['web decision']);
   assert.deepEqual(judge('no', 2).removed, ['web']);
-  assert.equal(service.judgeTags('gone', []).kept, 0);
+  assert.equal(service.tags.judge('gone', []).kept, 0);
 });
 
 test('a tag that its project gives up comes off every task in the same change', () => {
   const { tasks, ids, names } = tagged();
-  tasks.service.setTaskTags('a', [{ tagId: ids.web, on: true }], 'captain');
+  tasks.service.tags.setTaskTags('a', [{ tagId: ids.web, on: true }], 'captain');
   const { done } = tasks.service.changeProjectTags({ op: 'remove', projectId: 'scratch', tagId: ids.web });
   assert.deepEqual(done, { op: 'remove', name: 'web', tasks: 1 });
   assert.deepEqual(tasks.changes.at(-1)?.taskIds, ['a']);

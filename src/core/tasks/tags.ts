@@ -53,7 +53,8 @@ export class TaskTags {
       .toSorted(byTagName);
   }
 
-  set(taskId: string, wanted: readonly WantedTag[], by: TagSetter): ChangedTags {
+  /** Puts tags of its project on a task and takes others off it. */
+  setTaskTags(taskId: string, wanted: readonly WantedTag[], by: TagSetter): ChangedTags {
     const writer = this.#writer;
     return writer.write(() => {
       const task = writer.mustGet(taskId);
@@ -81,7 +82,7 @@ export class TaskTags {
       const task = this.#writer.mustGet(taskId);
       const ids = 'ids' in wanted ? wanted.ids : wanted.names.map((name) => this.#tagNamed(task, name).id);
       const others = this.of(taskId).filter(({ id }) => !ids.includes(id));
-      return this.set(
+      return this.setTaskTags(
         taskId,
         [...ids.map((tagId) => ({ tagId, on: true })), ...others.map(({ id }) => ({ tagId: id, on: false }))],
         by,

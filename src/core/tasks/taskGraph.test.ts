@@ -52,7 +52,7 @@ test('both ends of a link and the tasks around them read its lines', () => {
   assert.equal(graph.unlink('blocker', 'waiter', 'blocks', 'steerwright'), false);
 
   const read = (id: string) =>
-    tasks.service.concerning(id).map(({ kind, relation }) => `${kind} ${relation}`);
+    tasks.service.graph.concerning(id).map(({ kind, relation }) => `${kind} ${relation}`);
   assert.deepEqual(read('blocker'), ['linked waiter', 'note waiter', 'unlinked waiter']);
   assert.deepEqual(read('whole'), ['created part', 'linked part', 'unlinked part']);
 

@@ -1,5 +1,11 @@
-import { isClosedTask, type TaskActor, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
-import type { TaskRelation } from '../../shared/records/taskEvent.ts';
+import {
+  isClosedTask,
+  type TaskActor,
+  type TaskKind,
+  type TaskRecord,
+  taskHandle,
+} from '../../shared/records/task.ts';
+import type { ConcernedEvent, TaskRelation } from '../../shared/records/taskEvent.ts';
 import type { TaskLink, TaskLinkType } from '../../shared/records/taskLink.ts';
 import { approvalOf, mergedAt, newestApproved } from './approval.ts';
 import { named, type SettleRefusal, TaskGraphRefusal } from './refusals.ts';
@@ -231,6 +237,20 @@ export class TaskGraph {
         return true;
       }),
     );
+  }
+
+  /** The task of that id or key; a name that no task has is refused in words. */
+  mustResolve(reference: string): TaskRecord {
+    return this.#writer.tasks.resolve(reference) ?? this.#writer.mustGet(reference);
+  }
+
+  count(status: 'open' | 'active', kind: TaskKind): number {
+    return this.#writer.tasks.countLive(status, kind);
+  }
+
+  /** The lines of other tasks that concern this one. */
+  concerning(id: string): readonly ConcernedEvent[] {
+    return this.#writer.events.concerning(id);
   }
 
   children(parentId: string): readonly TaskRecord[] {

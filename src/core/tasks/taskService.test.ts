@@ -331,7 +331,7 @@ test('a long timeline folds its oldest ordinary lines, never what was said, deci
   assert.equal(timeline.at(-1)?.text, 'line 599');
   assert.deepEqual(tasks.task('part').plan?.items, plan);
   assert.deepEqual(
-    tasks.service.concerning('whole').map(({ kind, relation }) => [kind, relation]),
+    tasks.service.graph.concerning('whole').map(({ kind, relation }) => [kind, relation]),
     [['created', 'part']],
   );
 

@@ -1,17 +1,10 @@
 import type { ProjectTagChange, ProjectTagChangeResult } from '../../shared/records/projectTags.ts';
-import {
-  isClosedTask,
-  type TaskActor,
-  type TaskKind,
-  type TaskPlan,
-  type TaskRecord,
-} from '../../shared/records/task.ts';
-import type { ConcernedEvent, TaskEvent, TaskEventData } from '../../shared/records/taskEvent.ts';
+import { isClosedTask, type TaskActor, type TaskPlan, type TaskRecord } from '../../shared/records/task.ts';
+import type { TaskEvent, TaskEventData } from '../../shared/records/taskEvent.ts';
 import type { TagSetter, TaskTagView } from '../../shared/records/taskTags.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { TaskCardClick } from '../storage/tasks/cardClickStore.ts';
 import type { RestartObservation } from '../storage/tasks/eventStore.ts';
-import type { TaskRetentionFields } from '../storage/tasks/taskStore.ts';
 import { AfterMerge } from './afterMerge.ts';
 import { TaskArchive } from './archive.ts';
 import { createCapture, type TaskCapture } from './capture.ts';
@@ -29,7 +22,7 @@ import type { KeepWhole } from './reports.ts';
 import { requiredActionOperations } from './requiredActions.ts';
 import { settleStartsAtBoot } from './startsAtBoot.ts';
 import { StartWaits } from './startWaits.ts';
-import { type ChangedTags, type TagJudgment, TaskTags, type WantedTag } from './tags.ts';
+import { type ChangedTags, TaskTags } from './tags.ts';
 import { TaskGraph } from './taskGraph.ts';
 import { TaskReads } from './taskReads.ts';
 import { type TaskChangeListener, TaskWriter } from './taskWriter.ts';
@@ -68,6 +61,7 @@ export class TaskService {
   readonly turns: TaskTurns;
   readonly archive: TaskArchive;
   readonly projects: TaskProjects;
+  readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge'>;
   /** The lines that were written before anybody could listen. */
   readonly bootEvents: readonly TaskEvent[];
   readonly #writer: TaskWriter;
@@ -98,6 +92,7 @@ export class TaskService {
     this.placement = new TaskPlacements(writer);
     this.turns = new TaskTurns(writer, keepWhole);
     this.archive = new TaskArchive(writer);
+    this.tags = this.#tags;
     this.capture = createCapture(writer, this.graph, this.#filing, this.#closes);
     this.delivery = Object.assign(
       new TaskDeliveries(writer, policies, afterMerge),
@@ -139,11 +134,6 @@ export class TaskService {
     return this.#writer.tasks.resolve(reference);
   }
 
-  /** The task of that id or key; a name that no task has is refused in words. */
-  mustResolve(reference: string): TaskRecord {
-    return this.resolve(reference) ?? this.#writer.mustGet(reference);
-  }
-
   list(): readonly TaskRecord[] {
     return this.#reads.list('list');
   }
@@ -161,26 +151,13 @@ export class TaskService {
     return this.#reads.list('listActive');
   }
 
-  count(status: 'open' | 'active', kind: TaskKind): number {
-    return this.#writer.tasks.countLive(status, kind);
-  }
-
   statuses(): readonly Pick<TaskRecord, 'id' | 'status'>[] {
     return this.#writer.tasks.statuses();
-  }
-
-  listClosedRetentionFields(): readonly TaskRetentionFields[] {
-    return this.#writer.tasks.listClosedRetentionFields();
   }
 
   /** The task's lines, the oldest first. */
   timeline(id: string): readonly TaskEvent[] {
     return this.#writer.events.timeline(id);
-  }
-
-  /** The lines of other tasks that concern this one. */
-  concerning(id: string): readonly ConcernedEvent[] {
-    return this.#writer.events.concerning(id);
   }
 
   /** Changes fields of a task and answers what changed, in words; the list is empty when nothing did. */
@@ -233,17 +210,8 @@ export class TaskService {
     return this.#tags.of(id);
   }
 
-  setTaskTags(id: string, wanted: readonly WantedTag[], by: TagSetter): ChangedTags {
-    return this.#tags.set(id, wanted, by);
-  }
-
   replaceTags(id: string, wanted: Parameters<TaskTags['replace']>[1], by: TagSetter): ChangedTags {
     return this.#tags.replace(id, wanted, by);
-  }
-
-  /** Applies what a decision model said of the task's tags. */
-  judgeTags(id: string, judgments: readonly TagJudgment[]): ChangedTags & { readonly kept: number } {
-    return this.#tags.judge(id, judgments);
   }
 
   changeProjectTags(change: ProjectTagChange): ProjectTagChangeResult {
@@ -254,20 +222,8 @@ export class TaskService {
     return this.#policies.of(task);
   }
 
-  /** The newest typed result that a report of the task carried. */
-  latestResult(id: string): { readonly at: number; readonly value: unknown } | undefined {
-    return this.#writer.events.latestResult(id);
-  }
-
   restartObservation(id: string): RestartObservation | undefined {
     return this.#writer.events.restartObservation(id);
-  }
-
-  recordTaskCardClick(taskId: string, operation: string, cardId: string | null = null): void {
-    this.#writer.write(() => {
-      this.#writer.clicks.add({ taskId, operation, cardId, at: this.#writer.now });
-      this.#writer.touched(taskId);
-    });
   }
 
   taskCardClicksSince(at: number): readonly TaskCardClick[] {

@@ -28,7 +28,7 @@ test('a report is what the work came to, with its declared facts', () => {
     ['The page loads again. It was the cache.', 'The page loads again.'],
   );
   assert.deepEqual(declared(tasks, 'a'), { result: { reproduced: false } });
-  assert.deepEqual(tasks.service.latestResult('a')?.value, { reproduced: false });
+  assert.deepEqual(tasks.service.turns.latestResult('a')?.value, { reproduced: false });
   assert.ok(!('recoveryWays' in (tasks.service.timeline('a').at(-1)?.data ?? {})));
 
   turns.recordReport('a', 'Stuck.', {
@@ -41,7 +41,7 @@ test('a report is what the work came to, with its declared facts', () => {
     { ...WAY, hold: 'repairs', needsConsent: true },
     { ...WAY, hold: 'checks', basis: 'I may' },
   ]);
-  assert.deepEqual(tasks.service.latestResult('a')?.value, { reproduced: false });
+  assert.deepEqual(tasks.service.turns.latestResult('a')?.value, { reproduced: false });
 });
 
 test('facts that run too long are cut in the report and kept whole beside it', () => {

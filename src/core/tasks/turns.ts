@@ -90,6 +90,11 @@ export class TaskTurns {
     });
   }
 
+  /** The newest typed result that a report of the task carried. */
+  latestResult(taskId: string): { readonly at: number; readonly value: unknown } | undefined {
+    return this.#writer.events.latestResult(taskId);
+  }
+
   recordInterrupt(taskId: string, { actor, ...data }: Interrupt): void {
     this.#writer.write(() =>
       this.#writer.addEvent({ taskId, actor, kind: 'interrupted', text: 'interrupted', data }),
