@@ -29,7 +29,10 @@ export function preferenceHandlers(preferences: ShellPreferencesService) {
 
 /** The choices that their services read from the store when they need them. */
 export function settingsHandlers(
-  settings: SettingsStore,
+  settings: Pick<
+    SettingsStore,
+    'get' | 'set' | 'getDictation' | 'setDictation' | 'getSummaryPoint' | 'setSummaryPoint'
+  >,
   emit: CoreEventSink,
   priceSteps: () => Promise<SummaryPointView['steps']>,
 ) {

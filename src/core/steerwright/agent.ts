@@ -22,7 +22,6 @@ import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { RecordedUsage } from '../storage/usage/usageStore.ts';
-import type { TaskService } from '../tasks/taskService.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import { APP_CLOSED, AskCapture } from './asks.ts';
@@ -30,7 +29,7 @@ import { type CaptainMessage, type CardReply, withNotes } from './captainMessage
 import type { ContextCards, ContextSources, MessagePlace } from './context/facts.ts';
 import { TurnContext } from './context/turnContext.ts';
 import { FailedTurns, type FailureCards } from './failedTurns.ts';
-import { askIdOf, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
+import { askIdOf, type LaneRows, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
 import { MessagePictures, type SavedPicture, savedPicturesOf, unavailableWords } from './messagePictures.ts';
 import { problemLine } from './replyLine.ts';
 import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
@@ -58,8 +57,10 @@ export type SteerwrightTurnOutcome =
 export type TurnFailureReason = 'no_session' | 'turn_failed';
 
 export interface SteerwrightOptions {
-  readonly tasks: TaskService;
-  readonly inbox: InboxStore;
+  readonly tasks: TurnEndHost['tasks'] & ContextSources['tasks'];
+  readonly inbox: LaneRows &
+    TurnEndHost['inbox'] &
+    Pick<InboxStore, 'enqueueWake' | 'onEnqueue' | 'markDelivered' | 'transaction'>;
   readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
   readonly attachments: Attachments;
   readonly tools: readonly SteerwrightTool[];

@@ -6,7 +6,7 @@ import type { SteerwrightAgent } from './agent.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 
 export interface SeatServices {
-  readonly settings: SettingsStore;
+  readonly settings: Pick<SettingsStore, 'getSteerwrightModel' | 'getSteerwrightAccount'>;
   readonly steerwright: Pick<SteerwrightAgent, 'applyModelSetting' | 'applyAccountSetting'>;
   /** Absent where this build offers no local seat. */
   readonly localSeat: LocalSeatSetting | undefined;

@@ -17,13 +17,16 @@ export const SEAT_MOVED_REF = 'seat-moved';
 /** What somebody waits for is served at once, like the captain's own words. */
 const AT_ONCE: ReadonlySet<string> = new Set(['captain-start', 'project-setup']);
 
+/** The calls of the inbox that the lane makes. */
+export type LaneRows = Pick<InboxStore, 'allFor' | 'pending' | 'enqueue' | 'releaseAfterProviderFailure'>;
+
 /** Everything that reaches the steerwright, until a turn has read it. */
 export class SteerwrightLane {
-  readonly #inbox: InboxStore;
+  readonly #inbox: LaneRows;
   readonly #now: () => number;
   readonly #coalesceMs: number;
 
-  constructor(inbox: InboxStore, now: () => number, coalesceMs = WAKE_COALESCE_MS) {
+  constructor(inbox: LaneRows, now: () => number, coalesceMs = WAKE_COALESCE_MS) {
     this.#inbox = inbox;
     this.#now = now;
     this.#coalesceMs = coalesceMs;

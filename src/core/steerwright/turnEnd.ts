@@ -21,7 +21,7 @@ export interface TurnEndCards {
 
 export interface TurnEndHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'capture'>;
-  readonly inbox: InboxStore;
+  readonly inbox: Pick<InboxStore, 'ack' | 'endOutage'>;
   readonly lane: SteerwrightLane;
   readonly asks: AskCapture;
   readonly cards: TurnEndCards;

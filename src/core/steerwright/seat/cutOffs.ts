@@ -12,6 +12,7 @@ import type { ClickOutcome } from '../../cards/cardClick.ts';
 import { STEERWRIGHT_MOVE_BACK_CARD_ID, STEERWRIGHT_MOVE_CARD_ID } from '../../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { ModelRef } from '../../session/contract.ts';
+import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TurnFailure } from '../turn.ts';
 import { type Flagship, NO_SIGNED_IN_MODEL, providerNameOf } from './flagship.ts';
 import { SeatMoves, type SeatMovesOptions } from './moves.ts';
@@ -22,6 +23,8 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
     PauseCardsOptions['flagship'] &
     Pick<Flagship<unknown>, 'sibling' | 'ineligibilityReason'>;
   readonly accounts: Pick<AccountReader<unknown>, 'list' | 'get' | 'noteCutOff' | 'cutOff'>;
+  readonly settings: SeatMovesOptions['settings'] &
+    Pick<SettingsStore, 'getSteerwrightAccount' | 'setSteerwrightAccount'>;
   readonly cards: SeatMovesOptions['cards'] & PauseCardsOptions['cards'];
   readonly seat: {
     boundAccount(): string | undefined;

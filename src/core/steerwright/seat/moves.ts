@@ -14,7 +14,10 @@ import { cardParagraph } from './seatWords.ts';
 export interface SeatMovesOptions {
   readonly flagship: Pick<Flagship<unknown>, 'accountOf' | 'isEligible' | 'otherProviderOption' | 'pause'>;
   readonly accounts: Pick<AccountReader<unknown>, 'get'>;
-  readonly settings: SettingsStore;
+  readonly settings: Pick<
+    SettingsStore,
+    'getSteerwrightModel' | 'setSteerwrightBinding' | 'getSteerwrightMovedFrom' | 'setSteerwrightMovedFrom'
+  >;
   readonly models: () => ModelChoice;
   readonly cards: Pick<
     HostCards,

@@ -44,7 +44,20 @@ export interface SeatOptions {
     'resolveBinding' | 'isEligible' | 'ineligibilityReason' | 'servesSteerwright' | 'keepsModel'
   >;
   readonly accounts: Pick<AccountReader<unknown>, 'get'>;
-  readonly settings: SettingsStore;
+  readonly settings: Pick<
+    SettingsStore,
+    | 'get'
+    | 'set'
+    | 'getSummaryPoint'
+    | 'getSteerwrightModel'
+    | 'setSteerwrightModel'
+    | 'getSteerwrightAccount'
+    | 'setSteerwrightBinding'
+    | 'getSteerwrightSessionFile'
+    | 'setSteerwrightSessionFile'
+    | 'getSteerwrightClaudeSession'
+    | 'setSteerwrightClaudeSession'
+  >;
   /** What the steerwright's model is picked from when the captain picked none. */
   readonly models: () => ModelChoice;
   readonly sessionsDir: string;
