@@ -27,7 +27,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly sessions: SteerwrightOptions['seat']['factories'];
   readonly settings: SteerwrightOptions['seat']['settings'];
-  readonly tasks: SteerwrightOptions['tasks'];
+  readonly tasks: SteerwrightOptions['tasks'] & ToolOwners['tasks'];
   readonly inbox: SteerwrightOptions['inbox'];
   readonly cards: SteerwrightOptions['cards'];
   readonly attachments: Attachments;

@@ -7,7 +7,7 @@ import type { TaskService } from './taskService.ts';
 const MOST_ROWS = 200;
 
 export interface QueriedTasks {
-  readonly tasks: Pick<TaskService, 'archive' | 'get' | 'graph' | 'latestResult' | 'projects' | 'resolve'>;
+  readonly tasks: Pick<TaskService, 'archive' | 'get' | 'graph' | 'projects' | 'resolve' | 'turns'>;
   readonly recordReader: Pick<RecordReader, 'tasks'>;
 }
 
@@ -55,7 +55,7 @@ function wholeRow(task: TaskRecord, over: QueriedTasks) {
   const { tasks } = over;
   const parent = parentId === null ? undefined : tasks.get(parentId);
   const waits = tasks.graph.waitingOn(task.id).map(taskHandle);
-  const result = tasks.latestResult(task.id);
+  const result = tasks.turns.latestResult(task.id);
   return {
     ...indexRow(task, over),
     created: new Date(task.createdAt).toISOString(),
