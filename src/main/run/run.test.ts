@@ -3,11 +3,14 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { ModelServer } from '../../../test/standins/modelServer.ts';
+import { TalkingHome } from '../../../test/standins/talkingHome.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
-import { openDatabase } from '../../core/storage/database.ts';
+import { DATABASE_FILE, openDatabase } from '../../core/storage/database.ts';
 import { lockHolder } from '../launch/folderLock.ts';
 import { RUN_LAST_STOP, RUN_MARKER } from './runRecords.ts';
 import { RUN_STOP_FOR_FILE, requestRunStop } from './runStop.ts';
@@ -22,6 +25,10 @@ function start(folder: string, words: readonly string[], env: NodeJS.ProcessEnv 
   const started = once(child.stdout, 'data');
   const ended = Promise.all([text(child.stdout), text(child.stderr), exitOf(child)]);
   return { child, started, ended };
+}
+
+function openReadOnly(folder: string): DatabaseSync {
+  return new DatabaseSync(join(folder, DATABASE_FILE), { readOnly: true });
 }
 
 const run = (folder: string, ...words: readonly string[]) => start(folder, ['run', ...words]);
@@ -63,6 +70,29 @@ test('a run says where it keeps its data, holds the folder alone, and stops clea
   const stopped = await statusOf(folder);
   assert.equal(stopped.lastStop.pid, first.child.pid);
   assert.deepEqual([stopped.lastStop.reason, stopped.lastStop.exitCode], ['signal', 0]);
+});
+
+test('a stop after the steerwright has served a turn is as clean, whichever signal asks for it', async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const folder = testFolder(t);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    const home = await TalkingHome.start(folder, server.url);
+    home.core.services.steerwright.notifyOp(`[zw-op] ${signal} follows`, 'agent');
+    await home.core.dispose();
+    const { asked, release } = server.hold();
+    const serving = run(folder);
+    await asked;
+    release('Aye.');
+    const reader = openReadOnly(folder);
+    while (reader.prepare('SELECT count(*) AS rows FROM inbox').get()?.rows !== 0) await delay(50);
+    reader.close();
+    serving.child.kill(signal);
+    const [said, , exitCode] = await serving.ended;
+    assert.deepEqual([said.split('\n').at(-2), exitCode], ['Ambrovex has stopped.', 0], signal);
+    assert(!existsSync(join(folder, 'steerwright.db-wal')), 'the saved record was closed');
+    assert.equal((await statusOf(folder)).lastStop.reason, 'signal');
+  }
 });
 
 test('a killed run leaves no lock behind, and an earlier stop is not taken for its own', async (t) => {
