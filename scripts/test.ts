@@ -9,13 +9,15 @@ import { aptInstall } from './aptInstall.mjs';
 const ROOT = join(import.meta.dirname, '..');
 const TEST_LIMIT_MS = 2 * 60_000;
 const RUN_LIMIT_MS = 45 * 60_000;
-const ZSH = '/usr/bin/zsh';
+/** A person's own programs, which some tests try the app with. */
+const PROGRAMS = ['zsh', 'sqlite3'];
 
 await import('./check.ts');
 if (!process.exitCode) await import('./browser.ts');
 if (!process.exitCode) {
   // Its tests tell by themselves when it can't be had.
-  if (!existsSync(ZSH)) aptInstall(['zsh'], 'Installing zsh, whose start-up files some tests read.');
+  const missing = PROGRAMS.filter((program) => !existsSync(`/usr/bin/${program}`));
+  if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')}, which some tests try the app with.`);
   process.exitCode = await runTests(process.argv.slice(2));
 }
 

@@ -12,7 +12,10 @@ export function dropViews(db: AppDatabase): void {
   }
 }
 
-/** Makes the views of a record at this version, unless they stand as they should. */
+/**
+ * Makes the views of a record at this version, unless they stand as they should. A program of the person's that doesn't
+ * know a word of one calls the whole record malformed, so they keep to what SQLite 3.40 knows.
+ */
 export function refreshViews(db: AppDatabase, version: number): void {
   const wanted = viewsAt(db, version);
   const held = db.prepare("SELECT sql FROM sqlite_schema WHERE type = 'view' ORDER BY rowid").all();
@@ -53,9 +56,12 @@ LEFT JOIN task_executions execution ON execution.task_id = task.id`;
 
 /** One JSON object out of the members of several; nothing when none has any. */
 function objectOf(members: readonly string[]): string {
-  return `nullif('{' || concat_ws(',',
-    ${members.join(',\n    ')}
-  ) || '}', '{}')`;
+  return `nullif('{' || ${joined(members)} || '}', '{}')`;
+}
+
+/** What there is of these texts, with commas between. */
+function joined(texts: readonly string[]): string {
+  return `substr(${texts.map((text) => `coalesce(',' || ${text}, '')`).join('\n    || ')}, 2)`;
 }
 
 /** The members of a table's saved object. Its text begins and ends with the braces, as the table checks. */
@@ -63,16 +69,16 @@ function membersOf(table: string): string {
   return `(SELECT nullif(substr(value_json, 2, length(value_json) - 2), '') FROM ${table} WHERE task_id = task.id)`;
 }
 
-const POLICY_MEMBERS = `(SELECT nullif(concat_ws(',',
-      '"autonomy_ask":' || CASE autonomy_ask WHEN 1 THEN 'true' WHEN 0 THEN 'false' END,
-      '"delivery_ask":' || CASE WHEN delivery_ask IS NOT NULL THEN json_quote(delivery_ask) END,
-      '"rigor_ask":' || CASE WHEN rigor_ask IS NOT NULL THEN json_quote(rigor_ask) END
-    ), '') FROM task_policies WHERE task_id = task.id)`;
+const POLICY_MEMBERS = `(SELECT nullif(${joined([
+  `'"autonomy_ask":' || CASE autonomy_ask WHEN 1 THEN 'true' WHEN 0 THEN 'false' END`,
+  `'"delivery_ask":' || CASE WHEN delivery_ask IS NOT NULL THEN json_quote(delivery_ask) END`,
+  `'"rigor_ask":' || CASE WHEN rigor_ask IS NOT NULL THEN json_quote(rigor_ask) END`,
+])}, '') FROM task_policies WHERE task_id = task.id)`;
 
 const REFERENCE_MEMBERS = Object.entries(REFERENCE_KIND_OF).map(([field, kind]) => {
   const named = `FROM task_references WHERE task_id = task.id AND kind = '${kind}'`;
   return field === 'needs_merge'
-    ? `(SELECT '"${field}":' || json_group_array(ref ORDER BY rowid) ${named} HAVING count(*) > 0)`
+    ? `(SELECT '"${field}":' || json_group_array(ref) FROM (SELECT ref ${named} ORDER BY rowid) HAVING count(*) > 0)`
     : `(SELECT '"${field}":' || json_quote(ref) ${named})`;
 });
 
