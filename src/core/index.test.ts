@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { damageRecord } from '../../test/standins/damagedRecord.ts';
 import { testCore, testFolder, testHost } from '../../test/standins/testCore.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { CorePush } from './events.ts';
@@ -40,6 +41,22 @@ test('saved data of a newer version is refused, and nothing is made or left open
   };
   await assert.rejects(startCore(testHost(folder, { keychain })), { code: 'unsupported-saved-data' });
   assert.deepEqual(readdirSync(folder), before);
+});
+
+test('damage that a start comes upon is told as such, and nothing stays open', async (t) => {
+  const host = testHost(testFolder(t));
+  const folder = host.app.userDataDir;
+  await (await startCore(host)).dispose();
+  for (const part of ['schema_migrations', 'inbox', 'cards_open']) {
+    const whole = readFileSync(join(folder, DATABASE_FILE));
+    damageRecord(folder, part);
+    const start = startCore(host);
+    t.after(() => start.then((core) => core.dispose()).catch(() => {}));
+    const refusal = { code: 'unsupported-saved-data', message: /steerwright\.db is damaged/ };
+    await assert.rejects(start, refusal, part);
+    writeFileSync(join(folder, DATABASE_FILE), whole);
+  }
+  await (await startCore(host)).dispose();
 });
 
 test('a process killed while it writes loses nothing that it had answered', async (t) => {

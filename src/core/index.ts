@@ -7,7 +7,7 @@ import { recordLaunch } from './firstRun/firstLaunch.ts';
 import type { HostCapabilities } from './host.ts';
 import { captureLoginPath } from './processes/loginPath.ts';
 import { type CoreServices, createServices } from './services.ts';
-import { openDatabase } from './storage/database.ts';
+import { asSavedDataRefusal, openDatabase } from './storage/database.ts';
 
 export interface CoreOptions {
   /** The language that the computer itself speaks, for a person who chose none. */
@@ -33,7 +33,7 @@ export async function startCore(host: HostCapabilities, options: CoreOptions = {
     return openCore(host, options, closing);
   } catch (error) {
     await closing.disposeAsync();
-    throw error;
+    throw asSavedDataRefusal(error, host.app.userDataDir);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { HostCapabilities } from '../core/host.ts';
 import { type Core, startCore } from '../core/index.ts';
+import { assertSavedDataCompatible } from '../core/storage/database.ts';
 import { privateCopy } from '../core/storage/dataFolder/privateCopy.ts';
 import {
   keepRecordBeforeSourceRun,
@@ -13,7 +14,11 @@ import { computerLanguage } from './computerLanguage.ts';
  */
 export async function startHome(host: HostCapabilities): Promise<Core> {
   const { userDataDir, sourceOnOwnData } = host.app;
-  if (sourceOnOwnData) await keepRecordBeforeSourceRun(userDataDir, privateCopy);
+  if (sourceOnOwnData) {
+    // A copy of a damaged record must not take the place of a good one.
+    assertSavedDataCompatible(userDataDir);
+    await keepRecordBeforeSourceRun(userDataDir, privateCopy);
+  }
   const core = await startCore(host, { computerLanguage: computerLanguage() });
   recordPersistedFormat(userDataDir);
   return core;

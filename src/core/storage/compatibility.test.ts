@@ -17,6 +17,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
+import { damageRecord } from '../../../test/standins/damagedRecord.ts';
+import { recordPersistedFormat } from './dataFolder/sourceRunCopy.ts';
 import { assertSavedDataCompatible, DATABASE_FILE, openDatabase } from './database.ts';
 
 /** What a folder can hold that this build must leave alone. */
@@ -39,6 +41,14 @@ const REFUSED: Readonly<Record<string, (folder: string) => void>> = {
   },
   'a newer ledger that is only in the log': (folder) =>
     leaveInLog(folder, 'INSERT INTO schema_migrations VALUES (100000)'),
+  'a damaged page behind a run that never closed the record': (folder) => {
+    leaveInLog(folder, "INSERT INTO settings VALUES ('a', '1')");
+    damageRecord(folder, 'card_messages');
+  },
+  'an empty file where a start had gone well': (folder) => {
+    writeFileSync(join(folder, DATABASE_FILE), '');
+    recordPersistedFormat(folder);
+  },
 };
 
 for (const [name, make] of Object.entries(REFUSED)) {

@@ -1,4 +1,4 @@
-import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, linkSync, mkdtempSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -11,11 +11,16 @@ import {
 import { DATABASE_VERSION } from './migrations/index.ts';
 
 export const DATABASE_FILE = 'steerwright.db';
+/** Says how the record is saved; written once a start has gone well. */
+export const FORMAT_MARKER = 'saved-data-format.json';
 
 /** SQLite's codes for a file that is no database, a broken one, one with other tables, and a disk that can't read it. */
 const FILE_FAULTS: ReadonlySet<number> = new Set([1, 11, 26, 266, 522, 8_202, 8_458]);
 /** SQLite's codes for a file that it could not write beside the database. */
 const NO_ROOM: ReadonlySet<number> = new Set([13, 4_618, 4_874, 5_386]);
+/** SQLite's code for a damaged page. The bits above these tell where it was found. */
+const DAMAGED = 11;
+const CODE_BITS = 0xff;
 
 /** The data folder's record is damaged, isn't this app's, or was written by a newer release. */
 export class UnsupportedSavedDataError extends Error {
@@ -29,19 +34,52 @@ export class UnsupportedSavedDataError extends Error {
 
 /**
  * Throws when this build can't open the folder's record. Nothing in the folder is made, changed or removed. Trouble
- * around the file, such as a full disk, says nothing of the saved work and is an ordinary error.
+ * around the file, such as a full disk, says nothing of the saved work and is an ordinary error. After a run that never
+ * closed the record, all of its pages are looked at: what a crash damaged must not be written on.
  */
 export function assertSavedDataCompatible(folder: string): void {
   const file = join(folder, DATABASE_FILE);
   if (!existsSync(file)) return;
+  let newest: number;
   try {
-    glance(folder, (db) => assertKnownLedger(db, file));
+    newest = glance(folder, (db) => {
+      const version = assertKnownLedger(db, file);
+      if (!wasClosed(file)) assertWhole(db, file);
+      return version;
+    });
   } catch (error) {
-    const code = error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0;
+    const code = sqliteCode(error);
     if (FILE_FAULTS.has(code)) throw new UnsupportedSavedDataError(dataFolderDamaged({ file }), error);
     if (NO_ROOM.has(code)) throw new Error(dataFolderNoRoom({ folder }), { cause: error });
     throw error;
   }
+  // A start has gone well here, so the record had tables.
+  if (newest === 0 && existsSync(join(folder, FORMAT_MARKER))) {
+    throw new UnsupportedSavedDataError(dataFolderDamaged({ file }));
+  }
+}
+
+/** The refusal of a damaged record, where that is what stopped a start; else the same error. */
+export function asSavedDataRefusal(error: unknown, folder: string): unknown {
+  if ((sqliteCode(error) & CODE_BITS) !== DAMAGED) return error;
+  return new UnsupportedSavedDataError(dataFolderDamaged({ file: join(folder, DATABASE_FILE) }), error);
+}
+
+function sqliteCode(error: unknown): number {
+  return error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0;
+}
+
+/** Closing the record empties its log, and takes it away. */
+function wasClosed(file: string): boolean {
+  const real = realpathSync(file);
+  return ['-wal', '-journal'].every((log) => !statSync(`${real}${log}`, { throwIfNoEntry: false })?.size);
+}
+
+/** Only what is said of the file's pages counts: a value that its column would not take today harms nothing. */
+function assertWhole(db: DatabaseSync, file: string): void {
+  const faults = db.prepare('PRAGMA quick_check').all();
+  const damage = faults.find(({ quick_check }) => String(quick_check).startsWith('*** in database'));
+  if (damage) throw new UnsupportedSavedDataError(dataFolderDamaged({ file }), damage.quick_check);
 }
 
 /** The newest step that the folder's record received, or nothing when there is no record this build can read. */

@@ -5,7 +5,12 @@ import { migrate } from './migrate.ts';
 import { DATABASE_VERSION } from './migrations/index.ts';
 
 export { AppDatabase } from './appDatabase.ts';
-export { assertSavedDataCompatible, DATABASE_FILE, UnsupportedSavedDataError } from './compatibility.ts';
+export {
+  asSavedDataRefusal,
+  assertSavedDataCompatible,
+  DATABASE_FILE,
+  UnsupportedSavedDataError,
+} from './compatibility.ts';
 export { DATABASE_VERSION } from './migrations/index.ts';
 
 /**

@@ -3,13 +3,12 @@ import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { parseJson } from '../columns.ts';
-import { DATABASE_FILE, savedVersion } from '../compatibility.ts';
+import { DATABASE_FILE, FORMAT_MARKER, savedVersion } from '../compatibility.ts';
 import { DATABASE_VERSION } from '../migrations/index.ts';
 
 /** In the data folder: the record as it was before a run from source first worked on the person's own data. */
 export const SOURCE_RUN_COPY_DIR = 'before-source-run';
 
-const FORMAT_MARKER = 'saved-data-format.json';
 const DATABASES = [DATABASE_FILE, join('knowledge', 'knowledge.db')];
 /** What SQLite keeps beside a database: work that isn't in the file itself yet. */
 const LOGS = ['-wal', '-journal'];
