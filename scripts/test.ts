@@ -17,7 +17,7 @@ if (!process.exitCode) await import('./browser.ts');
 if (!process.exitCode) {
   // Its tests tell by themselves when it can't be had.
   const missing = PROGRAMS.filter((program) => !existsSync(`/usr/bin/${program}`));
-  if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')}, which some tests try the app with.`);
+  if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')} for some tests.`);
   process.exitCode = await runTests(process.argv.slice(2));
 }
 

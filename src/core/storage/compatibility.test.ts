@@ -18,8 +18,8 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { damageRecord } from '../../../test/standins/damagedRecord.ts';
-import { recordPersistedFormat } from './dataFolder/sourceRunCopy.ts';
 import { assertSavedDataCompatible, DATABASE_FILE, openDatabase } from './database.ts';
+import { recordPersistedFormat } from './dataFolder/sourceRunCopy.ts';
 
 /** What a folder can hold that this build must leave alone. */
 const REFUSED: Readonly<Record<string, (folder: string) => void>> = {

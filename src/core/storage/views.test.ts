@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
+import type { WorkShape } from '../../shared/records/workShape.ts';
 import { DATABASE_FILE, openDatabase } from './database.ts';
 
 test("the person's own SQLite program reads every view, a task's parts in their order", (t) => {
@@ -12,7 +13,7 @@ test("the person's own SQLite program reads every view, a task's parts in their 
   const db = openDatabase(folder);
   t.after(() => db.close());
   const tasks = new TestTasks({ db });
-  const shape = { intelligence: 'high', needs_merge: ['z', 'a', 'm'], autonomy_ask: false } as const;
+  const shape: WorkShape = { intelligence: 'high', needs_merge: ['z', 'a', 'm'], autonomy_ask: false };
   tasks.file('t1', { shape });
   tasks.file('t2');
   const [first, second] = db.prepare('SELECT shape_json FROM task_records ORDER BY id').all();
@@ -23,6 +24,7 @@ test("the person's own SQLite program reads every view, a task's parts in their 
     const words = ['-json', join(folder, DATABASE_FILE), sql];
     const { stdout, stderr } = spawnSync('sqlite3', words, { encoding: 'utf8' });
     assert.equal(stderr, '', sql);
-    assert.deepEqual(JSON.parse(stdout || '[]'), db.prepare(sql).all().map((row) => ({ ...row })));
+    const rows = db.prepare(sql).all();
+    assert.equal(JSON.stringify(JSON.parse(stdout || '[]')), JSON.stringify(rows));
   }
 });
