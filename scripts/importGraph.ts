@@ -34,19 +34,20 @@ const LATE_IMPORT = /(?<typeOf>\btypeof\s+)?\bimport\(\s*'(?<late>\.[^'\n]*)'\s*
 const QUOTED_PATH = /(?<quote>['"])(?<named>[\w.@/-]+\*?)\k<quote>/;
 const LEAD = new RegExp([IMPORT, LATE_IMPORT, QUOTED_PATH].map(({ source }) => source).join('|'), 'gm');
 
-export function readImportGraph(root: string): ImportGraph {
+/** The graph of the clone at `root`. Files that are `gone` still show who leads to them. */
+export function readImportGraph(root: string, gone: readonly string[] = []): ImportGraph {
   const files = FOLDERS.flatMap((folder) =>
     readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => relative(root, join(parentPath, name))),
   );
   return importGraph(
-    new Map(
-      ['package.json', ...files].map((file) => [
-        file,
-        CODE.test(file) ? readFileSync(join(root, file), 'utf8') : '',
-      ]),
-    ),
+    new Map([
+      ...gone.map((file) => [file, ''] as const),
+      ...['package.json', ...files].map(
+        (file) => [file, CODE.test(file) ? readFileSync(join(root, file), 'utf8') : ''] as const,
+      ),
+    ]),
   );
 }
 

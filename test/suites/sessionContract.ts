@@ -31,6 +31,12 @@ import { NO_SHELL } from '../standins/noShell.ts';
 /** What a backend brings, so that the contract's cases can run against it. */
 export interface ContractBackend {
   readonly name: string;
+  /** What not every backend can do. */
+  readonly can: {
+    /** A seat lets go of everything that it holds open, and goes on at its next turn. */
+    readonly detach: boolean;
+    readonly chooseLevel: boolean;
+  };
   /** A world of its own for each case; what it starts, it ends with the case. */
   readonly start: (t: TestContext, folder: string) => Promise<ContractWorld>;
 }
@@ -248,9 +254,9 @@ export function testSessionContract(backend: ContractBackend): void {
 
     contract('a seat that let go of everything still remembers', async ({ seat, server }) => {
       const { session } = await seat();
-      if (session.detach === undefined) return;
+      assert.equal(session.detach !== undefined, backend.can.detach);
       await session.prompt('the word is heron');
-      await session.detach();
+      await session.detach?.();
       await session.prompt('which word?');
       assert(server.requests.at(-1)?.turns.some(({ text }) => text.includes('heron')));
     });
@@ -314,13 +320,13 @@ export function testSessionContract(backend: ContractBackend): void {
 
     contract("a seat's level holds from the very next request until it changes", async ({ seat, server }) => {
       const { session } = await seat({ thinking: { level: 'low' } });
-      if (session.reasoning?.() === undefined) return;
+      assert.equal(session.reasoning?.()?.level, backend.can.chooseLevel ? 'low' : undefined);
       for (const level of ['low', 'medium', 'medium', 'low'] as const) {
         session.setThinkingLevel?.(level);
         await session.prompt('think');
       }
       const [first, second, third, fourth] = server.requests.map(({ effort }) => effort);
-      assert(first && second && first !== second);
+      assert.equal(first !== second, backend.can.chooseLevel);
       assert.deepEqual([third, fourth], [second, first]);
     });
 

@@ -8,6 +8,7 @@ import { createClaudeSessionFactory } from './factory.ts';
 
 testSessionContract({
   name: "the person's Claude Code client",
+  can: { detach: true, chooseLevel: true },
   start: async (t, folder) => {
     const server = await ModelServer.start();
     const client = new StandInClaude(server.url);
