@@ -4,10 +4,12 @@ import { type TestContext, test } from 'node:test';
 import { testCore } from '../../../test/standins/testCore.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import { CARD_ANSWER_TEXT_MAX } from '../../shared/cards/limits.ts';
+import { said } from '../../shared/i18n/said.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import type { CardReplyTurn, ReplyReader } from './cardReplies.ts';
+import type { HostCard } from './hostCard.ts';
 
 const CARD = 'card-zw-clock';
 const PNG = Buffer.from(
@@ -130,19 +132,20 @@ test("the app's own cards are answered by whoever takes their choices", async (t
   const { act, cards, cardActions, lane } = await home(t);
   const { hostCards } = cards;
   const taken: string[] = [];
-  cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => void taken.push('retry') }));
-  cardActions.takesChoicesOn(
-    (id) => id === 'card-consent',
-    ({ action }) => ({ afterwards: () => void taken.push(action.id) }),
-  );
-  hostCards.addSteerwrightFailureCard('<p>It failed.</p>');
-  const actions = [{ id: 'allow', label: 'Allow' }];
-  hostCards.raiseHostCard({ id: 'card-consent', title: 'A plugin', meta: 'the app', body: '', actions });
+  const plugin = (name: string): HostCard => ({
+    id: `card-plugin-${name}`,
+    title: said('cardSignInTo', { provider: name }),
+    meta: 'the app',
+    body: '',
+    actions: [{ id: 'allow', label: 'Allow', press: () => ({ afterwards: () => void taken.push(name) }) }],
+  });
+  // The card is an earlier run's: only this run's declaration knows what its button does.
+  hostCards.raiseHostCard(plugin('tides'));
+  cardActions.serves('card-plugin-', ({ id }) => plugin(id.replace('card-plugin-', '')));
   hostCards.addAuthDecisionCard('card-auth-a', 'Codex', '', { restoreAccountId: 'a' });
   hostCards.addSteerwrightPauseCard({ pause: 'no_headroom', body: '', providerName: 'Codex' });
-  await act('card-zw-turn-failure', 'retry-steerwright', 'chrome');
-  await act('card-consent', 'allow', 'chrome');
-  assert.deepEqual(taken, ['retry', 'allow']);
+  await act('card-plugin-tides', 'allow', 'chrome');
+  assert.deepEqual(taken, ['tides']);
   assert.deepEqual(await act('card-auth-a', 'sign-in', 'chrome'), {
     effect: { kind: 'open', target: 'subscriptions', item: 'a' },
   });

@@ -1,4 +1,4 @@
-import type { HostOp } from '../../shared/cards/actions.ts';
+import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../shared/cards/press.ts';
 import type { CardThread } from '../../shared/cards/thread.ts';
@@ -16,6 +16,7 @@ import {
   type SentWithChoice,
 } from './cardClick.ts';
 import { CardReplies, type CardRepliesOptions, type ReplyReader } from './cardReplies.ts';
+import type { HostCard } from './hostCard.ts';
 import { CardChoiceUnavailableError, pressedOffer, readCarried, readScriptValue } from './press.ts';
 
 export interface CardActionsOptions extends CardRepliesOptions {
@@ -31,7 +32,6 @@ export interface CardActionsOptions extends CardRepliesOptions {
  */
 export class CardActions {
   readonly #options: CardActionsOptions;
-  readonly #operations = new Map<HostOp, ClickOwner>();
   readonly #effects = new Map<OwnedEffect, ClickOwner>();
   readonly #owners: { readonly owns: (cardId: string) => boolean; readonly owner: ClickOwner }[] = [];
   readonly #replies: CardReplies;
@@ -40,15 +40,6 @@ export class CardActions {
   constructor(options: CardActionsOptions) {
     this.#options = options;
     this.#replies = new CardReplies(options);
-    this.runsOperation('restore-account', ({ action }) => {
-      const account = action.effect?.kind === 'host' ? action.effect.arg : undefined;
-      return { effect: { kind: 'open', target: 'subscriptions', ...(account && { item: account }) } };
-    });
-  }
-
-  /** Runs an operation that only the app's own cards name. */
-  runsOperation(operation: HostOp, owner: ClickOwner): void {
-    this.#operations.set(operation, owner);
   }
 
   /** Carries out a declared effect. */
@@ -59,6 +50,20 @@ export class CardActions {
   /** Takes the choices on the app's own cards of these ids, also on those that an earlier run raised. */
   takesChoicesOn(owns: (cardId: string) => boolean, owner: ClickOwner): void {
     this.#owners.push({ owns, owner });
+  }
+
+  /**
+   * Serves the buttons of a card of the app's as it is declared. An id that ends with a dash begins those of several
+   * cards, and each is declared anew from the one that was pressed.
+   */
+  serves(id: string, declared: (card: Card) => HostCard | undefined): void {
+    this.takesChoicesOn(
+      (cardId) => (id.endsWith('-') ? cardId.startsWith(id) : cardId === id),
+      (click) => {
+        const actions = declared(click.card)?.actions;
+        return owned(actions?.find((action) => action.id === click.action.id)?.press)(click);
+      },
+    );
   }
 
   /** Takes the captain's replies under the steerwright's cards, and under the app's own. */
@@ -130,15 +135,22 @@ export class CardActions {
   #outcomeOf(click: CardClick): ClickOutcome {
     const { card, action } = click;
     const { effect } = action;
-    if (effect?.kind === 'host')
-      return owned(card.author === 'host' && this.#operations.get(effect.op))(click);
-    if (effect?.kind === 'open' && effect.target !== 'browser') return { effect };
-    if (effect) return owned(this.#effects.get(effect.kind === 'open' ? 'browser' : effect.kind))(click);
+    if (effect && effect.kind !== 'host') {
+      if (effect.kind === 'open' && effect.target !== 'browser') return { effect };
+      return owned(this.#effects.get(effect.kind === 'open' ? 'browser' : effect.kind))(click);
+    }
+    // Only the app's own cards run its operations.
+    if (effect && card.author !== 'host') return owned(undefined)(click);
+    if (effect?.op === 'restore-account') return openAccount(effect.arg);
     if (action.until) return owned(this.#effects.get('put-off'))(click);
-    if (card.author === 'host') return owned(this.#owners.find(({ owns }) => owns(card.id))?.owner)(click);
+    if (card.author === 'host') return owned(this.#ownerOf(card))(click);
     if (cardEmitter(card.id, card.taskId) === 'crewmate') return owned(this.#steerCrewmate)(click);
     const origin = click.by === 'captain' ? 'captain' : 'agent';
     return { alongside: () => this.#options.wakeSteerwright(choiceWake(click), origin, card.taskId) };
+  }
+
+  #ownerOf({ id }: Card): ClickOwner | undefined {
+    return this.#owners.find(({ owns }) => owns(id))?.owner;
   }
 
   #keep(
@@ -156,7 +168,11 @@ export class CardActions {
   }
 }
 
-function owned(owner: ClickOwner | false | undefined): ClickOwner {
+function openAccount(account: string | undefined): ClickOutcome {
+  return { effect: { kind: 'open', target: 'subscriptions', ...(account && { item: account }) } };
+}
+
+function owned(owner: ClickOwner | undefined): ClickOwner {
   if (!owner) throw new CardChoiceUnavailableError(corePartMissing());
   return owner;
 }

@@ -1,14 +1,8 @@
-import {
-  type CardAction,
-  type CardEffect,
-  DECLINE_ACTION_ID,
-  type ShellEffect,
-} from '../../shared/cards/actions.ts';
+import type { CardAction, CardEffect, ShellEffect } from '../../shared/cards/actions.ts';
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardNote } from '../../shared/cards/notes.ts';
-import { englishOf, said } from '../../shared/i18n/said.ts';
 import type { AttachmentRef } from '../attachments/attachments.ts';
 import type { MessageFile } from '../attachments/composerTurn.ts';
 import type { TurnAttachment } from '../wakes/captain.ts';
@@ -67,7 +61,7 @@ export function choiceWake({ card, action, by, value, sent }: CardClick): TypedW
       kind: 'card-choice',
       to: cardEmitter(card.id, card.taskId) === 'crewmate' ? 'crewmate' : 'steerwright',
       by,
-      choice: { id: action.id, label: labelForModel(action) },
+      choice: { id: action.id, label: action.label },
       card: { id: card.id, title: card.title },
       ...(value !== undefined && { value }),
       ...(answers.length > 0 && { answers: answerLines(card.body, answers) }),
@@ -76,9 +70,4 @@ export function choiceWake({ card, action, by, value, sent }: CardClick): TypedW
       ...(images.length > 0 && { attachments: images }),
     },
   };
-}
-
-/** The app's own button is drawn in the captain's language, and told in English. */
-function labelForModel({ id, variant, label }: CardAction): string {
-  return id === DECLINE_ACTION_ID && variant === 'ghost' ? englishOf(said('cardDecline')) : label;
 }

@@ -4,7 +4,7 @@ import { type Card, cardSchema } from '../../shared/cards/card.ts';
 import { sameValue } from '../../shared/common/sameValue.ts';
 
 /** What the captain reads of a card. */
-const READ = { title: true, body: true, actions: true, pictures: true } as const;
+const READ = { title: true, titleSaid: true, body: true, actions: true, pictures: true } as const;
 
 /** What goes with it: what else is drawn on the card, and what its body may reach. */
 const DRAWN = {

@@ -1,8 +1,9 @@
 import { type CardAction, DECLINE_ACTION_ID, mergeEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
-import { DECLINE_LABEL } from '../../shared/cards/leave.ts';
 import { cardPresentation } from '../../shared/cards/stack.ts';
 import { mergeClosesLine } from '../../shared/cards/text.ts';
+import { keptLabel } from '../../shared/cards/words.ts';
+import { said } from '../../shared/i18n/said.ts';
 
 /**
  * The card as it is drawn: its buttons in footer order, with the app's Decline on a decision, and on a merge card what
@@ -31,5 +32,5 @@ function variantOf(action: CardAction): CardAction['variant'] {
 }
 
 function appDecline(): CardAction {
-  return { id: DECLINE_ACTION_ID, label: DECLINE_LABEL(), variant: 'ghost', declines: true };
+  return { id: DECLINE_ACTION_ID, ...keptLabel(said('cardDecline')), variant: 'ghost', declines: true };
 }

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestCards } from '../../../test/standins/testCards.ts';
+import { labelOf, titleOf } from '../../shared/cards/words.ts';
+import { inLanguage } from '../../shared/i18n/language.ts';
+import { said } from '../../shared/i18n/said.ts';
 import { provenanceLines, requiredActionProvenance, savedResetsWords } from './hostCardWords.ts';
 
 test('a pause is offered once, and anew only when it shows something else', (t) => {
@@ -55,6 +58,29 @@ test("a quiet spell's card is one opening with an offer for each change of words
   assert.equal(new Set(offers.map(({ lifecycleId }) => lifecycleId)).size, 1);
 });
 
+test("the words of the app's cards follow the language, and models read them in English", (t) => {
+  const world = new TestCards(t);
+  const raise = () =>
+    world.cards.hostCards.raiseHostCard({
+      id: 'card-consent',
+      title: said('cardSignInTo', { provider: 'Codex' }),
+      meta: 'the app',
+      body: '',
+      actions: [{ id: 'open', label: said('cardOpenSettings'), press: () => ({}) }],
+    });
+  inLanguage('en-XA', raise);
+  const card = world.restart().shown('card-consent') ?? assert.fail();
+  const drawn = () => [titleOf(card), ...card.actions.map(labelOf)];
+  assert.deepEqual(
+    [card.title, ...card.actions.map(({ label }) => label)],
+    ['Sign in to Codex', 'Open settings'],
+  );
+  assert.deepEqual(drawn(), ['Sign in to Codex', 'Open settings']);
+  assert.match(inLanguage('en-XA', drawn).join(), /^[^S].*Codex.*,[^O]/);
+  raise();
+  assert.deepEqual(world.recorded('card-consent'), ['offer put'], 'another language is no other card');
+});
+
 test("the app's decision holds its task, or has a row of its own while it stands", (t) => {
   const world = new TestCards(t);
   const { service } = world.tasks;
@@ -105,7 +131,7 @@ test("a recorded note is kept with its raiser's record or not at all, and may st
     }),
   );
   assert.deepEqual([cards.snapshot(), world.store.listOpen()], [[], []]);
-  cards.hostCards.addSteerwrightFailureCard('<p>It failed.</p>');
+  cards.hostCards.addAuthDecisionCard('card-auth-codex', 'Codex', 'Sign in');
   const recorded: string[] = [];
   const record = (id: string) => recorded.push(id);
   const id = cards.addRecordedSteerwrightNote(note, record, { onTop: true, replies: false });

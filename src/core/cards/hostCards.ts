@@ -1,37 +1,21 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
 import {
-  type Card,
   DECISION_CARD_PRIORITY,
   HOST_CARD_PRIORITY,
   NOTE_CARD_PRIORITY,
   STEERWRIGHT_CARD_META,
 } from '../../shared/cards/card.ts';
 import { STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
-import {
-  cardClaudeAccessRefused,
-  cardMoveBackTo,
-  cardOpenSettings,
-  cardProviderSignIn,
-  cardRecheckAllowance,
-  cardSignInTo,
-  cardSteerwrightMoveBack,
-  cardSteerwrightNeedsAccount,
-  cardSteerwrightPaused,
-  cardSteerwrightProblem,
-  cardSteerwrightQuiet,
-  cardSteerwrightRetry,
-  steerwrightCanMoveTitle,
-  steerwrightMoveTo,
-} from '../../shared/i18n/messages.ts';
+import { type CardWords, keptLabel, keptTitle } from '../../shared/cards/words.ts';
+import { type Said, said } from '../../shared/i18n/said.ts';
 import type { CutOffClass } from '../../shared/records/event.ts';
 import type { CardExits } from './cardExits.ts';
 import type { CardServiceHost } from './cardHost.ts';
 import type { CardStack, WrittenCard } from './cardStack.ts';
 import { decidedCardWidth } from './cardWidth.ts';
+import type { HostCard } from './hostCard.ts';
 
-export const STEERWRIGHT_FAILURE_CARD_ID = 'card-zw-turn-failure';
 export const STEERWRIGHT_MOVE_BACK_CARD_ID = 'card-zw-move-back';
-export const STEERWRIGHT_MOVE_CARD_ID = 'card-zw-flagship-move';
 export const STEERWRIGHT_PICTURES_CARD_ID = 'card-zw-pictures';
 export const STEERWRIGHT_QUIET_CARD_ID = 'card-zw-quiet';
 
@@ -52,8 +36,8 @@ export interface SteerwrightPause {
   readonly accountId?: string | undefined;
 }
 
-/** A move of the seat that waits for the captain's word. */
-export interface SteerwrightMove {
+/** A way back for the seat. */
+export interface SteerwrightMoveBack {
   readonly providerName: string;
   readonly body: string;
 }
@@ -64,11 +48,6 @@ export interface AuthDecisionOptions {
   /** The account that signing in restores. */
   readonly restoreAccountId?: string | undefined;
 }
-
-export type RaisedHostCard = Pick<Card, 'id' | 'title' | 'meta' | 'body'> & {
-  readonly taskId?: string;
-  readonly actions: readonly CardAction[];
-};
 
 export function steerwrightPauseCardId(pause: SteerwrightPauseClass): string {
   return `${STEERWRIGHT_CARD_PREFIX}${pause.replaceAll('_', '-')}`;
@@ -89,51 +68,30 @@ export class HostCards {
     this.#exits = exits;
   }
 
-  /** A turn of the steerwright's failed; its Retry serves the captain's words again. */
-  addSteerwrightFailureCard(body: string): void {
-    this.put({
-      ...aboutSteerwright(STEERWRIGHT_FAILURE_CARD_ID, cardSteerwrightProblem(), body),
-      actions: [
-        {
-          id: 'retry-steerwright',
-          label: cardSteerwrightRetry(),
-          default: true,
-          effect: { kind: 'host', op: 'retry-steerwright' },
-        },
-      ],
-    });
-  }
-
   addSteerwrightPauseCard({ pause, body, accountId }: SteerwrightPause): void {
-    const title = accountId === undefined ? cardSteerwrightNeedsAccount() : cardSteerwrightPaused();
-    const recheck = { id: RECHECK_ALLOWANCE_ACTION_ID, label: cardRecheckAllowance() };
+    const title = accountId === undefined ? 'cardSteerwrightNeedsAccount' : 'cardSteerwrightPaused';
+    const recheck = { id: RECHECK_ALLOWANCE_ACTION_ID, ...keptLabel(said('cardRecheckAllowance')) };
     this.put({
-      ...aboutSteerwright(steerwrightPauseCardId(pause), title, body),
+      ...aboutSteerwright(steerwrightPauseCardId(pause), said(title), body),
       actions: [...(accountId === undefined ? [] : [recheck]), openSettings()],
     });
   }
 
-  /** Offers another provider in place of an account that can't serve. */
-  addSteerwrightMoveCard({ providerName: provider, body }: SteerwrightMove): void {
-    this.put({
-      ...aboutSteerwright(STEERWRIGHT_MOVE_CARD_ID, steerwrightCanMoveTitle({ provider }), body),
-      actions: [{ id: MOVE_SEAT_ACTION_ID, label: steerwrightMoveTo({ provider }), default: true }],
-    });
-  }
-
   /** Offers the way back to an account that the steerwright's seat had to leave. */
-  addSteerwrightMoveBackCard(offer: SteerwrightMove): void {
+  addSteerwrightMoveBackCard(offer: SteerwrightMoveBack): void {
     const provider = offer.providerName;
-    const title = cardSteerwrightMoveBack({ provider });
+    const title = said('cardSteerwrightMoveBack', { provider });
     this.#putFirst({
       ...aboutSteerwright(STEERWRIGHT_MOVE_BACK_CARD_ID, title, offer.body),
-      actions: [{ id: MOVE_SEAT_ACTION_ID, label: cardMoveBackTo({ provider }), default: true }],
+      actions: [
+        { id: MOVE_SEAT_ACTION_ID, ...keptLabel(said('cardMoveBackTo', { provider })), default: true },
+      ],
     });
   }
 
   addSteerwrightQuietCard(body: string): void {
     this.put({
-      ...aboutSteerwright(STEERWRIGHT_QUIET_CARD_ID, cardSteerwrightQuiet(), body),
+      ...aboutSteerwright(STEERWRIGHT_QUIET_CARD_ID, said('cardSteerwrightQuiet'), body),
       priority: NOTE_CARD_PRIORITY,
     });
   }
@@ -147,7 +105,7 @@ export class HostCards {
   ): void {
     const signIn: CardAction = {
       id: 'sign-in',
-      label: cardSignInTo({ provider: providerName }),
+      ...keptLabel(said('cardSignInTo', { provider: providerName })),
       default: true,
       effect: { kind: 'host', op: 'restore-account', ...(restoreAccountId && { arg: restoreAccountId }) },
     };
@@ -156,7 +114,7 @@ export class HostCards {
       ...(taskId !== undefined && { taskId }),
       author: 'host',
       priority: HOST_CARD_PRIORITY,
-      title: access === undefined ? cardProviderSignIn() : cardClaudeAccessRefused(),
+      ...keptTitle(said(access === undefined ? 'cardProviderSignIn' : 'cardClaudeAccessRefused')),
       meta: providerName,
       body,
       actions: [restoreAccountId === undefined ? openSettings() : signIn],
@@ -169,22 +127,35 @@ export class HostCards {
   }
 
   /** A word about the app itself. */
-  addSystemNoteCard(id: string, title: string, body: string): void {
-    this.#putFirst({ id, author: 'host', priority: NOTE_CARD_PRIORITY, title, meta: '', body, actions: [] });
+  addSystemNoteCard(id: string, title: CardWords, body: string): void {
+    const priority = NOTE_CARD_PRIORITY;
+    this.#putFirst({ id, author: 'host', priority, ...keptTitle(title), meta: '', body, actions: [] });
   }
 
-  /** A decision that the app needs. One without a task stands as a row of its own in the task graph until it is made. */
-  raiseHostCard({ actions, ...card }: RaisedHostCard): void {
-    const { id, title, taskId } = card;
+  /**
+   * Raises a declared card. A decision without a task stands as a row of its own in the task graph until it is made; what
+   * is about the steerwright itself comes before every decision, and is none.
+   */
+  raiseHostCard({ title, actions, ...card }: HostCard): void {
+    const { id, taskId } = card;
     const { capture } = this.#host.tasks;
-    const file = taskId === undefined && actions.length > 0 && capture.openCardTaskFor(id) === undefined;
-    const written: WrittenCard = {
+    const isDecision = actions.length > 0 && !id.startsWith(STEERWRIGHT_CARD_PREFIX);
+    const file = isDecision && taskId === undefined && capture.openCardTaskFor(id) === undefined;
+    const written = {
       ...card,
+      ...keptTitle(title),
       author: 'host',
-      priority: DECISION_CARD_PRIORITY,
-      actions: [...actions],
-    };
-    this.put(written, file ? () => capture.fileCardOperation({ cardId: id, title }) : undefined);
+      priority: isDecision
+        ? DECISION_CARD_PRIORITY
+        : actions.length > 0
+          ? HOST_CARD_PRIORITY
+          : NOTE_CARD_PRIORITY,
+      actions: actions.map(({ label, press: _, ...action }) => ({ ...action, ...keptLabel(label) })),
+    } as const;
+    this.put(
+      written,
+      file ? () => capture.fileCardOperation({ cardId: id, title: written.title }) : undefined,
+    );
   }
 
   withdrawHostCard(id: string, reason: string): void {
@@ -205,12 +176,12 @@ export class HostCards {
   }
 }
 
-function aboutSteerwright(id: string, title: string, body: string): WrittenCard {
+function aboutSteerwright(id: string, title: Said, body: string): WrittenCard {
   return {
     id,
     author: 'host',
     priority: HOST_CARD_PRIORITY,
-    title,
+    ...keptTitle(title),
     meta: STEERWRIGHT_CARD_META,
     body,
     actions: [],
@@ -220,7 +191,7 @@ function aboutSteerwright(id: string, title: string, body: string): WrittenCard 
 function openSettings(): CardAction {
   return {
     id: OPEN_SETTINGS_ACTION_ID,
-    label: cardOpenSettings(),
+    ...keptLabel(said('cardOpenSettings')),
     default: true,
     effect: { kind: 'open', target: 'subscriptions' },
   };

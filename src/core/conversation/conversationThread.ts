@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { Card } from '../../shared/cards/card.ts';
+import { labelOf, titleOf } from '../../shared/cards/words.ts';
 import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import type { ConversationPage, ConversationRound } from '../../shared/records/conversation.ts';
 import { footerActions } from '../cards/drawnCard.ts';
@@ -112,7 +113,8 @@ export class ConversationThread {
     const card = this.#options.getCard(textColumn(row, 'card_id'));
     const actionId = jsonColumn(row, 'payload_json', choiceSchema)?.actionId;
     if (card === undefined || actionId === undefined) return undefined;
-    const label = footerActions(card).find((action) => action.id === actionId)?.label ?? actionId;
+    const action = footerActions(card).find(({ id }) => id === actionId);
+    const label = action ? labelOf(action) : actionId;
     return { kind: 'choice', ...placeIn(row), card: titled(card), label };
   }
 
@@ -135,6 +137,6 @@ function placeIn(row: Row): Place {
   return { id: textColumn(row, 'id'), at: numberColumn(row, 'at') };
 }
 
-function titled({ id, title }: Card): { readonly id: string; readonly title: string } {
-  return { id, title };
+function titled(card: Card): { readonly id: string; readonly title: string } {
+  return { id: card.id, title: titleOf(card) };
 }

@@ -15,7 +15,6 @@ import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { ReplyOutcome } from '../cards/cardReplies.ts';
-import { STEERWRIGHT_FAILURE_CARD_ID } from '../cards/hostCards.ts';
 import { removeAll } from '../common/removeWhole.ts';
 import type { ModelRef, ModelSession } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
@@ -28,7 +27,7 @@ import { APP_CLOSED, AskCapture } from './asks.ts';
 import { type CaptainMessage, type CardReply, withNotes } from './captainMessage.ts';
 import type { ContextCards, ContextSources, MessagePlace } from './context/facts.ts';
 import { TurnContext } from './context/turnContext.ts';
-import { FailedTurns, type FailureCards } from './failedTurns.ts';
+import { FAILURE_CARD_ID, FailedTurns, type FailureCards } from './failedTurns.ts';
 import { askIdOf, type LaneRows, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
 import { MessagePictures, type SavedPicture, savedPicturesOf, unavailableWords } from './messagePictures.ts';
 import { problemLine } from './replyLine.ts';
@@ -128,7 +127,7 @@ export class SteerwrightAgent {
       tell: (text) => emit({ type: 'steerwright_note', text }),
       endWait: () => inbox.endOutage(STEERWRIGHT_RECIPIENT),
     });
-    this.#failures = new FailedTurns(cards.hostCards, this.#cutOffs);
+    this.#failures = new FailedTurns(cards.hostCards, this.#cutOffs, () => this.retryConverse());
     this.#runner = new TurnRunner({ seat: this.#seat, context: this.#context, emit, recordUsage, now });
   }
 
@@ -137,7 +136,7 @@ export class SteerwrightAgent {
     const { tasks, inbox, cards, now } = this.#options;
     const { capture } = tasks;
     this.#startedAt = now();
-    this.#failures.resume(cards.shown(STEERWRIGHT_FAILURE_CARD_ID));
+    this.#failures.resume(cards.shown(FAILURE_CARD_ID));
     returnCards(cards);
     const parked = this.#lane.parkedAskIds();
     tasks.atomic(() => {

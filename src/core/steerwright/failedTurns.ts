@@ -1,8 +1,9 @@
-import type { Card } from '../../shared/cards/card.ts';
+import { type Card, STEERWRIGHT_CARD_META } from '../../shared/cards/card.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { type Said, said, saidMark } from '../../shared/i18n/said.ts';
 import { isRunawayProviderError, plainProblemFact } from '../../shared/words/plainProblem.ts';
-import { STEERWRIGHT_FAILURE_CARD_ID } from '../cards/hostCards.ts';
+import type { HostCard } from '../cards/hostCard.ts';
+import type { HostCards } from '../cards/hostCards.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
 import type { SeatCutOffs } from './seat/cutOffs.ts';
 import { problemOf, type TurnFailure } from './turn.ts';
@@ -11,21 +12,41 @@ import { problemOf, type TurnFailure } from './turn.ts';
 const RUNAWAYS_MAX = 2;
 const STOPPED_TRYING = saidMark(said('steerwrightStoppedTrying'));
 
-export interface FailureCards {
-  addSteerwrightFailureCard(body: string): void;
-  withdrawHostCard(cardId: string, reason: string): void;
+export const FAILURE_CARD_ID = 'card-zw-turn-failure';
+
+/** Says that a turn failed. Its Retry serves the captain's words again. */
+export function failureCard(body: string, retry: () => void): HostCard {
+  return {
+    id: FAILURE_CARD_ID,
+    title: said('cardSteerwrightProblem'),
+    meta: STEERWRIGHT_CARD_META,
+    body,
+    actions: [
+      {
+        id: 'retry-steerwright',
+        label: said('cardSteerwrightRetry'),
+        default: true,
+        effect: { kind: 'host', op: 'retry-steerwright' },
+        press: () => ({ afterwards: retry }),
+      },
+    ],
+  };
 }
+
+export type FailureCards = Pick<HostCards, 'raiseHostCard' | 'withdrawHostCard'>;
 
 /** What failed turns come to: the card that tells the captain, and whether another turn may start by itself. */
 export class FailedTurns {
   readonly #cards: FailureCards;
   /** Hears each failure first: what it has told the captain itself needs no card here. */
   readonly #cutOffs: Pick<SeatCutOffs, 'failed' | 'served'>;
+  readonly #retry: () => void;
   #runaways = 0;
   #inARow = 0;
 
-  constructor(cards: FailureCards, cutOffs: Pick<SeatCutOffs, 'failed' | 'served'>) {
+  constructor(cards: FailureCards, cutOffs: Pick<SeatCutOffs, 'failed' | 'served'>, retry: () => void) {
     this.#cards = cards;
+    this.#retry = retry;
     this.#cutOffs = cutOffs;
   }
 
@@ -61,7 +82,7 @@ export class FailedTurns {
   answered(all: boolean): void {
     this.retried();
     this.#cutOffs.served();
-    if (all) this.#cards.withdrawHostCard(STEERWRIGHT_FAILURE_CARD_ID, 'answered');
+    if (all) this.#cards.withdrawHostCard(FAILURE_CARD_ID, 'answered');
   }
 
   retried(): void {
@@ -71,7 +92,7 @@ export class FailedTurns {
 
   #raise(words: string): void {
     const sentences = this.stopped ? [words, STOPPED_TRYING] : [words];
-    this.#cards.addSteerwrightFailureCard(`<p>${sentences.join(' ')}</p>`);
+    this.#cards.raiseHostCard(failureCard(`<p>${sentences.join(' ')}</p>`, this.#retry));
   }
 }
 

@@ -8,13 +8,14 @@ import type { JobExit } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
+import { FAILURE_CARD_ID, failureCard } from './failedTurns.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { isSeatCard } from './seat/pauseCards.ts';
 
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;
   readonly localSeat: LocalSeatSetting | undefined;
-  readonly cardActions: Pick<CardActions, 'runsOperation' | 'steerwrightReads' | 'takesChoicesOn'>;
+  readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly ticker: SessionClock;
   /** Tells the windows to read again what the steerwright thinks with. */
@@ -30,7 +31,7 @@ export function startSteerwright(services: StartedSteerwright): void {
     services;
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
-  cardActions.runsOperation('retry-steerwright', () => ({ afterwards: () => steerwright.retryConverse() }));
+  cardActions.serves(FAILURE_CARD_ID, ({ body }) => failureCard(body, () => steerwright.retryConverse()));
   cardActions.takesChoicesOn(isSeatCard, (click) => {
     const { afterwards, ...outcome } = steerwright.seatCardPressed(click);
     return {

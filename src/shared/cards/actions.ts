@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { saidSchema } from '../i18n/saidSchema.ts';
 
 /** The app's own way to say no, which every open decision has unless its author gave one. */
 export const DECLINE_ACTION_ID = 'decline';
@@ -94,6 +95,8 @@ export type PutOffUntil = z.infer<typeof putOffUntilSchema>;
 export const cardActionSchema = z.object({
   id: z.string(),
   label: z.string(),
+  /** The label where it is the app's own words; `label` is then its English. */
+  labelSaid: saidSchema.optional(),
   variant: z.enum(['primary', 'secondary', 'ghost', 'danger']).optional(),
   /** The author's recommended choice. */
   default: yes,

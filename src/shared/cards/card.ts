@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { saidPartSchema } from '../i18n/saidSchema.ts';
+import { saidPartSchema, saidSchema } from '../i18n/saidSchema.ts';
 import { cardActionSchema, taskBrowserHandleSchema } from './actions.ts';
 import { LIVE_ATTACHMENT_LABEL_MAX } from './limits.ts';
 
@@ -112,6 +112,8 @@ export const cardSchema = z.strictObject({
   priority: z.int(),
   /** Plain words, never markup. */
   title: z.string(),
+  /** The title where it is the app's own words; `title` is then its English. */
+  titleSaid: saidSchema.optional(),
   /** The author line drawn on the card. */
   meta: z.string(),
   /** An HTML fragment; empty only where a saved story is shown instead. */

@@ -1,5 +1,4 @@
 import {
-  cardDecline,
   cardLeaveHide,
   cardLeaveHideTask,
   cardLeaveHideView,
@@ -24,5 +23,4 @@ export const CARD_LEAVE = {
   task: { label: cardLeaveHide, restWords: cardLeaveHideTask },
 } as const satisfies Readonly<Record<string, CardLeave>>;
 
-export const DECLINE_LABEL = cardDecline;
 export const NOTE_DONE_LABEL = cardNoteDone;

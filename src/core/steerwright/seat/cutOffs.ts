@@ -9,13 +9,13 @@ import { providerServesRole } from '../../../shared/providers.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
 import { cutOffBehind, noteFailedTurn } from '../../accounts/failedTurn.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
-import { STEERWRIGHT_MOVE_BACK_CARD_ID, STEERWRIGHT_MOVE_CARD_ID } from '../../cards/hostCards.ts';
+import { STEERWRIGHT_MOVE_BACK_CARD_ID } from '../../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TurnFailure } from '../turn.ts';
 import { type Flagship, NO_SIGNED_IN_MODEL, providerNameOf } from './flagship.ts';
-import { SeatMoves, type SeatMovesOptions } from './moves.ts';
+import { MOVE_CARD_ID, SeatMoves, type SeatMovesOptions } from './moves.ts';
 import { PauseCards, type PauseCardsOptions, type SeatStop } from './pauseCards.ts';
 
 export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
@@ -126,7 +126,7 @@ export class SeatCutOffs {
 
   /** What a press on a card about the seat sets off. */
   pressed(cardId: string): ClickOutcome {
-    if (cardId === STEERWRIGHT_MOVE_CARD_ID) return this.#moves.leave();
+    if (cardId === MOVE_CARD_ID) return this.#moves.leave();
     if (cardId === STEERWRIGHT_MOVE_BACK_CARD_ID) return this.#moves.goBack();
     return this.#recheck();
   }

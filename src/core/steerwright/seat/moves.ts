@@ -1,8 +1,9 @@
+import { STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { steerwrightMoveGone } from '../../../shared/i18n/messages.ts';
 import { type SaidPart, said } from '../../../shared/i18n/said.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
-import { type HostCards, STEERWRIGHT_MOVE_BACK_CARD_ID } from '../../cards/hostCards.ts';
+import { type HostCards, MOVE_SEAT_ACTION_ID, STEERWRIGHT_MOVE_BACK_CARD_ID } from '../../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
@@ -10,6 +11,9 @@ import { defaultModel, type ModelChoice } from './defaultModel.ts';
 import { type Flagship, providerNameOf } from './flagship.ts';
 import type { SeatDecision } from './seat.ts';
 import { cardParagraph } from './seatWords.ts';
+
+/** Offers the seat another provider. */
+export const MOVE_CARD_ID = 'card-zw-flagship-move';
 
 export interface SeatMovesOptions {
   readonly flagship: Pick<Flagship<unknown>, 'accountOf' | 'isEligible' | 'otherProviderOption' | 'pause'>;
@@ -19,10 +23,7 @@ export interface SeatMovesOptions {
     'getSteerwrightModel' | 'setSteerwrightBinding' | 'getSteerwrightMovedFrom' | 'setSteerwrightMovedFrom'
   >;
   readonly models: () => ModelChoice;
-  readonly cards: Pick<
-    HostCards,
-    'addSteerwrightMoveCard' | 'addSteerwrightMoveBackCard' | 'withdrawHostCard'
-  >;
+  readonly cards: Pick<HostCards, 'raiseHostCard' | 'addSteerwrightMoveBackCard' | 'withdrawHostCard'>;
   readonly recordDecision?: ((decision: SeatDecision) => void) | undefined;
 }
 
@@ -47,7 +48,19 @@ export class SeatMoves {
     if (option === undefined) return false;
     const { providerName } = option;
     const body = cardParagraph(why, said('steerwrightCanMove', { provider: providerName }));
-    cards.addSteerwrightMoveCard({ providerName, body });
+    cards.raiseHostCard({
+      id: MOVE_CARD_ID,
+      title: said('steerwrightCanMoveTitle', { provider: providerName }),
+      meta: STEERWRIGHT_CARD_META,
+      body,
+      actions: [
+        {
+          id: MOVE_SEAT_ACTION_ID,
+          label: said('steerwrightMoveTo', { provider: providerName }),
+          default: true,
+        },
+      ],
+    });
     return true;
   }
 

@@ -5,13 +5,12 @@ import type { AccountReader } from '../../accounts/accountReader.ts';
 import {
   type HostCards,
   STEERWRIGHT_MOVE_BACK_CARD_ID,
-  STEERWRIGHT_MOVE_CARD_ID,
   type SteerwrightPauseClass,
   steerwrightPauseCardId,
 } from '../../cards/hostCards.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import { type Flagship, providerNameOf, type SeatPause } from './flagship.ts';
-import type { SeatMoves } from './moves.ts';
+import { MOVE_CARD_ID, type SeatMoves } from './moves.ts';
 import { cardParagraph } from './seatWords.ts';
 
 const SIGN_IN_CARD_ID = 'card-zw-auth';
@@ -22,7 +21,7 @@ const PAUSE_CLASSES: readonly SteerwrightPauseClass[] = ['no_headroom', 'signed_
 /** The cards that say why the seat can't serve. */
 const PAUSE_CARDS: readonly string[] = [
   SIGN_IN_CARD_ID,
-  STEERWRIGHT_MOVE_CARD_ID,
+  MOVE_CARD_ID,
   ...PAUSE_CLASSES.map(steerwrightPauseCardId),
 ];
 
@@ -66,7 +65,7 @@ export class PauseCards {
     if (isSignedOut) this.askToSignIn(model, stop.accountId);
     const isMoveOffered = this.#moves.offerInsteadOf(stop.providerId, stop.why);
     const pauseCard = isSignedOut || isMoveOffered ? undefined : this.#showPause(stop);
-    const shown = [isSignedOut && SIGN_IN_CARD_ID, isMoveOffered && STEERWRIGHT_MOVE_CARD_ID, pauseCard];
+    const shown = [isSignedOut && SIGN_IN_CARD_ID, isMoveOffered && MOVE_CARD_ID, pauseCard];
     this.#withdraw(PAUSE_CARDS.filter((id) => !shown.includes(id)));
   }
 

@@ -3,6 +3,7 @@ import { ANYTHING_ELSE_ANSWER } from '../../../shared/cards/answers.ts';
 import { CARD_LEAVE } from '../../../shared/cards/leave.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
 import type { PastCard } from '../../../shared/cards/thread.ts';
+import { labelOf, titleOf } from '../../../shared/cards/words.ts';
 import {
   cardViewAnOption,
   cardViewClosed,
@@ -63,7 +64,7 @@ export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryVie
   return (
     <ResponseCard
       kind={cardPresentation(card)}
-      title={card.title}
+      title={titleOf(card)}
       meta={
         <>
           <Badge outline>{cardViewPast()}</Badge>
@@ -103,7 +104,8 @@ export function endingWords({
   const { how, by, actionId } = ending;
   switch (how) {
     case 'chose': {
-      const label = actions.find(({ id }) => id === actionId)?.label ?? cardViewAnOption();
+      const chosen = actions.find(({ id }) => id === actionId);
+      const label = chosen ? labelOf(chosen) : cardViewAnOption();
       // What the body's own script chose, its author chose.
       const who = by === 'frame' ? author : by;
       if (who === 'captain') return cardViewYouChose({ label });

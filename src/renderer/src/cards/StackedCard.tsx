@@ -6,6 +6,7 @@ import { CARD_LEAVE, NOTE_DONE_LABEL } from '../../../shared/cards/leave.ts';
 import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
+import { titleOf } from '../../../shared/cards/words.ts';
 import { wordedLine } from '../../../shared/i18n/said.ts';
 import { WELCOME_NOTE, welcomeNote } from '../../../shared/welcome/welcomeNote.ts';
 import { Button } from '../design/index.ts';
@@ -90,7 +91,7 @@ export function StackedCard({
   return (
     <ResponseCard
       kind={cardPresentation(card)}
-      title={card.title}
+      title={titleOf(card)}
       meta={<Meta card={card} />}
       corner={
         <CardCorner

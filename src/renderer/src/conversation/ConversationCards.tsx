@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Card } from '../../../shared/cards/card.ts';
 import { onStage } from '../../../shared/cards/stack.ts';
+import { titleOf } from '../../../shared/cards/words.ts';
 import {
   conversationAnswered,
   conversationChose,
@@ -31,7 +32,10 @@ export function ConversationCards({ conversation }: { readonly conversation: Con
       {isRead && waiting.length + answered.length === 0 && (
         <p className="conversation-notice">{conversationNoCards()}</p>
       )}
-      <Section title={conversationWaiting()} tiles={waiting.map((card) => ({ card }))} />
+      <Section
+        title={conversationWaiting()}
+        tiles={waiting.map((card) => ({ card: { id: card.id, title: titleOf(card) } }))}
+      />
       <Section title={conversationAnswered()} tiles={answered} />
     </div>
   );

@@ -2,6 +2,7 @@ import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } f
 import { isSafeCardHref } from '../../../../shared/cardMarkup/links.ts';
 import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/servedFiles.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
+import { titleOf } from '../../../../shared/cards/words.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
 import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
 import { ignored } from '../../common/ignored.ts';
@@ -146,7 +147,7 @@ export function PrototypeBody({
       ref={shown}
       content={content}
       spec={spec}
-      title={cardViewBodyOf({ title: card.title })}
+      title={cardViewBodyOf({ title: titleOf(card) })}
       theme={look.theme}
       colors={look.colors}
       width={card.width ?? 'wide'}

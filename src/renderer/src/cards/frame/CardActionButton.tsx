@@ -1,4 +1,5 @@
 import type { CardAction } from '../../../../shared/cards/actions.ts';
+import { labelOf } from '../../../../shared/cards/words.ts';
 import type { CommandId } from '../../../../shared/keyboard/commands.ts';
 import { Button, type ButtonProps } from '../../design/index.ts';
 import { CommandKey } from '../../keys/CommandKey.tsx';
@@ -40,7 +41,7 @@ export function CardActionButton({ cardId, action, actions, collect, isUnread }:
         void shellStore.getState().actOnCard(cardId, action.id, 'chrome', undefined, collect);
       }}
     >
-      {action.label}
+      {labelOf(action)}
     </Button>
   );
 }
