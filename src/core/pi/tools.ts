@@ -4,8 +4,6 @@ import { backgroundJobReceipt } from '../jobs/backgroundJobReceipt.ts';
 import { type CommandRunner, SYNC_CAP_MS } from '../jobs/jobManager.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
 import { type BoundTool, boundTool, checkedArguments } from '../tools/boundTool.ts';
-import { bindTools, type CrewmateTool } from '../tools/crewmateTool.ts';
-import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 
 const never = new AbortController().signal;
@@ -31,14 +29,6 @@ export function piToolOf({ name, label, description, parameters, run }: BoundToo
 
 export function piToolsOf(tools: readonly BoundTool[]): ToolDefinition[] {
   return tools.map(piToolOf);
-}
-
-/** The crewmate tools that the delegate can answer, as the in-process runtime takes them. */
-export function createCrewmateTools(
-  delegate: CrewmateToolDelegate,
-  tools: readonly CrewmateTool[],
-): ToolDefinition[] {
-  return piToolsOf(bindTools(tools, delegate));
 }
 
 export interface ShellToolOptions {

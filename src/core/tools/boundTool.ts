@@ -1,17 +1,15 @@
 import type { z } from 'zod';
+import type { HoldWay } from '../wakes/wake.ts';
 import { unknownKeys } from './unknownKeys.ts';
 
 /** A structured refusal beside the words the model reads; `ways` are calls that would get further. */
 export interface ToolRefusal {
-  readonly kind: string;
+  /** What kind of call was refused. */
+  readonly kind?: string;
+  /** Or what holds the task that the call was about. */
+  readonly refused?: string;
   readonly text: string;
-  readonly ways?: readonly ToolWay[];
-}
-
-export interface ToolWay {
-  readonly label: string;
-  readonly tool: string;
-  readonly args: Readonly<Record<string, unknown>>;
+  readonly ways?: readonly HoldWay[];
 }
 
 export interface ToolResult {

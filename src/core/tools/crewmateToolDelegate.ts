@@ -1,5 +1,7 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
 import type { CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
+import type { TaskPlan } from '../../shared/records/task.ts';
+import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
 import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
@@ -27,8 +29,11 @@ export interface EmittedCardInput {
 /** What the model sent, handed on as it is. */
 type WholeInput = Readonly<Record<string, unknown>>;
 
-export interface ReportDeclaration {
+/** What a report declares beside its words. */
+export interface ReportDeclaration
+  extends Pick<ReportFacts, 'checkBack' | 'recoveryWays' | 'result' | 'workWait'> {
   readonly finished?: boolean;
+  /** The work goes on only with the captain. */
   readonly wait?: { readonly reason: string; readonly cardId?: string };
   readonly needsSteerwright?: string;
   readonly responses?: readonly {
@@ -36,14 +41,7 @@ export interface ReportDeclaration {
     readonly responseId: string;
     readonly status: string;
   }[];
-  readonly result?: unknown;
   readonly validation?: unknown;
-}
-
-export interface PlanItem {
-  readonly label: string;
-  readonly shortLabel?: string;
-  readonly state: string;
 }
 
 /**
@@ -68,7 +66,7 @@ export interface CrewmateToolDelegate {
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onProgress?: (
-    note: { text: string; plan?: readonly PlanItem[] | undefined },
+    note: { text: string; plan?: TaskPlan['items'] | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onFollowup?: (
@@ -77,21 +75,31 @@ export interface CrewmateToolDelegate {
   ) => Promise<string>;
   /** Without a declaration, only reads the checks. */
   readonly onCheckChange?: (declaration: WholeInput | undefined, signal: AbortSignal) => Promise<string>;
+  /** Saves the story of the change, and names its revision. */
+  readonly onPrepareChange?: (story: WholeInput, signal: AbortSignal) => Promise<string>;
   readonly onOpenChange?: (
     change: {
       title: string;
       body?: string | undefined;
       presentation?: number | undefined;
       branch?: string | undefined;
-      around?: unknown;
+      around?: { from: string; to: string } | undefined;
     },
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onShowMergeCard?: (
-    card: { id: string; reply?: string | undefined; answersMessage?: string | undefined },
+    card: {
+      id: string;
+      story?: WholeInput | undefined;
+      reply?: string | undefined;
+      answersMessage?: string | undefined;
+    },
     signal: AbortSignal,
   ) => Promise<string>;
-  readonly onReadWorkflow?: (request: WholeInput, signal: AbortSignal) => Promise<string>;
+  readonly onReadWorkflow?: (
+    request: { runId: number; jobId?: number | undefined; limit?: number | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
   readonly onDownloadArtifact?: (
     request: { runId: number; artifactId: number; file: string },
     signal: AbortSignal,

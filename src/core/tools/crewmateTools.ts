@@ -1,0 +1,32 @@
+// Waits for the crew.
+
+import {
+  CHECK_CHANGE_TOOL,
+  OPEN_CHANGE_TOOL,
+  PREPARE_CHANGE_TOOL,
+  SHOW_MERGE_CARD_TOOL,
+} from './changeTools.ts';
+import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
+import type { CrewmateTool } from './crewmateTool.ts';
+import { FILE_FOLLOWUP_TOOL, NOTE_PROGRESS_TOOL, REPLY_TOOL, REPORT_TOOL } from './reportTools.ts';
+import { START_PROGRAM_TOOL } from './startProgram.ts';
+import { TASKS_QUERY_TOOL } from './tasksQuery.ts';
+import { DOWNLOAD_ARTIFACT_TOOL, READ_WORKFLOW_TOOL } from './workflowTools.ts';
+
+/** Every tool of a crewmate, in the order in which both runtimes serve those that its delegate can answer. */
+export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
+  REPLY_TOOL,
+  REPORT_TOOL,
+  NOTE_PROGRESS_TOOL,
+  FILE_FOLLOWUP_TOOL,
+  TASKS_QUERY_TOOL,
+  CHECK_CHANGE_TOOL,
+  PREPARE_CHANGE_TOOL,
+  OPEN_CHANGE_TOOL,
+  SHOW_MERGE_CARD_TOOL,
+  GITHUB_READ_TOOL,
+  GITHUB_WRITE_TOOL,
+  READ_WORKFLOW_TOOL,
+  DOWNLOAD_ARTIFACT_TOOL,
+  START_PROGRAM_TOOL,
+];

@@ -1,0 +1,159 @@
+// Waits for the crew.
+
+import { z } from 'zod';
+import { givenFields } from '../../shared/common/givenFields.ts';
+import { crewmateTool } from './crewmateTool.ts';
+import type { ReportDeclaration } from './crewmateToolDelegate.ts';
+import { optionalText, required, wholeValue } from './fields.ts';
+import { ORDINARY_NOTE_READ_ACK } from './ordinaryNote.ts';
+
+const reportSchema = z.object({
+  text: required('text').describe('What you did, found or need, for the steerwright.'),
+  summary: optionalText.describe('The report in one line.'),
+  finished: z
+    .boolean()
+    .optional()
+    .describe(`True when the work is finished and nothing remains. ${ORDINARY_NOTE_READ_ACK}`),
+  waiting_on_captain: z
+    .object({
+      reason: z.string().describe('What you wait for.'),
+      card_id: optionalText.describe('The card of yours that asks for it.'),
+    })
+    .optional()
+    .describe(`When the work goes on only with the captain. ${ORDINARY_NOTE_READ_ACK}`),
+  needs_steerwright: z
+    .string()
+    .optional()
+    .describe('Why the steerwright must act now. It is woken at once, once a turn.'),
+  check_back: z
+    .object({ minutes: z.number().positive(), waiting_for: required('waiting_for') })
+    .optional()
+    .describe('When you wait for something outside: you are woken then.'),
+  work_wait: z
+    .object({ observation: required('observation'), cheapest_way: required('cheapest_way') })
+    .optional()
+    .describe('When the work stands still: what you see, and the cheapest way on.'),
+  recovery_ways: z
+    .array(
+      z.object({
+        action: required('action'),
+        approach: required('approach'),
+        hold: optionalText.describe('What stands in its way.'),
+        basis: optionalText.describe('Why that may be passed.'),
+        evidence: required('evidence'),
+        next_fact: required('next_fact').describe('What it would show.'),
+      }),
+    )
+    .optional()
+    .describe('Ways on for work that is stuck, the best first.'),
+  responses: z
+    .array(
+      z.object({
+        request_id: required('request_id'),
+        response_id: required('response_id'),
+        status: required('status').describe('Such as "answered" or "not-yet-answered".'),
+      }),
+    )
+    .optional()
+    .describe('Your answers to requests that you were sent, each by its ids.'),
+  result: z.unknown().optional().describe('The typed result, when your brief gives its shape.'),
+  validation: wholeValue.optional().describe('A validation run, with the proof that you selected.'),
+});
+
+export const REPORT_TOOL = crewmateTool({
+  name: 'report',
+  label: 'Report',
+  description:
+    'Tells the steerwright how the work stands. The steerwright hears only an explicit report, or your final message when a turn ends with text. Report when you are done, stuck or need somebody; a note on the way goes into note_progress.',
+  parameters: reportSchema,
+  bind: ({ onReport }) =>
+    onReport &&
+    (async ({ text, summary, ...declared }, signal) => {
+      const declaration = declarationOf(declared);
+      const isDeclared = Object.keys(declaration).length > 0;
+      return onReport(
+        givenFields({ text, summary, declaration: isDeclared ? declaration : undefined }),
+        signal,
+      );
+    }),
+});
+
+function declarationOf(declared: Omit<z.output<typeof reportSchema>, 'text' | 'summary'>): ReportDeclaration {
+  const { finished, waiting_on_captain: wait, check_back: check, work_wait: stuck } = declared;
+  return givenFields({
+    finished,
+    wait: wait && givenFields({ reason: wait.reason, cardId: wait.card_id }),
+    needsSteerwright: declared.needs_steerwright,
+    checkBack: check && { minutes: check.minutes, waitingFor: check.waiting_for },
+    workWait: stuck && { observation: stuck.observation, cheapestWay: stuck.cheapest_way },
+    recoveryWays: declared.recovery_ways?.map(({ next_fact: nextFact, ...way }) => ({
+      ...givenFields(way),
+      nextFact,
+    })),
+    responses: declared.responses?.map(({ request_id, response_id, status }) => ({
+      requestId: request_id,
+      responseId: response_id,
+      status,
+    })),
+    result: declared.result,
+    validation: declared.validation,
+  });
+}
+
+export const NOTE_PROGRESS_TOOL = crewmateTool({
+  name: 'note_progress',
+  label: 'Note progress',
+  description:
+    "Notes on your task's timeline how the work goes; nobody is woken. Record your brief and your plan here before you begin, and a note as soon as a plan item finishes or the work moves on, mid-turn. Send the plan as the whole list with every later note, unchanged if nothing moved; the final report leaves every item done or skipped.",
+  parameters: z.object({
+    text: required('text').describe('What moved, in a sentence or two.'),
+    plan: z
+      .array(
+        z.object({
+          label: required('label').describe('What is to be done.'),
+          short: optionalText.describe('The same in two or three words, where there is little room.'),
+          state: z.enum(['next', 'current', 'done', 'skipped']),
+        }),
+      )
+      .optional()
+      .describe('All items of your plan, in order.'),
+  }),
+  bind: ({ onProgress }) =>
+    onProgress &&
+    (({ text, plan }, signal) => {
+      const items = plan?.map(({ label, short, state }) => givenFields({ label, short, state }));
+      return onProgress(givenFields({ text, plan: items }), signal);
+    }),
+});
+
+export const FILE_FOLLOWUP_TOOL = crewmateTool({
+  name: 'file_followup',
+  label: 'File follow-up',
+  description:
+    'Files work that you found and that is not part of your task. The steerwright decides when it starts. For a host-record takeover, file Take over: my branch in a fresh task, then needs_steerwright to start it now; no merge prerequisite, never to bypass consent or repeat an unknown effect.',
+  parameters: z.object({
+    title: required('title').describe('A few words that name the work.'),
+    goal: required('goal').describe('What it must achieve, for somebody who knows nothing of yours.'),
+    why: required('why').describe('How you found it, and what it does harm to.'),
+    blocks_me: z.boolean().optional().describe('True when your task can neither go on nor merge before it.'),
+  }),
+  bind: ({ onFollowup }) =>
+    onFollowup &&
+    (({ blocks_me: blocksMe = false, ...work }, signal) => onFollowup({ ...work, blocksMe }, signal)),
+});
+
+export const REPLY_TOOL = crewmateTool({
+  name: 'reply_in_thread',
+  label: 'Reply in thread',
+  description:
+    'Adds your line to the thread under one of your cards: what you answer the captain there. It changes nothing on the card.',
+  parameters: z.object({
+    card_id: z.string().describe('The card in whose thread you write.'),
+    text: z.string().describe('Your line.'),
+    answers_message: optionalText.describe("The id of the captain's message there that your line answers."),
+  }),
+  bind: ({ onReply }) =>
+    onReply &&
+    (({ card_id: cardId, text: words, answers_message: answersMessage }, signal) =>
+      onReply(givenFields({ cardId, words, answersMessage }), signal)),
+});

@@ -1,0 +1,60 @@
+// Waits for the record of how reports were sorted.
+
+import { z } from 'zod';
+import { boundTool, type Tool } from './boundTool.ts';
+import { required } from './fields.ts';
+
+/** What became of a flag: "flagged" when it took. */
+export interface FlagResult {
+  readonly status: string;
+  readonly text: string;
+}
+
+export interface MissedEscalation {
+  readonly taskId: string;
+  /** The captain's own words. */
+  readonly note: string;
+}
+
+const MOST_ROWS = 100;
+const USUAL_ROWS = 20;
+
+/** Records that a report which was taken as routine was the captain's to see. */
+export function createFlagMissedEscalationTool<Call>(
+  flag: (missed: MissedEscalation, call: Call) => Promise<FlagResult>,
+  isCaptainTurn: (call: Call) => boolean,
+): Tool<Call> {
+  return boundTool({
+    name: 'flag_missed_escalation',
+    label: 'Flag missed escalation',
+    description:
+      "Records that you took a task's report as routine although the captain had to see it. Only when they say so, in the turn with their words.",
+    parameters: z.object({
+      task_id: required('task_id').describe("The task's id or key."),
+      note: required('note').describe("The captain's words, word for word."),
+    }),
+    run: async ({ task_id: taskId, note }, call: Call) => {
+      if (!isCaptainTurn(call))
+        return 'Nothing was flagged: only the captain can say that a report was missed.';
+      const { text } = await flag({ taskId, note }, call);
+      return text;
+    },
+  });
+}
+
+export function createSupervisionLogTool<Call>(
+  recent: (limit: number, call: Call) => Promise<readonly object[]>,
+): Tool<Call> {
+  return boundTool({
+    name: 'supervision_log',
+    label: 'Supervision log',
+    description: "How the crew's latest reports were sorted, and by which rule, the newest first.",
+    parameters: z.object({
+      limit: z.int().min(1).max(MOST_ROWS).optional().describe(`How many; ${USUAL_ROWS} without it.`),
+    }),
+    run: async ({ limit = USUAL_ROWS }, call: Call) => {
+      const rows = await recent(limit, call);
+      return rows.length === 0 ? 'No report was sorted yet.' : JSON.stringify(rows, null, 2);
+    },
+  });
+}

@@ -1,0 +1,40 @@
+// Waits for the crew.
+
+import { z } from 'zod';
+import { crewmateTool } from './crewmateTool.ts';
+
+const MOST_LOG_LINES = 500;
+
+function id(name: string) {
+  const misfit = `${name} must be an integer`;
+  return z.int(misfit).min(1, misfit);
+}
+
+export const READ_WORKFLOW_TOOL = crewmateTool({
+  name: 'read_workflow',
+  label: 'Read workflow',
+  description:
+    'Reads a workflow run of the project on its code host: its jobs and how they ended, or with a job the end of its log.',
+  parameters: z.object({
+    runId: id('runId').describe('The run.'),
+    jobId: id('jobId').optional().describe('One of its jobs, whose log to read.'),
+    limit: id('limit')
+      .max(MOST_LOG_LINES)
+      .optional()
+      .describe(`How many lines of the log, at most ${MOST_LOG_LINES}.`),
+  }),
+  bind: ({ onReadWorkflow }) => onReadWorkflow && ((request, signal) => onReadWorkflow(request, signal)),
+});
+
+export const DOWNLOAD_ARTIFACT_TOOL = crewmateTool({
+  name: 'download_artifact',
+  label: 'Download artifact',
+  description: "Saves one file out of what a workflow run left behind into your task's evidence folder.",
+  parameters: z.object({
+    runId: id('runId').describe('The run.'),
+    artifactId: id('artifactId').describe('What it left behind, by its id.'),
+    file: z.string().min(1, 'file is required').describe('The path of the file inside it.'),
+  }),
+  bind: ({ onDownloadArtifact }) =>
+    onDownloadArtifact && ((request, signal) => onDownloadArtifact(request, signal)),
+});
