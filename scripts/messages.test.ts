@@ -107,7 +107,11 @@ test('the catalog is written only when its words changed, and whole when several
   await Promise.all([make(), make(), make(), make()]);
   assert.equal((await speaker(output))('en', 'shopItem1999'), 'Item 1999');
   assert.equal(makeCatalog(sources, output), false);
-  assert.deepEqual(readdirSync(output).sort(), ['catalog.d.ts', 'catalog.js', 'fills.d.ts', 'fills.js']);
+  assert.deepEqual(
+    readdirSync(output).filter((name) => !/\.(?:js|d\.ts)$/.test(name)),
+    [],
+    'no draft is left',
+  );
 });
 
 /** A folder of sources, given as objects or as the file's very text, beside a copy of the language runtime. */
@@ -132,6 +136,10 @@ async function speaker(output: string) {
   const { inLanguage }: typeof import('../src/shared/i18n/language.ts') = await import(
     join(output, '../language.ts')
   );
+  const { loadLanguage }: typeof import('../src/shared/i18n/speakLanguage.ts') = await import(
+    join(output, '../speakLanguage.ts')
+  );
+  await Promise.all(['ar', 'ar-XB', 'en-XA', 'fr', 'ja', 'tlh'].map(loadLanguage));
   return (language: string, message: string, fills?: object) =>
     inLanguage(language, () => catalog[message]?.(fills));
 }

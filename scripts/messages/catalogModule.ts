@@ -1,30 +1,43 @@
-import { type CatalogLanguage, languageFormatTag, SOURCE_LANGUAGE } from '../../src/shared/i18n/language.ts';
+import {
+  CATALOG_LANGUAGES,
+  type CatalogLanguage,
+  languageFormatTag,
+  SOURCE_LANGUAGE,
+} from '../../src/shared/i18n/language.ts';
 import { accented, rightToLeft } from './pseudoLanguages.ts';
 import type { Message } from './sources.ts';
 import { mapWording, type Template, type Wording } from './wording.ts';
 
-export const CATALOG_FILES = ['catalog.js', 'catalog.d.ts', 'fills.js', 'fills.d.ts'] as const;
+const OTHER_LANGUAGES = CATALOG_LANGUAGES.filter((language) => language !== SOURCE_LANGUAGE);
 
 /**
- * The catalog's files by name. They are JavaScript with their types beside them: taking the types out of so large a
- * module at every start would cost more than running it.
+ * The catalog's files by name: the English words, and a module for each other language. They are JavaScript with their
+ * types beside them: taking the types out of so large a module at every start would cost more than running it.
  */
-export function catalogFiles(
-  messages: readonly Message[],
-): Readonly<Record<(typeof CATALOG_FILES)[number], string>> {
+export function catalogFiles(messages: readonly Message[]): Readonly<Record<string, string>> {
+  const filled = messages.filter(({ fills }) => fills.length > 0);
   const counted = messages.filter((message) => message.counted);
+  const translations = OTHER_LANGUAGES.map((language) => [`${language}.js`, translation(messages, language)]);
   return {
-    'catalog.js': `import { currentLanguage } from '../currentLanguage.ts';
-import { formatNumber, pluralCategory } from '../formats.ts';
+    ...Object.fromEntries(translations),
+    'translations.js': `export const TRANSLATIONS = {
+${OTHER_LANGUAGES.map((language) => `  '${language}': () => import('./${language}.js'),\n`).join('')}};
+`,
+    'translations.d.ts': `/** What a language words, by the names of the messages. */
+export type Translation = Readonly<Record<string, (fills: object | undefined) => string>>;
+/** Brings a language's words. */
+export declare const TRANSLATIONS: Readonly<Record<string, () => Promise<{ readonly WORDS: Translation }>>>;
+`,
+    'catalog.js': `import { formatNumber, pluralCategory } from '../formats.ts';
+import { translated } from '../translated.ts';
 ${messages.map(messageFunction).join('')}`,
     'catalog.d.ts': `${messages.map(messageDeclaration).join('')}export {};\n`,
     'fills.js': `export const MESSAGE_FILLS = {
-${messages.map(({ name, fills }) => `  ${name}: ${JSON.stringify(fills)},\n`).join('')}};
+${filled.map(({ name, fills }) => `  ${name}: ${JSON.stringify(fills)},\n`).join('')}};
 export const COUNTED_MESSAGES = new Set(${JSON.stringify(counted.map(({ name }) => name))});
 `,
-    'fills.d.ts': `import type * as catalog from './catalog.js';
-/** The names of each message's fills. */
-export declare const MESSAGE_FILLS: { readonly [Name in keyof typeof catalog]: readonly string[] };
+    'fills.d.ts': `/** The names of each message's fills; a message without any isn't there. */
+export declare const MESSAGE_FILLS: Readonly<Record<string, readonly string[]>>;
 /** The messages whose words depend on a number, their fill \`count\`. */
 export declare const COUNTED_MESSAGES: ReadonlySet<string>;
 `,
@@ -32,30 +45,40 @@ export declare const COUNTED_MESSAGES: ReadonlySet<string>;
 }
 
 function messageFunction(message: Message): string {
-  const cases = new Map<CatalogLanguage, Wording>([
-    ...message.translations,
-    ['en-XA', mapWording(message.english, accented)],
-    ['ar-XB', mapWording(message.english, rightToLeft)],
-  ]);
-  const words = [...cases].map(
-    ([language, wording]) => `    case '${language}':\n${answer(message, wording, language, '      ')}`,
-  );
-  return `export function ${message.name}(${message.fills.length > 0 ? 'fills' : ''}) {
-  switch (currentLanguage()) {
-${words.join('')}  }
-${answer(message, message.english, SOURCE_LANGUAGE, '  ')}}
+  const fills = message.fills.length > 0 ? 'fills' : '';
+  const translation = `translated('${message.name}'${fills && ', fills'})`;
+  return `export function ${message.name}(${fills}) {
+  return ${translation} ?? ${words(message, message.english, SOURCE_LANGUAGE)};
+}
 `;
 }
 
-function answer(message: Message, wording: Wording, language: CatalogLanguage, indent: string): string {
+/** A module of the messages that a language words. */
+function translation(messages: readonly Message[], language: CatalogLanguage): string {
+  const worded = messages.flatMap((message) => {
+    const wording = wordingIn(language, message);
+    if (!wording) return [];
+    const fills = message.fills.length > 0 ? 'fills' : '';
+    return [`  ${message.name}: (${fills}) => ${words(message, wording, language)},\n`];
+  });
+  return `import { formatNumber, pluralCategory } from '../formats.ts';
+export const WORDS = {
+${worded.join('')}};
+`;
+}
+
+function wordingIn(language: CatalogLanguage, { english, translations }: Message): Wording | undefined {
+  if (language === 'en-XA') return mapWording(english, accented);
+  return language === 'ar-XB' ? mapWording(english, rightToLeft) : translations.get(language);
+}
+
+/** The words as an expression, which chooses among the plural forms where there are some. */
+function words(message: Message, wording: Wording, language: CatalogLanguage): string {
+  const other = literal(message, wording.other);
   const forms = [...wording.byCategory].filter(([category]) => category !== 'other');
-  const other = `return ${literal(message, wording.other)};\n`;
-  if (forms.length === 0) return `${indent}${other}`;
-  const cases = forms.map(
-    ([category, template]) => `${indent}  case '${category}': return ${literal(message, template)};\n`,
-  );
-  const category = `pluralCategory(fills.count, '${languageFormatTag(language)}')`;
-  return `${indent}switch (${category}) {\n${cases.join('')}${indent}  default: ${other}${indent}}\n`;
+  if (forms.length === 0) return other;
+  const choices = forms.map(([form, template]) => `form === '${form}' ? ${literal(message, template)} : `);
+  return `((form) => ${choices.join('')}${other})(pluralCategory(fills.count, '${languageFormatTag(language)}'))`;
 }
 
 function literal(message: Message, template: Template): string {

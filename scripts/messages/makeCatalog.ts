@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { CATALOG_FILES, catalogFiles } from './catalogModule.ts';
+import { catalogFiles } from './catalogModule.ts';
 import { readMessages } from './sources.ts';
 
 const GENERATOR = import.meta.dirname;
 const CATALOG = join(GENERATOR, '../../src/shared/i18n');
 export const SOURCES = join(CATALOG, 'sources');
+const CATALOG_FILES = Object.keys(catalogFiles([]));
 
 /**
  * Brings the generated catalog up to date with its sources and answers whether it had to. Several processes may do
@@ -15,9 +16,10 @@ export const SOURCES = join(CATALOG, 'sources');
 export function makeCatalog(sources: string = SOURCES, output: string = join(CATALOG, 'generated')): boolean {
   const origin = `// Made by scripts/messages.ts from ${digestOf(sources)}; changes here are lost.\n`;
   if (CATALOG_FILES.every((name) => startsWith(join(output, name), origin))) return false;
-  const files = catalogFiles(readMessages(sources));
   mkdirSync(output, { recursive: true });
-  for (const name of CATALOG_FILES) putInPlace(join(output, name), origin + files[name]);
+  for (const [name, text] of Object.entries(catalogFiles(readMessages(sources)))) {
+    putInPlace(join(output, name), origin + text);
+  }
   return true;
 }
 

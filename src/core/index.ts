@@ -1,5 +1,6 @@
-import { chosenLanguage, languageOverride, setCurrentLanguage } from '../shared/i18n/language.ts';
+import { chosenLanguage, currentLanguage, languageOverride } from '../shared/i18n/language.ts';
 import { coreStopped } from '../shared/i18n/messages.ts';
+import { loadLanguage, speakLanguage } from '../shared/i18n/speakLanguage.ts';
 import { makeOwnerOnlyFolder } from './common/ownerOnlyFile.ts';
 import { type CoreDispatch, createCoreDispatcher } from './dispatcher/dispatcher.ts';
 import { type CoreEventBus, createCoreEventBus } from './events.ts';
@@ -30,7 +31,9 @@ export interface Core {
 export async function startCore(host: HostCapabilities, options: CoreOptions = {}): Promise<Core> {
   const closing = new AsyncDisposableStack();
   try {
-    return openCore(host, options, closing);
+    const core = openCore(host, options, closing);
+    await loadLanguage(currentLanguage());
+    return core;
   } catch (error) {
     await closing.disposeAsync();
     throw asSavedDataRefusal(error, host.app.userDataDir);
@@ -44,7 +47,7 @@ function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDi
 
   const computer = options.computerLanguage === undefined ? [] : [options.computerLanguage];
   const asked = languageOverride(process.env, packaged);
-  const speak = (choice?: string) => setCurrentLanguage(chosenLanguage(asked ?? choice, computer));
+  const speak = (choice?: string) => void speakLanguage(chosenLanguage(asked ?? choice, computer));
 
   const events = createCoreEventBus();
   const services = createServices({ host, db, events, closing, speak });

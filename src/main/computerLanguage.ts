@@ -1,4 +1,5 @@
-import { languageOverride, startLanguage } from '../shared/i18n/language.ts';
+import { chosenLanguage, languageOverride } from '../shared/i18n/language.ts';
+import { speakLanguage } from '../shared/i18n/speakLanguage.ts';
 
 /** The language that the computer itself speaks. */
 export function computerLanguage(): string {
@@ -6,6 +7,6 @@ export function computerLanguage(): string {
 }
 
 /** Speaks the computer's language until the person's own choice is read. */
-export function speakComputerLanguage(packaged: boolean): void {
-  startLanguage([computerLanguage()], languageOverride(process.env, packaged));
+export function speakComputerLanguage(packaged: boolean): Promise<void> {
+  return speakLanguage(chosenLanguage(languageOverride(process.env, packaged), [computerLanguage()]));
 }

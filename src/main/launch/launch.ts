@@ -15,7 +15,7 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
     }
     case 'status': {
       const { runStatusCommand } = await import('../run/runStatus.ts');
-      speakComputerLanguage(packaged);
+      await speakComputerLanguage(packaged);
       const words = mode.words.filter((word) => !isDataFolderSwitch(word));
       const { exitCode, stdout, stderr } = runStatusCommand(words, dataFolderOf(program).dir);
       process.stdout.write(stdout);
@@ -28,7 +28,7 @@ export async function launch(program: Program = thisProgram()): Promise<number> 
     }
     case 'link':
     case 'work':
-      speakComputerLanguage(packaged);
+      await speakComputerLanguage(packaged);
       console.error(programPartMissing({ word: mode.kind }));
       return 1;
     case 'window': {

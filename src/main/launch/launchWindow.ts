@@ -21,7 +21,7 @@ const HEADLESS = '--headless';
  * start: it begins as soon as the data folder is held, and the program is loaded meanwhile.
  */
 export async function launchWindow(program: Program): Promise<number> {
-  speakComputerLanguage(program.packaged);
+  await speakComputerLanguage(program.packaged);
   const { args } = program;
   const { env, platform } = process;
   const headless = args.includes(HEADLESS);

@@ -29,7 +29,7 @@ export async function showPersonWord(
   if (claim === 'held') return WORD_HELD_EXIT;
   const requester = requesterOf(args);
   if (requester !== null) endWithRequesterGone(requester, () => process.exit(1));
-  speakComputerLanguage(packaged);
+  await speakComputerLanguage(packaged);
   const webView = new ChromiumWebView({ profile: join(claim.profile, 'browser'), log: () => {} });
   const pressed = await webView.askMessage(personWordBox(word));
   process.stdout.write(String(pressed));

@@ -26,7 +26,7 @@ const PROGRAM_LOOK_MS = 10_000;
 
 /** Runs the whole app without a window until something ends it, and answers the exit code. */
 export async function runHeadless(program: Program, words: readonly string[]): Promise<number> {
-  speakComputerLanguage(program.packaged);
+  await speakComputerLanguage(program.packaged);
   const options = runOptions(words);
   if ('refusal' in options) return refuse([options.refusal]);
   if (options.settings !== undefined) {

@@ -17,7 +17,6 @@ import {
   onLanguageChange,
   setComputerLocale,
   setCurrentLanguage,
-  startLanguage,
 } from './language.ts';
 
 afterEach(() => {
@@ -50,10 +49,8 @@ test('a saved choice wins over the computer, unless this build lacks it', () => 
 
 test('a run from source can be asked for any language of the catalog', () => {
   const environment = { AMBROVEX_LANGUAGE: 'en-XA' };
-  startLanguage(['fr-CA'], languageOverride(environment, false));
-  assert.equal(currentLanguage(), 'en-XA');
-  startLanguage(['fr-CA'], languageOverride(environment, true));
-  assert.equal(currentLanguage(), 'fr');
+  assert.equal(chosenLanguage(languageOverride(environment, false), ['fr-CA']), 'en-XA');
+  assert.equal(chosenLanguage(languageOverride(environment, true), ['fr-CA']), 'fr');
 });
 
 test('each change of language is told, until the listener is taken away', () => {

@@ -6,7 +6,6 @@ import {
   isPseudoLanguage,
   SOURCE_LANGUAGE,
 } from './catalogLanguages.ts';
-import { setCurrentLanguage } from './currentLanguage.ts';
 
 /** The saved choice of someone whose language follows the computer's. */
 export const FOLLOWS_COMPUTER = null;
@@ -63,11 +62,6 @@ export function languageOverride(
   packaged: boolean,
 ): string | undefined {
   return packaged ? undefined : settingFrom(environment, 'LANGUAGE');
-}
-
-/** Gives a process its language before any saved choice can be read. */
-export function startLanguage(preferred: readonly string[], override?: string): void {
-  setCurrentLanguage(chosenLanguage(override, preferred));
 }
 
 function sameWriting(candidate: CatalogLanguage, wanted: LikelySubtags): boolean {

@@ -16,6 +16,9 @@ import {
   wordSaid,
   wordSaidBody,
 } from './said.ts';
+import { loadLanguage } from './speakLanguage.ts';
+
+await Promise.all(['de', 'ja', 'en-XA'].map(loadLanguage));
 
 afterEach(() => setCurrentLanguage('en'));
 

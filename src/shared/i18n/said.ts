@@ -52,7 +52,7 @@ export function wordSaid(fact: Said): string | undefined {
   if (fact.m === SAID_LIST) return wordList(given);
   if (!isMessageName(fact.m)) return undefined;
   const fills: Record<string, string | number> = {};
-  for (const fill of MESSAGE_FILLS[fact.m]) {
+  for (const fill of MESSAGE_FILLS[fact.m] ?? []) {
     const value = Object.hasOwn(given, fill) ? wordFill(given[fill]) : undefined;
     if (value === undefined) return undefined;
     fills[fill] = value;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { inLanguage } from '../i18n/language.ts';
+import { loadLanguage } from '../i18n/speakLanguage.ts';
 import { ownsBatches } from './batch.ts';
 import { deviceNameSchema } from './device.ts';
 import { appVersionLine, servedAwayWord } from './deviceForModel.ts';
@@ -10,6 +11,8 @@ import { readSavedKeymap } from './keymap.ts';
 import { resetAnswerSchema } from './reset.ts';
 import { decisionWords, secretsNamed, secretsNamedWords } from './secretDecision.ts';
 import { DELIVERIES } from './workShape.ts';
+
+await loadLanguage('de');
 
 test("a device's name is what can be shown on one line", () => {
   assert.equal(deviceNameSchema.parse('  Studio 👩‍💻 '), 'Studio 👩‍💻');

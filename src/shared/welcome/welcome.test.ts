@@ -2,8 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bodyShape } from '../cardMarkup/bodyShape.ts';
 import { inLanguage } from '../i18n/language.ts';
+import { loadLanguage } from '../i18n/speakLanguage.ts';
 import { PICTURE, placeStyle } from './picture.ts';
 import { WELCOME_NOTE, WELCOME_STARTERS, welcomeNote } from './welcomeNote.ts';
+
+await loadLanguage('en-XA');
 
 test('a label keeps its place over the picture at every size', () => {
   const { width, height } = PICTURE;

@@ -2,8 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { inLanguage } from '../i18n/language.ts';
 import { wordedLine } from '../i18n/said.ts';
+import { loadLanguage } from '../i18n/speakLanguage.ts';
 import type { ZwEvent } from '../records/event.ts';
 import { changesFeed, feedLineFrom, feedRunOf } from './feed.ts';
+
+await loadLanguage('en-XA');
 
 const NOW = 1_700_000_000_000;
 const site = { type: 'repo_setup', repoId: 'r', name: 'site', path: '/site' } as const;

@@ -1,22 +1,34 @@
+import { newestAnswer } from '../../../shared/common/newestAnswer.ts';
 import {
   chosenLanguage,
-  currentLanguage,
   languageDirection,
   setComputerLocale,
   setCurrentLanguage,
 } from '../../../shared/i18n/language.ts';
+import { loadLanguage } from '../../../shared/i18n/speakLanguage.ts';
 import type { ShellStore } from '../state/shellStore.ts';
 
-/** Speaks the language that the person chose, else the computer's. Everything drawn then is drawn anew in it. */
-export function followLanguage(store: ShellStore, root: HTMLElement = document.documentElement): () => void {
-  const speak = () => {
-    setCurrentLanguage(chosenLanguage(store.getState().appearance.language, navigator.languages));
-    root.lang = currentLanguage();
-    root.dir = languageDirection(currentLanguage());
+/**
+ * Speaks the language that the person chose, else the computer's, and resolves once it does. Everything drawn then is
+ * drawn anew in each next one.
+ */
+export async function followLanguage(
+  store: ShellStore,
+  root: HTMLElement = document.documentElement,
+): Promise<void> {
+  const newest = newestAnswer();
+  const speak = async () => {
+    const counts = newest.begin();
+    const language = chosenLanguage(store.getState().appearance.language, navigator.languages);
+    await loadLanguage(language);
+    if (!counts()) return;
+    setCurrentLanguage(language);
+    root.lang = language;
+    root.dir = languageDirection(language);
   };
   setComputerLocale(navigator.language);
-  speak();
-  return store.subscribe(({ appearance }, before) => {
-    if (appearance.language !== before.appearance.language) speak();
+  store.subscribe(({ appearance }, before) => {
+    if (appearance.language !== before.appearance.language) void speak();
   });
+  await speak();
 }

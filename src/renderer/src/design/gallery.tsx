@@ -1,7 +1,8 @@
 import '../common/withoutCodeGeneration.ts';
 import { type ReactNode, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { languageDirection, setCurrentLanguage } from '../../../shared/i18n/language.ts';
+import { languageDirection } from '../../../shared/i18n/language.ts';
+import { speakLanguage } from '../../../shared/i18n/speakLanguage.ts';
 import { BUILT_IN_THEMES, isBuiltInTheme } from '../../../shared/looks/builtInThemes.ts';
 import { COLORS } from '../../../shared/looks/colorTokens.ts';
 import {
@@ -56,7 +57,7 @@ const MESSAGE_MAX = 120;
 const asked = new URLSearchParams(location.search);
 const look = asked.get('look') ?? 'dark';
 const language = asked.get('language') ?? 'en';
-setCurrentLanguage(language);
+await speakLanguage(language);
 document.documentElement.lang = language;
 document.documentElement.dir = languageDirection(language);
 wearLook(document.documentElement, {

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { inLanguage } from '../../../shared/i18n/language.ts';
+import { loadLanguage } from '../../../shared/i18n/speakLanguage.ts';
 import { panelCommandId } from '../../../shared/keyboard/commands.ts';
 import { commandMatches, commandRows, stepSelection } from './commandRows.ts';
+
+await loadLanguage('en-XA');
 
 const idsFor = (query: string, devices = false) =>
   commandRows(query, () => undefined, { offers: { devices } }).map(({ id }) => id);

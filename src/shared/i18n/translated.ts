@@ -1,0 +1,14 @@
+import { currentLanguage } from './currentLanguage.ts';
+import type { Translation } from './generated/translations.js';
+
+const translations = new Map<string, Translation>();
+
+/** Gives messages the words of one more language. */
+export function learnTranslation(language: string, words: Translation): void {
+  translations.set(language, words);
+}
+
+/** A message's words in the current language, where it has them. */
+export function translated(message: string, fills?: object): string | undefined {
+  return translations.get(currentLanguage())?.[message]?.(fills);
+}
