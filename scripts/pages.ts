@@ -1,7 +1,8 @@
 // Bundles what runs in pages into out/pages, each bundle when one of its sources has changed since:
 //
 //   preload.js    the page script of every window
-//   window/       the window's page: index.html, main.js, main.css, its icon, and the typefaces in fonts/
+//   window/       the window's page: index.html, main.js, the parts that it loads later, its icon, and the typefaces in
+//                 fonts/; of each script the map to its sources, by which faults are logged
 //   lib/          the modules that frames load, with the digest of each in lib.json
 //   gallery/      with --gallery, the design kit with every control in every state
 
@@ -42,6 +43,8 @@ interface Bundle {
   readonly others?: string;
   /** Whether the digests of what is made are kept beside it. */
   readonly pinned?: true;
+  /** Whether the page loads some of its parts when they are first wanted. */
+  readonly late?: true;
 }
 
 /** When each source of a bundle was last changed before the bundle was made. */
@@ -88,18 +91,32 @@ const englishSchemas: Plugin = {
   },
 };
 
+/** A window that was opened before the pages were made anew still finds the parts that it loads later. */
+const OLD_PARTS_KEPT_MS = 14 * 24 * 60 * 60_000;
+
 const PAGE: BuildOptions = {
   format: 'esm',
   external: ['./fonts/*'],
+  // The values of design tokens stay as they are; the window's scripts are made small once they are joined.
+  minify: false,
+  minifyWhitespace: true,
   plugins: [designTokens, englishSchemas],
 };
 
 const BUNDLES: readonly Bundle[] = [
   {
     name: 'window',
-    options: { ...PAGE, entryPoints: { 'window/main': './src/renderer/src/main.tsx' } },
+    options: {
+      ...PAGE,
+      splitting: true,
+      chunkNames: 'window/[name]-[hash]',
+      sourcemap: 'external',
+      sourcesContent: false,
+      entryPoints: { 'window/main': './src/renderer/src/main.tsx' },
+    },
     copies: pageFiles('window'),
-    others: '{src/shared/looks/*,src/main/security/productionCsp}.ts',
+    others: '{src/shared/looks/*,src/main/security/productionCsp,scripts/pages/*}.ts',
+    late: true,
   },
   { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },
   {
@@ -131,27 +148,33 @@ export async function makePages(withGallery = false): Promise<string> {
   return PAGES;
 }
 
-async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle): Promise<void> {
+async function makeBundle({ name, options, copies = {}, others, pinned, late }: Bundle): Promise<void> {
   const record = join(PAGES, `${name}.origin.json`);
   const more = [relative(ROOT, import.meta.filename), ...(others ? globSync(others, { cwd: ROOT }) : [])];
   if (stillHolds(record, more)) return;
   // Most starts find every bundle as it should be, and need no bundler.
   const { build } = await import('esbuild');
-  const { outputFiles = [], metafile } = await build({
-    ...options,
+  const usual: BuildOptions = {
     absWorkingDir: ROOT,
     bundle: true,
     write: false,
-    metafile: true,
     outdir: PAGES,
     target: 'chrome130',
     jsx: 'automatic',
     define: { 'process.env.NODE_ENV': '"production"' },
-    // Names stay whole, since a fault in a page is logged with them, and so do the values of design tokens.
-    minifyWhitespace: true,
+    minify: true,
     legalComments: 'none',
     logLevel: 'warning',
-  });
+  };
+  const built = await build({ ...usual, ...options, metafile: true });
+  const { metafile } = built;
+  const outputFiles = late
+    ? await (await import('./pages/joinEntry.ts')).joinEntry('main.js', built, build, {
+        ...usual,
+        format: 'esm',
+        outdir: join(PAGES, name),
+      })
+    : (built.outputFiles ?? []);
   for (const { path, contents } of outputFiles) putInPlace(path, contents);
   for (const [output, source] of Object.entries(copies)) {
     const content = readFileSync(join(ROOT, source));
@@ -161,11 +184,12 @@ async function makeBundle({ name, options, copies = {}, others, pinned }: Bundle
       output === 'window/index.html' ? windowPage(String(content), sheet?.text ?? '') : content,
     );
   }
+  const made = outputFiles.map(({ path }) => relative(PAGES, path));
+  for (const old of globSync(`${name}/*.{js,map,mjs}`, { cwd: PAGES })) {
+    const isWanted = late && Date.now() - changedAt(relative(ROOT, join(PAGES, old))) < OLD_PARTS_KEPT_MS;
+    if (!made.includes(old) && !isWanted) rmSync(join(PAGES, old), { force: true });
+  }
   if (pinned) {
-    const made = outputFiles.map(({ path }) => relative(PAGES, path));
-    for (const old of globSync(`${name}/**/*.mjs`, { cwd: PAGES })) {
-      if (!made.includes(old)) rmSync(join(PAGES, old), { force: true });
-    }
     const pins: FrameLibPins = Object.fromEntries(
       outputFiles.map(({ path, contents }) => [
         relative(join(PAGES, name), path),

@@ -7,6 +7,7 @@ import { programWindowLost } from '../../shared/i18n/messages.ts';
 import { openOnScreen } from '../host/openOnScreen.ts';
 import { type OpenedApp, openApp } from '../openApp.ts';
 import { PAGES_FOLDER } from '../pageFiles.ts';
+import { withSources } from '../pageSources.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { type RelaunchOptions, startAgain } from '../relaunch.ts';
 import { RUN_WORDS } from '../run/runWords.ts';
@@ -41,7 +42,11 @@ export async function runWindow(launch: SettledLaunch): Promise<number> {
   if (taken === 'left') return refuse(RUN_WORDS.alreadyOpen(dir));
   if (privacy?.temp) clearPrivateTemp(privacy.temp);
 
-  const webView = new ChromiumWebView({ ...browser, launched });
+  const webView = new ChromiumWebView({
+    ...browser,
+    launched,
+    log: (line) => console.error(`[window] ${withSources(line, PAGES_FOLDER)}`),
+  });
   const endAsks = answerLaunches(dir, () => void webView.windows[0]?.show());
   let end: WindowEnd;
   try {

@@ -6,5 +6,5 @@ import { startShell } from './app/startShell.ts';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the app.');
-startShell();
+await startShell();
 createRoot(root).render(<App />);

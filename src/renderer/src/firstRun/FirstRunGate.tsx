@@ -17,9 +17,9 @@ import {
 import { connecting } from '../accounts/pageConnecting.ts';
 import { Button, motionToken } from '../design/index.ts';
 import { focusTakenElsewhere } from '../focus/available.ts';
+import { isSettingsSection } from '../settings/sections.ts';
 import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { isView } from '../state/home/place.ts';
-import { isSettingsSection } from '../state/settingsSections.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { ConnectHere } from './ConnectHere.tsx';
 import { GateBand } from './GateBand.tsx';

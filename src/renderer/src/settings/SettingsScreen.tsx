@@ -1,27 +1,13 @@
-import { type ComponentType, type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
-import { fieldNames } from '../../../shared/common/fieldNames.ts';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18n/messages.ts';
+import { useLate } from '../common/late.ts';
 import { isComposing, stepOfKey, stepTo } from '../design/index.ts';
 import { available, modalOpen } from '../focus/available.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
-import { isSettingsSection, SETTINGS_SECTIONS, type SettingsSectionId } from '../state/settingsSections.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
-import { AppearanceTab } from './appearance/AppearanceTab.tsx';
-import { GeneralTab } from './general/GeneralTab.tsx';
-import { IntelligenceTab } from './intelligence/IntelligenceTab.tsx';
-import { KeyboardTab } from './keyboard/KeyboardTab.tsx';
+import { isSettingsSection, SETTINGS_SECTION_IDS, SETTINGS_SECTIONS } from './sections.ts';
 import { settingsColumnStyle } from './settingsColumnStyle.ts';
-import { UsageTab } from './usage/UsageTab.tsx';
 import './SettingsScreen.css';
-
-const CONTENTS: Readonly<Record<SettingsSectionId, ComponentType>> = {
-  general: GeneralTab,
-  appearance: AppearanceTab,
-  keyboard: KeyboardTab,
-  subscriptions: IntelligenceTab,
-  usage: UsageTab,
-};
-const SECTIONS = fieldNames(SETTINGS_SECTIONS);
 
 /** Every lasting choice of the captain's, in place of the home screen: one tab an area. */
 export function SettingsScreen() {
@@ -29,7 +15,7 @@ export function SettingsScreen() {
   const selected = wanted !== null && isSettingsSection(wanted) ? wanted : 'general';
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
-  const Content = CONTENTS[selected];
+  const Content = useLate(SETTINGS_SECTIONS[selected].content);
   useFocusOnVisit();
   useLeavingByEscape();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read from its start.
@@ -47,7 +33,7 @@ export function SettingsScreen() {
         data-window-region="settings-tabs"
         onKeyDown={stepTabs}
       >
-        {SECTIONS.map((section) => (
+        {SETTINGS_SECTION_IDS.map((section) => (
           <button
             key={section}
             type="button"
@@ -60,7 +46,7 @@ export function SettingsScreen() {
             data-settings-tab={section}
             onClick={() => shellStore.getState().openSettings(section)}
           >
-            {SETTINGS_SECTIONS[section]()}
+            {SETTINGS_SECTIONS[section].label()}
           </button>
         ))}
       </div>
@@ -73,7 +59,7 @@ export function SettingsScreen() {
         data-window-region="settings-panel"
       >
         <div key={selected} className="settings-column" style={settingsColumnStyle}>
-          <Content />
+          {Content && <Content />}
         </div>
       </div>
     </main>

@@ -3,19 +3,21 @@ import type { RevisionTarget } from '../../../shared/cards/thread.ts';
 import type { ShownBody } from '../cards/body/PrototypeBody.tsx';
 import { type CardSize, CardSizeContext } from '../cards/frame/CardCorner.tsx';
 import { REVISION_EVENT } from '../cards/revisionEvent.ts';
-import { StackedCard } from '../cards/StackedCard.tsx';
-import { CardThread } from '../cards/thread/CardThread.tsx';
+import { late, useLate } from '../common/late.ts';
 import { FocusEdge } from '../focus/FocusEdge.tsx';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { dismissalSuccessor, isHeldEntry, shownEntry, visibleStack } from '../state/stack/stack.ts';
 import { CardEdgeTab } from './CardEdgeTab.tsx';
 import { CardPager } from './CardPager.tsx';
-import { HeldEntryView } from './HeldEntryView.tsx';
 import { StageFrame } from './StageFrame.tsx';
 import { useCardRoom } from './useCardRoom.ts';
 import { type StageEntry, useStageEntries } from './useStageEntries.ts';
 import './CardStack.css';
+
+const HELD_ENTRY = late(async () => (await import('./HeldEntryView.tsx')).HeldEntryView);
+const STACKED_CARD = late(async () => (await import('../cards/StackedCard.tsx')).StackedCard);
+const THREAD = late(async () => (await import('../cards/thread/CardThread.tsx')).CardThread);
 
 /** The card stack on the home screen: the shown card, the edges of those behind it, and the pager under it. */
 export function CardStack() {
@@ -92,7 +94,10 @@ interface StagedEntryProps extends StageEntry {
 function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: StagedEntryProps) {
   const { id } = entry;
   const isShown = role === 'shown';
+  const HeldEntryView = useLate(HELD_ENTRY, isHeldEntry(entry));
+  const StackedCard = useLate(STACKED_CARD, !isHeldEntry(entry));
   const [isThreadOpen, setThreadOpen] = useState(false);
+  const CardThread = useLate(THREAD, isThreadOpen);
   const [dragged, setDragged] = useState<number>();
   const body = useRef<ShownBody>(null);
   const surface = useRef<HTMLDivElement>(null);
@@ -117,23 +122,25 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
           data-window-region={isShown ? 'card' : undefined}
         >
           <CardSizeContext value={isShown ? size : null}>
-            {isHeldEntry(entry) ? (
-              <HeldEntryView entry={entry} isShown={isShown} onReady={ready} onEscape={onEscape} />
-            ) : (
-              <StackedCard
-                card={entry}
-                isShown={isShown}
-                isThreadOpen={isThreadOpen}
-                onThread={() => setThreadOpen(true)}
-                onReady={ready}
-                onEscape={onEscape}
-                onBody={takeBody}
-              />
-            )}
+            {isHeldEntry(entry)
+              ? HeldEntryView && (
+                  <HeldEntryView entry={entry} isShown={isShown} onReady={ready} onEscape={onEscape} />
+                )
+              : StackedCard && (
+                  <StackedCard
+                    card={entry}
+                    isShown={isShown}
+                    isThreadOpen={isThreadOpen}
+                    onThread={() => setThreadOpen(true)}
+                    onReady={ready}
+                    onEscape={onEscape}
+                    onBody={takeBody}
+                  />
+                )}
           </CardSizeContext>
           {isShown && !isThreadOpen && !size.maximized && <CardEdgeTab width={width} onDrag={setDragged} />}
         </div>
-        {isThreadOpen && !isHeldEntry(entry) && (
+        {isThreadOpen && CardThread && !isHeldEntry(entry) && (
           <div className="card-thread-column" style={{ width: thread }}>
             <CardThread
               card={entry}

@@ -1,6 +1,5 @@
 import { useStore } from 'zustand';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
-import { isSettingsSection } from './settingsSections.ts';
 import { createShellStore, type ShellState } from './shellStore.ts';
 
 declare global {
@@ -13,7 +12,6 @@ export const shellStore = createShellStore({
   api: ambrovex,
   keySystem: /\bMac OS X\b/.test(navigator.userAgent) ? 'mac' : 'ctrl',
   storage: localStorage,
-  offersSection: isSettingsSection,
 });
 
 /** What a component draws of the shell's state: it is drawn again only when that changes. */

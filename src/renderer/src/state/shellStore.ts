@@ -13,7 +13,7 @@ export type ShellApi = JoinedApi<typeof SLICES>;
 
 export type ShellStore = StoreApi<ShellState>;
 
-/** All that isn't given is as in a window that holds nothing back and offers every section of Settings. */
+/** All that isn't given is as in a window that holds no card back. */
 export interface ShellOptions
   extends Pick<WindowParts, 'keySystem' | 'storage'>,
     Partial<Omit<WindowParts, 'keySystem' | 'storage'>> {
@@ -24,7 +24,6 @@ export function createShellStore(options: ShellOptions): ShellStore {
   const parts: WindowParts & Pick<ShellOptions, 'api'> = {
     now: Date.now,
     holdOf: HOLD_NOTHING,
-    offersSection: () => true,
     playEmote: () => {},
     ...options,
   };

@@ -1,7 +1,6 @@
 import type { KeySystem } from '../../../shared/keyboard/chords.ts';
 import type { ZwEventOf } from '../../../shared/records/event.ts';
 import type { WindowStorage } from '../common/windowStorage.ts';
-import type { OffersSection } from './home/screenSlice.ts';
 import type { ShellState } from './shellStore.ts';
 import type { HoldRule } from './stack/stackSlice.ts';
 
@@ -12,8 +11,6 @@ export interface WindowParts {
   readonly now: () => number;
   /** Which cards the project focus holds back. */
   readonly holdOf: HoldRule;
-  /** The sections that this window's Settings has. */
-  readonly offersSection: OffersSection;
   /** Hands the steerwright's character a motion. */
   readonly playEmote: (emote: ZwEventOf<'steerwright_emote'>) => void;
 }

@@ -1,21 +1,28 @@
 import { useEffect, useLayoutEffect } from 'react';
 import { KeyHints } from '../../commands/KeyHints.tsx';
+import { late, useLate } from '../../common/late.ts';
 import { markShellPainted } from '../../design/index.ts';
-import { FirstRunGate } from '../../firstRun/FirstRunGate.tsx';
 import { CommandSearch } from '../../search/CommandSearch.tsx';
-import { SettingsScreen } from '../../settings/SettingsScreen.tsx';
+import { isGateOpen } from '../../state/home/firstRunSlice.ts';
 import { useShellStore } from '../../state/shell.ts';
 import { PromptDock } from './PromptDock.tsx';
 import { Stage } from './Stage.tsx';
 import { TopBar } from './TopBar.tsx';
 import './Window.css';
 
+const FIRST_RUN = late(async () => (await import('../../firstRun/FirstRunGate.tsx')).FirstRunGate);
+const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.tsx')).SettingsScreen);
+
 /**
  * The window's frame. Each place holds the parts that are there, and takes no room without them. A part that the focus
  * can move to is marked `data-window-region`.
  */
 export function Window() {
-  const view = useShellStore((state) => state.view);
+  const FirstRunGate = useLate(FIRST_RUN, useShellStore(isGateOpen));
+  const wanted = useShellStore((state) => state.view);
+  const SettingsScreen = useLate(SETTINGS, wanted === 'settings');
+  // The home stays as it is until Settings can take its place.
+  const view = SettingsScreen ? wanted : 'home';
   useLayoutEffect(() => {
     document.documentElement.dataset.windowView = view;
   }, [view]);
@@ -31,9 +38,9 @@ export function Window() {
         <div className="window-rail" data-rail="left" />
         <div className="window-rail" data-rail="right" />
         <PromptDock />
-        <FirstRunGate />
+        {FirstRunGate && <FirstRunGate />}
       </div>
-      {view === 'settings' && <SettingsScreen />}
+      {view === 'settings' && SettingsScreen && <SettingsScreen />}
       <KeyHints />
       <CommandSearch />
     </div>

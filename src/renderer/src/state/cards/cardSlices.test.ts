@@ -285,6 +285,8 @@ test('a choice leads where its effect says', async () => {
   ] as const;
   for (const [effect, section, field, arrival] of cases) {
     const { shell } = shellOf({ 'amx:cards:act': () => ({ effect: { kind: 'open', ...effect } }) });
+    assert.equal(shell().openSettings(section), false, 'a section that the window lacks opens nothing');
+    shell().offerSettings([section]);
     await shell().actOnCard('a', 'land');
     assert.deepEqual([shell().view, shell().settingsSection], ['settings', section]);
     assert.deepEqual(shell()[field], arrival);

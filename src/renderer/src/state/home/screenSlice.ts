@@ -5,6 +5,8 @@ export type DeviceArrival = { readonly make: 'link' } | { readonly remove: strin
 
 export interface ScreenSlice {
   readonly view: 'home' | 'settings';
+  /** The sections that this window's Settings has. */
+  readonly settingsSections: readonly string[];
   /** The section that Settings opens at, and what it does there on arrival. */
   readonly settingsSection: string | null;
   readonly pendingForgeSignIn: string | null;
@@ -20,6 +22,7 @@ export interface ScreenSlice {
 
   readonly openCommandSearch: () => void;
   readonly closeCommandSearch: () => void;
+  readonly offerSettings: (sections: readonly string[]) => void;
   readonly setView: (view: ScreenSlice['view']) => void;
   /**
    * Opens Settings at a section, or where it was left; false, and nothing changes, where this window has no such
@@ -33,11 +36,9 @@ export type SettingsArrival = Partial<
   Pick<ScreenSlice, 'pendingDeviceArrival' | 'pendingForgeSignIn' | 'pendingPrivateSite'>
 >;
 
-/** Whether this window's Settings has a section. */
-export type OffersSection = (section: string) => boolean;
-
-export const screenSlice: Slice<ScreenSlice> = ({ set, offersSection }) => ({
+export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   view: 'home',
+  settingsSections: [],
   settingsSection: null,
   pendingForgeSignIn: null,
   pendingDeviceArrival: null,
@@ -50,9 +51,10 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, offersSection }) => ({
 
   openCommandSearch: () => set({ commandSearchOpen: true }),
   closeCommandSearch: () => set({ commandSearchOpen: false }),
+  offerSettings: (settingsSections) => set({ settingsSections }),
   setView: (view) => set({ view }),
   openSettings(section, arrival = {}) {
-    if (section && !offersSection(section)) return false;
+    if (section && !get().settingsSections.includes(section)) return false;
     set({ view: 'settings', ...(section && { settingsSection: section }), ...arrival });
     return true;
   },
