@@ -126,4 +126,6 @@ export interface HostCapabilities {
   readonly frameLib?: HostFrameLib;
   readonly recordReader?: HostChildSpawner;
   readonly queryProcess?: HostChildSpawner;
+  /** Outlives the program by a moment, to end what its agents left running. */
+  readonly agentKeeper?: HostChildSpawner;
 }

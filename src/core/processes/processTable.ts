@@ -1,0 +1,68 @@
+import { spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** A running process. Its number is given anew in time, so only together with its start does it name this very one. */
+export interface ListedProcess {
+  readonly pid: number;
+  readonly parent: number;
+  /** The same text for as long as the process runs, and another for whatever gets its number later. */
+  readonly started: string;
+  /** What it found in the variable that was asked for; nothing where that is unset or can't be read. */
+  readonly value?: string;
+}
+
+/** Every process that runs now, with one variable of its environment. Windows lists none. */
+export function listProcesses(variable: string): readonly ListedProcess[] {
+  if (process.platform === 'win32') return [];
+  if (process.platform !== 'linux') return listFromPs(variable);
+  return readdirSync('/proc').flatMap((name) => (/^\d+$/.test(name) ? (readProc(name, variable) ?? []) : []));
+}
+
+/** The one process of that number, if it runs. */
+export function findProcess(pid: number, variable: string): ListedProcess | undefined {
+  if (process.platform === 'linux') return readProc(String(pid), variable);
+  return listProcesses(variable).find((one) => one.pid === pid);
+}
+
+let bootId: string | undefined;
+
+function readProc(pid: string, variable: string): ListedProcess | undefined {
+  bootId ??= readText('/proc/sys/kernel/random/boot_id').trim();
+  const stat = readText(`/proc/${pid}/stat`);
+  // Its name stands in brackets and may hold anything.
+  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  const [state, parent, startTicks] = [fields[0], fields[1], fields[19]];
+  if (startTicks === undefined || state === 'Z' || state === 'X') return undefined;
+  const start = `${variable}=`;
+  const set = readText(`/proc/${pid}/environ`)
+    .split('\0')
+    .find((line) => line.startsWith(start));
+  const value = set === undefined ? {} : { value: set.slice(start.length) };
+  return { pid: Number(pid), parent: Number(parent), started: `${bootId} ${startTicks}`, ...value };
+}
+
+/** Empty for a process that has gone, or that belongs to somebody else. */
+function readText(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** macOS tells the environment behind the command line, though not that of its own programs. */
+function listFromPs(variable: string): readonly ListedProcess[] {
+  const { stdout } = spawnSync(
+    '/bin/ps',
+    ['-A', '-E', '-ww', '-o', 'pid=,ppid=,state=,lstart=,command='],
+    { encoding: 'utf8', env: { LC_ALL: 'C' }, maxBuffer: 256 * 1024 * 1024 },
+  );
+  const inCommand = new RegExp(`\\s${variable}=(\\S+)`);
+  return (stdout ?? '').split('\n').flatMap((line): ListedProcess[] => {
+    const [, pid, parent, state, started = '', command = ''] =
+      /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\w+\s+\w+\s+\d+\s+[\d:]+\s+\d+)(.*)$/.exec(line) ?? [];
+    if (pid === undefined || state?.startsWith('Z')) return [];
+    const [, value] = inCommand.exec(command) ?? [];
+    return [{ pid: Number(pid), parent: Number(parent), started, ...(value === undefined ? {} : { value }) }];
+  });
+}
