@@ -15,6 +15,8 @@ import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
+import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
+import { startProcesses } from './processes/startProcesses.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSql } from './sql/createSql.ts';
@@ -65,10 +67,14 @@ export function createServices(ground: CoreGround) {
 
 /** What runs agents: on any computer, and without the saved record. */
 function agentAreas(ground: AgentGround) {
-  return Areas.over(ground).with(createJobs).with(createSessions).with(createAccounts, startAccounts);
+  return Areas.over(ground)
+    .with(createProcesses, startProcesses)
+    .with(createJobs)
+    .with(createSessions)
+    .with(createAccounts, startAccounts);
 }
 
-type AgentGround = JobsGround & SessionsGround & AccountsGround;
+type AgentGround = ProcessesGround & Omit<JobsGround & SessionsGround, 'agentPrograms'> & AccountsGround;
 
 function sharedFacts({ host, events }: Pick<CoreGround, 'host' | 'events'>) {
   return {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import { AgentPrograms } from '../processes/agentPrograms.ts';
 import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import {
   type CrewmateSpec,
@@ -40,6 +41,8 @@ export interface ClaudeSessionDeps {
   readonly configDir: string;
   /** The environment that each client starts from. */
   readonly env?: () => ChildEnvironment;
+  /** Ends what clients leave behind; by default only those of this process's own sessions. */
+  readonly programs?: Pick<AgentPrograms, 'begin'>;
   /** A seat or a crewmate cannot be served without it. */
   readonly clock?: SessionClock;
   /** Makes the store that keeps the conversations of one folder. */
@@ -91,6 +94,7 @@ class SessionOpener {
       checkClient: deps.checkClient ?? checkClaudeClient,
       admitWork: () => assertClaudeWorkSettings(settings),
       query: deps.query ?? startThroughKit,
+      programs: deps.programs ?? new AgentPrograms(),
     });
   }
 

@@ -1,6 +1,7 @@
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { type JobExit, JobManager } from './jobManager.ts';
 import type { JobRows } from './jobRows.ts';
 
@@ -9,15 +10,17 @@ export interface JobsGround {
   readonly jobRows: JobRows;
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath' | 'appendOverflow'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly agentPrograms: AgentPrograms;
   readonly closing: AsyncDisposableStack;
 }
 
 /** The shell commands of every session whose background work is the host's. */
-export function createJobs({ jobRows, overflow, ticker, closing }: JobsGround) {
+export function createJobs({ jobRows, overflow, ticker, agentPrograms, closing }: JobsGround) {
   const jobExits = new Listeners<[exit: JobExit]>();
   const jobs = new JobManager({
     rows: jobRows,
     now: ticker.now,
+    programs: agentPrograms,
     overflowPath: (jobId) => overflow.overflowFilePath('job-output', jobId),
     appendOverflow: overflow.appendOverflow,
     onExit: jobExits.tell,

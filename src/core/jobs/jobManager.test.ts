@@ -4,6 +4,7 @@ import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { JobStore } from '../storage/jobStore.ts';
 import { type JobExit, JobManager, type JobManagerOptions } from './jobManager.ts';
@@ -150,13 +151,20 @@ test('jobs that a quit stops are kept for the next start, which hears of each on
 
 test('a command that starts as its call is interrupted or the app quits does not go on', async () => {
   const { manager, rows } = jobs();
+  const sleep = (signal?: AbortSignal) =>
+    manager.run({ ...OWNER, command: 'sleep 30', ...(signal && { signal }) });
   const call = new AbortController();
-  const interrupted = manager.run({ ...OWNER, command: 'sleep 30', signal: call.signal });
+  const interrupted = sleep(call.signal);
+  await nextTurn();
   call.abort();
   assert.deepEqual(await interrupted, { kind: 'done', exitCode: 143, output: '' });
-  const last = manager.run({ ...OWNER, command: 'sleep 30' });
+  await assert.rejects(sleep(call.signal), { name: 'AbortError' });
+  const running = sleep();
+  await nextTurn();
+  const late = assert.rejects(sleep(), /closing/);
   await manager.stop();
-  assert.deepEqual(await last, { kind: 'done', exitCode: 143, output: '' });
+  assert.deepEqual(await running, { kind: 'done', exitCode: 143, output: '' });
+  await late;
   assert.deepEqual(rows.takeInterrupted(new Set()), []);
 });
 

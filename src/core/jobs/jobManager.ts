@@ -4,11 +4,13 @@ import { once } from 'node:events';
 import { constants } from 'node:os';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { endProcessTree } from '../common/processTree.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
+import { type AgentProgram, AgentPrograms } from '../processes/agentPrograms.ts';
 import { hostEnv, type TaskShell, withTaskShell } from '../processes/hostEnv.ts';
 import { CapturedOutput } from './capturedOutput.ts';
 import type { InterruptedJob, JobRows } from './jobRows.ts';
+
+const CLOSING = 'The app is closing, so no command starts any more.';
 
 /** How long a command is waited on before it goes on as a background job. */
 export const SYNC_CAP_MS = 3_000;
@@ -16,8 +18,6 @@ export const SYNC_CAP_MS = 3_000;
 export const JOB_TAIL_CAP = 8_000;
 /** A program that a command left behind may hold its output open: what comes later than this is dropped. */
 const DRAIN_MS = 200;
-/** How long a program that is asked to end has for it. */
-const END_GRACE_MS = 2_000;
 
 export interface RunRequest {
   readonly ownerId: string;
@@ -64,6 +64,7 @@ export interface JobManagerOptions {
   /** The file for the output of a job that is too long for memory. */
   readonly overflowPath: (jobId: string) => string;
   readonly appendOverflow: (path: string, text: string) => void;
+  readonly programs?: Pick<AgentPrograms, 'begin'>;
   /** The shell and what comes before the command line. */
   readonly shell?: readonly [program: string, ...args: readonly string[]];
   readonly capMs?: number;
@@ -73,6 +74,7 @@ type ReadableChild = ChildProcessByStdio<null, Readable, Readable>;
 
 interface Command {
   readonly id: string;
+  readonly program: AgentProgram;
   readonly request: RunRequest;
   readonly startedAt: number;
   readonly child: ReadableChild;
@@ -86,6 +88,7 @@ interface Command {
  */
 export class JobManager implements CommandRunner {
   readonly #options: JobManagerOptions;
+  readonly #programs: Pick<AgentPrograms, 'begin'>;
   readonly #commands = new Map<string, Command>();
   readonly #jobs = new Set<Command>();
   /** Asked to end: whatever they still take for it, they become no job. */
@@ -94,15 +97,17 @@ export class JobManager implements CommandRunner {
 
   constructor(options: JobManagerOptions) {
     this.#options = options;
+    this.#programs = options.programs ?? new AgentPrograms();
   }
 
   async run(request: RunRequest): Promise<RunOutcome> {
-    if (this.#stopped) throw new Error('The app is closing, so no command starts any more.');
+    const program = await this.#programs.begin(request.ownerId);
+    if (this.#stopped) throw new Error(CLOSING);
     request.signal?.throwIfAborted();
-    const child = this.#spawn(request);
+    const child = this.#spawn(request, program);
     if (child.pid === undefined) throw await startFailure(child, request.cwd);
     // Nothing is awaited between the start and here: a quit or an interrupt finds every command that runs.
-    const command = this.#follow(child, request);
+    const command = this.#follow(child, request, program);
     if (request.background) return this.#becomeJob(command);
     const endNow = () => this.#end(command);
     request.signal?.addEventListener('abort', endNow);
@@ -152,26 +157,26 @@ export class JobManager implements CommandRunner {
     }
   }
 
-  #spawn(request: RunRequest): ReadableChild {
+  #spawn(request: RunRequest, { env }: AgentProgram): ReadableChild {
     const [program, ...args] = this.#options.shell ?? ['bash', '-c'];
     const launch = atUtilityQos(program, [...args, request.command]);
     return spawn(launch.program, launch.args, {
       cwd: request.cwd,
-      env: this.#environment(request),
+      env: { ...this.#environment(request), ...env },
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     });
   }
 
-  #follow(child: ReadableChild, request: RunRequest): Command {
+  #follow(child: ReadableChild, request: RunRequest, program: AgentProgram): Command {
     const id = randomUUID();
     const output = new CapturedOutput({
       path: () => this.#options.overflowPath(id),
       append: this.#options.appendOverflow,
     });
     const exited = exitOf(child, output);
-    const command = { id, request, startedAt: this.#options.now(), child, output, exited };
+    const command = { id, program, request, startedAt: this.#options.now(), child, output, exited };
     this.#commands.set(id, command);
     void exited.then(() => this.#commands.delete(id));
     return command;
@@ -228,12 +233,10 @@ export class JobManager implements CommandRunner {
     return [...this.#jobs].filter((job) => job.request.ownerId === ownerId);
   }
 
-  /** Asks the command and all it started to end, and ends them when they don't. */
+  /** Ends the command with all it started. */
   #end(command: Command): void {
     this.#ending.add(command);
-    endProcessTree(command.child, 'SIGTERM');
-    const force = setTimeout(() => endProcessTree(command.child, 'SIGKILL'), END_GRACE_MS);
-    void command.exited.then(() => clearTimeout(force));
+    void command.program.endAll(command.child);
   }
 }
 

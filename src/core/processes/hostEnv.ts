@@ -1,6 +1,7 @@
 import { delimiter, join } from 'node:path';
 import { gitSignInEnv } from './gitSignIn.ts';
 import { configuredSettingsPath, loginPathCapture } from './loginPath.ts';
+import { AGENT_MARK } from './markedPrograms.ts';
 
 export type ChildEnvironment = Readonly<Record<string, string>>;
 
@@ -11,8 +12,15 @@ export interface TaskShell {
   readonly path: readonly string[];
 }
 
-/** They tell a run from source apart, and would make a child of it take itself for one. */
-const NEVER_FOR_CHILDREN: ReadonlySet<string> = new Set(['AMBROVEX_DEV_STARTER', 'ZW3000_DEV_STARTER']);
+/**
+ * They tell a run from source apart, and would make a child of it take itself for one. An app that an agent started has
+ * that agent's mark, which isn't its children's.
+ */
+const NEVER_FOR_CHILDREN: ReadonlySet<string> = new Set([
+  'AMBROVEX_DEV_STARTER',
+  'ZW3000_DEV_STARTER',
+  AGENT_MARK,
+]);
 
 /**
  * The environment of every program that the app starts: the process's own, with the search path that the

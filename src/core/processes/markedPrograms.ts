@@ -32,8 +32,7 @@ export async function endMarked(isMeant: (mark: string) => boolean, folder?: str
   const started = new Map(written.map((one) => [one.pid, one.started]));
   await endProcesses(
     AGENT_MARK,
-    ({ pid, started: since, value }) =>
-      (value !== undefined && isMeant(value)) || started.get(pid) === since,
+    ({ pid, started: since, value }) => (value !== undefined && isMeant(value)) || started.get(pid) === since,
   );
   for (const { path } of written) rmSync(path, { force: true });
 }

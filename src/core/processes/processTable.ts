@@ -52,11 +52,11 @@ function readText(path: string): string {
 
 /** macOS tells the environment behind the command line, though not that of its own programs. */
 function listFromPs(variable: string): readonly ListedProcess[] {
-  const { stdout } = spawnSync(
-    '/bin/ps',
-    ['-A', '-E', '-ww', '-o', 'pid=,ppid=,state=,lstart=,command='],
-    { encoding: 'utf8', env: { LC_ALL: 'C' }, maxBuffer: 256 * 1024 * 1024 },
-  );
+  const { stdout } = spawnSync('/bin/ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,state=,lstart=,command='], {
+    encoding: 'utf8',
+    env: { LC_ALL: 'C' },
+    maxBuffer: 256 * 1024 * 1024,
+  });
   const inCommand = new RegExp(`\\s${variable}=(\\S+)`);
   return (stdout ?? '').split('\n').flatMap((line): ListedProcess[] => {
     const [, pid, parent, state, started = '', command = ''] =

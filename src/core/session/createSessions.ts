@@ -6,25 +6,28 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import { createPiSessionFactory } from '../pi/sessionFactory.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import { BoundsWatcher } from './boundsWatcher.ts';
 
 export interface SessionsGround {
   readonly paths: Pick<AppPaths, 'userData'>;
   readonly ticker: SessionClock;
+  readonly agentPrograms: AgentPrograms;
 }
 
 /**
  * The one set of session factories, for the steerwright, the crew and single questions alike: each backend has one pass
  * on the clock, which serves all of its sessions.
  */
-export function createSessions({ paths, ticker }: SessionsGround) {
+export function createSessions({ paths, ticker, agentPrograms }: SessionsGround) {
   const bounds = new BoundsWatcher(ticker);
   const claudeRateLimits = new Listeners<[accountId: string, reading: ClaudeRateLimit]>();
   const pi = createPiSessionFactory({ agentDir: join(paths.userData, 'agent-runtime'), now: ticker.now });
   const claude = createClaudeSessionFactory({
     configDir: defaultClaudeConfigDir(hostEnv()),
     clock: ticker,
+    programs: agentPrograms,
     onRateLimit: claudeRateLimits.tell,
   });
   return {

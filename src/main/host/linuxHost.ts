@@ -22,6 +22,9 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     notifications: { supported: false, show: () => {} },
     recordReader: recordChild('../../core/recordReads/readerProcess.ts', app.userDataDir),
     queryProcess: recordChild('../../core/sql/queryProcess.ts', app.userDataDir),
+    agentKeeper: nodeChild(new URL('../../core/processes/agentKeeper.ts', import.meta.url), {
+      env: bareEnv(),
+    }),
   };
 }
 

@@ -32,6 +32,13 @@ export function converse(args: string[], configDir: string, folder: string, orde
   const tools = new Tools(channel);
   let conversation: Conversation | undefined;
   let ended = false;
+  const leave = (code = 0) => {
+    tools.endCommands();
+    process.exit(code);
+  };
+  process.on('SIGTERM', () => leave(143));
+  // It goes on working when the program that started it is gone.
+  process.stdout.on('error', () => {});
 
   const initialize = (request: Control) => {
     const servers = namesIn(request.sdkMcpServerManifests);
@@ -47,7 +54,7 @@ export function converse(args: string[], configDir: string, folder: string, orde
     conversation.effort = String(values.effort);
     conversation.hooks = hookIds(request.hooks);
     conversation.onIdle = () => {
-      if (ended && !orders.ignoresEnd) process.exit();
+      if (ended && !orders.ignoresEnd) leave();
     };
     const models = orders.models ?? [{ value: 'claude-haiku-4-5', displayName: 'Haiku' }];
     return {
@@ -64,7 +71,7 @@ export function converse(args: string[], configDir: string, folder: string, orde
     onMessage: (message) => conversation?.push(message),
     onEnd: () => {
       ended = true;
-      if (!conversation?.isRunning && !orders.ignoresEnd) process.exit();
+      if (!conversation?.isRunning && !orders.ignoresEnd) leave();
     },
     onRequest: (request) => {
       if (request.subtype !== 'initialize') noteControl(folder, request);

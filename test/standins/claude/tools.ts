@@ -15,6 +15,7 @@ type Input = Readonly<Record<string, unknown>>;
 export class Tools {
   readonly #channel: Channel;
   readonly #background = new Map<string, string>();
+  readonly #shells = new Set<ChildProcess>();
   /** Called with the words that tell of a background command's end. */
   onBackgroundEnd: (notice: string) => void = () => {};
 
@@ -60,16 +61,24 @@ export class Tools {
 
   async #bash(id: string, input: Input, signal: AbortSignal): Promise<ToolAnswer> {
     const command = String(input.command);
-    const shell = spawn('sh', ['-c', command], { stdio: ['ignore', 'pipe', 'inherit'] });
+    // Each command has a group of its own, so that it outlives a client that is killed.
+    const shell = spawn('sh', ['-c', command], { stdio: ['ignore', 'pipe', 'inherit'], detached: true });
+    this.#shells.add(shell);
+    shell.on('exit', () => this.#shells.delete(shell));
     if (input.run_in_background) {
       this.#keepInBackground(id, command, shell);
       return { text: `Command running in background with ID: ${id}` };
     }
-    const stop = () => shell.kill('SIGKILL');
+    const stop = () => endGroup(shell);
     signal.addEventListener('abort', stop, { once: true });
     const output = await text(shell.stdout);
     signal.removeEventListener('abort', stop);
     return { text: output };
+  }
+
+  /** What runs ends with a client that ends by itself; what a finished command left running goes on. */
+  endCommands(): void {
+    for (const shell of this.#shells) endGroup(shell);
   }
 
   #keepInBackground(id: string, command: string, shell: ChildProcess): void {
@@ -90,6 +99,10 @@ export class Tools {
     }));
     this.#channel.say({ type: 'system', subtype: 'background_tasks_changed', tasks });
   }
+}
+
+function endGroup({ pid }: ChildProcess): void {
+  if (pid !== undefined) process.kill(-pid, 'SIGKILL');
 }
 
 function readCallResult(answer: unknown): ToolAnswer {

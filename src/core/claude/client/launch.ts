@@ -1,4 +1,5 @@
 import type { UUID } from 'node:crypto';
+import type { AgentProgram } from '../../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { PromptPicture } from '../../session/contract.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
@@ -42,6 +43,8 @@ export interface ClientLaunch {
   readonly executable: string;
   readonly cwd: string;
   readonly env: ChildEnvironment;
+  /** The client as one of the programs that run for agents, which ends what it can't end itself. */
+  readonly program: AgentProgram;
   readonly model?: string | undefined;
   /** A new conversation under an id, one to go on with, or one that leaves no transcript. */
   readonly conversation: { readonly startAs: string } | { readonly resume: string } | 'unrecorded';
@@ -64,7 +67,8 @@ export interface ClientLaunch {
 export interface RunningClient {
   /** Throws when the process fails. */
   readonly messages: AsyncIterable<ClientMessage>;
-  /** Resolves once the process is gone, however it ended. */
+  readonly hasExited: () => boolean;
+  /** Resolves once the process is gone, however it ended, and nothing goes on that it left in the midst. */
   readonly exited: Promise<void>;
   /** Ends the running turn, and answers the ids of the words that it took back from behind it. */
   interrupt(): Promise<readonly string[]>;

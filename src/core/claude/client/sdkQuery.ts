@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import {
   type HookCallback,
   type Options,
@@ -9,16 +9,14 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import { readLines } from '../../common/lineReader.ts';
-import { endProcessTree } from '../../common/processTree.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
+import type { AgentProgram } from '../../processes/agentPrograms.ts';
 import type { PromptPicture } from '../../session/contract.ts';
 import { CLAUDE_SEAT_TOOL_SERVER } from '../../tools/toolNames.ts';
 import { toolServer } from '../toolServer.ts';
 import type { ClaudeQuery, ClientLaunch, RefuseCall } from './launch.ts';
 import { type ClientMessage, readClientMessage } from './messages.ts';
 
-/** How long a client that is told to end may take before it is killed. */
-const END_GRACE_MS = 2_000;
 /** How long its last words may come behind its exit. */
 const LAST_WORDS_MS = 500;
 const LAST_WORDS_CHARS = 300;
@@ -39,11 +37,12 @@ interface ClientControls {
 
 /** Starts the client through the agent kit published for it. Loading this module loads the kit. */
 export const sdkQuery: ClaudeQuery = async (launch) => {
-  const client = new ClientProcess();
+  const client = new ClientProcess(launch.program);
   const running = query({ prompt: sent(launch), options: optionsFor(launch, client.spawn) });
   const controls: ClientControls = running;
   return {
     messages: read(running, client),
+    hasExited: client.hasExited,
     exited: client.exited,
     interrupt: async () => (await controls.interrupt({ cancelQueued: true }))?.cancelled ?? [],
     takeBack: async (uuid) => (await controls.cancelAsyncMessage?.(uuid)) ?? true,
@@ -171,13 +170,19 @@ async function* read(messages: AsyncIterable<unknown>, client: ClientProcess): A
   }
 }
 
-/** The process of one client, in a group of its own so that what it started ends with it. */
+/** The process of one client. It gives every command a process group of its own, so none ends with the client's. */
 class ClientProcess {
+  readonly #program: AgentProgram;
   readonly #exited = Promise.withResolvers<void>();
   readonly exited = this.#exited.promise;
   readonly #saidAll = Promise.withResolvers<void>();
   #lastWords = '';
-  #end: ((signal: 'SIGTERM' | 'SIGKILL') => void) | undefined;
+  #child: ChildProcess | undefined;
+  #ending: Promise<void> | undefined;
+
+  constructor(program: AgentProgram) {
+    this.#program = program;
+  }
 
   readonly spawn = ({ command, args, cwd, env }: SpawnOptions): SpawnedProcess => {
     const child = spawn(command, args, {
@@ -187,7 +192,9 @@ class ClientProcess {
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
-    child.on('exit', () => this.#exited.resolve()).on('error', () => this.#exited.resolve());
+    this.#child = child;
+    this.#program.started(child);
+    child.on('exit', (code) => void this.#leave(child, code)).on('error', () => this.#exited.resolve());
     // An indented line only says where in the program it was.
     readLines(child.stderr, (line) => {
       if (/^\S/.test(line)) this.#lastWords = line.trim();
@@ -195,7 +202,6 @@ class ClientProcess {
     child.stderr.on('close', this.#saidAll.resolve);
     // A program that it left running can keep the output open.
     child.on('exit', () => setTimeout(() => child.stderr.destroy(), LAST_WORDS_MS));
-    this.#end = (signal) => endProcessTree(child, signal);
     return child;
   };
 
@@ -205,13 +211,16 @@ class ClientProcess {
     return excerpt(redactSecretWords(this.#lastWords), LAST_WORDS_CHARS);
   }
 
+  readonly hasExited = (): boolean => this.#child?.exitCode !== null || this.#child.signalCode !== null;
+
   readonly stop = (): void => {
-    this.#end?.('SIGTERM');
-    const kill = setTimeout(() => this.#end?.('SIGKILL'), END_GRACE_MS);
-    // What it started can outlive it, and hold on where it was only asked to end.
-    void this.exited.then(() => {
-      clearTimeout(kill);
-      this.#end?.('SIGKILL');
-    });
+    if (this.#child) this.#ending ??= this.#program.end(this.#child);
   };
+
+  /** A client that ends by itself ends its commands as well; one that dies leaves them running. */
+  async #leave(child: ChildProcess, code: number | null): Promise<void> {
+    if (code !== 0 && this.#ending === undefined) this.#ending = this.#program.endAll(child);
+    await this.#ending;
+    this.#exited.resolve();
+  }
 }

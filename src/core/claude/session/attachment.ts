@@ -62,8 +62,9 @@ export class Attachment {
   }
 
   /** Whether the process is gone by the end of this moment. */
-  hasExited(): Promise<boolean> {
-    return Promise.race([this.client.exited.then(() => true), nextTurn(false)]);
+  async hasExited(): Promise<boolean> {
+    await nextTurn();
+    return this.client.hasExited();
   }
 
   /** Stops a client that should have exited by now. */

@@ -124,6 +124,23 @@ test('a client that dies in a turn fails the prompt, and the next one goes on wi
   assert.deepEqual(session.takeUndeliveredSteers(), ['and hurry']);
 });
 
+test('no command runs on behind a client that was killed, and the next client waits for that', async (t) => {
+  const { crewmate, server, client, cwd } = await startClaudeWorld(t);
+  const { session } = await crewmate();
+  const command = `trap '' TERM; echo $$ > running; while :; do sleep 0.1; done`;
+  server.answer({ calls: [{ name: 'Bash', args: { command } }] });
+  const lost = assert.rejects(session.prompt('build it'), /SIGKILL/);
+  const running = join(cwd, 'running');
+  while (!existsSync(running) || readFileSync(running, 'utf8') === '') await wait(10);
+  process.kill(client.conversations.at(-1)?.pid ?? 0, 'SIGKILL');
+  await lost;
+  server.answer(() => String(processAlive(Number(readFileSync(running, 'utf8')))));
+  const { session: same, events } = await crewmate({ resumeToken: session.sessionId });
+  await session.detach?.();
+  await same.prompt('go on');
+  assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'false' });
+});
+
 test('a missing client refuses the prompt, and settings that send work elsewhere start none', async (t) => {
   let isThere = true;
   let settings: object = {};

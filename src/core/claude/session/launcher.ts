@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
+import type { AgentPrograms } from '../../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
 import type { ClaudeClientCheck } from '../client/check.ts';
@@ -15,10 +16,13 @@ export interface LauncherParts {
   /** Rejects with a sentence when the person's settings send work elsewhere. */
   readonly admitWork: () => Promise<void>;
   readonly query: ClaudeQuery;
+  readonly programs: Pick<AgentPrograms, 'begin'>;
 }
 
 /** What a session decides of its client's start. */
-export type SessionLaunch = Omit<ClientLaunch, 'executable' | 'env'> & {
+export type SessionLaunch = Omit<ClientLaunch, 'executable' | 'env' | 'program'> & {
+  /** Whose agent the client is. */
+  readonly owner: string;
   readonly access: ClaudeAccessSettings;
   /** Lays the session's own variables over the client's environment. */
   readonly over: (env: ChildEnvironment) => ChildEnvironment;
@@ -68,20 +72,22 @@ export class ClientLauncher {
   /** Starts a client under a lease, which is released however this ends. */
   async start(
     executable: string,
-    { over, access, ...launch }: SessionLaunch,
+    { over, access, owner, ...launch }: SessionLaunch,
     release: () => void,
     signal: AbortSignal,
   ): Promise<RunningClient> {
     try {
+      const program = await this.#parts.programs.begin(owner);
       signal.throwIfAborted();
       if (!existsSync(launch.cwd)) throw new Error(claudeFolderMissing({ folder: launch.cwd }));
       const base = clientEnvironment(this.#parts.env(), this.configDir);
-      const env = over({ ...base, ...access.env });
+      const env = { ...over({ ...base, ...access.env }), ...program.env };
       const client = await this.#parts.query({
         ...launch,
         settings: { ...launch.settings, ...access.settings },
         executable,
         env,
+        program,
       });
       void client.exited.then(release);
       return client;

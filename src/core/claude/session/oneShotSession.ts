@@ -128,6 +128,7 @@ export class ClaudeOneShotSession implements ModelSession {
     const { spec, access } = this.#parts;
     const cap = spec.bounds?.request?.maxOutputTokens;
     return {
+      owner: spec.owner,
       cwd: spec.cwd,
       model: spec.model?.id,
       conversation: 'unrecorded',

@@ -36,8 +36,12 @@ export function instructionsOf(
 export function rollingLaunch(
   spec: SeatSpec | CrewmateSpec,
   level: ThinkingLevel,
-): Pick<SessionLaunch, 'cwd' | 'model' | 'coding' | 'effort' | 'thinking' | 'tools' | 'settings' | 'over'> {
+): Pick<
+  SessionLaunch,
+  'owner' | 'cwd' | 'model' | 'coding' | 'effort' | 'thinking' | 'tools' | 'settings' | 'over'
+> {
   return {
+    owner: spec.owner,
     cwd: spec.cwd,
     model: spec.model?.id,
     coding: spec.role === 'crewmate',
