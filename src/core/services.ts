@@ -28,6 +28,7 @@ import { createTasks } from './tasks/createTasks.ts';
 import { startTasks } from './tasks/startTasks.ts';
 import { createWindows } from './windows/createWindows.ts';
 import { Areas } from './wiring.ts';
+import { createWorkspace, type WorkspaceGround } from './workspace/createWorkspace.ts';
 
 /** What a home's core is built over. */
 export interface CoreGround {
@@ -71,10 +72,14 @@ function agentAreas(ground: AgentGround) {
     .with(createProcesses, startProcesses)
     .with(createJobs)
     .with(createSessions)
+    .with(createWorkspace)
     .with(createAccounts, startAccounts);
 }
 
-type AgentGround = ProcessesGround & Omit<JobsGround & SessionsGround, 'agentPrograms'> & AccountsGround;
+type AgentGround = ProcessesGround &
+  Omit<JobsGround & SessionsGround, 'agentPrograms'> &
+  WorkspaceGround &
+  AccountsGround;
 
 function sharedFacts({ host, events }: Pick<CoreGround, 'host' | 'events'>) {
   return {

@@ -15,12 +15,15 @@ export function repositoriesFolder(settings = ''): string {
   return folder;
 }
 
-/** Runs git as the person does, and answers what it prints, trimmed. */
+const UNHINDERED = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
+
+/** Runs git as the person does, who gets past their own hooks, and answers what it prints, trimmed. */
 export function git(dir: string, ...args: readonly string[]): string {
-  return execFileSync('git', ['-C', dir, ...args], {
+  const output = execFileSync('git', ['-C', dir, ...UNHINDERED, ...args], {
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'pipe'],
-  }).trim();
+  });
+  return output.trim();
 }
 
 /** A repository on "main" with one commit of these files. */
@@ -42,7 +45,7 @@ export function commit(
 ): string {
   for (const [name, content] of Object.entries(files)) write(join(dir, name), content);
   git(dir, 'add', '-A');
-  git(dir, 'commit', '-q', '--no-verify', '-m', subject);
+  git(dir, 'commit', '-q', '--allow-empty', '-m', subject);
   return git(dir, 'rev-parse', 'HEAD');
 }
 

@@ -5,7 +5,8 @@ export async function unlessMissing<Result>(work: Promise<Result>): Promise<Resu
   try {
     return await work;
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
+    // What lies above it can be a file.
+    if (['ENOENT', 'ENOTDIR'].includes(String(errorCode(error)))) return undefined;
     throw error;
   }
 }

@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import { APP_COMMIT_NAME, withCommitName } from './commitName.ts';
 import { type GitOptions, git } from './gitProcess.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import type { ChildEnvironment } from '../processes/hostEnv.ts';
 import { gitAnswer } from './gitProcess.ts';
 

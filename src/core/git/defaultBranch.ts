@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import { WITHOUT_HOOKS } from './appGit.ts';
 import { git, gitFound } from './gitProcess.ts';

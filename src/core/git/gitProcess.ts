@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import { FailedProgramError, type ProgramAnswer, runProgram } from '../processes/runProgram.ts';
@@ -74,6 +72,11 @@ export async function gitFound(
 ): Promise<string | null> {
   const answer = await gitAnswer(dir, args, options);
   return answer.code === 1 ? null : requireSuccess(dir, args, answer).stdout.trim();
+}
+
+/** The full id of the commit that a name leads to, or null when it leads to none. */
+export function commitAt(dir: string, name: string): Promise<string | null> {
+  return gitFound(dir, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`]);
 }
 
 /** Git's whole answer, whatever its exit code. */

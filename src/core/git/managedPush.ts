@@ -1,4 +1,4 @@
-// Waits for the working copies of tasks.
+// Waits for contributions through forks.
 
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';

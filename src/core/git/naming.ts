@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 /** How the active naming runbook wants commits and changes to be named. */
 export interface NamingRule {
   /** The regular expression that a name matches. */

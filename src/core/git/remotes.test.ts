@@ -7,7 +7,8 @@ import { defaultBranchOf, fetchDefaultBranch } from './defaultBranch.ts';
 import { clearManagedOriginPush, setManagedOriginPush } from './managedPush.ts';
 import { editRepoConfig } from './repoConfig.ts';
 import {
-  deleteTaskBranch,
+  deleteBranch,
+  forgetTask,
   markedBranches,
   markTaskBranch,
   preserveWorktreeRemotes,
@@ -83,10 +84,13 @@ test('a task pushes to where it was bound, also under a new name and after the o
   assert.deepEqual([...(await markedBranches(dir))], [['fix/login', '1']]);
   git(dir, 'remote', 'set-url', 'origin', origin);
   assert.doesNotMatch(git(dir, 'fetch', '--all'), /ambrovex/);
-  await deleteTaskBranch(dir, 'fix/login');
+  await deleteBranch(dir, 'fix/login', head);
+  await forgetTask(dir, '1');
   assert.equal(git(copy, 'branch', '--show-current'), 'fix/login', 'a branch that is checked out stays');
+  assert.match(git(dir, 'config', 'branch.fix/login.remote'), /^ambrovex-/);
   git(dir, 'worktree', 'remove', '--force', copy);
-  await deleteTaskBranch(dir, 'fix/login');
+  await deleteBranch(dir, 'fix/login', head);
+  await forgetTask(dir, '1');
   assert.equal(git(dir, 'config', '--list'), before);
   assert.equal(git(dir, 'branch', '--format=%(refname:short)'), 'main');
 });

@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import { constants } from 'node:fs';
 import { copyFile, link, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -21,7 +19,9 @@ export type GitSettings = readonly (readonly [name: string, value: string])[];
 const queues = new Map<string, QueueOfOne>();
 
 /** The folder that a repository shares with all of its working copies. */
-export function commonDirOf(dir: string): Promise<string> {
+export async function commonDirOf(dir: string): Promise<string> {
+  const own = join(dir, '.git');
+  if ((await unlessMissing(stat(own)))?.isDirectory()) return realpath(own);
   return git(dir, ['rev-parse', '--path-format=absolute', '--git-common-dir']);
 }
 

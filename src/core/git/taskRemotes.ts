@@ -1,10 +1,8 @@
-// Waits for the working copies of tasks.
-
 import { appendFile, stat } from 'node:fs/promises';
 import { pathSegment } from '../common/pathSegment.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { WITHOUT_HOOKS } from './appGit.ts';
-import { git, gitAnswer } from './gitProcess.ts';
+import { commitAt, git, gitAnswer } from './gitProcess.ts';
 import {
   configSection,
   editRepoConfig,
@@ -41,8 +39,9 @@ export async function markTaskBranch(
   const remote = address && remoteLike(await settingsOf(dir), address);
   await editRepoConfig(dir, async (file) => {
     const settings = await settingsIn(file);
-    const marked = valuesOf(settings, `branch.${branch}.${TASK_MARK}`).at(-1) === taskId;
-    await bind(file, settings, branch, remote, marked ? [] : [[TASK_MARK, taskId]]);
+    const marked = taskOf(settings, branch) === taskId;
+    await append(file, 'branch', branch, marked ? [] : [[TASK_MARK, taskId]]);
+    if (remote) await bind(file, settings, branch, [[TASK_MARK, taskId], ...remote]);
   });
 }
 
@@ -51,7 +50,9 @@ export async function inheritWorktreeRemotes(dir: string, worktree: string, bran
   const around = await settingsOf(worktree);
   const url = valuesOf(around, 'remote.origin.url').at(-1);
   if (url === undefined) return;
-  const remote = remoteLike(around, { url });
+  const taskId = taskOf(around, branch);
+  const mark: GitSettings = taskId === undefined ? [] : [[TASK_MARK, taskId]];
+  const remote = [...mark, ...remoteLike(around, { url })];
   await editRepoConfig(dir, async (file) => bind(file, await settingsIn(file), branch, remote));
 }
 
@@ -69,30 +70,37 @@ export async function preserveWorktreeRemotes(
 
 /** The branches of a repository that are a task's, whatever their names, each with its task. */
 export async function markedBranches(dir: string): Promise<ReadonlyMap<string, string>> {
-  const mark = `.${TASK_MARK}`;
-  return new Map(
-    (await settingsOf(dir)).flatMap(([name, taskId]) =>
-      name.startsWith('branch.') && name.endsWith(mark)
-        ? [[name.slice('branch.'.length, -mark.length), taskId]]
-        : [],
-    ),
-  );
+  return new Map(named(await settingsOf(dir), 'branch', TASK_MARK));
 }
 
-/** Deletes a branch with its settings and its task remote. A branch that is checked out somewhere stays. */
-export async function deleteTaskBranch(dir: string, branch: string): Promise<void> {
-  const remote = boundRemote(await settingsOf(dir), branch);
-  const { code, stderr } = await whileWritingConfig(dir, () =>
+/** Deletes a branch that still has this head. One that is checked out somewhere stays. */
+export async function deleteBranch(dir: string, branch: string, head: string): Promise<void> {
+  if ((await commitAt(dir, `refs/heads/${branch}`)) !== head) return;
+  const answer = await whileWritingConfig(dir, () =>
     gitAnswer(dir, [...WITHOUT_HOOKS, 'branch', '-D', '--', branch]),
   );
-  if (code !== 0 && !stderr.includes('not found')) return;
+  if (answer.code !== 0 && !/checked out at|used by worktree at/.test(answer.stderr)) {
+    throw new Error(`The branch ${branch} can't be deleted: ${answer.stderr.trim()}`);
+  }
+}
+
+/** Forgets what the settings say of a task, except of a branch that is still there. */
+export async function forgetTask(dir: string, taskId: string): Promise<void> {
   await editRepoConfig(dir, async (file) => {
     const settings = await settingsIn(file);
-    for (const section of [`branch.${branch}`, ...(remote === undefined ? [] : [`remote.${remote}`])]) {
-      if (settings.some(([name]) => name.startsWith(`${section}.`))) {
-        await git(dir, ['config', '--file', file, '--remove-section', section]);
-      }
+    const ofTask = (kind: string) =>
+      named(settings, kind, TASK_MARK).flatMap(([name, task]) => (task === taskId ? [name] : []));
+    const gone = new Set<string>();
+    for (const branch of ofTask('branch')) {
+      if ((await commitAt(dir, `refs/heads/${branch}`)) === null) gone.add(branch);
     }
+    const used = named(settings, 'branch', 'remote').filter(([branch]) => !gone.has(branch));
+    const unused = new Set(ofTask('remote')).difference(new Set(used.map(([, remote]) => remote)));
+    const sections = [
+      ...[...gone].map((name) => `branch.${name}`),
+      ...[...unused].map((name) => `remote.${name}`),
+    ];
+    for (const section of sections) await git(dir, ['config', '--file', file, '--remove-section', section]);
   });
 }
 
@@ -109,25 +117,29 @@ function remoteLike(around: GitSettings, { url, pushUrl }: RemoteAddress): GitSe
   ];
 }
 
-/** Appends what the settings lack; a branch that is bound already stays so. */
-async function bind(
-  file: string,
-  settings: GitSettings,
-  branch: string,
-  remote: GitSettings | undefined,
-  marks: GitSettings = [],
-): Promise<void> {
+/** Gives a branch its task remote; one that is bound already stays so. */
+async function bind(file: string, settings: GitSettings, branch: string, remote: GitSettings): Promise<void> {
+  if (boundRemote(settings, branch) !== undefined) return;
   const name = taskRemoteName(branch);
-  const binds = remote !== undefined && boundRemote(settings, branch) === undefined;
-  const made = valuesOf(settings, `remote.${name}.url`).length > 0;
-  const ofBranch: GitSettings = binds ? [...marks, ['remote', name]] : marks;
-  await appendFile(
-    file,
-    [
-      binds && !made ? configSection('remote', name, remote) : '',
-      ofBranch.length > 0 ? configSection('branch', branch, ofBranch) : '',
-    ].join(''),
+  if (valuesOf(settings, `remote.${name}.url`).length === 0) await append(file, 'remote', name, remote);
+  await append(file, 'branch', branch, [['remote', name]]);
+}
+
+async function append(file: string, kind: string, name: string, entries: GitSettings): Promise<void> {
+  if (entries.length > 0) await appendFile(file, configSection(kind, name, entries));
+}
+
+/** What the sections of a kind say under a key, each with the section's own name. */
+function named(settings: GitSettings, kind: string, key: string): GitSettings {
+  return settings.flatMap(([setting, value]) =>
+    setting.startsWith(`${kind}.`) && setting.endsWith(`.${key}`)
+      ? [[setting.slice(kind.length + 1, -key.length - 1), value] as const]
+      : [],
   );
+}
+
+function taskOf(settings: GitSettings, branch: string): string | undefined {
+  return valuesOf(settings, `branch.${branch}.${TASK_MARK}`).at(-1);
 }
 
 /** A branch's task remote; one that was renamed since keeps the remote that is named after its first name. */

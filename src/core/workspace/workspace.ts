@@ -1,5 +1,3 @@
-// Waits for the working copies of tasks.
-
 import type { DefaultBranchFetch, FetchOptions } from '../git/defaultBranch.ts';
 import type { NamingRule } from '../git/naming.ts';
 import type { RemoteAddress } from '../git/taskRemotes.ts';

@@ -1,5 +1,3 @@
-// Waits for the code hosts.
-
 import { parseUrl } from '../common/parseUrl.ts';
 import {
   forgeKindName,

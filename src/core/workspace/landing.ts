@@ -1,0 +1,54 @@
+import { gitAsApp, WITHOUT_HOOKS } from '../git/appGit.ts';
+import { defaultBranchOf } from '../git/defaultBranch.ts';
+import { commitAt, git, gitAnswer, gitFound, gitSays } from '../git/gitProcess.ts';
+import { type NamingRule, namedSubject } from '../git/naming.ts';
+import type { LandResult, TaskCopy } from './workspace.ts';
+
+/**
+ * Brings a task's branch into the default branch that the project's folder has checked out. Two lines of work are
+ * joined beside the folder, which only ever moves forward: a conflict leaves nothing in it.
+ */
+export async function landBranch(
+  { repoDir, branch }: Pick<TaskCopy, 'repoDir' | 'branch'>,
+  rule: NamingRule | null,
+): Promise<LandResult> {
+  const { name } = await defaultBranchOf(repoDir);
+  if ((await gitFound(repoDir, ['symbolic-ref', '--quiet', '--short', 'HEAD'])) !== name) {
+    throw new Error(
+      `${repoDir} has another branch than ${name} checked out, so nothing can be merged there.`,
+    );
+  }
+  const edits = ['status', '--porcelain', '--untracked-files=no'];
+  if ((await git(repoDir, [...WITHOUT_HOOKS, ...edits])) !== '') {
+    throw new Error(`${repoDir} has uncommitted changes. Commit them or put them aside first.`);
+  }
+  const head = await commitAt(repoDir, `refs/heads/${branch}`);
+  if (head === null) throw new Error(`${repoDir} has no branch ${branch}.`);
+  const forward = await gitSays(repoDir, ['merge-base', '--is-ancestor', 'HEAD', head]);
+  const target = forward ? head : await mergeCommit(repoDir, branch, head, rule);
+  await git(repoDir, [...WITHOUT_HOOKS, 'merge', '--quiet', '--ff-only', '--no-verify-signatures', target]);
+  return { mode: forward ? 'fast-forward' : 'merge' };
+}
+
+/** A reason that fits a card, from the message of a failure of git's; empty where git gives none. */
+export function firstGitError(message: string): string {
+  const lines = message.split('\n').map((line) => line.trim());
+  return lines.find((line) => line.startsWith('CONFLICT') || line.startsWith('error:')) ?? '';
+}
+
+async function mergeCommit(
+  repoDir: string,
+  branch: string,
+  head: string,
+  rule: NamingRule | null,
+): Promise<string> {
+  const merge = ['merge-tree', '--write-tree', '--messages', '--name-only', 'HEAD', head];
+  const { code, stdout, stderr } = await gitAnswer(repoDir, merge);
+  const [tree = '', ...conflicts] = stdout.split('\n');
+  if (code !== 0) {
+    const words = conflicts.filter((line) => line.startsWith('CONFLICT')).join('\n') || stderr;
+    throw new Error(`${branch} can't be merged into the project as it is now.\n${words}`.trimEnd());
+  }
+  const subject = namedSubject(`merge ${branch}`, rule);
+  return gitAsApp(repoDir, ['commit-tree', tree, '-p', 'HEAD', '-p', head, '-m', subject]);
+}

@@ -1,0 +1,89 @@
+import { dirname, join } from 'node:path';
+import { WITHOUT_HOOKS } from '../git/appGit.ts';
+import { defaultBranchOf } from '../git/defaultBranch.ts';
+import { commitAt, git } from '../git/gitProcess.ts';
+import { deleteBranch, forgetTask } from '../git/taskRemotes.ts';
+import { attachedLink } from './attachedLink.ts';
+import { type CopiesGround, copyFolder, holdsFiles, taskBranches } from './copyPlaces.ts';
+import { writeFolderTree } from './folderTree.ts';
+import type { Pool } from './pool.ts';
+import { saveWork } from './savedWork.ts';
+import type { Trash } from './trash.ts';
+import { keptRefFor, type RemovedCopy, type TaskCopy, UnsavedCopyError } from './workspace.ts';
+import { exists, moveWorktree, projectFolder, type WorktreeLink, worktreeLink } from './worktreeFolder.ts';
+
+interface SavedCopy {
+  /** The task's branches with the heads that are saved by now. */
+  readonly branches: ReadonlyMap<string, string>;
+  /** Nothing where the folder was empty or gone. */
+  readonly link: WorktreeLink | undefined;
+  readonly hadWork: boolean;
+}
+
+/**
+ * Removes a copy once its work is saved. Where that was cut short, another call finishes it. Only a copy whose
+ * repository is gone goes unsaved.
+ */
+export async function removeCopy(
+  ground: CopiesGround,
+  copy: TaskCopy,
+  keepBranch = false,
+): Promise<RemovedCopy> {
+  const { trash, pool, worktreesDir } = ground;
+  const { taskId } = copy;
+  const cwd = copyFolder(worktreesDir, taskId);
+  const found = await worktreeLink(cwd);
+  const repoDir = found ? projectFolder(found) : copy.repoDir;
+  const saved = await savedCopy(ground, { ...copy, cwd, repoDir }).catch((error: unknown) => {
+    throw new UnsavedCopyError(taskId, error);
+  });
+  if (saved === undefined) {
+    await trash.throwAway(cwd);
+    return { kept: null };
+  }
+  const { branches, link, hadWork } = saved;
+  if (pool && link && !hadWork) await park(pool, trash, { taskId, cwd, repoDir, link });
+  else await trash.throwAway(cwd);
+  for (const [branch, head] of keepBranch ? [] : branches) await deleteBranch(repoDir, branch, head);
+  await forgetTask(repoDir, taskId);
+  return { kept: await commitAt(repoDir, keptRefFor(taskId)) };
+}
+
+/** Nothing when there is no repository any more that could hold the work. */
+async function savedCopy(ground: CopiesGround, copy: TaskCopy): Promise<SavedCopy | undefined> {
+  const { cwd, repoDir, taskId } = copy;
+  const { trash, namingRule } = ground;
+  if (await repositoryGone(repoDir)) return undefined;
+  const branches = await taskBranches(repoDir, taskId);
+  const work = { taskId, repoDir, heads: [...branches.values()], tree: undefined };
+  if (!(await holdsFiles(cwd))) {
+    return { branches, link: undefined, hadWork: await saveWork(work, namingRule()) };
+  }
+  const link = await attachedLink(copy, trash);
+  const head = await commitAt(cwd, 'HEAD');
+  const heads = head === null ? work.heads : [head, ...work.heads];
+  const tree = await writeFolderTree(cwd, link.ownDir, await trash.place('index'));
+  return { branches, link, hadWork: await saveWork({ ...work, heads, tree }, namingRule()) };
+}
+
+/** A project on a disk that isn't there just now is missed together with the folder that it lies in. */
+async function repositoryGone(repoDir: string): Promise<boolean> {
+  // Without a checkout, the folder is the repository itself.
+  if ((await exists(join(repoDir, '.git'))) || (await exists(join(repoDir, 'HEAD')))) return false;
+  if (await exists(dirname(repoDir))) return true;
+  throw new Error(`${dirname(repoDir)} can't be reached.`);
+}
+
+async function park(
+  pool: Pool,
+  trash: Trash,
+  { taskId, cwd, repoDir, link }: Omit<TaskCopy, 'branch'> & { readonly link: WorktreeLink },
+): Promise<void> {
+  const { fetched, local } = await defaultBranchOf(repoDir);
+  const place = await trash.place(taskId);
+  await moveWorktree(cwd, place);
+  const sha = fetched ?? local ?? 'HEAD';
+  // Git deletes no branch that a copy stands on.
+  await git(place, [...WITHOUT_HOOKS, 'update-ref', '--no-deref', 'HEAD', sha]);
+  pool.park(place, link, sha);
+}

@@ -1,0 +1,380 @@
+import assert from 'node:assert/strict';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { commit, git, repositoriesFolder, repository, write } from '../../../test/standins/gitRepos.ts';
+import { appPathsFor } from '../common/paths.ts';
+import { keptRefFor, type WorkspaceOptions } from './workspace.ts';
+import { workspaceService } from './workspaceService.ts';
+
+const folder = repositoriesFolder('[commit]\n\tgpgSign = true\n[gpg]\n\tprogram = /bin/false\n');
+let homes = 0;
+
+/** A home of its own, with a project whose hooks all fail. */
+function home(options: WorkspaceOptions = { pool: false }) {
+  homes += 1;
+  const root = join(folder, `home-${homes}`);
+  const paths = appPathsFor(join(root, 'data'));
+  const workspace = workspaceService(paths, options);
+  const repoDir = repository(join(root, 'projects/shop'), { 'README.md': 'Shop\n', 'src/page.ts': 'one\n' });
+  for (const hook of ['post-checkout', 'pre-commit', 'post-commit', 'reference-transaction', 'post-merge']) {
+    write(join(repoDir, '.git/hooks', hook), '#!/bin/sh\nexit 1\n');
+    chmodSync(join(repoDir, '.git/hooks', hook), 0o755);
+  }
+  return { root, paths, workspace, repoDir };
+}
+
+/** What must be the same before and after: branches, settings, what is checked out, and its state. */
+function standing(repoDir: string): string {
+  const settings = git(repoDir, 'config', '--local', '--list');
+  return [settings, git(repoDir, 'status', '--porcelain=v2', '--branch'), git(repoDir, 'branch', '-vv')].join(
+    '\n',
+  );
+}
+
+test('the default repository is made once, also where a stopped launch began it', async () => {
+  const { paths, workspace } = home();
+  const dir = paths.defaultWorkspaceDir;
+  // A person can keep their home folder under git.
+  git(join(paths.userData, '../..'), 'init', '-q');
+  mkdirSync(dir, { recursive: true });
+  git(dir, 'init', '-q', '-b', 'main');
+  write(join(dir, 'README.md'), 'half');
+  const { branch, cwd } = await workspace.createTaskWorktree('first');
+  assert.equal(branch, 'zw/task-first');
+  assert.equal(readFileSync(join(cwd, 'README.md'), 'utf8'), '# Ambrovex workspace\n');
+  assert.deepEqual(await Promise.all([workspace.ensureDefaultRepo(), workspace.ensureDefaultRepo()]), [
+    dir,
+    dir,
+  ]);
+  assert.equal(git(dir, 'log', '--format=%s %an', 'main'), 'initialize default workspace Ambrovex');
+  const named = home({ namingRule: () => ({ pattern: '', message: '', compose: 'chore: {summary}' }) });
+  await named.workspace.ensureDefaultRepo();
+  assert.match(git(named.paths.defaultWorkspaceDir, 'log', '--format=%s'), /^chore: initialize/);
+});
+
+test('each task has a copy and a branch of its own, and asked again it stands as it was', async () => {
+  const { paths, workspace, repoDir } = home();
+  const before = standing(repoDir);
+  const [one, two] = await Promise.all(
+    ['one', 'two'].map((id) => workspace.createTaskWorktree(id, { repoDir })),
+  );
+  assert(one && two);
+  const head = git(repoDir, 'rev-parse', 'main');
+  assert.deepEqual(one, {
+    taskId: 'one',
+    cwd: join(paths.worktreesDir, 'one'),
+    branch: 'zw/task-one',
+    repoDir,
+    acquired: { source: 'new', base: { sha: head, fetch: 'no-origin' } },
+  });
+  write(join(one.cwd, 'new'), 'edit');
+  const { acquired, ...copy } = one;
+  assert.deepEqual(await workspace.createTaskWorktree('one', { repoDir }), copy);
+  assert.equal(readFileSync(join(one.cwd, 'new'), 'utf8'), 'edit');
+  assert.deepEqual(await workspace.listTaskBranches(repoDir), ['zw/task-one', 'zw/task-two']);
+  assert.deepEqual(await workspace.findTaskWorktree('two'), {
+    ...copy,
+    taskId: 'two',
+    cwd: two.cwd,
+    branch: two.branch,
+  });
+  assert.equal(await workspace.branchHead(repoDir, 'zw/task-two'), head);
+  assert.equal(await workspace.branchHead(repoDir, 'zw/task-none'), null);
+  await assert.rejects(workspace.createTaskWorktree('../out', { repoDir }), /No task is named/);
+  for (const made of [one, two]) await workspace.removeTaskWorktree(made);
+  assert.equal(standing(repoDir), before);
+});
+
+test('a branch that an earlier copy left is checked out again, and one that is held elsewhere is refused', async () => {
+  const { paths, workspace, repoDir } = home();
+  const first = await workspace.createTaskWorktree('left', { repoDir });
+  const head = commit(first.cwd, { done: '1' });
+  rmSync(first.cwd, { recursive: true });
+  const again = await workspace.createTaskWorktree('left', { repoDir });
+  assert.equal(again.acquired?.base.sha, head);
+  assert.equal(git(again.cwd, 'branch', '--show-current'), 'zw/task-left');
+  git(repoDir, 'worktree', 'add', '-q', '-b', 'zw/task-held', join(folder, 'held-by-person')).trim();
+  await assert.rejects(workspace.createTaskWorktree('held', { repoDir }), /'zw\/task-held' is already/);
+  assert.deepEqual(readdirSync(paths.worktreesDir), ['left']);
+});
+
+test('a start stands at the commit that it names, or replaces nothing', async () => {
+  const { workspace, repoDir } = home();
+  const first = git(repoDir, 'rev-parse', 'main');
+  const second = git(repoDir, 'commit-tree', 'main^{tree}', '-p', 'main', '-m', 'second');
+  const third = git(repoDir, 'commit-tree', 'main^{tree}', '-p', second, '-m', 'third');
+  const stand = (headSha: string, previousHead?: string) =>
+    workspace.createTaskWorktree('review', {
+      repoDir,
+      base: { headSha, ...(previousHead && { previousHead }) },
+    });
+  const { cwd, acquired } = await stand(second);
+  assert.equal(acquired?.base.sha, second);
+  assert.equal((await stand(third, second)).acquired, undefined);
+  assert.equal(git(cwd, 'rev-parse', 'HEAD', 'zw/task-review'), `${third}\n${third}`);
+  await assert.rejects(stand(first), {
+    message: 'The working copy has other commits; nothing was replaced.',
+  });
+  await assert.rejects(stand(first, second), {
+    message: 'The working copy has other commits; nothing was replaced.',
+  });
+  write(join(cwd, 'untracked'), '1');
+  await assert.rejects(stand(third), { message: 'The working copy has edits; nothing was replaced.' });
+  assert.equal(git(cwd, 'rev-parse', 'HEAD'), third);
+});
+
+test("work starts from the origin's newest commit, unless the person's own branch has more", async () => {
+  const { root, workspace, repoDir } = home();
+  const origin = join(root, 'origin.git');
+  git(root, 'clone', '-q', '--bare', repoDir, origin);
+  git(repoDir, 'remote', 'add', 'origin', origin);
+  const other = join(root, 'other');
+  git(root, 'clone', '-q', origin, other);
+  const newest = commit(other, { theirs: '1' });
+  git(other, 'push', '-q');
+  git(repoDir, 'config', 'url.ssh://push.example/.pushInsteadOf', root);
+  const { acquired } = await workspace.createTaskWorktree('fetched', { repoDir, origin: { url: origin } });
+  assert.deepEqual(acquired?.base, { sha: newest, fetch: 'fetched' });
+  git(repoDir, 'commit', '-q', '--allow-empty', '-m', 'mine');
+  const mine = git(repoDir, 'rev-parse', 'main');
+  assert.deepEqual(await workspace.dispatchBase(repoDir), { sha: mine, fetch: 'fetched' });
+  rmSync(origin, { recursive: true });
+  const offline = await workspace.dispatchBase(repoDir);
+  assert(offline.sha === mine && offline.fetch === 'failed' && offline.reason.message.includes('fatal'));
+});
+
+test('what a review names and what a close asks about is read from git', async () => {
+  const { workspace, repoDir } = home();
+  const copy = await workspace.createTaskWorktree('read', { repoDir });
+  assert.deepEqual(await workspace.taskWorkStatus(copy), { dirty: false, unlandedCommits: 0 });
+  git(repoDir, 'commit', '-q', '--allow-empty', '-m', 'main moved on');
+  const head = commit(copy.cwd, { ' led by a space': '1', 'a space inside': '2', 'ümlaut\n': '3' });
+  write(join(copy.cwd, 'uncommitted'), '');
+  assert.deepEqual(await workspace.taskWorkStatus(copy), { dirty: true, unlandedCommits: 1 });
+  const changed = await workspace.reviewChangedFiles(repoDir, head);
+  assert.deepEqual(changed?.toSorted(), [' led by a space', 'a space inside', 'ümlaut\n']);
+  assert.equal(await workspace.reviewChangedFiles(repoDir, 'a'.repeat(40)), null);
+  assert.equal(await workspace.taskWorkStatus({ ...copy, cwd: folder }), null);
+  assert.equal(await workspace.taskBranchName({ id: 'next', repoDir }), 'zw/task-next');
+  const other = repository(join(folder, 'has-zw'));
+  git(other, 'branch', 'zw');
+  assert.equal(await workspace.taskBranchName({ id: 'next', repoDir: other }), 'zw-task-next');
+});
+
+test('all that a removed copy held beyond main lies under its kept reference, and nothing else is left', async () => {
+  const { paths, workspace, repoDir } = home();
+  write(join(repoDir, '.git/info/exclude'), 'ignored\n');
+  const before = standing(repoDir);
+  const copy = await workspace.createTaskWorktree('full', {
+    repoDir,
+    origin: { url: 'https://code.example/shop' },
+  });
+  const committed = commit(copy.cwd, { 'src/page.ts': 'two\n' });
+  git(copy.cwd, 'branch', '-m', 'fix/page');
+  write(join(copy.cwd, 'README.md'), 'edited\n');
+  write(join(copy.cwd, 'a new\nfile'), 'new');
+  write(join(copy.cwd, 'ignored/cache'), 'x');
+  symlinkSync('/etc/hostname', join(copy.cwd, 'link'));
+  // Of neither would a commit hold more than an empty link.
+  repository(join(copy.cwd, 'tools/inner'), { 'inner.ts': 'inner' });
+  git(join(copy.cwd, 'tools/inner'), 'init', '-q', 'deeper');
+  write(join(copy.cwd, 'tools/inner/deeper/file'), 'deep');
+  write(join(copy.cwd, 'tools/inner/edit'), 'edit');
+  const { kept } = await workspace.removeTaskWorktree(copy);
+  assert.equal(kept, git(repoDir, 'rev-parse', keptRefFor('full')));
+  assert.equal(await workspace.keptHead(repoDir, 'full'), kept);
+  assert.equal(git(repoDir, 'rev-parse', `${kept}^`), committed);
+  assert.deepEqual(git(repoDir, 'ls-tree', '-rz', '--name-only', `${kept}`).split('\0').filter(Boolean), [
+    'README.md',
+    'a new\nfile',
+    'link',
+    'src/page.ts',
+    'tools/inner/deeper/file',
+    'tools/inner/edit',
+    'tools/inner/inner.ts',
+  ]);
+  assert.equal(git(repoDir, 'show', `${kept}:README.md`), 'edited');
+  assert.equal(standing(repoDir), before);
+  assert.deepEqual(await workspace.listTaskBranches(repoDir), []);
+  await workspace.deletionsSettled();
+  assert.deepEqual([readdirSync(paths.worktreesDir), readdirSync(paths.worktreeTrashDir)], [[], []]);
+  // A later attempt of the task adds to what is kept.
+  const later = await workspace.createTaskWorktree('full', { repoDir });
+  write(join(later.cwd, 'later'), '1');
+  const more = (await workspace.removeTaskWorktree(later)).kept;
+  assert.equal(git(repoDir, 'merge-base', `${more}`, `${kept}`), kept);
+  const clean = await workspace.createTaskWorktree('clean', { repoDir });
+  assert.deepEqual(await workspace.removeTaskWorktree(clean), { kept: null });
+});
+
+test('a rebase that was cut short loses neither of its sides', async () => {
+  const { workspace, repoDir } = home();
+  const copy = await workspace.createTaskWorktree('rebase', { repoDir });
+  const head = commit(copy.cwd, { 'src/page.ts': 'task\n' });
+  commit(repoDir, { 'src/page.ts': 'main\n' });
+  assert.throws(() => git(copy.cwd, 'rebase', 'main'));
+  write(join(copy.cwd, 'src/page.ts'), 'half solved\n');
+  const { kept } = await workspace.removeTaskWorktree(copy);
+  assert.equal(git(repoDir, 'show', `${kept}:src/page.ts`), 'half solved');
+  assert.equal(git(repoDir, 'merge-base', `${kept}`, head), head);
+});
+
+test('work that can not be saved just now stays where it is', async () => {
+  const { root, paths, workspace, repoDir } = home();
+  const copy = await workspace.createTaskWorktree('stuck', { repoDir });
+  write(join(copy.cwd, 'unique'), 'unique');
+  const index = join(
+    repoDir,
+    '.git/worktrees',
+    readdirSync(join(repoDir, '.git/worktrees'))[0] ?? '',
+    'index',
+  );
+  const whole = readFileSync(index);
+  write(index, 'broken');
+  await assert.rejects(workspace.removeTaskWorktree(copy), { name: 'UnsavedCopyError' });
+  assert.equal(readFileSync(join(copy.cwd, 'unique'), 'utf8'), 'unique');
+  writeFileSync(index, whole);
+  const projects = join(root, 'projects');
+  const away = join(root, 'unplugged');
+  renameSync(projects, away);
+  await assert.rejects(workspace.removeTaskWorktree(copy), /can't be reached/);
+  renameSync(away, projects);
+  // An agent that is lost deletes this file, and `git worktree prune` then what the repository kept for it.
+  const other = await workspace.createTaskWorktree('unlinked', { repoDir });
+  for (const { cwd } of [copy, other]) rmSync(join(cwd, '.git'));
+  write(join(other.cwd, 'unique'), 'other');
+  await workspace.removeTaskWorktree(other);
+  assert.equal(git(repoDir, 'show', `${keptRefFor('unlinked')}:unique`), 'other');
+  git(repoDir, 'worktree', 'prune');
+  const { kept } = await workspace.removeTaskWorktree(copy);
+  assert.equal(git(repoDir, 'show', `${kept}:unique`), 'unique');
+  assert.deepEqual(readdirSync(paths.worktreesDir), []);
+});
+
+test('a copy whose project is gone goes too, and nothing is made anew', async () => {
+  const { paths, workspace, repoDir } = home();
+  const origin = { url: 'https://code.example/shop' };
+  const copies = [
+    await workspace.createTaskWorktree('bound', { repoDir, origin }),
+    await workspace.createTaskWorktree('plain', { repoDir }),
+  ];
+  rmSync(repoDir, { recursive: true });
+  for (const copy of copies) await workspace.removeTaskWorktree(copy);
+  assert.deepEqual(readdirSync(paths.worktreesDir), []);
+  assert(!existsSync(repoDir) && !existsSync(paths.defaultWorkspaceDir));
+});
+
+test('the copy of a start that was taken back is found by its task, and makes way for another project', async () => {
+  const { paths, workspace, repoDir } = home();
+  await workspace.createTaskWorktree('moved', { repoDir });
+  write(join(paths.worktreesDir, 'moved/early'), '1');
+  const other = repository(join(folder, 'other-project'), { other: '1' });
+  const { cwd } = await workspace.createTaskWorktree('moved', { repoDir: other });
+  assert.equal(git(cwd, 'ls-files'), 'other');
+  assert.equal(git(repoDir, 'show', `${keptRefFor('moved')}:early`), '1');
+  const found = await workspace.findTaskWorktree('moved');
+  assert(found);
+  await workspace.removeTaskWorktree(found);
+  assert.equal(await workspace.findTaskWorktree('moved'), undefined);
+});
+
+test('a branch of the person that a crewmate checked out stays', async () => {
+  const { workspace, repoDir } = home();
+  git(repoDir, 'branch', 'develop');
+  const copy = await workspace.createTaskWorktree('guest', { repoDir });
+  git(copy.cwd, 'switch', '-q', 'develop');
+  const head = commit(copy.cwd, { extra: '1' });
+  const found = await workspace.findTaskWorktree('guest');
+  assert.equal(found?.branch, 'zw/task-guest');
+  await workspace.removeTaskWorktree({ ...copy, branch: 'develop' });
+  assert.equal(git(repoDir, 'rev-parse', 'develop'), head);
+  assert.equal(await workspace.branchHead(repoDir, 'zw/task-guest'), null);
+  const kept = await workspace.createTaskWorktree('remote', { repoDir });
+  await workspace.removeTaskWorktree(kept, { keepBranch: true });
+  assert.notEqual(await workspace.branchHead(repoDir, 'zw/task-remote'), null);
+});
+
+test('finished work lands in the folder of the project, or says why it can not', async () => {
+  const { workspace, repoDir } = home();
+  const copy = await workspace.createTaskWorktree('land', { repoDir });
+  const head = commit(copy.cwd, { 'src/page.ts': 'two\n' });
+  write(join(repoDir, 'notes'), 'untracked ones stay');
+  assert.deepEqual(await workspace.landTaskWork(copy), { mode: 'fast-forward' });
+  assert.equal(git(repoDir, 'rev-parse', 'main'), head);
+  assert.equal(readFileSync(join(repoDir, 'src/page.ts'), 'utf8'), 'two\n');
+  commit(copy.cwd, { more: '1' });
+  git(repoDir, 'commit', '-q', '--allow-empty', '-m', 'main moved on');
+  assert.deepEqual(await workspace.landTaskWork(copy), { mode: 'merge' });
+  assert.equal(git(repoDir, 'log', '-1', '--format=%an: %s'), 'Ambrovex: merge zw/task-land');
+  assert.equal(git(repoDir, 'status', '--porcelain'), '?? notes');
+  commit(copy.cwd, { 'src/page.ts': 'task\n' });
+  write(join(repoDir, 'src/page.ts'), 'edit\n');
+  await assert.rejects(workspace.landTaskWork(copy), /uncommitted changes/);
+  git(repoDir, 'commit', '-q', '-am', 'mine');
+  const before = standing(repoDir);
+  await assert.rejects(
+    workspace.landTaskWork(copy),
+    /\nCONFLICT \(content\): Merge conflict in src\/page.ts$/,
+  );
+  git(repoDir, 'switch', '-q', '-c', 'elsewhere');
+  await assert.rejects(workspace.landTaskWork(copy), /another branch than main/);
+  git(repoDir, 'switch', '-q', 'main');
+  git(repoDir, 'branch', '-D', 'elsewhere');
+  assert.equal(standing(repoDir), before);
+});
+
+test('a parked copy serves the next task as good as new', async () => {
+  const { paths, workspace, repoDir } = home({});
+  write(join(repoDir, '.git/info/exclude'), '.env\nbuild\n');
+  const first = await workspace.createTaskWorktree('first', { repoDir });
+  write(join(first.cwd, '.env'), 'KEY=secret');
+  repository(join(first.cwd, 'build/inner'));
+  await workspace.removeTaskWorktree(first);
+  assert(!existsSync(first.cwd));
+  await workspace.poolSettled();
+  assert.equal(readdirSync(paths.worktreePoolDir).length, 1);
+  const newer = commit(repoDir, { newer: '1' });
+  const second = await workspace.createTaskWorktree('second', { repoDir });
+  assert.deepEqual(second.acquired, { source: 'pool', base: { sha: newer, fetch: 'no-origin' } });
+  assert.deepEqual(readdirSync(second.cwd).toSorted(), ['.git', 'README.md', 'newer', 'src']);
+  assert.equal(git(second.cwd, 'status', '--porcelain', '--ignored', '--branch'), '## zw/task-second');
+  assert.equal(git(second.cwd, 'log', '-g', '--format=%gs', 'HEAD').split('\n').length, 1);
+  // Git passes over edits of such a file, so nobody could tell that the copy is clean.
+  git(second.cwd, 'update-index', '--assume-unchanged', 'README.md');
+  write(join(second.cwd, 'README.md'), 'hidden');
+  await workspace.removeTaskWorktree(second);
+  await workspace.poolSettled();
+  assert.deepEqual(readdirSync(paths.worktreePoolDir), []);
+});
+
+test('a managed checkout follows its origin while it holds nothing of its own', async () => {
+  const { root, workspace, repoDir } = home();
+  const checkout = join(root, 'managed');
+  git(root, 'clone', '-q', repoDir, checkout);
+  const newest = commit(repoDir, { newest: '1' });
+  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), { refreshed: true });
+  assert.equal(git(checkout, 'rev-parse', 'HEAD'), newest);
+  write(join(checkout, 'mine'), '1');
+  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), { refreshed: false, cause: 'edited' });
+  assert.equal(readFileSync(join(checkout, 'mine'), 'utf8'), '1');
+  commit(checkout, {});
+  commit(repoDir, { other: '1' });
+  assert.deepEqual(await workspace.refreshManagedCheckout(checkout), {
+    refreshed: false,
+    cause: 'own-commits',
+  });
+  rmSync(repoDir, { recursive: true });
+  const failed = await workspace.refreshManagedCheckout(checkout);
+  assert(!failed.refreshed && failed.cause === 'fetch-failed');
+});
