@@ -1,6 +1,9 @@
 /** The project of every task without a repository; it is there from the first start and takes no repository. */
 export const SCRATCH_PROJECT = { id: 'scratch', key: 'SCR', name: 'Scratch' } as const;
 
+/** What a person may type as the beginning of a project's task keys. */
+export const PROJECT_KEY = /^[A-Z0-9]{2,4}$/i;
+
 const OF_REPO = 'proj-';
 
 /** The id of the project made for a repository. */

@@ -8,7 +8,6 @@ import {
 } from '../../shared/records/task.ts';
 import type { SpawnIntent } from '../../shared/records/taskIntent.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
-import { pathSegment } from '../common/pathSegment.ts';
 import { SERVICE_RECIPIENTS } from '../storage/inbox/recipients.ts';
 import type { TaskProjects } from './projects.ts';
 import { TaskGraphRefusal } from './refusals.ts';
@@ -17,7 +16,7 @@ import type { TaskGraph } from './taskGraph.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 export interface NewTask {
-  /** Folders and branches are named by it, so it must be a plain name. */
+  /** 1 to 64 ASCII letters, digits, underscores and hyphens. */
   readonly id: string;
   readonly title: string;
   readonly prompt: string;
@@ -128,16 +127,18 @@ export class TaskFiling {
   }
 }
 
+const TASK_ID = /^[A-Za-z0-9_-]{1,64}$/;
+
 /**
- * Ids come from outside too, and a task must share neither its folder with another nor its lane with a service: a wrong
- * one is refused, never rewritten.
+ * Ids come from outside too. They name branches and lanes, here and on other computers: a wrong one is refused, never
+ * rewritten.
  */
 function refuseId(id: string): void {
   if (SERVICE_RECIPIENTS.has(id)) {
     throw new TaskGraphRefusal(`"${id}" can't be a task's id: the app itself goes by that name.`);
   }
-  if (pathSegment(id) === id) return;
+  if (TASK_ID.test(id)) return;
   throw new TaskGraphRefusal(
-    `"${id}" can't be a task's id: an id is a plain name of lower-case letters, digits, dots and hyphens.`,
+    `"${id}" can't be a task's id: an id is 1 to 64 plain letters, digits, underscores and hyphens.`,
   );
 }

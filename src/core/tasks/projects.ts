@@ -1,4 +1,5 @@
-import { projectIdOfRepo } from '../storage/projectKey.ts';
+import { taskKeyForm, taskKeyTaken } from '../../shared/i18n/messages.ts';
+import { PROJECT_KEY, projectIdOfRepo } from '../storage/projectKey.ts';
 import type { ProjectRecord } from '../storage/tasks/projectStore.ts';
 import type { TaskRepos } from './policies.ts';
 import { TaskGraphRefusal } from './refusals.ts';
@@ -41,10 +42,22 @@ export class TaskProjects {
     return this.#writer.write(() => {
       const there = this.forRepo(repo.id);
       if (there) return there;
-      const made = projects.add({ ...repo, id: projectIdOfRepo(repo.id) }, this.#writer.now);
+      const key = repo.key === undefined ? undefined : this.#freeKey(repo.key);
+      const project = { id: projectIdOfRepo(repo.id), name: repo.name, ...(key && { key }) };
+      const made = projects.add(project, this.#writer.now);
       this.#writer.announce([]);
       return made;
     });
+  }
+
+  /** The key that a person typed, as projects have it. */
+  #freeKey(typed: string): string {
+    const letters = typed.trim();
+    if (!PROJECT_KEY.test(letters)) throw new TaskGraphRefusal(taskKeyForm());
+    const key = letters.toUpperCase();
+    const taken = this.byKey(key);
+    if (taken) throw new TaskGraphRefusal(taskKeyTaken({ project: taken.name, key }));
+    return key;
   }
 
   /** The project named for a task, else its repository's, else that of tasks without one. */

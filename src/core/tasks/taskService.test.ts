@@ -26,7 +26,7 @@ test('tasks are numbered within their project, and found by id or key', () => {
 
 test('an id that could name another folder, or a project or parent that is not there, files nothing', () => {
   const tasks = new TestTasks();
-  for (const id of ['../up', 'a/b', 'A', 'con', '', 'steerwright']) {
+  for (const id of ['../up', 'a/b', 'a.b', 'é', 'a'.repeat(65), '', 'steerwright']) {
     assert.throws(() => tasks.file(id), TaskGraphRefusal, id);
   }
   assert.throws(() => tasks.file('a', { projectId: 'gone' }), /Unknown project "gone"/);
@@ -37,7 +37,19 @@ test('an id that could name another folder, or a project or parent that is not t
   );
   assert.deepEqual(tasks.service.list(), []);
   assert.equal(tasks.service.boardSeq(), 0);
-  assert.equal(tasks.file('a').key, 'SCR-1');
+  for (const id of ['a', 'Fix_Login-2', 'B'.repeat(64)]) assert.equal(tasks.file(id).id, id);
+});
+
+test('a key typed for a project is put in capitals, and a wrong or taken one is refused in a sentence', () => {
+  const { service } = new TestTasks();
+  const keyed = (id: string, key: string) => service.projects.ensureForRepo({ id, name: id, key }).key;
+  assert.equal(keyed('boat', ' ab1 '), 'AB1');
+  assert.throws(() => keyed('tide', 'Ab1'), /^TaskGraphRefusal: boat has the task key AB1 already/);
+  assert.throws(() => keyed('tide', 'scr'), /^TaskGraphRefusal: Scratch has the task key SCR already/);
+  for (const wrong of ['', 'A', 'ABCDE', 'A-1', 'ÄB', 'aß']) {
+    assert.throws(() => keyed('tide', wrong), /^TaskGraphRefusal: A task key has two to four letters/, wrong);
+  }
+  assert.equal(service.projects.list().length, 2);
 });
 
 test('an edit writes all of its fields in one line, or nothing', () => {
