@@ -135,6 +135,18 @@ export class CardThreads {
     return true;
   }
 
+  /**
+   * Nobody answers that line of the captain's any more, so the card waits for it no longer. What they wrote under it since
+   * goes on being awaited.
+   */
+  giveUpAnswer({ cardId, line }: { readonly cardId: string; readonly line: number }): void {
+    const card = this.#stack.cards.get(cardId);
+    if (card === undefined || !this.#catchesUp(card, line)) return;
+    const { awaiting: _, ...returned } = card;
+    this.#stack.save(returned, () => {});
+    this.#stack.placed(returned);
+  }
+
   /** Ends one of the steerwright's cards with its last words in the thread; answers its tool's text. */
   signOffFromSteerwright(
     cardId: string,
@@ -215,7 +227,7 @@ export class CardThreads {
     });
   }
 
-  /** Whether the line answers the newest of what the captain wrote: with an older one, the card still waits. */
+  /** Whether the card waits for an answer to this very line: while the captain wrote a newer one, it waits for that. */
   #catchesUp(card: Card, answersMessage: number | undefined): boolean {
     if (card.awaiting !== 'answer' || answersMessage === undefined) return false;
     const newest = this.#host.cardStore.messages(card.id).findLast(({ who }) => who === 'captain');

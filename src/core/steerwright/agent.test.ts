@@ -204,6 +204,25 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   assert.equal(stack.cards.shown(id)?.awaiting, undefined);
 });
 
+test('a reply that the captain leaves behind after a restart holds its card no longer', async (t) => {
+  const home = new TestSteerwright(t);
+  const { stack, sessions, tasks } = home;
+  const note = (title: string) => stack.cards.addRecordedSteerwrightNote({ title, body: '<p>A or B</p>' });
+  const [unanswered, left, again] = [note('One'), note('Two'), note('Three')];
+  await home.reply(unanswered, 'why A?');
+  await sessions.newest.answer('');
+  await home.reply(left, 'why B?');
+  await home.reply(again, 'why C?');
+  await home.agent.dispose();
+
+  tasks.now += 1_000;
+  home.start();
+  await home.reply(again, 'and D?');
+  await sessions.newest.answer('');
+  const holds = [unanswered, left, again].map((id) => stack.cards.shown(id)?.awaiting);
+  assert.deepEqual(holds, ['answer', undefined, 'answer']);
+});
+
 test('an answer that can not be kept yet is kept later, before any other turn', async (t) => {
   const { agent, tasks, sessions, served, events } = steerwright(t);
   const replies = () => events.flatMap((event) => (event.type === 'steerwright_reply' ? event.text : []));

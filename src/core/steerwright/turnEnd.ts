@@ -1,6 +1,7 @@
 import type { AskRecord } from '../../shared/records/ask.ts';
 import type { ReplyLine } from '../../shared/records/conversation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { CardThreads } from '../cards/cardThreads.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -15,7 +16,7 @@ import { problemOf, type SteerwrightTurn, type TurnFailure } from './turn.ts';
 const THREAD_ANSWER_FAILED = '[steerwright] card-thread answer failed at turn end:';
 
 export interface TurnEndCards {
-  readonly threads: { recordSteerwrightThreadAnswer(cardId: string, words: string): boolean };
+  readonly threads: Pick<CardThreads, 'recordSteerwrightThreadAnswer' | 'giveUpAnswer'>;
   closeOut(writer: { readonly actor: 'steerwright' }): void;
 }
 
@@ -140,13 +141,17 @@ function parkAgain(askId: string, { tasks, lane }: TurnEndHost): readonly number
  * Whether messages of failed turns still wait for an answer. Once the captain has seen what the last run left undone, has
  * gone on and was answered, those that are only offered on the failure card wait no longer.
  */
-function leavesWaiting(turn: SteerwrightTurn, { tasks, lane, startedAt }: TurnEndHost): boolean {
+function leavesWaiting(turn: SteerwrightTurn, { tasks, lane, cards, startedAt }: TurnEndHost): boolean {
   const { capture } = tasks;
   const held = heldMessages(capture);
   const hasGoneOn = turn.askIds.some((askId) => (capture.getAsk(askId)?.at ?? 0) >= startedAt);
   if (!hasGoneOn) return held.length > 0;
   const parked = lane.parkedAskIds();
-  for (const { id } of held) if (!parked.has(id)) capture.setAskDelivery(id, 'unresolved');
+  for (const { id, typedUnder } of held) {
+    if (parked.has(id)) continue;
+    capture.setAskDelivery(id, 'unresolved');
+    if (typedUnder) cards.threads.giveUpAnswer(typedUnder);
+  }
   return held.some(({ id }) => parked.has(id));
 }
 
