@@ -1,4 +1,5 @@
 import {
+  isClosedTask,
   type StartPolicy,
   type TaskActor,
   type TaskGate,
@@ -69,7 +70,8 @@ export class TaskFiling {
     const { id, title, repoId, shape, actor = 'steerwright', blockedBy = [] } = task;
     refuseId(id);
     return writer.write(() => {
-      if (task.parentId && !writer.tasks.has(task.parentId)) {
+      const parent = task.parentId ? writer.tasks.standing(task.parentId) : undefined;
+      if (task.parentId && parent === undefined) {
         throw new TaskGraphRefusal(`Unknown parent "${task.parentId}".`);
       }
       this.#refuseMark(shape, blockedBy);
@@ -82,7 +84,8 @@ export class TaskFiling {
         seq,
         projectId: project.id,
         repoId,
-        parentId: task.parentId ?? null,
+        // Nothing live lies under a closed task.
+        parentId: parent && !isClosedTask(parent) ? parent.id : null,
         title,
         goal: task.goal ?? task.intent?.goal ?? null,
         prompt: task.prompt,

@@ -35,7 +35,12 @@ export class TaskMoves {
       const parent = parentId === null ? undefined : writer.mustGet(parentId);
       if (parent) {
         this.#refuseUnderItself(task, parent);
-        if (!isClosedTask(task)) this.#graph.refusePart(task, parent);
+        if (!isClosedTask(task)) {
+          if (isClosedTask(parent)) {
+            throw new TaskGraphRefusal(`${taskHandle(parent)} is closed and takes no open parts.`);
+          }
+          this.#graph.refusePart(task, parent);
+        }
         if (parent.projectId !== task.projectId) {
           this.#move(task, parent.projectId, actor);
         }

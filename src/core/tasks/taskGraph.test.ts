@@ -299,6 +299,34 @@ test('the date of a wait is when that wait began, and a restart or another edit 
   assert.deepEqual(wait(), ['word', 80]);
 });
 
+test('a start that failed leaves nobody waiting for it, and its parts where it was', () => {
+  const tasks = new TestTasks();
+  for (const [id, parentId] of [['whole'], ['failed', 'whole'], ['part', 'failed']] as const) {
+    tasks.file(id, { parentId: parentId ?? null });
+  }
+  tasks.file('waiter', { blockedBy: ['failed'] });
+  tasks.now += 5;
+  tasks.service.archive.discardFailedSpawn('failed');
+  assert.deepEqual([tasks.task('waiter').waitingOn, tasks.task('waiter').waitingSince], ['turn', tasks.now]);
+  assert.equal(tasks.task('part').parentId, 'whole');
+  const { taskIds = [], removed } = tasks.changes.at(-1) ?? {};
+  assert.deepEqual([taskIds.toSorted(), removed], [['part', 'waiter'], ['failed']]);
+  tasks.service.archive.discardFailedSpawn('part');
+  assert.equal(tasks.task('whole').waitingOn, 'turn');
+});
+
+test('nothing live lies under a closed task', () => {
+  const tasks = new TestTasks();
+  const { service } = tasks;
+  for (const id of ['closed', 'old', 'live']) tasks.file(id);
+  for (const id of ['closed', 'old']) tasks.close(id);
+  assert.equal(tasks.file('new', { parentId: 'closed' }).parentId, null);
+  const words = /^TaskGraphRefusal: SCR-1 is closed and takes no open parts\.$/;
+  assert.throws(() => service.setParent('live', 'closed', 'captain'), words);
+  assert.throws(() => service.updateFields('live', { parent: 'SCR-1' }, 'captain'), words);
+  assert.equal(service.setParent('old', 'closed', 'captain'), true);
+});
+
 test('a basis that was given up for another task is followed to the answer', () => {
   const tasks = new TestTasks();
   const { graph } = tasks.service;

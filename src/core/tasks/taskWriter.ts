@@ -182,12 +182,21 @@ export class TaskWriter {
     this.#number().moved.add(id);
   }
 
-  /** Removes a task as if it had never been filed. */
+  /** Removes a task as if it had never been filed: its parts lie where it lay, and what waited for it waits no longer. */
   remove(id: string): void {
     this.write(() => {
-      if (!this.tasks.has(id)) return;
+      const task = this.tasks.get(id);
+      if (task === undefined) return;
+      const { parentId } = task;
+      const waiters = this.links.listFrom(id).flatMap(({ type, toId }) => (type === 'blocks' ? toId : []));
+      for (const part of this.tasks.childIds(id)) this.patch(part, { parentId });
       removeTask(this.#db, id);
       this.#removed([id]);
+      for (const waiter of waiters) {
+        this.touched(waiter);
+        this.moved(waiter);
+      }
+      if (parentId !== null) this.moved(parentId);
     });
   }
 
