@@ -6,6 +6,7 @@ import type { CardAction } from '../../shared/cards/actions.ts';
 import { CARD_ANSWER_TEXT_MAX } from '../../shared/cards/limits.ts';
 import { said } from '../../shared/i18n/said.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import { feedLineFrom } from '../../shared/words/feed.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import type { CardReplyTurn, ReplyReader } from './cardReplies.ts';
@@ -49,7 +50,7 @@ function readReplies() {
 }
 
 test("the captain's choice reaches the steerwright with all that they sent along, and is taken once", async (t) => {
-  const { act, lane, pushes, cards } = await home(t);
+  const { act, lane, pushes, cards, events } = await home(t);
   const answers = [
     { name: 'theme', values: ['dark'], changed: true },
     { name: 'anything_else', values: [], changed: true, written: 'Light too' },
@@ -66,6 +67,8 @@ test("the captain's choice reaches the steerwright with all that they sent along
   assert.deepEqual(pushes.at(-1), [], 'the push goes out before the answer');
   const [row, ...others] = lane();
   assert.deepEqual([row?.origin, others], ['captain', []]);
+  const told = events.flatMap((event) => feedLineFrom(event)?.text ?? []);
+  assert.deepEqual(told, ['You chose "Mock the clock"']);
   const words = renderWake(row ?? assert.fail());
   assert.ok(words.startsWith(`[user]\nMock the clock\nChoice on card "How to mock" (${CARD}).\n`));
   for (const sent of [
@@ -121,7 +124,10 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
   await assert.rejects(act(CARD), /Rejected/);
   assert.deepEqual([cards.has(CARD), cards.cardRead(CARD)?.ended, lane()], [true, undefined, []]);
   assert.deepEqual(await act(CARD, 'settings', 'chrome'), { effect: open });
-  assert.deepEqual(await act(CARD, 'settings', 'chrome'), {});
+  assert.deepEqual(await act(CARD, 'settings', 'chrome'), {}, 'a second press of the same choice');
+  for (const card of [CARD, 'card-never']) {
+    assert.match((await act(card, 'write', 'chrome')).refusal ?? '', /already closed/, card);
+  }
 
   raise('card-add', 'host');
   assert.match((await act('card-add', 'write', 'chrome')).refusal ?? '', /isn't here yet/);

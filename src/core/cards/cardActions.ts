@@ -2,7 +2,12 @@ import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../shared/cards/press.ts';
 import type { CardThread } from '../../shared/cards/thread.ts';
-import { cardNoSuchChoice, cardOnlyFromControls, corePartMissing } from '../../shared/i18n/messages.ts';
+import {
+  cardGone,
+  cardNoSuchChoice,
+  cardOnlyFromControls,
+  corePartMissing,
+} from '../../shared/i18n/messages.ts';
 import type { ServedOrigin } from '../../shared/records/servedOrigin.ts';
 import type { AttachmentRef, Attachments } from '../attachments/attachments.ts';
 import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
@@ -16,6 +21,7 @@ import {
   type SentWithChoice,
 } from './cardClick.ts';
 import { CardReplies, type CardRepliesOptions, type ReplyReader } from './cardReplies.ts';
+import { choseLine } from './feedLines.ts';
 import type { HostCard } from './hostCard.ts';
 import { CardChoiceUnavailableError, pressedOffer, readCarried, readScriptValue } from './press.ts';
 
@@ -78,8 +84,8 @@ export class CardActions {
   }
 
   /**
-   * Takes one choice. A card that is gone has nothing to choose, so a second press does nothing. A refusal is thrown,
-   * and leaves the card as it was.
+   * Takes one choice. A second press of the same choice does nothing more; any other on a card that is gone is refused. A
+   * refusal is thrown, and leaves the card as it was.
    */
   async act(
     cardId: string,
@@ -88,16 +94,18 @@ export class CardActions {
     value?: unknown,
     submission?: unknown,
   ): Promise<CardActResult> {
-    const { cards, attachments } = this.#options;
+    const { cards, attachments, broadcastEvent } = this.#options;
     const pressed = cards.get(cardId);
-    if (pressed === undefined) return {};
+    if (pressed === undefined) return this.#pressedAgain(cardId, actionId, source);
     const press = source === 'chrome' ? readCarried(value) : {};
     const scriptValue = source === 'frame' ? readScriptValue(value) : undefined;
     const { images = [] } = press;
     // The pictures are copied first: from here on nothing waits, so two presses can't both be taken.
     const refs = images.length === 0 ? [] : await attachments.keepImages(images);
     const card = cards.get(cardId);
-    if (card === undefined || card.lifecycleId !== pressed.lifecycleId) return {};
+    if (card === undefined || card.lifecycleId !== pressed.lifecycleId) {
+      return this.#pressedAgain(cardId, actionId, source);
+    }
     const shown = cards.shown(cardId) ?? card;
     const action = shown.actions.find(({ id }) => id === actionId);
     if (action === undefined) throw new CardChoiceUnavailableError(cardNoSuchChoice());
@@ -117,6 +125,7 @@ export class CardActions {
     const { fileWords: _, ...carried } = sent;
     const choice = { actionId, value: scriptValue, carried, submission };
     cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, outcome.alongside);
+    if (by === 'captain') broadcastEvent(choseLine(card, action));
     void runAfter(outcome);
     return outcome.effect ? { effect: outcome.effect } : {};
   }
@@ -129,6 +138,12 @@ export class CardActions {
   /** A note's one press, with what its field holds. */
   pressNote(cardId: string, carried?: CarriedPress): Promise<void> {
     return this.#replies.pressNote(cardId, carried);
+  }
+
+  #pressedAgain(cardId: string, actionId: string, source: CardPressSource): CardActResult {
+    const { how, by, actionId: chosen } = this.#options.cards.past(cardId)?.ending ?? {};
+    if (how === 'chose' && chosen === actionId && (by === 'frame') === (source === 'frame')) return {};
+    throw new CardChoiceUnavailableError(cardGone());
   }
 
   /** By the action's effect first, then by whose card it is; what an action is called decides nothing. */

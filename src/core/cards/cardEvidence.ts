@@ -5,6 +5,7 @@ import type { Card } from '../../shared/cards/card.ts';
 import type { CardEnding } from '../../shared/cards/thread.ts';
 import type { CardStore, ResolvedCard } from '../storage/cards/cardStore.ts';
 import type { CardObservation, CardObservationActor } from '../storage/cards/observation.ts';
+import type { DoneMutation } from './cardMutation.ts';
 import { type CardVersion, cardVersionSchema, versionOf } from './cardVersion.ts';
 
 /** Where something about a card was seen: by a window's stage, by a start, or by the app itself. */
@@ -49,13 +50,23 @@ export interface Offer {
   readonly line?: number | undefined;
 }
 
+/** What a steerwright's sign-off leaves where a captain's choice would stand. */
+export const SIGNED_OFF_ACTION_ID = 'signed-off';
+
 const LEGACY = 'legacy-initial-snapshot';
 const SCRIPT_CHOICE = 'script:';
+const OPERATION = 'operation:';
 
 const offerSchema = cardVersionSchema.extend({ line: z.int().optional() });
 const choiceSchema = z.object({
   actionId: z.string(),
   carried: z.object({ answers: cardAnswersSchema.optional() }).optional(),
+});
+const operationSchema = z.object({
+  mutation: z.discriminatedUnion('effect', [
+    z.object({ effect: z.literal('reply-only'), messageId: z.number() }),
+    z.object({ effect: z.literal('revised'), revision: z.string().optional() }),
+  ]),
 });
 const exitSchema = z.object({ reason: z.string(), note: z.string().optional() });
 
@@ -91,6 +102,18 @@ export class CardEvidence {
     return this.#observe(card, 'action', actor, actor === 'captain' ? 'stage' : 'host', { ...choice });
   }
 
+  /** Keeps what a write came to, under the identity that its caller gave it. */
+  noteOperation(card: Card, actor: CardObservationActor, operationId: string, mutation: DoneMutation): void {
+    this.#observe(card, 'effect_receipt', actor, 'host', { mutation }, OPERATION + operationId);
+  }
+
+  /** What the write of that identity came to, and on which card. */
+  operation(operationId: string): { readonly cardId: string; readonly mutation: DoneMutation } | undefined {
+    const kept = this.#store.observation(OPERATION + operationId);
+    const read = operationSchema.safeParse(kept?.payload).data;
+    return kept && read && { cardId: kept.cardId, mutation: read.mutation };
+  }
+
   noteExit(card: Card, actor: CardObservationActor, source: CardObservationSource, exit: CardExit): void {
     this.#observe(card, 'exit', actor, source, { ...exit });
   }
@@ -124,8 +147,9 @@ export class CardEvidence {
   endingOf({ card, resolvedAt: at, chosen }: ResolvedCard): CardEnding {
     const last = this.#inOpening(card).findLast(({ kind }) => kind === 'action' || kind === 'exit');
     if (last?.kind === 'exit') {
-      const reason = exitSchema.safeParse(last.payload).data?.reason ?? 'closed';
-      return { how: reason, by: voiceOf(last.actor), at };
+      const { reason = 'closed', note } = exitSchema.safeParse(last.payload).data ?? {};
+      const how = note === SIGNED_OFF_ACTION_ID ? SIGNED_OFF_ACTION_ID : reason;
+      return { how, by: voiceOf(last.actor), at };
     }
     const choice = last && choiceSchema.safeParse(last.payload).data;
     const byScript = chosen?.startsWith(SCRIPT_CHOICE) ?? false;
@@ -157,14 +181,16 @@ export class CardEvidence {
   }
 
   #observe(
-    { id, taskId, lifecycleId, offerId }: Card,
+    { id: cardId, taskId, lifecycleId, offerId }: Card,
     kind: Parameters<CardStore['observe']>[0]['kind'],
     actor: CardObservationActor,
     source: CardObservationSource,
     payload: Readonly<Record<string, unknown>>,
+    id?: string,
   ): CardObservation {
     return this.#store.observe({
-      cardId: id,
+      ...(id !== undefined && { id }),
+      cardId,
       ...(taskId !== undefined && { taskId }),
       ...(lifecycleId !== undefined && { lifecycleId }),
       ...(offerId !== undefined && { offerId }),

@@ -1,9 +1,10 @@
 import type { Card } from '../../shared/cards/card.ts';
 import type { CardMessage } from '../../shared/cards/thread.ts';
 import type { NewCardMessage } from '../storage/cards/threadRow.ts';
+import { SIGNED_OFF_ACTION_ID } from './cardEvidence.ts';
 import type { CardExits } from './cardExits.ts';
 import type { CardServiceHost } from './cardHost.ts';
-import { type CardMutation, refused } from './cardMutation.ts';
+import { type CardMutation, type DoneMutation, refused } from './cardMutation.ts';
 import type { CardStack } from './cardStack.ts';
 import {
   authorKey,
@@ -24,9 +25,6 @@ import {
   signedOff,
   unknownCard,
 } from './writerWords.ts';
-
-/** What a steerwright's sign-off leaves where a captain's choice would stand. */
-export const SIGNED_OFF_ACTION_ID = 'signed-off';
 
 /** An agent's line under a card. */
 export interface WrittenLine {
@@ -89,8 +87,15 @@ export class CardThreads {
     return cardMutationText(cardId, this.replyAs({ actor: 'crewmate', taskId }, { ...line, cardId }));
   }
 
-  /** An agent's line under any card on the record. Under a closed one it stands as a later clarification. */
-  replyAs(writer: CardWriter, { cardId, text, answersMessage }: WrittenLine): CardMutation {
+  /**
+   * An agent's line under any card on the record. Under a closed one it stands as a later clarification. What it came to is
+   * kept with the line or not at all.
+   */
+  replyAs(
+    writer: CardWriter,
+    { cardId, text, answersMessage }: WrittenLine,
+    keep: (card: Card, mutation: DoneMutation) => void = () => {},
+  ): CardMutation {
     const { cardStore } = this.#host;
     const open = this.#stack.cards.get(cardId);
     const card = open ?? cardStore.get(cardId);
@@ -113,9 +118,12 @@ export class CardThreads {
         ...(open === undefined && { clarification: true }),
       },
       open && this.#catchesUp(open, answersMessage) ? { awaiting: 'close-out' } : undefined,
-      () => this.#noteReply(writer, card, text),
+      (written) => {
+        this.#noteReply(writer, card, text);
+        keep(card, repliedBy(written));
+      },
     );
-    return { effect: 'reply-only', messageId: line.id };
+    return repliedBy(line);
   }
 
   /**
@@ -233,4 +241,8 @@ export class CardThreads {
     const newest = this.#host.cardStore.messages(card.id).findLast(({ who }) => who === 'captain');
     return newest?.id === answersMessage;
   }
+}
+
+function repliedBy({ id }: CardMessage): DoneMutation {
+  return { effect: 'reply-only', messageId: id };
 }

@@ -1,5 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
-import { type CardMutation, refused } from './cardMutation.ts';
+import { type CardMutation, type DoneMutation, refused } from './cardMutation.ts';
 import type { CardStack } from './cardStack.ts';
 import type { CardThreads, WrittenLine } from './cardThreads.ts';
 import { authorKey, authorOf, type CardWriter, contributorOf } from './cardWriter.ts';
@@ -21,16 +21,13 @@ export type CardTarget =
   /** A write would raise a card of the writer's. */
   | { readonly kind: 'new' };
 
-type DoneMutation = Exclude<CardMutation, { readonly effect: 'refused' }>;
-
-/** How many writes are remembered by their identities; they are sent again within moments. */
-const IDENTITIES_KEPT = 1_000;
+/** Keeps what a write came to, in the transaction of the write. */
+type KeepResult = (card: Card, mutation: DoneMutation) => void;
 
 /** Cards on which somebody else than their author writes. */
 export class SharedCards {
   readonly #stack: CardStack;
   readonly #threads: CardThreads;
-  readonly #results = new Map<string, { readonly cardId: string; readonly mutation: DoneMutation }>();
 
   constructor(stack: CardStack, threads: CardThreads) {
     this.#stack = stack;
@@ -45,7 +42,7 @@ export class SharedCards {
 
   /** Revises a note of another writer, at once for the steerwright and at the turn's end for a crewmate. */
   contribute(writer: CardWriter, { id, ...change }: Contribution, options: WriteOptions = {}): CardMutation {
-    return this.#once(id, options.operationId, () => {
+    return this.#once(writer, id, options.operationId, (keep) => {
       const card = this.#stack.cards.get(id);
       if (card === undefined) return refused(unknownCard(id));
       const { expectedRevision } = options;
@@ -54,28 +51,33 @@ export class SharedCards {
       }
       const by = contributorOf(card, writer);
       if (by && card.actions.length > 0) return refused(notYoursToRevise(id));
-      const revised = this.#stack.put({ ...card, ...change }, { by, held: writer.actor === 'crewmate' });
-      return { effect: 'revised', revision: revised.offerId };
+      const revision = (revised: Card) => ({ effect: 'revised', revision: revised.offerId }) as const;
+      const also = keep && ((revised: Card) => keep(revised, revision(revised)));
+      const held = writer.actor === 'crewmate';
+      return revision(this.#stack.put({ ...card, ...change }, { by, held, also }));
     });
   }
 
   /** An agent's line under a card, once for its identity. */
   replyAs(writer: CardWriter, line: WrittenLine & Pick<WriteOptions, 'operationId'>): CardMutation {
-    return this.#once(line.cardId, line.operationId, () => this.#threads.replyAs(writer, line));
+    return this.#once(writer, line.cardId, line.operationId, (keep) =>
+      this.#threads.replyAs(writer, line, keep),
+    );
   }
 
-  #once(cardId: string, operationId: string | undefined, write: () => CardMutation): CardMutation {
+  #once(
+    { actor }: CardWriter,
+    cardId: string,
+    operationId: string | undefined,
+    write: (keep?: KeepResult) => CardMutation,
+  ): CardMutation {
     if (operationId === undefined) return write();
-    const before = this.#results.get(operationId);
-    if (before) {
-      if (before.cardId !== cardId) return refused(identityOfAnotherCard(before.cardId));
-      return { ...before.mutation, repeated: true };
+    const { evidence } = this.#stack;
+    const before = evidence.operation(operationId);
+    if (before === undefined) {
+      return write((card, mutation) => evidence.noteOperation(card, actor, operationId, mutation));
     }
-    const mutation = write();
-    if (mutation.effect === 'refused') return mutation;
-    this.#results.set(operationId, { cardId, mutation });
-    const [oldest] = this.#results.keys();
-    if (this.#results.size > IDENTITIES_KEPT && oldest !== undefined) this.#results.delete(oldest);
-    return mutation;
+    if (before.cardId !== cardId) return refused(identityOfAnotherCard(before.cardId));
+    return { ...before.mutation, repeated: true };
   }
 }

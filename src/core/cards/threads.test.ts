@@ -71,6 +71,7 @@ test("the steerwright's closing words answer a card that the captain wrote under
   );
   assert.match(world.cards.threads.signOffFromSteerwright(id, 'Goodbye').text, /Signed off/);
   assert.ok(world.cards.shown(id)?.ended, 'it stays until the captain closes it');
+  assert.equal(world.cards.past(id)?.ending.how, 'signed-off');
   assert.match(world.cards.threads.signOffFromSteerwright(id, 'Again').text, /not open/);
   assert.equal(world.cards.thread(id).messages.length, 3);
 });
@@ -114,6 +115,8 @@ test("another writer's answer brings the card back when that writer's turn ends"
   const line = { cardId: CARD, text: 'It works', answersMessage: id, operationId: 'op-1' };
   const replied = world.cards.shared.replyAs(crewmate('t2'), line);
   assert.equal(replied.effect, 'reply-only');
+  assert.deepEqual(world.restart().shared.replyAs(crewmate('t2'), line), { ...replied, repeated: true });
+  assert.equal(world.cards.thread(CARD).messages.length, 2);
   const { contributor } = world.cards.thread(CARD).messages.at(-1) ?? assert.fail();
   assert.deepEqual(contributor, { actor: 'crewmate', taskId: 't2', label: 'the crewmate' });
   world.closeOut('t1');
@@ -128,9 +131,9 @@ test('a shared card is revised from what its writer read, once for each operatio
   world.emit({ actions: [] });
   world.emit({ id: 'card-t1-2' });
   world.closeOut();
-  const { shared } = world.cards;
+  const { shared: before } = world.cards;
   const change = { id: CARD, title: 'Pick one', body: '<p>Three.</p>', actions: [] };
-  const stale = shared.contribute(steerwright, change, { expectedRevision: 'older', operationId: 'op' });
+  const stale = before.contribute(steerwright, change, { expectedRevision: 'older', operationId: 'op' });
   const current = world.cards.cardRead(CARD)?.revision;
   assert.match(
     cardMutationText(CARD, stale),
@@ -139,7 +142,9 @@ test('a shared card is revised from what its writer read, once for each operatio
   assert.deepEqual(world.cards.thread(CARD).messages, []);
 
   const options = { expectedRevision: current, operationId: 'op' };
-  const revised = shared.contribute(steerwright, change, options);
+  const revised = before.contribute(steerwright, change, options);
+  // A call that the app was closed in is sent again.
+  const { shared } = world.restart();
   const repeated = shared.contribute(steerwright, change, options);
   assert.deepEqual(repeated, { ...revised, repeated: true });
   assert.match(cardMutationText(CARD, repeated), /^This operation identity already ran/);

@@ -50,6 +50,7 @@ export function aboutPastCard(card: PastCard): string {
 const ENDINGS: Readonly<Record<string, string>> = {
   closed: 'Closed without choosing',
   'author-withdrawal': 'Withdrawn by its author',
+  'signed-off': 'Signed off by your steerwright',
   'host-withdrawal': 'Taken down by the app',
   'task-retired': 'Taken down when the task ended',
 };

@@ -291,6 +291,11 @@ export class CardStore {
     return readObservationRow(row);
   }
 
+  observation(id: string): CardObservation | undefined {
+    const row = prepared(this.#db, 'SELECT * FROM card_observations WHERE id = ?').get(id);
+    return row && readObservationRow(row);
+  }
+
   /** What was recorded of the card, in that order. */
   observations(cardId: string): readonly CardObservation[] {
     return prepared(this.#db, 'SELECT * FROM card_observations WHERE card_id = ? ORDER BY seq')

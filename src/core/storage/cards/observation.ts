@@ -24,6 +24,8 @@ export interface CardObservation {
 
 export interface NewCardObservation
   extends Omit<CardObservation, 'id' | 'kind' | 'actor' | 'recordedAt' | 'payload'> {
+  /** Its own, where it is read by it later. */
+  readonly id?: string;
   readonly kind: CardObservationKind;
   readonly actor: CardObservationActor;
   readonly payload?: Readonly<Record<string, unknown>>;
@@ -34,7 +36,7 @@ export function observationColumns(
   now: number,
 ): Record<string, SQLInputValue> & { readonly id: string } {
   return {
-    id: randomUUID(),
+    id: observed.id ?? randomUUID(),
     card_id: observed.cardId,
     task_id: observed.taskId ?? null,
     lifecycle_id: observed.lifecycleId ?? null,

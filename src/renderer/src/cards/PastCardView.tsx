@@ -13,6 +13,7 @@ import {
   cardViewPast,
   cardViewPastCard,
   cardViewSentWithChoice,
+  cardViewSignedOff,
   cardViewSteerwrightChose,
   cardViewTakenDown,
   cardViewTakenDownWithTask,
@@ -115,6 +116,8 @@ export function endingWords({
       return actions.length > 0 ? cardViewClosedWithoutChoosing() : cardViewClosed();
     case 'duplicate':
       return cardViewClosedDuplicate();
+    case 'signed-off':
+      return cardViewSignedOff();
     case 'author-withdrawal':
       return cardViewWithdrawn();
     case 'host-withdrawal':
