@@ -3,20 +3,25 @@
 //   npm test -- --changed            the tests that can be reached by what differs from main
 //   npm test -- src/core/tasks/*     these files alone
 //
-// Other words go to Node's test runner.
+// Other words, such as --test-name-pattern=WORDS, go to the Node.js of each test file.
 
-import { spawn } from 'node:child_process';
 import { existsSync, globSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
+import { run } from 'node:test';
+import { spec } from 'node:test/reporters';
 import { aptInstall } from './aptInstall.mjs';
 import { testsOfChange } from './changedTests.ts';
 
 const ROOT = join(import.meta.dirname, '..');
-const TEST_LIMIT_MS = 2 * 60_000;
+/** So long takes only what never ends, also beside other programs that keep the computer busy. */
+const TEST_LIMIT_MS = 5 * 60_000;
 const RUN_LIMIT_MS = 45 * 60_000;
 /** A person's own programs, which some tests try the app with. */
 const PROGRAMS = ['zsh', 'sqlite3'];
 const CHANGED = '--changed';
+/** These tests start whole apps and pages, and take longest. What begins last should be short, or all wait for it. */
+const LONG = /^(?:test|src\/main|src\/renderer)\//;
 
 await import('./check.ts');
 if (!process.exitCode) await import('./browser.ts');
@@ -24,38 +29,43 @@ if (!process.exitCode) {
   // Its tests tell by themselves when it can't be had.
   const missing = PROGRAMS.filter((program) => !existsSync(`/usr/bin/${program}`));
   if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')} for some tests.`);
-  process.exitCode = await runTests(process.argv.slice(2));
+  runTests(process.argv.slice(2));
 }
 
-function testsFor(words: readonly string[]): readonly string[] {
-  const named = words.filter((word) => !word.startsWith('-'));
-  if (named.length > 0) return named;
-  return words.includes(CHANGED)
-    ? testsOfChange(ROOT)
-    : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
-}
-
-function runTests(words: readonly string[]): Promise<number> {
-  const files = testsFor(words);
+function runTests(words: readonly string[]): void {
+  const [flags, named] = [words.filter(isFlag), words.filter((word) => !isFlag(word))];
+  const files = testsFor(named, flags.includes(CHANGED));
   if (files.length === 0) {
-    console.log('No test can reach what differs from main.');
-    return Promise.resolve(0);
+    console.log(named.length > 0 ? `There is no test file ${named.join(' ')}.` : 'There is no test to run.');
+    process.exitCode = named.length > 0 ? 1 : 0;
+    return;
   }
-  const options = [
-    '--test',
-    '--test-reporter=spec',
-    `--test-timeout=${TEST_LIMIT_MS}`,
-    '--import=./scripts/testFileLimit.ts',
-    ...words.filter((word) => word.startsWith('-') && word !== CHANGED),
-  ];
-  // A test that never lets go of its process can't time out: the runner, interrupted, names its file.
-  const limit = { timeout: RUN_LIMIT_MS, killSignal: 'SIGINT' } as const;
-  const runner = spawn(process.execPath, [...options, ...files], {
+  const results = run({
     cwd: ROOT,
-    stdio: 'inherit',
-    // No test finds the Claude Code client of whoever runs it.
-    env: { ...process.env, AMBROVEX_CLAUDE_CLI: join(ROOT, 'no-claude') },
-    ...limit,
+    files: files.toSorted((one, other) => Number(LONG.test(other)) - Number(LONG.test(one))),
+    // Most of them wait for programs that they have started.
+    concurrency: Math.ceil(availableParallelism() * 1.5),
+    timeout: TEST_LIMIT_MS,
+    signal: AbortSignal.timeout(RUN_LIMIT_MS),
+    execArgv: ['--import=./scripts/testFileLimit.ts', ...flags.filter((flag) => flag !== CHANGED)],
+    env: {
+      ...process.env,
+      // No test finds the Claude Code client of whoever runs it.
+      AMBROVEX_CLAUDE_CLI: join(ROOT, 'no-claude'),
+      NODE_COMPILE_CACHE: join(ROOT, 'out/code'),
+    },
   });
-  return new Promise((resolve) => runner.on('exit', (code) => resolve(code ?? 1)));
+  results.on('test:summary', ({ success }) => {
+    if (!success) process.exitCode = 1;
+  });
+  results.compose(new spec()).pipe(process.stdout);
+}
+
+function testsFor(named: readonly string[], isForChange: boolean): readonly string[] {
+  if (named.length > 0) return globSync(named, { cwd: ROOT });
+  return isForChange ? testsOfChange(ROOT) : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
+}
+
+function isFlag(word: string): boolean {
+  return word.startsWith('-');
 }

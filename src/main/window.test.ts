@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { makePages } from '../../scripts/pages.ts';
+import { PATIENCE_MS } from '../../test/standins/patience.ts';
 import { Person } from '../../test/standins/person.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import { lockHolder } from './launch/folderLock.ts';
@@ -35,12 +36,11 @@ async function openedWindow(t: TestContext) {
   const person = new Person(window);
   /** Asks until the page answers so: it may be on its way. */
   const until = async (expression: string, expected: unknown = true) => {
-    for (let tries = 0; tries < 200; tries += 1) {
-      const value = await person.read(expression).catch(() => undefined);
-      if (value === expected) return;
+    const end = performance.now() + PATIENCE_MS;
+    while ((await person.read(expression).catch(() => undefined)) !== expected) {
+      assert(performance.now() < end, `never: ${expression}`);
       await delay(50);
     }
-    assert.fail(`never: ${expression}`);
   };
   await until(`Boolean(document.querySelector('#root')?.firstChild)`);
   return { app, webView, window, person, until, outside, lines };
@@ -66,12 +66,12 @@ test('the page reaches the core, runs no script but its own, and stays where it 
     `location.href = 'https://code.example/'`,
     `location.href = 'file:///etc/passwd'`,
     `location.href = '/other.html'`,
-    `open('https://github.com/a/b')`,
     `open('https://code.example/')`,
+    `open('https://github.com/a/b')`,
   ]) {
     await person.read(`{ ${leave}; }`);
   }
-  await delay(300);
+  while (outside.length === 0) await delay(10);
   assert.equal(await person.read('location.href'), address);
   assert.deepEqual(outside, ['https://github.com/a/b']);
 
@@ -110,8 +110,9 @@ test('a crashed page and a killed browser come back, each with its way to the co
   await begun;
   await until(HEALTHY);
 
+  const again = new Promise<void>((resolve) => window.on('document', () => resolve()));
   for (const pid of childrenOf(process.pid)) process.kill(pid, 'SIGKILL');
-  await delay(200);
+  await again;
   await until(HEALTHY);
   assert.deepEqual(webView.windows, [window]);
 });

@@ -10,6 +10,7 @@ import { servePageFile } from '../../src/main/pageFiles.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../../src/shared/ipc.ts';
+import { PATIENCE_MS } from './patience.ts';
 import { Person } from './person.ts';
 import { answerFrom, type HomeAnswers } from './standInHome.ts';
 
@@ -69,7 +70,7 @@ export class PageStage {
     const person = new Person(window);
     const until = async (expression: string) => {
       await person.read(`new Promise((resolve, reject) => {
-        const limit = setTimeout(() => reject(new Error(${JSON.stringify(`Never: ${expression}`)})), 10000);
+        const limit = setTimeout(() => reject(new Error(${JSON.stringify(`Never: ${expression}`)})), ${PATIENCE_MS});
         const look = () => {
           if (!(${expression})) return requestAnimationFrame(look);
           clearTimeout(limit);

@@ -10,6 +10,7 @@ import type {
   SessionSpec,
   ThinkingLevel,
 } from '../../src/core/session/contract.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 type Failure = Omit<Extract<SessionEvent, { type: 'turn_failed' }>, 'type' | 'taskId'>;
 
@@ -159,7 +160,7 @@ export async function settled(): Promise<void> {
 
 /** Resolves once it holds; for what waits for a file, which takes as long as the disk does. */
 export async function until(holds: () => boolean): Promise<void> {
-  const deadline = performance.now() + 10_000;
+  const deadline = performance.now() + PATIENCE_MS;
   while (!holds()) {
     if (performance.now() > deadline) throw new Error('It never came to hold.');
     await nextTurn();

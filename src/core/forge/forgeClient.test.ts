@@ -74,17 +74,13 @@ test('nothing leaves without a sign-in, or when the last check says no', async (
 });
 
 test('a host that says too much, nothing or nonsense is a failure, never an answer', async (t) => {
-  const { made } = await client(
-    t,
-    (request, response) => {
-      if (request.url?.endsWith('long')) response.end('x'.repeat(100));
-      if (request.url?.endsWith('words')) response.end('<html>');
-    },
-    { timeLimitMs: 200 },
-  );
+  const { made } = await client(t, (request, response) => {
+    response.end(request.url?.endsWith('long') ? 'x'.repeat(100) : '<html>');
+  });
+  const silent = await client(t, () => {}, { timeLimitMs: 200 });
   await assert.rejects(made.json({ path: '/long', maxBytes: 10 }), { failure: 'refused' });
   await assert.rejects(made.json({ path: '/words' }), { failure: 'transient' });
-  await assert.rejects(made.json({ path: '/silent' }), {
+  await assert.rejects(silent.made.json({ path: '/user' }), {
     failure: 'transient',
     message: /no answer in time/,
   });

@@ -13,15 +13,17 @@ const folder = mkdtempSync(join(tmpdir(), 'jobs-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
 
 const OWNER = { ownerId: 't1', cwd: folder };
+/** No command of a test takes so long, also on a busy computer. */
+const CAP_MS = 60_000;
 
-/** A manager whose exits can be awaited one by one; the cap is short, so that a test needs no long command. */
+/** A manager whose exits can be awaited one by one. */
 function jobs(options: Partial<JobManagerOptions> = {}) {
   const rows = new JobStore(openInMemoryDatabase());
   const exits = new EventTarget();
   const manager = new JobManager({
     rows,
     now: () => 0,
-    capMs: 300,
+    capMs: CAP_MS,
     overflowPath: (jobId) => join(folder, `${jobId}.txt`),
     appendOverflow: appendFileSync,
     onExit: (exit) => exits.dispatchEvent(new CustomEvent('exit', { detail: exit })),
@@ -34,8 +36,14 @@ function jobs(options: Partial<JobManagerOptions> = {}) {
   return { manager, rows, nextExit };
 }
 
+/** Waits for a file that a command makes, and for what it has printed before. */
+async function untilThere(name: string): Promise<void> {
+  while (!existsSync(join(folder, name))) await nextTurn();
+  await nextTurn();
+}
+
 test('a command within the cap answers with its output and leaves no row', async () => {
-  const { manager, rows } = jobs({ capMs: 3_000 });
+  const { manager, rows } = jobs();
   const run = (command: string) => manager.run({ ...OWNER, command });
   assert.deepEqual(await run('echo out; echo err >&2; exit 3'), {
     kind: 'done',
@@ -53,26 +61,31 @@ test('a command within the cap answers with its output and leaves no row', async
 });
 
 test("a command sees the session's shell, its cap and when it started on the wall clock", async () => {
-  const { manager, nextExit } = jobs({ now: () => 5, capMs: 3_000 });
+  const { manager, nextExit } = jobs({ now: () => 5 });
   const shell = { env: { AMBROVEX_AXI_KEY: '/keys/t1' }, path: ['/app/axi-bin'] };
   const command = 'echo "$AMBROVEX_SHELL_CAP_MS|$AMBROVEX_AXI_KEY|$PATH|$AMBROVEX_SHELL_STARTED_MS"';
   const before = Date.now();
   const outcome = await manager.run({ ...OWNER, command, shell });
   assert(outcome.kind === 'done');
   const [cap, key, searchPath, started] = outcome.output.split('|');
-  assert.deepEqual([cap, key, searchPath?.split(':')[0]], ['3000', '/keys/t1', '/app/axi-bin']);
+  assert.deepEqual([cap, key, searchPath?.split(':')[0]], [String(CAP_MS), '/keys/t1', '/app/axi-bin']);
   assert(Number(started) >= before && Number(started) <= Date.now());
   const exit = nextExit();
   await manager.run({ ...OWNER, command: 'echo "cap:$AMBROVEX_SHELL_CAP_MS"', background: true });
   assert.equal((await exit).tail, 'cap:', 'a command started in the background has no cap to keep');
 });
 
-test('a command past the cap is a job: told, found, and its exit reported once', async () => {
+test('a command past the cap is a job: told, found, and its exit reported once', async (t) => {
   let now = 1_000_000;
   const { manager, rows, nextExit } = jobs({ now: () => now });
-  const command = 'echo begun; read < gate; echo done; exit 4';
+  const command = 'echo begun; touch begun; read < gate; echo done; exit 4';
   await manager.run({ ...OWNER, command: 'mkfifo gate' });
-  const outcome = await manager.run({ ...OWNER, command });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const running = manager.run({ ...OWNER, command });
+  await untilThere('begun');
+  t.mock.timers.tick(CAP_MS);
+  const outcome = await running;
+  t.mock.timers.reset();
   assert(outcome.kind === 'job');
   assert.equal(outcome.outputSoFar, 'begun');
   const { jobId } = outcome;
@@ -94,7 +107,7 @@ test('a command past the cap is a job: told, found, and its exit reported once',
 });
 
 test('output of any size is bounded in memory and whole in its file', async () => {
-  const { manager, nextExit } = jobs({ capMs: 10_000 });
+  const { manager, nextExit } = jobs();
   const lines = 'for i in $(seq 1 5000); do echo "line $i of many"; done';
   const whole = Array.from({ length: 5_000 }, (_, index) => `line ${index + 1} of many\n`).join('');
   const outcome = await manager.run({ ...OWNER, command: lines });
@@ -117,11 +130,14 @@ test('output of any size is bounded in memory and whole in its file', async () =
 test('an interrupted call ends its command, and an ended owner all of them with what they started', async () => {
   const { manager, rows, nextExit } = jobs();
   const call = new AbortController();
-  const interrupted = manager.run({ ...OWNER, command: 'trap "" TERM; sleep 30', signal: call.signal });
-  setTimeout(() => call.abort(), 50);
+  const command = 'trap "" TERM; touch deaf; sleep 30';
+  const interrupted = manager.run({ ...OWNER, command, signal: call.signal });
+  await untilThere('deaf');
+  call.abort();
   assert.deepEqual(await interrupted, { kind: 'done', exitCode: 137, output: '' });
-  const child = '(trap "touch ended; exit" TERM; while sleep 0.02; do :; done)';
-  await manager.run({ ...OWNER, command: `${child} & wait` });
+  const child = '(trap "touch ended; exit" TERM; touch ready; while sleep 0.02; do :; done)';
+  await manager.run({ ...OWNER, command: `${child} & wait`, background: true });
+  await untilThere('ready');
   const exit = nextExit();
   manager.killForOwner('t2');
   assert(manager.hasRunningJobs('t1'));
@@ -174,7 +190,7 @@ test('a full disk loses no exit, no memory and no command', async (t) => {
   };
   const told = t.mock.method(console, 'error', () => {});
   const long = { ...OWNER, command: 'yes | head -c 1000000' };
-  const { manager, rows, nextExit } = jobs({ capMs: 10_000, appendOverflow: full });
+  const { manager, rows, nextExit } = jobs({ appendOverflow: full });
   const outcome = await manager.run(long);
   assert(outcome.kind === 'done');
   assert.match(outcome.output, /^\[earlier output truncated; it could not be saved whole\]\ny\n/);

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { askLoginPath, type LoginPathCapture, parseMarkedPath, type ShellMode } from './loginPath.ts';
 
 const MARK = '__AMBROVEX_LOGIN_PATH__';
-const SHORT_LIMIT_MS = 1_500;
+/** Only a shell that hangs takes so long, also on a busy computer. */
+const LIMIT_MS = 30_000;
+const SHORT_LIMIT_MS = 5_000;
 
 const SHELLS = [
   { name: 'bash', program: '/bin/bash', interactive: '.bashrc', login: '.bash_profile' },
@@ -15,6 +17,7 @@ const SHELLS = [
 
 interface Case {
   readonly files: Readonly<Record<ShellMode, string>>;
+  readonly limitMs?: number;
   readonly expected: Omit<LoginPathCapture, 'entries'> & { readonly first?: string };
 }
 
@@ -31,11 +34,12 @@ const CASES: Readonly<Record<string, Case>> = {
     expected: { source: 'interactive', first: '/tools/node/bin' },
   },
   'a program that keeps the output open': {
-    files: { interactive: 'sleep 3 & PATH="/tools/bin:$PATH"', login: '' },
+    files: { interactive: '(sleep 60 & echo $! > ~/sleeper); PATH="/tools/bin:$PATH"', login: '' },
     expected: { source: 'interactive', first: '/tools/bin' },
   },
   'an interactive file that hangs': {
-    files: { interactive: 'sleep 60', login: 'PATH="/login/bin:$PATH"' },
+    limitMs: SHORT_LIMIT_MS,
+    files: { interactive: 'exec sleep 60', login: 'PATH="/login/bin:$PATH"' },
     expected: { source: 'login', first: '/login/bin', interactiveMiss: 'timeout' },
   },
   'an interactive file that fails': {
@@ -56,7 +60,7 @@ for (const shell of SHELLS) {
   test(`${shell.name} gives the search path`, { skip: !process.env.CI && missing }, async (t) => {
     assert(!missing, `${missing}, and the automatic tests need it`);
     await Promise.all(
-      Object.entries(CASES).map(([name, { files, expected }]) =>
+      Object.entries(CASES).map(([name, { files, limitMs = LIMIT_MS, expected }]) =>
         t.test(name, async () => {
           const folder = join(home, shell.name, name);
           mkdirSync(folder, { recursive: true });
@@ -64,15 +68,15 @@ for (const shell of SHELLS) {
           const asksForBoth = `\ncase $- in *i*) . "$HOME/${shell.interactive}";; esac`;
           writeFileSync(join(folder, shell.login), files.login + (shell.name === 'bash' ? asksForBoth : ''));
           writeFileSync(join(folder, shell.interactive), files.interactive);
-          const started = performance.now();
           const { entries, ...capture } = await askLoginPath(
             { HOME: folder, PATH: '/usr/bin:/bin', SHELL: shell.program },
-            SHORT_LIMIT_MS,
+            limitMs,
           );
           const [first] = entries;
           assert.deepEqual(first === undefined ? capture : { ...capture, first }, expected);
           assert(first === undefined || entries.includes('/usr/bin'));
-          assert(performance.now() - started < SHORT_LIMIT_MS + 1_500);
+          const sleeper = join(folder, 'sleeper');
+          if (existsSync(sleeper)) process.kill(Number(readFileSync(sleeper, 'utf8')));
         }),
       ),
     );

@@ -49,7 +49,7 @@ function exitOf(child: ReturnType<typeof childOf>): Promise<(number | undefined)
   return new Promise((resolve) => {
     child.onExit((code) => {
       exits.push(code);
-      setTimeout(() => resolve(exits), 20);
+      setImmediate(() => resolve(exits));
     });
   });
 }

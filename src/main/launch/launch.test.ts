@@ -15,7 +15,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import { relaunchArgs } from '../relaunch.ts';
 import { commandPipeHeld, holdCommandPipe } from '../run/commandPipe.ts';
@@ -111,7 +111,7 @@ test('a launch on a held folder asks the window once, and the person about anyth
     asked.push(word);
     if (word === 'dock') return 0;
     if (asked.length === 1) return 0;
-    setTimeout(() => letGo?.(), 50);
+    letGo?.();
     await new Promise((resolve) => signal?.addEventListener('abort', resolve));
     return null;
   };
@@ -224,10 +224,15 @@ test("a copy of the app says the person's answer, and nothing else counts as one
   assert.equal(await ask('once-closed'), 1, 'another profile serves where one is held');
   assert.equal(readdirSync(join(folder, 'data')).length, 4);
 
-  script('setInterval(() => {}, 1000)');
+  const shown = join(folder, 'shown');
+  script(
+    `(await import('node:fs')).writeFileSync(${JSON.stringify(shown)}, ''); setInterval(() => {}, 1000)`,
+  );
   const reason = new AbortController();
-  setTimeout(() => reason.abort(), 100);
-  assert.equal(await ask('dock', reason.signal), null);
+  const unanswered = ask('dock', reason.signal);
+  while (!existsSync(shown)) await delay(5);
+  reason.abort();
+  assert.equal(await unanswered, null);
   assert.equal(await ask('dock', reason.signal, '/no/such/program'), null);
   assert.equal(await askPersonWord('dock', { program: process.execPath, args: [] }, null), 'unshown');
 
@@ -242,23 +247,24 @@ test("a copy of the app says the person's answer, and nothing else counts as one
 test('words are shown one at a time, also after one that failed', async () => {
   const inTurn = oneWordAtATime();
   const said: string[] = [];
-  const say = (word: string, ms: number) => async () => {
+  const say = (word: string) => async () => {
     said.push(`${word} begins`);
-    await delay(ms);
+    await nextTurn();
     said.push(`${word} ends`);
     if (word === 'a') throw new Error('no');
     return null;
   };
-  const [first, second] = await Promise.allSettled([inTurn(say('a', 20)), inTurn(say('b', 0))]);
+  const [first, second] = await Promise.allSettled([inTurn(say('a')), inTurn(say('b'))]);
   assert.deepEqual(said, ['a begins', 'a ends', 'b begins', 'b ends']);
   assert.deepEqual([first.status, second.status], ['rejected', 'fulfilled']);
 });
 
-test('a box ends with the launch that wanted it', async () => {
+test('a box ends with the launch that wanted it', (t) => {
   assert.deepEqual(
     ['4242', '', '-1', '1x'].map((value) => requesterOf([`--word-requester=${value}`])),
     [4242, null, null, null],
   );
+  t.mock.timers.enable({ apis: ['setInterval'] });
   let lives = 3;
   let ends = 0;
   endWithRequesterGone(
@@ -272,8 +278,9 @@ test('a box ends with the launch that wanted it', async () => {
     },
     1,
   );
-  while (ends === 0) await delay(1);
-  await delay(10);
+  t.mock.timers.tick(2);
+  assert.equal(ends, 0);
+  t.mock.timers.tick(10);
   assert.equal(ends, 1);
 });
 

@@ -71,6 +71,7 @@ export function converse(args: string[], configDir: string, folder: string, orde
     onMessage: (message) => conversation?.push(message),
     onEnd: () => {
       ended = true;
+      if (orders.ignoresEnd) noteControl(folder, { subtype: 'end_ignored' });
       if (!conversation?.isRunning && !orders.ignoresEnd) leave();
     },
     onRequest: (request) => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { startClaudeWorld } from '../../../../test/standins/claude/claudeWorld.ts';
 import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
@@ -212,8 +212,10 @@ test('the clock ends what the client leaves hanging: an interrupt, and its own e
   const command = `trap '' TERM; echo $$ > server; while :; do sleep 0.1; done`;
   server.answer({ calls: [{ name: 'Bash', args: { command, run_in_background: true } }] }, 'It runs.');
   await session.prompt('go on');
+  const ignored = () => client.controls.filter(({ subtype }) => subtype === 'end_ignored').length;
+  const before = ignored();
   session.dispose();
-  await wait(50);
+  while (ignored() === before) await wait(10);
   assert.equal(hasActiveSession(client.configDir), true, 'a client holds the store until it has exited');
   await minutes(1);
   await session.closed();
@@ -228,13 +230,13 @@ test('a prompt waits for a sign-in, and one that is given up meanwhile starts no
   const signedIn = Promise.withResolvers<void>();
   const signIn = runExclusiveStoreTask(client.configDir, () => signedIn.promise);
   const abandoned = session.prompt('never mind');
-  await wait(20);
+  await nextTurn();
   await session.detach?.();
   await session.abort();
   await abandoned;
   const waiting = session.prompt('good morning');
-  await wait(20);
-  assert.equal(client.conversations.length, 0);
+  await nextTurn();
+  assert.equal(hasActiveSession(client.configDir), false);
   signedIn.resolve();
   await Promise.all([signIn, waiting]);
   assert.equal(client.conversations.length, 1);
@@ -273,7 +275,7 @@ test('a turn lets a sign-in have the store between two calls, and goes on behind
     assert.equal(hasActiveSession(client.configDir), false);
     isRewritten = true;
   });
-  await wait(50);
+  while (waitedFor.length < 2) await wait(10);
   assert.equal(isRewritten, false);
   await session.steer('with tests');
   work.done.resolve('built');
@@ -296,12 +298,14 @@ test('a turn lets a sign-in have the store between two calls, and goes on behind
 });
 
 test('a call that runs on holds a sign-in up no longer than the limit', async (t) => {
-  const { crewmate, server, client, minutes } = await startClaudeWorld(t);
+  const { crewmate, server, client, cwd, minutes } = await startClaudeWorld(t);
   const { session } = await crewmate();
-  server.answer({ calls: [{ name: 'Bash', args: { command: 'exec sleep 600' } }] }, 'Slept enough.');
+  server.answer(
+    { calls: [{ name: 'Bash', args: { command: 'touch begun; exec sleep 600' } }] },
+    'Slept enough.',
+  );
   const prompt = session.prompt('sleep');
-  while (server.requests.length === 0) await wait(10);
-  await wait(50);
+  while (!existsSync(join(cwd, 'begun'))) await wait(10);
   const asked = Promise.withResolvers<void>();
   const signIn = runExclusiveStoreTask(client.configDir, (store) =>
     store.withoutClients(() => asked.resolve()),
@@ -322,8 +326,11 @@ test("a sign-in waits for what runs in a client's background", async (t) => {
   const command = 'until [ -e ready ]; do sleep 0.02; done; touch built';
   server.answer({ calls: [{ name: 'Bash', args: { command, run_in_background: true } }] }, 'Started.');
   await session.prompt('build it');
-  const signIn = runExclusiveStoreTask(client.configDir, (store) => store.withoutClients());
-  await wait(50);
+  const asked = Promise.withResolvers<void>();
+  const signIn = runExclusiveStoreTask(client.configDir, (store) =>
+    store.withoutClients(() => asked.resolve()),
+  );
+  await asked.promise;
   assert.equal(hasActiveSession(client.configDir), true);
   const told = next('turn_closed');
   server.answer('It is built.');

@@ -61,8 +61,9 @@ test('a question that is given up while its settings are read starts nothing, an
   await prompt;
   assert.equal((await tryExclusiveStoreTask(client.configDir, async () => {})).ran, true);
   settings.resolve({});
-  await wait(20);
-  assert.equal(client.launches.length, 0);
+  const { session: next } = await question();
+  await next.prompt('which kind?');
+  assert.equal(client.launches.length, 1, 'the next question alone');
 });
 
 test('a question given up while it is asked stops its client, and one whose client dies says so', async (t) => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { PATIENCE_MS } from '../../../../test/standins/patience.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 
@@ -126,9 +127,18 @@ async function atRest(expression: string): Promise<unknown> {
   }
 }
 
+/** Clicks right after something has come to hold, as the pointer of a quick person: the computer may be a busy one. */
+const clickOnce = (holds: string, selector: string) =>
+  page.person.read(`new Promise((resolve) => {
+    const click = () => resolve(document.querySelector('${selector}').dispatchEvent(
+      new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 })));
+    const look = () => requestAnimationFrame(${holds} ? click : look);
+    look();
+  })`);
+
 /** Waits until the home has been asked so often. */
 async function hasAsked(times: number): Promise<void> {
-  for (let waited = 0; asked.length < times && waited < 100; waited += 1) {
+  for (let waited = 0; asked.length < times && waited < PATIENCE_MS; waited += 50) {
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
 }
@@ -251,8 +261,7 @@ test('a double click takes one choice, and leaves the card that comes up to be r
   await settled();
   const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
   await person.click(goOn);
-  await until(isDrawn('other'));
-  await person.click(goOn);
+  await clickOnce(isDrawn('other'), goOn);
   await settled();
   assert.deepEqual(
     asked.map(([, id]) => id),
@@ -274,8 +283,7 @@ test('a body that moves a button under the pointer gets no press out of it', asy
   await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
   await settled();
   await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('shrink', '*')`);
-  await until(`document.querySelector('${FRAME}').offsetHeight < 100`);
-  await person.click(goOn);
+  await clickOnce(`document.querySelector('${FRAME}').offsetHeight < 100`, goOn);
   await settled();
   assert.deepEqual(asked, []);
   await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
