@@ -274,7 +274,7 @@ test('a double click takes one choice, and leaves the card that comes up to be r
 });
 
 test('a body that moves a button under the pointer gets no press out of it', async () => {
-  const { person, until } = page;
+  const { person } = page;
   const shrinks = `<canvas height="300"></canvas><script>addEventListener('message', ({ data }) => {
     if (data === 'shrink') document.querySelector('canvas').height = 10;
   })</script>`;
