@@ -200,10 +200,12 @@ test('a server that is down keeps the message waiting, and one that speaks Ollam
   await home.say('hello');
   await home.until(() => home.cards.length > 0);
   assert.match(home.cards[0]?.body ?? '', /The server at 127\.0\.0\.1:\d+ does not answer/);
+  // It only talks: a model that uses no tools is offered none.
+  server.modelFacts = { capabilities: ['completion'] };
   await home.seatOn(`${server.url}/v1`);
   await home.press(FAILURE_CARD, 'retry-steerwright');
   await home.turnsEnded(1);
-  assert.deepEqual([captainsWords(server), server.requests[0]?.dialect], ['hello', 'ollama']);
+  assert.deepEqual([captainsWords(server), server.requests[0]?.dialect, home.cards], ['hello', 'ollama', []]);
   await assert.rejects(home.say(' '), /nothing to send/);
   const refused = home.seatOn('127.0.0.1:11434');
   await assert.rejects(refused, /begins with http/);

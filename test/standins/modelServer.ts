@@ -85,7 +85,10 @@ export class ModelServer {
     const { headers } = incoming;
     const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
     this.requests.push(request);
-    const answer = await (this.#next.shift() ?? this.otherwise)(request);
+    const answer =
+      dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
+        ? { status: 400, body: { error: `${request.model} does not support tools` } }
+        : await (this.#next.shift() ?? this.otherwise)(request);
     if (response.destroyed) return;
     if (typeof answer === 'object' && 'status' in answer) {
       response.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers });
@@ -101,6 +104,11 @@ export class ModelServer {
     }
     for (const line of lines) response.write(line);
     response.end();
+  }
+
+  #usesTools(): boolean {
+    const { capabilities } = this.modelFacts;
+    return Array.isArray(capabilities) && capabilities.includes('tools');
   }
 
   #serveFacts(path: string, response: ServerResponse): void {

@@ -39,11 +39,13 @@ export interface OllamaModel {
   readonly profile: OllamaProfile;
   /** The context that the server loads the model with. */
   readonly contextWindow: number;
+  /** The server refuses whatever offers tools to a model that can't use them. */
+  readonly usesTools: boolean;
 }
 
 /** Asks the server's own chat API and turns its lines into the runtime's stream of one answer. */
 export async function streamOllamaChat(
-  { profile, contextWindow }: OllamaModel,
+  loaded: OllamaModel,
   model: Model<string>,
   context: TranscriptContext,
   options: SimpleStreamOptions = {},
@@ -51,10 +53,10 @@ export async function streamOllamaChat(
   const { ai } = await runtimeLibrary();
   const { withCauseDetail } = await import('@earendil-works/pi-ai/utils/error-body');
   const reasonOf = (error: unknown) => (error instanceof Error ? withCauseDetail(error) : String(error));
-  const body = await chatRequest(model, contextWindow, context, options);
+  const body = await chatRequest(model, loaded, context, options);
   const stream = ai.createAssistantMessageEventStream();
   const answer = new StreamedAnswer(stream, model);
-  void read(profile, body, answer, model, options).then(
+  void read(loaded.profile, body, answer, model, options).then(
     (reason) => answer.done(reason),
     (error: unknown) => answer.failed(reasonOf(error), options.signal?.aborted === true),
   );
@@ -98,14 +100,14 @@ async function* linesOf(body: ReadableStream<Uint8Array>): AsyncIterable<string>
 /** The server is told to refuse what does not fit: cut without a word, the conversation would lose its start. */
 async function chatRequest(
   model: Model<string>,
-  contextWindow: number,
+  { contextWindow, usesTools }: OllamaModel,
   { messages }: TranscriptContext,
   options: SimpleStreamOptions,
 ): Promise<object> {
   const { ai } = await runtimeLibrary();
   const { transformMessages } = await import('@earendil-works/pi-ai/api/transform-messages');
   const prompt = ai.getCurrentSystemPrompt(messages);
-  const tools = ai.getCurrentTools(messages);
+  const tools = usesTools ? ai.getCurrentTools(messages) : [];
   return {
     model: model.id,
     messages: [

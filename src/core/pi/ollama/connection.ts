@@ -24,9 +24,11 @@ export async function connectOllama(
   options: ModelRuntimeOptions,
 ): Promise<OllamaConnection> {
   const { ai } = await runtimeLibrary();
-  let model = modelWith(profile, { capabilities: [] });
+  let facts: OllamaFacts = { capabilities: [] };
+  let model = modelWith(profile, facts);
   const ask: ProviderStreams['streamSimple'] = (asked, context, request) => {
-    const loaded = { profile, contextWindow: model.contextWindow };
+    const usesTools = facts.capabilities.includes('tools');
+    const loaded = { profile, contextWindow: model.contextWindow, usesTools };
     return ai.lazyStream(asked, () => streamOllamaChat(loaded, asked, context, request));
   };
   const client = ai.createProvider({
@@ -42,7 +44,8 @@ export async function connectOllama(
     runtime: await createModelRuntime({ ...options, clients: [{ ...client, getModels: () => [model] }] }),
     host: new URL(profile.baseUrl).host,
     prepare: async () => {
-      model = modelWith(profile, await prepareOllama(profile));
+      facts = await prepareOllama(profile);
+      model = modelWith(profile, facts);
     },
   };
 }
