@@ -142,7 +142,7 @@ test('edits send what was given, and are made before a start, which a refused ed
   const { update, calls } = tasks();
   assert.equal(await update({ reasoning: 'high', start_now: true }), 'Edited.\nStarting.');
   await update({ reasoning: null, parent: '', start_policy: 'on-request', result_schema: null, branch: '' });
-  await update({ autonomy: 'off', rigor: 'reviewed', runs_on: 'this-mac' });
+  await update({ autonomy: 'off', rigor: 'reviewed', runs_on: 'this-mac', confirm: false });
   await update({ delivery: 'project', autonomy: 'project', rigor: 'project', runs_on: 'project' });
   assert.deepEqual(
     calls.map((call) => call.at(-1)),

@@ -130,7 +130,7 @@ export function updateTaskTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Cal
 
 /** The fields that ask for something. A flag that is false asks for nothing, but for the pin's. */
 function givenTo({ reason, confirm, ...asked }: Asked): readonly (keyof Asked)[] {
-  if (!asked.drop && (reason ?? confirm) !== undefined) throw new Error('reason and confirm go with drop');
+  if (!asked.drop && (reason !== undefined || confirm)) throw new Error('reason and confirm go with drop');
   return fieldNames(asked).filter(
     (name) => asked[name] !== undefined && (asked[name] !== false || name === 'pinned'),
   );
