@@ -24,6 +24,7 @@ import { createSteerwright } from './steerwright/createSteerwright.ts';
 import { startSteerwright } from './steerwright/startSteerwright.ts';
 import { createStores } from './storage/createStores.ts';
 import type { AppDatabase } from './storage/database.ts';
+import { startStores } from './storage/startStores.ts';
 import { createTasks } from './tasks/createTasks.ts';
 import { startTasks } from './tasks/startTasks.ts';
 import { createWindows } from './windows/createWindows.ts';
@@ -48,7 +49,7 @@ export function createServices(ground: CoreGround) {
   const home = Areas.over(ground)
     .with(sharedFacts)
     .with(createClock)
-    .with(createStores)
+    .with(createStores, startStores)
     .with(createPreferences)
     .with(createWindows)
     .with(createAttachments)

@@ -20,6 +20,7 @@ import type { ModelRef, ModelSession } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { canWriteLater, isBusy } from '../storage/recordFaults.ts';
 import type { RecordedUsage } from '../storage/usage/usageStore.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
@@ -46,6 +47,8 @@ import {
 } from './turnEnd.ts';
 import { type PicturedRow, type SteeredMessage, TurnRunner } from './turnRunner.ts';
 
+/** How soon the lane is looked at again after another program, which writes in the saved record, held up a turn. */
+const RECORD_HELD_MS = 3_000;
 /** What an earlier edition kept beside the steerwright's conversations. */
 const SUPERVISION_FOLDER = 'supervision';
 
@@ -59,7 +62,7 @@ export interface SteerwrightOptions {
   readonly tasks: TurnEndHost['tasks'] & ContextSources['tasks'];
   readonly inbox: LaneRows &
     TurnEndHost['inbox'] &
-    Pick<InboxStore, 'enqueueWake' | 'onEnqueue' | 'markDelivered' | 'transaction'>;
+    Pick<InboxStore, 'enqueueNews' | 'onEnqueue' | 'markDelivered' | 'transaction'>;
   readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
   readonly attachments: Attachments;
   readonly tools: readonly SteerwrightTool[];
@@ -182,7 +185,7 @@ export class SteerwrightAgent {
 
   /** News for the steerwright; what its lane's newest row on the matter says already is not written again. */
   notifyOp(wake: WakeBody, origin: ServedWakeOrigin, ref?: string): void {
-    this.#options.inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, origin, ref);
+    this.#options.inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, origin, ref);
   }
 
   /** The captain's Retry: what waits is served at once, and what was cut off with the app is served again. */
@@ -422,9 +425,17 @@ export class SteerwrightAgent {
       this.pokeInbox();
     } catch (error) {
       console.error('[steerwright] A turn broke off:', error);
-      // The clock's next pass looks again: at once it would only break off again.
+      this.#tellUnkept(error);
       this.#rest();
+      this.#lookAgain(error);
     }
+  }
+
+  /** An answer that the record can't take yet, on a full disk for one, is not shown: its message says why until then. */
+  #tellUnkept(error: unknown): void {
+    const askId = this.#over?.turn.askIds.at(-1);
+    if (askId === undefined || !canWriteLater(error)) return;
+    this.#options.emit({ type: 'steerwright_reply', askId, ...problemLine(thrownFailure(error).error) });
   }
 
   #rest(): void {
@@ -460,8 +471,14 @@ export class SteerwrightAgent {
       return true;
     } catch (error) {
       console.error('[steerwright] The end of a turn can not be kept:', error);
+      this.#lookAgain(error);
       return false;
     }
+  }
+
+  /** At once it would only break off again. What doesn't pass by itself is left to the clock's next look. */
+  #lookAgain(error: unknown): void {
+    if (isBusy(error)) this.#windowEnd = setTimeout(() => this.pokeInbox(), RECORD_HELD_MS);
   }
 
   #settle(): void {

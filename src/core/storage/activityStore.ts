@@ -23,12 +23,14 @@ export class ActivityStore {
   record(event: ZwEvent): void {
     const run = feedRunOf(event);
     if (run?.withdrawn) {
-      prepared(this.#db, 'DELETE FROM activity_lines WHERE run_id = ?').run(run.id);
+      this.#db.writeSoon(() => {
+        prepared(this.#db, 'DELETE FROM activity_lines WHERE run_id = ?').run(run.id);
+      });
       return;
     }
     const line = feedLineFrom(event, this.#now());
     if (line === undefined) return;
-    this.#db.transaction(() => {
+    this.#db.writeSoon(() => {
       prepared(
         this.#db,
         `INSERT INTO activity_lines (at, kind, text, said_json, task_id, run_id) VALUES (?, ?, ?, ?, ?, ?)

@@ -70,6 +70,33 @@ test('listeners hear of what was kept, in order, after it is', () => {
   assert.deepEqual(heard, ['first 2', 'second 2', 'outside 2']);
 });
 
+test('what can wait is written once the disk has room again, in order', (t) => {
+  const db = numbers();
+  const pages = db.prepare('PRAGMA page_count').get()?.page_count;
+  db.exec(`CREATE TABLE texts (text); PRAGMA max_page_count = ${Number(pages) + 1}`);
+  const long = (name: string) => name.padEnd(9_000, '.');
+  const write = (name: string) => () => void prepared(db, 'INSERT INTO texts VALUES (?)').run(long(name));
+  const read = () =>
+    prepared(db, 'SELECT text FROM texts')
+      .all()
+      .map(({ text }) => text);
+  db.writeSoon(write('first'));
+  db.writeSoon(() => add(db, 1));
+  assert.deepEqual([read(), saved(db)], [[], []]);
+  assert.throws(() => db.transaction(write('waits for nobody')), /disk is full/);
+
+  db.exec('PRAGMA max_page_count = 1000');
+  const log = t.mock.method(console, 'error', () => {});
+  db.writeSoon(() => add(db, 1));
+  assert.deepEqual([read(), saved(db)], [[long('first')], [1]]);
+  assert.equal(log.mock.callCount(), 1, 'what is at fault itself keeps no other back');
+  db.exec('PRAGMA max_page_count = 1');
+  db.writeSoon(write('second'));
+  db.exec('PRAGMA max_page_count = 1000');
+  db.transaction(() => add(db, 2));
+  assert.deepEqual(read(), [long('first'), long('second')]);
+});
+
 function numbers(): AppDatabase {
   const db = new AppDatabase(':memory:');
   db.exec('CREATE TABLE numbers (number INTEGER PRIMARY KEY)');

@@ -1,7 +1,12 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { makeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { canWriteLater } from './recordFaults.ts';
 
 const IN_MEMORY = ':memory:';
+/** While it is opened or closed nobody is served, so another program's writing is waited for. */
+const PATIENCE_MS = 5_000;
+/** Everybody waits with a write, so it waits no longer for another program than takes no notice. */
+const WRITE_PATIENCE_MS = 250;
 
 /**
  * The one open handle of the saved record: synchronous, and handed to every store, none of which opens
@@ -10,6 +15,9 @@ const IN_MEMORY = ':memory:';
 export class AppDatabase {
   readonly #sqlite: DatabaseSync;
   readonly #afterCommit: (() => void)[] = [];
+  /** What could not be written yet, the oldest first. */
+  readonly #waiting: (() => void)[] = [];
+  #writesWaiting = false;
   #depth = 0;
   #lost: { readonly cause: unknown } | undefined;
 
@@ -17,7 +25,7 @@ export class AppDatabase {
   constructor(location: string, image?: Uint8Array) {
     // The files that SQLite keeps beside it are as open to others as it is itself.
     if (location !== IN_MEMORY) makeOwnerOnlyFile(location);
-    this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: 5_000 });
+    this.#sqlite = new DatabaseSync(location, { enableForeignKeyConstraints: false, timeout: PATIENCE_MS });
     if (image) this.#sqlite.deserialize(image);
     this.#sqlite.exec('PRAGMA synchronous = FULL; PRAGMA fullfsync = ON');
   }
@@ -54,7 +62,10 @@ export class AppDatabase {
     } finally {
       this.#depth = depth;
     }
-    if (depth === 0) this.#runAfterCommit();
+    if (depth > 0) return result;
+    this.#runAfterCommit();
+    // What this write went into takes the others as well.
+    this.writeWaiting();
     return result;
   }
 
@@ -67,13 +78,56 @@ export class AppDatabase {
     if (this.#depth === 0) this.#runAfterCommit();
   }
 
+  /**
+   * Makes a write that nobody waits for, such as what a turn has cost. Where the record can't take it now, since the disk
+   * is full or another program writes in it, it is made later, after those that wait already.
+   */
+  writeSoon(work: () => void): void {
+    if (this.#depth > 0) {
+      work();
+      return;
+    }
+    this.#waiting.push(work);
+    this.writeWaiting();
+  }
+
+  /** Makes the writes that wait, up to the first that still can't be made. */
+  writeWaiting(): void {
+    if (this.#depth > 0 || this.#writesWaiting) return;
+    this.#writesWaiting = true;
+    for (let work = this.#waiting[0]; work; work = this.#waiting[0]) {
+      try {
+        this.transaction(work);
+      } catch (error) {
+        if (canWriteLater(error)) break;
+        console.error('[storage] A note could not be saved:', error);
+      }
+      this.#waiting.shift();
+    }
+    this.#writesWaiting = false;
+  }
+
+  /** From now on others are served, and no write holds them up for long. */
+  serve(): void {
+    this.#waitFor(WRITE_PATIENCE_MS);
+  }
+
   /** The whole database as bytes. */
   image(): Uint8Array {
     return this.#sqlite.serialize();
   }
 
   close(): void {
-    if (this.#sqlite.isOpen) this.#sqlite.close();
+    if (!this.#sqlite.isOpen) return;
+    this.#waitFor(PATIENCE_MS);
+    this.writeWaiting();
+    const lost = this.#waiting.length;
+    if (lost > 0) console.error(`[storage] ${lost} notes could not be saved before the end.`);
+    this.#sqlite.close();
+  }
+
+  #waitFor(patienceMs: number): void {
+    this.#sqlite.exec(`PRAGMA busy_timeout = ${patienceMs}`);
   }
 
   /**

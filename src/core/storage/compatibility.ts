@@ -18,6 +18,7 @@ import {
   dataFolderNoRoom,
 } from '../../shared/i18n/messages.ts';
 import { DATABASE_VERSION } from './migrations/index.ts';
+import { isDamaged, isNoRoom, sqliteCode } from './recordFaults.ts';
 
 export const DATABASE_FILE = 'steerwright.db';
 /** Says how the record is saved; written once a start has gone well. */
@@ -25,11 +26,6 @@ export const FORMAT_MARKER = 'saved-data-format.json';
 
 /** SQLite's codes for a file that is no database, a broken one, one with other tables, and a disk that can't read it. */
 const FILE_FAULTS: ReadonlySet<number> = new Set([1, 11, 26, 266, 522, 8_202, 8_458]);
-/** SQLite's codes for a file that it could not write beside the database. */
-const NO_ROOM: ReadonlySet<number> = new Set([13, 4_618, 4_874, 5_386]);
-/** SQLite's code for a damaged page. The bits above these tell where it was found. */
-const DAMAGED = 11;
-const CODE_BITS = 0xff;
 
 /** The data folder's record is damaged, isn't this app's, or was written by a newer release. */
 export class UnsupportedSavedDataError extends Error {
@@ -57,9 +53,9 @@ export function assertSavedDataCompatible(folder: string): void {
       return version;
     });
   } catch (error) {
-    const code = sqliteCode(error);
-    if (FILE_FAULTS.has(code)) throw new UnsupportedSavedDataError(dataFolderDamaged({ file }), error);
-    if (NO_ROOM.has(code)) throw new Error(dataFolderNoRoom({ folder }), { cause: error });
+    const isFault = FILE_FAULTS.has(sqliteCode(error));
+    if (isFault) throw new UnsupportedSavedDataError(dataFolderDamaged({ file }), error);
+    if (isNoRoom(error)) throw new Error(dataFolderNoRoom({ folder }), { cause: error });
     throw error;
   }
   // A start has gone well here, so the record had tables.
@@ -70,12 +66,8 @@ export function assertSavedDataCompatible(folder: string): void {
 
 /** The refusal of a damaged record, where that is what stopped a start; else the same error. */
 export function asSavedDataRefusal(error: unknown, folder: string): unknown {
-  if ((sqliteCode(error) & CODE_BITS) !== DAMAGED) return error;
+  if (!isDamaged(error)) return error;
   return new UnsupportedSavedDataError(dataFolderDamaged({ file: join(folder, DATABASE_FILE) }), error);
-}
-
-function sqliteCode(error: unknown): number {
-  return error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0;
 }
 
 /** Closing the record empties its log, and takes it away. */

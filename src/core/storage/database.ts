@@ -23,6 +23,7 @@ export function openDatabase(folder: string, version = DATABASE_VERSION): AppDat
   try {
     db.exec('PRAGMA journal_mode = WAL');
     migrate(db, version);
+    db.serve();
   } catch (error) {
     db.close();
     throw error;

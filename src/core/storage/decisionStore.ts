@@ -23,7 +23,7 @@ export class DecisionStore {
 
   recordAccount({ taskId, provider, accountId, reasons, facts }: AccountDecision): void {
     const at = this.#now();
-    this.#db.transaction(() => {
+    this.#db.writeSoon(() => {
       prepared(
         this.#db,
         'INSERT INTO account_decisions (at, task_id, provider, account_id, reasons_json) VALUES (?, ?, ?, ?, ?)',

@@ -17,11 +17,12 @@ export class JobStore implements JobRows {
   }
 
   remove(jobId: string): void {
-    prepared(this.#db, 'DELETE FROM jobs WHERE id = ?').run(jobId);
+    this.#db.writeSoon(() => void prepared(this.#db, 'DELETE FROM jobs WHERE id = ?').run(jobId));
   }
 
   markStoppedByQuit(jobId: string): void {
-    prepared(this.#db, 'UPDATE jobs SET stopped_by_quit = 1 WHERE id = ?').run(jobId);
+    const sql = 'UPDATE jobs SET stopped_by_quit = 1 WHERE id = ?';
+    this.#db.writeSoon(() => void prepared(this.#db, sql).run(jobId));
   }
 
   takeInterrupted(running: ReadonlySet<string>): readonly InterruptedJob[] {

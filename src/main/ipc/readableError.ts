@@ -1,8 +1,10 @@
+import { sqliteCode } from '../../core/storage/recordFaults.ts';
 import {
   requestFailed,
   requestServiceSignInFailed,
   requestSignInFailed,
 } from '../../shared/i18n/messages.ts';
+import { plainProblem } from '../../shared/words/plainProblem.ts';
 
 /** Errors that the language itself throws tell of a fault in the program, not of anything that a person did. */
 const FAULTS: readonly (new (message: string) => Error)[] = [
@@ -20,6 +22,8 @@ const UNREADABLE = /^$|^malformed request$|^unknown request$|\bamx:[a-z]|\[objec
  * fault of the program, it is one that fits the request.
  */
 export function readableError(channel: string, error: unknown): string {
+  // The saved record speaks as a database does.
+  if (sqliteCode(error) > 0) return plainProblem(String(error));
   if (FAULTS.some((fault) => error instanceof fault) || isShapeFault(error)) return fallback(channel);
   let words = (error instanceof Error ? error.message : String(error)).replace(SHAPE_REFUSAL, '').trim();
   while (CLASS_NAMES.test(words)) words = words.replace(CLASS_NAMES, '');

@@ -7,6 +7,7 @@ import {
   problemModelGone,
   problemPictures,
   problemProvider,
+  problemRecordHeld,
   problemRefused,
   problemSignIn,
   problemTimedOut,
@@ -96,6 +97,11 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
     message: 'problemDiskFull',
     words: problemDiskFull,
     texts: /ENOSPC|no space left|disk (?:is )?full|has no room left/i,
+  },
+  {
+    message: 'problemRecordHeld',
+    words: problemRecordHeld,
+    texts: /database is locked/i,
   },
   {
     message: 'problemClosed',

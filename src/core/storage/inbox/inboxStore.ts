@@ -66,6 +66,11 @@ export class InboxStore {
     });
   }
 
+  /** Queues news that nobody would tell again, such as a job's end: later, if the record can't take it now. */
+  enqueueNews(recipient: string, wake: WakeBody, origin: ServedOrigin, ref?: string): void {
+    this.#db.writeSoon(() => void this.enqueueWake(recipient, wake, origin, ref));
+  }
+
   /** Queues a steer of the host's and keeps that its fact was told; whoever sends it asks `woken` first. */
   enqueueSteerOnce(taskId: string, wake: OnceWake): number {
     return this.#db.transaction(() => {
@@ -105,10 +110,10 @@ export class InboxStore {
     return this.#rows('id = :id', { id })[0];
   }
 
-  /** The turn took the rows in. */
+  /** The turn took the rows in. Nobody can take that back, so it is written later if the record can't take it now. */
   ack(ids: readonly number[]): void {
     const listed = JSON.stringify(ids);
-    this.#db.transaction(() => {
+    this.#db.writeSoon(() => {
       keepContentHashes(this.#db, listed, this.#now());
       this.#write(`DELETE FROM inbox WHERE ${LISTED}`, { ids: listed });
     });

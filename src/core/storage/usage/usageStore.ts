@@ -27,10 +27,10 @@ export class UsageStore {
     this.#db = db;
   }
 
-  /** Adds a row, or one for each model where a turn's usage tells what each of several used. */
+  /** Adds a row, or one for each model where a turn's usage tells what each of several used; later if it can't be now. */
   record({ taskId, accountId, model, at, usage }: RecordedUsage): void {
     const shares: readonly (ZwUsage | ZwModelUsage)[] = usage.models?.length ? usage.models : [usage];
-    this.#db.transaction(() => {
+    this.#db.writeSoon(() => {
       for (const share of shares) {
         prepared(
           this.#db,
