@@ -40,6 +40,8 @@ export class ModelServer {
   otherwise: Answering = () => 'Aye.';
   /** Whether it answers on Ollama's own paths. */
   isOllama = true;
+  /** Where it sends those on who ask it for anything but an answer. */
+  movedTo: string | undefined;
   /** What the server tells of its models there. */
   modelFacts: Readonly<Record<string, unknown>> = { capabilities: ['completion', 'tools'] };
 
@@ -112,6 +114,10 @@ export class ModelServer {
   }
 
   #serveFacts(path: string, response: ServerResponse): void {
+    if (this.movedTo !== undefined) {
+      response.writeHead(307, { location: `${this.movedTo}${path}` }).end();
+      return;
+    }
     const facts: Readonly<Record<string, unknown>> = {
       '/api/show': this.modelFacts,
       '/api/tags': { models: [] },

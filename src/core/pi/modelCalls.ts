@@ -2,6 +2,7 @@ import type { Api, Model, ProviderResponse } from '@earendil-works/pi-ai';
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent';
 import type { CutOff } from '../../shared/records/event.ts';
 import { overlay } from '../common/overlay.ts';
+import { boundAnswer } from './boundedAnswer.ts';
 import type { CountTokens } from './conversationSize.ts';
 import { spentAllowance } from './spentAllowance.ts';
 
@@ -31,14 +32,18 @@ export class ModelCalls {
     this.runtime = withStream(runtime, (model, context, options) => {
       this.#refusal = undefined;
       const used = model.contextWindow <= SMALL_WINDOW ? count(context.messages) : 0;
-      return runtime.streamSimple(answerRoom(model, used), context, {
+      const end = new AbortController();
+      const stream = runtime.streamSimple(answerRoom(model, used), context, {
         ...options,
+        signal: options?.signal ? AbortSignal.any([options.signal, end.signal]) : end.signal,
         maxRetries: 0,
         onResponse: async (response, answering) => {
           if (response.status >= 400) this.#refusal = response;
           await options?.onResponse?.(response, answering);
         },
       });
+      boundAnswer(stream, () => end.abort());
+      return stream;
     });
   }
 

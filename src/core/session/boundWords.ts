@@ -15,3 +15,7 @@ export function modelTurnsErrorMessage(requests: number): string {
 export function outputCapErrorMessage(tokens: number): string {
   return `Answer kept running past the ${tokens}-token limit`;
 }
+
+export function answerSizeErrorMessage(characters: number): string {
+  return `Answer kept running past the ${characters}-character limit`;
+}

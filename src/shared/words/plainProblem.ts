@@ -9,6 +9,8 @@ import {
   problemProvider,
   problemRecordHeld,
   problemRefused,
+  problemRunsOn,
+  problemSentOn,
   problemSignIn,
   problemTimedOut,
   problemTooBusy,
@@ -32,10 +34,20 @@ export const PLAIN_PROBLEM_FALLBACK = problemUnknown;
 const PROGRAM_FAULT = /^(?:Uncaught )?(?:Type|Reference|Range)Error: (?!fetch failed)/;
 
 const RUNAWAY =
-  /Response incomplete: max_time_limit|Internal error during token generation|\bTurn timed out after \d|\bRequest timed out after \d/i;
+  /kept running past the|Response incomplete: max_time_limit|Internal error during token generation|\bTurn timed out after \d|\bRequest timed out after \d/i;
 
 /** The first that fits is said, so that what a person can mend comes before what they can only wait for. */
 const KNOWN_PROBLEMS: readonly KnownProblem[] = [
+  {
+    message: 'problemSentOn',
+    words: problemSentOn,
+    texts: /redirect to another address|requests on to another address/i,
+  },
+  {
+    message: 'problemRunsOn',
+    words: problemRunsOn,
+    texts: /kept running past the|answer had no end/i,
+  },
   {
     message: 'problemAllowance',
     words: problemAllowance,
@@ -101,7 +113,7 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
   {
     message: 'problemRecordHeld',
     words: problemRecordHeld,
-    texts: /database is locked/i,
+    texts: /database is locked|writing in your saved work/i,
   },
   {
     message: 'problemClosed',

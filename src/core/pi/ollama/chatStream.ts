@@ -10,6 +10,8 @@ import type {
   TranscriptContext,
 } from '@earendil-works/pi-ai';
 import { z } from 'zod';
+import { answerSizeErrorMessage } from '../../session/boundWords.ts';
+import { LONGEST_ANSWER } from '../boundedAnswer.ts';
 import { runtimeLibrary } from '../runtimeLibrary.ts';
 import { callOllama, type OllamaProfile } from './endpoint.ts';
 
@@ -88,13 +90,17 @@ async function read(
 
 async function* linesOf(body: ReadableStream<Uint8Array>): AsyncIterable<string> {
   const decoder = new TextDecoder();
-  let rest = '';
+  let line = '';
   for await (const chunk of body) {
-    const lines = (rest + decoder.decode(chunk, { stream: true })).split('\n');
-    rest = lines.pop() ?? '';
-    yield* lines.filter((line) => line.trim() !== '');
+    const [end = '', ...next] = decoder.decode(chunk, { stream: true }).split('\n');
+    line += end;
+    if (line.length > LONGEST_ANSWER) throw new Error(answerSizeErrorMessage(LONGEST_ANSWER));
+    for (const begun of next) {
+      if (line.trim() !== '') yield line;
+      line = begun;
+    }
   }
-  if (rest.trim() !== '') yield rest;
+  if (line.trim() !== '') yield line;
 }
 
 /** The server is told to refuse what does not fit: cut without a word, the conversation would lose its start. */

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { stayingFetch } from '../stayingFetch.ts';
 
 /** An Ollama server, on this computer or one that the person names, and one of its models. */
 export interface OllamaProfile {
@@ -28,8 +29,8 @@ export interface OllamaCall {
 }
 
 /**
- * A call of the server's own API; a redirect is an error, since it could carry the key elsewhere. Each call has its own
- * connection: a server that closes an idle one just as the next request goes out would lose that request.
+ * A call of the server's own API. Each has its own connection: a server that closes an idle one just as the next request
+ * goes out would lose that request.
  */
 export function callOllama(
   { baseUrl, apiKey }: OllamaProfile,
@@ -37,9 +38,8 @@ export function callOllama(
   { body, method = body === undefined ? 'GET' : 'POST', signal }: OllamaCall = {},
 ): Promise<Response> {
   const root = baseUrl.replace(/\/+$/, '').replace(/\/v1$/, '');
-  return fetch(`${root}/api/${path}`, {
+  return stayingFetch(`${root}/api/${path}`, {
     method,
-    redirect: 'error',
     signal: signal ?? AbortSignal.timeout(PROBE_TIMEOUT_MS),
     headers: {
       'content-type': 'application/json',

@@ -10,9 +10,11 @@ import {
 } from '../../../shared/records/steerwrightSeat.ts';
 import { madeOnce } from '../../common/madeOnce.ts';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
+import { withStream } from '../../pi/modelCalls.ts';
 import { createModelRuntime } from '../../pi/modelRuntime.ts';
 import { connectOllama } from '../../pi/ollama/connection.ts';
 import { callOllama, type OllamaProfile } from '../../pi/ollama/endpoint.ts';
+import { stayingFetch } from '../../pi/stayingFetch.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { Setting } from '../../storage/settings/setting.ts';
 
@@ -63,7 +65,12 @@ export function localOrchestratorOf(
   const host = url.port === '' ? url.hostname : `${url.hostname}:${url.port}`;
   const stores = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
   keepModelsFile(stores.modelsPath, modelsFile(profile));
-  const runtime = madeOnce(() => createModelRuntime(stores));
+  const runtime = madeOnce(async () => {
+    const client = await createModelRuntime(stores);
+    return withStream(client, (model, context, options) =>
+      client.streamSimple(model, context, { ...options, fetch: stayingFetch }),
+    );
+  });
   return {
     host,
     modelName: id,
@@ -115,8 +122,7 @@ async function speaksOllama(profile: OllamaProfile, host: string): Promise<boole
   try {
     answer = await callOllama(profile, 'version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) });
   } catch (error) {
-    if (isSilence(error)) throw new Error(steerwrightLocalSilent({ host }), { cause: error });
-    return false;
+    throw isSilence(error) ? new Error(steerwrightLocalSilent({ host }), { cause: error }) : error;
   }
   const body: unknown = await answer.json().catch(() => undefined);
   return answer.ok && versionSchema.safeParse(body).success;
