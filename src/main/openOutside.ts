@@ -9,14 +9,19 @@ export type OpenPage = (address: string) => Promise<void>;
  */
 export async function openOutside(address: string, open: OpenPage): Promise<boolean> {
   if (!isAllowedOpenExternalUrl(address)) {
-    console.error(`[ambrovex] link ${address}: not opened, it is not an address the app opens`);
+    console.error(`[ambrovex] link ${inOneLine(address)}: not opened, it is not an address the app opens`);
     return false;
   }
   try {
     await open(address);
     return true;
   } catch (error) {
-    console.error(`[ambrovex] link ${address}: not opened, the system could not open it:`, error);
+    console.error(`[ambrovex] link ${inOneLine(address)}: not opened, the system could not open it:`, error);
     throw error;
   }
+}
+
+/** An address as a log can hold it: whoever wrote it could otherwise write lines of the log, or to the terminal. */
+export function inOneLine(address: string): string {
+  return address.replace(/[\p{C}\p{Zl}\p{Zp}]/gu, (sign) => `\\u{${sign.codePointAt(0)?.toString(16)}}`);
 }

@@ -1,4 +1,5 @@
 import { parseUrl } from '../../shared/common/parseUrl.ts';
+import { inOneLine } from '../openOutside.ts';
 import type { WebWindow } from '../webview/webview.ts';
 
 const CODE_HOST = 'github.com';
@@ -19,6 +20,8 @@ export function lockdownNavigation(
 ): void {
   window.on('open', ({ address }) => {
     if (!isExternalUrlAllowed(address)) return;
-    openOutside(address).catch((error) => console.error(`[ambrovex] link ${address}: not opened:`, error));
+    openOutside(address).catch((error) =>
+      console.error(`[ambrovex] link ${inOneLine(address)}: not opened:`, error),
+    );
   });
 }
