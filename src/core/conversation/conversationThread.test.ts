@@ -18,7 +18,8 @@ test('the conversation holds what was said and chosen, read from its newest end'
 
   tasks.file('t1');
   say('b', 'Which reef?');
-  // Of one moment, and still one after the other on every page.
+  // A moment later, and an hour earlier by the computer's clock: someone has set it back.
+  tasks.now -= 3_600_000;
   say('a', 'First things first');
   capture.setReply('b', { text: 'The outer one.', eligibility: 'completed' });
   tasks.now += 1;
@@ -59,8 +60,8 @@ test('the conversation holds what was said and chosen, read from its newest end'
     pages.map((rounds) => rounds.map(seen)),
     [
       [
-        ['First things first', undefined, undefined],
         ['Which reef?', undefined, 'The outer one.'],
+        ['First things first', undefined, undefined],
       ],
       [
         ['Ten fathoms', 'How deep?', undefined],

@@ -5,7 +5,7 @@ import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import type { ConversationPage, ConversationRound } from '../../shared/records/conversation.ts';
 import { footerActions } from '../cards/drawnCard.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
-import { jsonColumn, numberColumn, optionalText, type Row, textColumn } from '../storage/columns.ts';
+import { jsonColumn, numberColumn, optionalText, textColumn } from '../storage/columns.ts';
 import { prepared } from '../storage/statements.ts';
 
 export interface ConversationThreadOptions {
@@ -21,31 +21,23 @@ export interface PageAsked {
   readonly before?: string | undefined;
 }
 
-/** Where a round stands: by its time, and within one moment by its id. */
-interface Place {
-  readonly id: string;
-  readonly at: number;
-}
-
 type Round<Kind extends ConversationRound['kind']> = Extract<ConversationRound, { kind: Kind }>;
 
-const END: Place = { id: '', at: Number.MAX_SAFE_INTEGER };
 const CHOICE = 'choice:';
 const REPLY = 'reply:';
+/** How many rounds are looked up at a time. */
+const STRETCH = 100;
 
-/** What the captain said and did, each kind by itself, and where it stands. */
-const MESSAGES = 'SELECT id, at FROM captain_asks';
 /** What is pressed on the app's own cards is said to nobody. */
-const CHOICES = `SELECT '${CHOICE}' || act.id AS id, act.recorded_at AS at, act.card_id, act.payload_json
+const CHOICES = `SELECT act.recorded_at AS at, act.card_id, act.payload_json
   FROM card_observations AS act JOIN cards ON cards.id = act.card_id
-  WHERE act.kind = 'action' AND act.actor = 'captain' AND cards.author IN ('steerwright', 'crewmate')`;
+  WHERE act.id = ? AND cards.author IN ('steerwright', 'crewmate')`;
 /** Under the other cards the captain's words are messages to the steerwright. */
-const REPLIES = `SELECT '${REPLY}' || line.id AS id, line.at, line.card_id,
-    coalesce(line.captain_text, line.text) AS words,
+const REPLIES = `SELECT line.at, line.card_id, coalesce(line.captain_text, line.text) AS words,
     (SELECT text FROM card_messages WHERE card_id = line.card_id AND id > line.id AND who = 'crewmate'
       ORDER BY id LIMIT 1) AS answer
   FROM card_messages AS line JOIN cards ON cards.id = line.card_id
-  WHERE line.who = 'captain' AND cards.author = 'crewmate'`;
+  WHERE line.id = ? AND cards.author = 'crewmate'`;
 
 const choiceSchema = z.object({ actionId: z.string() });
 
@@ -59,38 +51,44 @@ export class ConversationThread {
 
   /** The newest rounds, or those before the one that is named; the oldest first. */
   page({ limit, before }: PageAsked): ConversationPage {
-    const from = before === undefined ? END : this.#placeOf(before);
-    if (from === undefined) return { rounds: [], more: false };
-    const messages = this.#rows(MESSAGES, from, limit);
-    const choices = this.#rows(CHOICES, from, limit);
-    const replies = this.#rows(REPLIES, from, limit);
-    const rounds = [
-      ...messages.flatMap((row) => this.#message(row) ?? []),
-      ...choices.flatMap((row) => this.#choice(row) ?? []),
-      ...replies.flatMap((row) => this.#reply(row) ?? []),
-    ].toSorted((one, other) => one.at - other.at || (one.id < other.id ? -1 : 1));
-    // One that can't be read must not hide those before it.
-    const found = messages.length + choices.length + replies.length;
-    return { rounds: rounds.slice(-limit), more: found > limit };
+    const from = before === undefined ? Number.MAX_SAFE_INTEGER : this.#placeOf(before);
+    // One more than the page holds tells whether there are older ones.
+    const rounds = this.#before(from)
+      .take(limit + 1)
+      .toArray();
+    return { rounds: rounds.slice(0, limit).toReversed(), more: rounds.length > limit };
   }
 
-  /** One row more than the page holds tells whether there are older ones. */
-  #rows(source: string, { id, at }: Place, limit: number): readonly Row[] {
-    const sql = `SELECT * FROM (${source}) WHERE at < :at OR (at = :at AND id < :id)
-      ORDER BY at DESC, id DESC LIMIT :limit`;
-    return prepared(this.#options.db, sql).all({ at, id, limit: limit + 1 });
+  /** The rounds before a place, the newest first. One that can't be read hides none before it. */
+  *#before(from: number): Generator<ConversationRound, undefined> {
+    const sql = 'SELECT place, id FROM conversation_rounds WHERE place < ? ORDER BY place DESC LIMIT ?';
+    for (let place = from; ; ) {
+      const rows = prepared(this.#options.db, sql).all(place, STRETCH);
+      const oldest = rows.at(-1);
+      if (oldest === undefined) return;
+      for (const row of rows) {
+        const round = this.#round(textColumn(row, 'id'));
+        if (round) yield round;
+      }
+      place = numberColumn(oldest, 'place');
+    }
   }
 
-  #placeOf(id: string): Place | undefined {
-    const source = id.startsWith(CHOICE) ? CHOICES : id.startsWith(REPLY) ? REPLIES : MESSAGES;
-    const row = prepared(this.#options.db, `SELECT at FROM (${source}) WHERE id = ?`).get(id);
-    return row && { id, at: numberColumn(row, 'at') };
+  /** Nothing stands before a round that isn't there. */
+  #placeOf(id: string): number {
+    const row = prepared(this.#options.db, 'SELECT place FROM conversation_rounds WHERE id = ?').get(id);
+    return row ? numberColumn(row, 'place') : 0;
   }
 
-  #message(row: Row): Round<'message'> | undefined {
-    const ask = this.#options.getAsk(textColumn(row, 'id'));
+  #round(id: string): ConversationRound | undefined {
+    if (id.startsWith(CHOICE)) return this.#choice(id);
+    return id.startsWith(REPLY) ? this.#reply(id) : this.#message(id);
+  }
+
+  #message(id: string): Round<'message'> | undefined {
+    const ask = this.#options.getAsk(id);
     if (ask === undefined) return undefined;
-    const { id, at, through, reply, delivery, typedUnder, correctionOf, takenBackAt } = ask;
+    const { at, through, reply, delivery, typedUnder, correctionOf, takenBackAt } = ask;
     const under = typedUnder && this.#options.getCard(typedUnder.cardId);
     const replaced = correctionOf === null ? undefined : this.#options.getAsk(correctionOf);
     return {
@@ -109,32 +107,34 @@ export class ConversationThread {
     };
   }
 
-  #choice(row: Row): Round<'choice'> | undefined {
-    const card = this.#options.getCard(textColumn(row, 'card_id'));
+  #choice(id: string): Round<'choice'> | undefined {
+    const { db, getCard } = this.#options;
+    const row = prepared(db, CHOICES).get(id.slice(CHOICE.length));
+    if (row === undefined) return undefined;
+    const card = getCard(textColumn(row, 'card_id'));
     const actionId = jsonColumn(row, 'payload_json', choiceSchema)?.actionId;
     if (card === undefined || actionId === undefined) return undefined;
-    const action = footerActions(card).find(({ id }) => id === actionId);
+    const action = footerActions(card).find((each) => each.id === actionId);
     const label = action ? labelOf(action) : actionId;
-    return { kind: 'choice', ...placeIn(row), card: titled(card), label };
+    return { kind: 'choice', id, at: numberColumn(row, 'at'), card: titled(card), label };
   }
 
-  #reply(row: Row): Round<'reply'> | undefined {
-    const card = this.#options.getCard(textColumn(row, 'card_id'));
+  #reply(id: string): Round<'reply'> | undefined {
+    const { db, getCard } = this.#options;
+    const row = prepared(db, REPLIES).get(id.slice(REPLY.length));
+    if (row === undefined) return undefined;
+    const card = getCard(textColumn(row, 'card_id'));
+    if (card === undefined) return undefined;
     const answer = optionalText(row, 'answer');
-    return (
-      card && {
-        kind: 'reply',
-        ...placeIn(row),
-        card: titled(card),
-        you: textColumn(row, 'words'),
-        reply: answer === undefined ? null : { text: answer },
-      }
-    );
+    return {
+      kind: 'reply',
+      id,
+      at: numberColumn(row, 'at'),
+      card: titled(card),
+      you: textColumn(row, 'words'),
+      reply: answer === undefined ? null : { text: answer },
+    };
   }
-}
-
-function placeIn(row: Row): Place {
-  return { id: textColumn(row, 'id'), at: numberColumn(row, 'at') };
 }
 
 function titled(card: Card): { readonly id: string; readonly title: string } {

@@ -47,7 +47,9 @@ export class SteerwrightLane {
     const [oldest] = rows;
     if (oldest === undefined) return undefined;
     if (rows.some(({ origin, facts }) => origin === 'captain' || AT_ONCE.has(facts?.kind ?? ''))) return 0;
-    return Math.max(0, oldest.createdAt + this.#coalesceMs - this.#now());
+    const left = oldest.createdAt + this.#coalesceMs - this.#now();
+    // A clock that was set back makes the row one of the future.
+    return Math.min(Math.max(left, 0), this.#coalesceMs);
   }
 
   /** Puts a message's words on the lane and answers its row. */

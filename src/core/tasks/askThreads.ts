@@ -53,6 +53,6 @@ export class AskThreads {
       ];
       if (attached(walkTasks([taskId], carriedFrom)).includes(ask.id)) reached.add(ask.id);
     }
-    return [...reached].flatMap((id) => asks.get(id) ?? []).toSorted((one, other) => one.at - other.at);
+    return asks.named([...reached]);
   }
 }

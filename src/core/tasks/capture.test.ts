@@ -74,12 +74,13 @@ test('a message keeps everything that came with it and came of it', () => {
   assert.equal(next.getAsk('m2')?.hintTaskId, null);
 });
 
-test('the last turn is the newest message, and the one before it', () => {
-  const { capture, say } = listening();
+test('the last turn is the newest message, and the one before it, whatever the clock said', () => {
+  const { tasks, capture, say } = listening();
   assert.equal(capture.lastTurn(), null);
   const first = say('m1');
   capture.setReply('m1', { withdrawn: true });
   capture.takeBackAsk('m1');
+  tasks.now -= 3_600_000;
   const second = say('m2');
   assert.deepEqual(capture.lastTurn(), {
     askId: 'm2',

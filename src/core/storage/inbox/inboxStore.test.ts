@@ -310,3 +310,18 @@ test('listeners hear a transaction once when it is kept, and never of one that w
   await nextTurn();
   assert.deepEqual(heard.slice(4), ['row b']);
 });
+
+test('a clock that is set back holds up no attempt, and makes no news a repeat', () => {
+  const { clock, inbox } = inboxAt(10 * HOUR_MS);
+  const wake = 'The tide turns';
+  const first = inbox.enqueueWake('t1', wake, 'agent', 't1') ?? assert.fail();
+  inbox.markDelivered([first]);
+  clock.now -= HOUR_MS;
+  inbox.resetInFlight();
+  clock.now += INBOX_GRACE_MS;
+  assert.deepEqual(ids(inbox.pending('t1')), [first]);
+  inbox.ack([first]);
+  assert.equal(inbox.enqueueWake('t1', wake, 'agent', 't1'), null);
+  clock.now -= HOUR_MS;
+  assert.notEqual(inbox.enqueueWake('t1', wake, 'agent', 't1'), null);
+});

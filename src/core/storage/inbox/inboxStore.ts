@@ -25,6 +25,8 @@ const LISTED = 'id IN (SELECT value FROM json_each(:ids))';
 const WAITING = 'delivered_at IS NULL AND escalated_at IS NULL';
 /** Leaves flight without having spent the attempt. */
 const ATTEMPT_GIVEN_BACK = 'attempts = max(attempts - (delivered_at IS NOT NULL), 0), delivered_at = NULL';
+/** When an attempt that was given back is due again. A clock that was set back makes its beginning one of the future. */
+const AFTER_GRACE = `min(delivered_at, :now) + ${INBOX_GRACE_MS}`;
 
 /**
  * The lanes of wakes and steers, one for each recipient. A row stays until a turn has taken it in: whoever serves a
@@ -122,9 +124,9 @@ export class InboxStore {
   /** The turn failed for a reason that counts against the rows: the attempt is spent. */
   release(ids: readonly number[]): void {
     this.#write(
-      `UPDATE inbox SET next_attempt_at = delivered_at + ${INBOX_GRACE_MS}, delivered_at = NULL
+      `UPDATE inbox SET next_attempt_at = ${AFTER_GRACE}, delivered_at = NULL
       WHERE ${LISTED} AND delivered_at IS NOT NULL`,
-      { ids: JSON.stringify(ids) },
+      { ids: JSON.stringify(ids), now: this.#now() },
     );
   }
 
@@ -181,9 +183,9 @@ export class InboxStore {
    */
   resetInFlight(keptLanes: readonly string[] = []): number {
     return this.#write(
-      `UPDATE inbox SET next_attempt_at = delivered_at + ${INBOX_GRACE_MS}, cuts = cuts + 1, ${ATTEMPT_GIVEN_BACK}
+      `UPDATE inbox SET next_attempt_at = ${AFTER_GRACE}, cuts = cuts + 1, ${ATTEMPT_GIVEN_BACK}
       WHERE delivered_at IS NOT NULL AND recipient NOT IN (SELECT value FROM json_each(:keptLanes))`,
-      { keptLanes: JSON.stringify(keptLanes) },
+      { keptLanes: JSON.stringify(keptLanes), now: this.#now() },
     );
   }
 

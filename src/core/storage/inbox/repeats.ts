@@ -31,9 +31,9 @@ export function newestContentHash(
     `SELECT id, content_hash FROM inbox WHERE recipient = :recipient AND ref IS :ref
     UNION ALL
     SELECT inbox_id, content_hash FROM inbox_acknowledged
-      WHERE recipient = :recipient AND ref = coalesce(:ref, '') AND at > :since
+      WHERE recipient = :recipient AND ref = coalesce(:ref, '') AND at > :since AND at <= :now
     ORDER BY id DESC LIMIT 1`,
-  ).get({ recipient, ref: ref ?? null, since: now - INBOX_DEDUPE_WINDOW_MS });
+  ).get({ recipient, ref: ref ?? null, since: now - INBOX_DEDUPE_WINDOW_MS, now });
   return newest?.content_hash;
 }
 

@@ -3,6 +3,7 @@ import { answersAndTags } from './answersAndTags.ts';
 import { besideTasks } from './besideTasks.ts';
 import { changesAndIndexes } from './changesAndIndexes.ts';
 import { closingsAndAsks } from './closingsAndAsks.ts';
+import { conversationOrder } from './conversationOrder.ts';
 import { evidence } from './evidence.ts';
 import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
@@ -41,6 +42,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...changesAndIndexes,
   ...closingsAndAsks,
   ...activityTasks,
+  ...conversationOrder,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

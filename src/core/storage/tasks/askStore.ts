@@ -48,7 +48,8 @@ export type NewAsk = Pick<
   | 'correctionOf'
 >;
 
-const IN_ORDER = 'ORDER BY at, rowid';
+/** As they arrived, whatever the computer's clock said then. The sign keeps SQLite from reading every row in its order. */
+const IN_ORDER = 'ORDER BY +rowid';
 
 /** The captain's messages. */
 export class AskStore {
@@ -86,6 +87,11 @@ export class AskStore {
     return this.#read('WHERE id = ?', id)[0];
   }
 
+  /** Those of these messages that are there, in order. */
+  named(ids: readonly string[]): readonly AskRecord[] {
+    return this.#read(`WHERE id IN (SELECT value FROM json_each(?)) ${IN_ORDER}`, JSON.stringify(ids));
+  }
+
   list(): readonly AskRecord[] {
     return this.#read(IN_ORDER);
   }
@@ -101,7 +107,7 @@ export class AskStore {
   }
 
   newest(count: number): readonly AskRecord[] {
-    return this.#read('ORDER BY at DESC, rowid DESC LIMIT ?', count);
+    return this.#read('ORDER BY rowid DESC LIMIT ?', count);
   }
 
   #read(condition: string, ...values: readonly (string | number)[]): readonly AskRecord[] {
