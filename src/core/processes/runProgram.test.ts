@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -67,6 +68,18 @@ test('a run that is called off ends, before it starts or while it runs', async (
   control.abort(reason);
   await assert.rejects(run, told);
   assert(!processAlive(pid));
+});
+
+test('a program ends with the app', async () => {
+  const [lasting, short] = [shell('echo $$ > left; exec sleep 60'), shell('until [ -s left ]; do :; done')];
+  const source = `
+    import { runProgram } from ${JSON.stringify(import.meta.resolve('./runProgram.ts'))};
+    runProgram(${JSON.stringify(lasting)});
+    await runProgram(${JSON.stringify(short)});
+    process.exit();`;
+  execFileSync(process.execPath, ['--input-type=module', '--eval', source]);
+  const pid = await pidIn('left');
+  while (processAlive(pid)) await new Promise(setImmediate);
 });
 
 test('a bare environment has the language and no secrets', () => {

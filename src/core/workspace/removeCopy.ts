@@ -54,16 +54,14 @@ async function savedCopy(ground: CopiesGround, copy: TaskCopy): Promise<SavedCop
   const { cwd, repoDir, taskId } = copy;
   const { trash, namingRule } = ground;
   if (await repositoryGone(repoDir)) return undefined;
-  const branches = await taskBranches(repoDir, taskId);
-  const work = { taskId, repoDir, heads: [...branches.values()], tree: undefined };
-  if (!(await holdsFiles(cwd))) {
-    return { branches, link: undefined, hadWork: await saveWork(work, namingRule()) };
-  }
-  const link = await attachedLink(copy, trash);
-  const head = await commitAt(cwd, 'HEAD');
-  const heads = head === null ? work.heads : [head, ...work.heads];
-  const tree = await writeFolderTree(cwd, link.ownDir, await trash.place('index'));
-  return { branches, link, hadWork: await saveWork({ ...work, heads, tree }, namingRule()) };
+  const link = (await holdsFiles(cwd)) ? await attachedLink(copy, trash) : undefined;
+  const [branches, head, tree] = await Promise.all([
+    taskBranches(repoDir, taskId),
+    link && commitAt(cwd, 'HEAD'),
+    link && writeFolderTree(cwd, link.ownDir, await trash.place('index')),
+  ]);
+  const heads = [...(head ? [head] : []), ...branches.values()];
+  return { branches, link, hadWork: await saveWork({ taskId, repoDir, heads, tree }, namingRule()) };
 }
 
 /** A project on a disk that isn't there just now is missed together with the folder that it lies in. */

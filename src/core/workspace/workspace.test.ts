@@ -218,6 +218,22 @@ test('all that a removed copy held beyond main lies under its kept reference, an
   assert.deepEqual(await workspace.removeTaskWorktree(clean), { kept: null });
 });
 
+test('the edits of a submodule are saved as plain files, and one without any stays a link', async () => {
+  const { workspace, repoDir } = home();
+  const library = repository(join(folder, 'library'), { 'lib.ts': 'one' });
+  const add = (path: string) =>
+    git(repoDir, '-c', 'protocol.file.allow=always', 'submodule', 'add', library, path);
+  add('edited');
+  add('as it was');
+  git(repoDir, 'commit', '-q', '-m', 'add the library');
+  const copy = await workspace.createTaskWorktree('submodule', { repoDir });
+  git(copy.cwd, '-c', 'protocol.file.allow=always', 'submodule', 'update', '--init');
+  write(join(copy.cwd, 'edited/lib.ts'), 'two');
+  const { kept } = await workspace.removeTaskWorktree(copy);
+  assert.equal(git(repoDir, 'show', `${kept}:edited/lib.ts`), 'two');
+  assert.match(git(repoDir, 'ls-tree', `${kept}`, 'as it was'), /^160000 commit/);
+});
+
 test('a rebase that was cut short loses neither of its sides', async () => {
   const { workspace, repoDir } = home();
   const copy = await workspace.createTaskWorktree('rebase', { repoDir });
