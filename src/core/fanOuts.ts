@@ -32,13 +32,14 @@ export function accountsChanged({ firstRun, steerwright, modelsChanged }: Accoun
   modelsChanged();
 }
 
+/** Who follows a reading of the allowances, those of them that there are. */
 export interface QuotaFollowers<Snapshot> {
   readonly syncNeedsReauthCards: (snapshot: Snapshot) => void;
   readonly readCreditCards: (snapshot: Snapshot) => void;
-  readonly readSavedResets: (snapshot: Snapshot) => void;
+  readonly readSavedResets?: (snapshot: Snapshot) => void;
   readonly onQuotaRefreshed: () => void;
-  readonly sweepGates: (now: number) => void;
-  readonly reconcileActivation: () => void;
+  readonly sweepGates?: (now: number) => void;
+  readonly reconcileActivation?: () => void;
 }
 
 /** The cards come first, then the steerwright, whose next turn tells of them, then the work that can go on. */
@@ -50,11 +51,11 @@ export function quotaRefreshed<Snapshot>(
   if (snapshot !== undefined) {
     followers.syncNeedsReauthCards(snapshot);
     followers.readCreditCards(snapshot);
-    followers.readSavedResets(snapshot);
+    followers.readSavedResets?.(snapshot);
   }
   followers.onQuotaRefreshed();
-  followers.sweepGates(now);
-  followers.reconcileActivation();
+  followers.sweepGates?.(now);
+  followers.reconcileActivation?.();
 }
 
 /**

@@ -17,6 +17,10 @@ import { startModels } from './models/startModels.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
+import { createHomeQuota } from './quota/createHomeQuota.ts';
+import { createQuota } from './quota/createQuota.ts';
+import { startHomeQuota } from './quota/startHomeQuota.ts';
+import { startQuota } from './quota/startQuota.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSql } from './sql/createSql.ts';
@@ -58,10 +62,12 @@ export function createServices(ground: CoreGround) {
     .with(createSql)
     .with(createActivity)
     .with(createModels, startModels)
+    .with(createQuota, startQuota)
     .with(createTasks, startTasks)
     .with(createCards)
     .with(createConversation)
     .with(createSteerwright, startSteerwright)
+    .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);
   home.start();
   return home.services;

@@ -5,6 +5,7 @@ import type { TestContext } from 'node:test';
 import type { HostCapabilities } from '../../src/core/host.ts';
 import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
+import { keepRequestsHere } from './outsideFetch.ts';
 
 /** A folder of the test's own, gone once the test has closed everything. */
 export function testFolder(t: TestContext): string {
@@ -18,6 +19,7 @@ export function testFolder(t: TestContext): string {
 export function testHost(folder: string, instead: Partial<HostCapabilities> = {}): HostCapabilities {
   // No test waits for the start-up files of whoever runs it.
   delete process.env.SHELL;
+  keepRequestsHere();
   const app = { version: '1.0.0', packaged: false, userDataDir: folder, flavor: 'dev' } as const;
   return { ...linuxHost(app), ...instead };
 }

@@ -57,5 +57,3 @@ export interface AccountChange {
 export interface QuotaReader {
   latest(): QuotaSnapshotView | undefined;
 }
-
-export const NO_QUOTA: QuotaReader = { latest: () => undefined };

@@ -12,7 +12,6 @@ import { codexList } from '../models/codexList.ts';
 import { ServedModels } from '../models/servedModels.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
-import { NO_QUOTA, type QuotaReader } from './accountReader.ts';
 import { AccountVault } from './accountVault.ts';
 import { KeptLists } from './keptLists.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
@@ -57,6 +56,5 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
     now,
   });
   accounts.followServedLists(servedModels);
-  const quota: QuotaReader = NO_QUOTA;
-  return { accounts, signIns: new SignIns(events.emit, pages), servedModels, quota };
+  return { accounts, signIns: new SignIns(events.emit, pages), servedModels };
 }

@@ -9,9 +9,12 @@ export interface AccountServices {
   readonly signIns: SignIns;
   /** Reads which models an account may use, behind the answer. */
   readonly servedModels: { refresh(accountId: string): Promise<void> };
+  /** Reads what the accounts have left, behind the answer. */
+  readonly quota: { refreshAfter(reason: 'interval'): Promise<unknown> };
+  readonly homeQuota: { setKeepGoingOnCredits(accountId: string, on: boolean): void };
 }
 
-export function accountHandlers({ accounts, signIns, servedModels }: AccountServices) {
+export function accountHandlers({ accounts, signIns, servedModels, quota, homeQuota }: AccountServices) {
   const viewOf = async (accountId: string, gone: () => string): Promise<AccountView> => {
     const view = await accounts.view(accountId);
     if (view === undefined) throw new Error(gone());
@@ -26,6 +29,7 @@ export function accountHandlers({ accounts, signIns, servedModels }: AccountServ
     const { id } = await signIns.run(work, signInId);
     const view = await viewOf(id, gone);
     void servedModels.refresh(id);
+    void quota.refreshAfter('interval');
     return view;
   };
   const changed = (accountId: string, change: () => void) => {
@@ -41,11 +45,18 @@ export function accountHandlers({ accounts, signIns, servedModels }: AccountServ
       signedIn((bridge) => accounts.signIn(accountId, bridge), options?.signInId, accountGone),
     'amx:accounts:rename': (accountId, label) => changed(accountId, () => accounts.rename(accountId, label)),
     'amx:accounts:enable': (accountId, enabled) =>
-      changed(accountId, () => accounts.setEnabled(accountId, enabled)),
+      changed(accountId, () => {
+        accounts.setEnabled(accountId, enabled);
+        void quota.refreshAfter('interval');
+      }),
     'amx:accounts:prefer': (accountId) => changed(accountId, () => accounts.setPin(accountId)),
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
-      changed(accountId, () => accounts.setKeepGoingOnCredits(accountId, on)),
-    'amx:accounts:disconnect': async (accountId) => ({ ok: true, ...(await accounts.remove(accountId)) }),
+      changed(accountId, () => homeQuota.setKeepGoingOnCredits(accountId, on)),
+    'amx:accounts:disconnect': async (accountId) => {
+      const outcome = await accounts.remove(accountId);
+      void quota.refreshAfter('interval');
+      return { ok: true, ...outcome };
+    },
   });
 }
 

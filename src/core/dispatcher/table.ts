@@ -8,6 +8,7 @@ import type { HostCapabilities } from '../host.ts';
 import { modelHandlers } from '../models/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
+import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
@@ -42,6 +43,7 @@ export function coreHandlers(
       seatHandlers(services, modelsChanged),
       accountHandlers(services),
       modelHandlers(services, modelsChanged),
+      quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
     ],
     AWAITED_CHANNELS,

@@ -2,18 +2,18 @@ import { z } from 'zod';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { CODEX_PROVIDER_ID } from '../../shared/providers.ts';
 import type { ResolvedProviderAuth } from '../accounts/accountVault.ts';
+import { BODY_LIMIT_BYTES, createQuotaHttp } from '../quota/quotaHttp.ts';
+import { codexHeaders } from '../quota/vendors/codex.ts';
 import type { CatalogReader } from './servedModels.ts';
 
 const MODELS_URL = 'https://chatgpt.com/backend-api/codex/models';
 /** The service keeps models back from programs that it takes to be too old for them. */
 const NEWEST_PROGRAM = '99.0.0';
-const READ_LIMIT_MS = 15_000;
+/** Its instructions for each model make the list long. */
+const LIST_LIMIT_BYTES = 8 * BODY_LIMIT_BYTES;
 
 const listSchema = z.object({
   models: z.array(z.object({ slug: z.string(), display_name: z.string().optional() })).min(1),
-});
-const accountSchema = z.object({
-  'https://api.openai.com/auth': z.object({ chatgpt_account_id: z.string() }),
 });
 
 /** The list that Codex itself gives of the models which a subscription may use. */
@@ -21,19 +21,15 @@ export function codexList(
   resolve: (accountId: string) => Promise<ResolvedProviderAuth | undefined>,
   env: Readonly<Record<string, string | undefined>> = process.env,
 ): CatalogReader {
+  const http = createQuotaHttp();
   return async (accountId) => {
     const token = (await resolve(accountId))?.apiKey;
     if (token === undefined) throw new Error('The account is signed out.');
     const url = new URL(settingFrom(env, 'CODEX_MODELS_URL') ?? MODELS_URL);
     url.searchParams.set('client_version', NEWEST_PROGRAM);
-    const owner = ownerOf(token);
-    const answer = await fetch(url, {
-      headers: { authorization: `Bearer ${token}`, ...(owner && { 'chatgpt-account-id': owner }) },
-      redirect: 'error',
-      signal: AbortSignal.timeout(READ_LIMIT_MS),
-    });
-    if (!answer.ok) throw new Error(`The list was refused with ${answer.status}.`);
-    const { models } = listSchema.parse(await answer.json());
+    const { status, json } = await http(url, { headers: codexHeaders(token), limitBytes: LIST_LIMIT_BYTES });
+    if (status !== 200) throw new Error(`The list was refused with ${status}.`);
+    const { models } = listSchema.parse(json);
     return models.map(({ slug, display_name: name = slug }) => ({
       provider: CODEX_PROVIDER_ID,
       id: slug,
@@ -41,15 +37,4 @@ export function codexList(
       readsPictures: true,
     }));
   };
-}
-
-/** The subscription that a sign-in token speaks for. */
-function ownerOf(token: string): string | undefined {
-  const [, claims = ''] = token.split('.');
-  try {
-    const { data } = accountSchema.safeParse(JSON.parse(Buffer.from(claims, 'base64url').toString('utf8')));
-    return data?.['https://api.openai.com/auth'].chatgpt_account_id;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,15 +1,13 @@
 import { accountNoModel } from '../../shared/i18n/messages.ts';
-import type { QuotaReader } from '../accounts/accountReader.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { ModelSlots } from './modelSlots.ts';
 
 export interface ModelServices {
   readonly modelSlots: ModelSlots;
-  readonly quota: QuotaReader;
 }
 
 /** `modelsChanged` tells the windows to read the levels again. */
-export function modelHandlers({ modelSlots, quota }: ModelServices, modelsChanged: () => void) {
+export function modelHandlers({ modelSlots }: ModelServices, modelsChanged: () => void) {
   return handlers({
     'amx:models:slots:get': () => modelSlots.view(),
     'amx:models:slots:set'(key, slot, isIn) {
@@ -18,6 +16,5 @@ export function modelHandlers({ modelSlots, quota }: ModelServices, modelsChange
       modelsChanged();
       return modelSlots.view();
     },
-    'amx:quota:snapshot': () => quota.latest() ?? null,
   });
 }

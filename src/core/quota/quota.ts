@@ -1,5 +1,3 @@
-// Waits for the readings of what accounts have left.
-
 import type { ModelsCatalogView, QuotaSnapshotView } from '../../shared/records/quota.ts';
 
 /** "startup": the core's first read. "interval": the clock's. "demand": the person asked, and may be asked in turn. */

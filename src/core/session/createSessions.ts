@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { allowsCostReports } from '../claude/access/accessSettings.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { ClaudeRateLimit } from '../claude/events/normaliser.ts';
 import { createClaudeSessionFactory } from '../claude/factory.ts';
@@ -24,11 +25,13 @@ export function createSessions({ paths, ticker, agentPrograms }: SessionsGround)
   const bounds = new BoundsWatcher(ticker);
   const claudeRateLimits = new Listeners<[accountId: string, reading: ClaudeRateLimit]>();
   const pi = createPiSessionFactory({ agentDir: join(paths.userData, 'agent-runtime'), now: ticker.now });
+  const configDir = defaultClaudeConfigDir(hostEnv());
   const claude = createClaudeSessionFactory({
-    configDir: defaultClaudeConfigDir(hostEnv()),
+    configDir,
     clock: ticker,
     programs: agentPrograms,
     onRateLimit: claudeRateLimits.tell,
+    costReportingAllowed: () => allowsCostReports(configDir),
   });
   return {
     sessions: { pi: bounds.factory(pi), claude: bounds.factory(claude) },

@@ -3,7 +3,7 @@ import { listedIds } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
 import { providerServesRole } from '../../shared/providers.ts';
 import { STEERWRIGHT_OWNER, type ZwEvent } from '../../shared/records/event.ts';
-import type { AccountReader, OfferedModel, QuotaReader } from '../accounts/accountReader.ts';
+import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -12,6 +12,8 @@ import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostApp } from '../host.ts';
 import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
+import { allowanceByModel } from '../quota/allowanceByModel.ts';
+import type { Quota } from '../quota/quota.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
@@ -34,7 +36,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly usage: Pick<UsageStore, 'record'>;
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
   readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
-  readonly quota: QuotaReader;
+  readonly quota: Quota;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
@@ -72,10 +74,11 @@ export function createSteerwright(ground: SteerwrightGround) {
           accounts.availableModels().filter(({ provider }) => flagship.servesSteerwright(provider)),
         ),
         levelsOf: (model) => modelSlots.levelsOf(model),
-        percentRemaining: () => undefined,
+        percentRemaining: allowanceByModel(quota.latestModels()),
       }),
       sessionsDir: paths.steerwrightSessionsDir,
       readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
+      readAllowance: async () => void (await quota.refresh('demand')),
       recordDecision: ({ accountId, reasons }) => {
         const provider = accounts.get(accountId)?.providerId ?? '';
         decisions.recordAccount({ taskId: STEERWRIGHT_OWNER, provider, accountId, reasons });

@@ -5,6 +5,7 @@ import type { AppDatabase } from './database.ts';
 import { DecisionStore } from './decisionStore.ts';
 import { openInbox } from './inbox/inboxStore.ts';
 import { JobStore } from './jobStore.ts';
+import { QuotaSnapshotStore } from './quotaSnapshotStore.ts';
 import { RepoStore } from './repoStore.ts';
 import { ScheduleStore } from './schedules/scheduleStore.ts';
 import { SettingsStore } from './settings/settingsStore.ts';
@@ -33,6 +34,7 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     usage: new UsageStore(db),
     repos: new RepoStore(db),
     decisions: new DecisionStore(db, now),
+    quotaSnapshots: new QuotaSnapshotStore(db),
     jobRows: new JobStore(db),
   };
 }

@@ -1,5 +1,3 @@
-// Waits for the choice of a model for each task.
-
 import type { CatalogModelView, RunwayStatus } from '../records/quota.ts';
 
 /** Below this an allowance is left alone while another has room. */

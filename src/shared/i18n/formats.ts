@@ -32,6 +32,13 @@ export function formatNumber(value: number): string {
   return kept(numberFormats, locale, () => new Intl.NumberFormat(locale)).format(value);
 }
 
+/** An amount of US dollars, such as "$15.41". */
+export function formatDollars(value: number): string {
+  const locale = languageFormatTag(currentLanguage());
+  const dollars = () => new Intl.NumberFormat(locale, { style: 'currency', currency: 'USD' });
+  return kept(numberFormats, `${locale} USD`, dollars).format(value);
+}
+
 export function pluralCategory(
   count: number,
   locale: string = languageFormatTag(currentLanguage()),

@@ -27,6 +27,13 @@ export interface ClaudeAccessSettings {
   readonly env: Readonly<Record<string, string>>;
 }
 
+const ON = /^(?:1|true|yes|on)$/i;
+const TELEMETRY_OFF = [
+  ['CLAUDE_CODE_ENABLE_TELEMETRY', /^(?:0|false|no|off)$/i],
+  ['DISABLE_TELEMETRY', ON],
+  ['CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', ON],
+] as const;
+
 const ADDRESS = 'ANTHROPIC_BASE_URL';
 const HEADERS = 'ANTHROPIC_CUSTOM_HEADERS';
 
@@ -66,6 +73,17 @@ export function readClaudeAccess(configDir: string): ClaudeAccessRead {
     access: 'claude-settings',
     ...(gateway && { gateway: gateway.origin, sentThrough: gateway.host }),
   };
+}
+
+/** Clients may report what each request cost, unless the person's settings switch telemetry off, or can't be read. */
+export function allowsCostReports(configDir: string): boolean {
+  try {
+    const env = environmentOf(readPersonSettings(configDir));
+    const isOff = TELEMETRY_OFF.some(([name, value]) => value.test(textIn(env, name) ?? ''));
+    return !isOff;
+  } catch {
+    return false;
+  }
 }
 
 /** Settings that can't be read keep work from starting elsewhere; here they say nothing. */

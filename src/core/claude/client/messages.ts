@@ -122,6 +122,7 @@ const clientMessageSchema = z.discriminatedUnion('type', [
       resetsAt: number,
       rateLimitType: text,
       overageStatus: text,
+      isUsingOverage: flag,
     }),
   }),
   systemSchema,

@@ -17,6 +17,8 @@ export interface ClaudeRateLimit {
   readonly resetsAt?: number;
   /** Such as "five_hour" or "seven_day". */
   readonly windowId?: string;
+  /** Of a refusal: whether the session is answered on extra usage. */
+  readonly usingOverage?: boolean;
 }
 
 export interface TurnFailure {
@@ -136,7 +138,7 @@ function readRateLimit(
   info: ClientMessageOf<'rate_limit_event'>['rate_limit_info'],
   state: NormalizerState,
 ): MessageOutcome {
-  const { status, utilization, rateLimitType: windowId, overageStatus } = info;
+  const { status, utilization, rateLimitType: windowId, overageStatus, isUsingOverage } = info;
   const resetsAt = info.resetsAt === undefined ? undefined : info.resetsAt * 1_000;
   state.signals = { ...state.signals, rateLimitStatus: status, resetsAt, overageStatus };
   const rateLimit: ClaudeRateLimit = {
@@ -144,6 +146,7 @@ function readRateLimit(
     ...(utilization === undefined ? {} : { utilization }),
     ...(resetsAt === undefined ? {} : { resetsAt }),
     ...(windowId === undefined ? {} : { windowId }),
+    ...(status === 'rejected' && isUsingOverage !== undefined ? { usingOverage: isUsingOverage } : {}),
   };
   return { events: [], rateLimit };
 }

@@ -128,7 +128,7 @@ function viewOfKind(kind: RowKind, account: Account, row: Row, now: number): Row
     case 'stale':
       return plain;
     default:
-      return { ...plain, stateText: plain.stateText ?? emptyQuotaText(kind) };
+      return { ...plain, stateText: plain.stateText ?? row?.detail ?? emptyQuotaText(kind) };
   }
 }
 

@@ -1,9 +1,4 @@
-import {
-  currentLanguage,
-  formatDate,
-  formatNumber,
-  languageFormatTag,
-} from '../../../../shared/i18n/language.ts';
+import { currentLanguage, formatDate, formatDollars, formatNumber, languageFormatTag } from '../../../../shared/i18n/language.ts';
 import {
   settingsUsageCoverage,
   settingsUsageCoverageMissing,
@@ -104,7 +99,7 @@ export function readouts(
 export function amountText(amount: UsageAmount, unit: UsageUnit): string {
   const value = usageValue(amount, unit);
   if (value === null) return settingsUsageNotAvailable();
-  return unit === 'usd' ? dollars(value) : compact(value);
+  return unit === 'usd' ? formatDollars(value) : compact(value);
 }
 
 export function modelLine({
@@ -230,10 +225,6 @@ export function shortDate(date: string): string {
 
 function compact(value: number): string {
   return new Intl.NumberFormat(locale(), { notation: 'compact', maximumFractionDigits: 2 }).format(value);
-}
-
-function dollars(value: number): string {
-  return new Intl.NumberFormat(locale(), { style: 'currency', currency: 'USD' }).format(value);
 }
 
 function locale(): string {
