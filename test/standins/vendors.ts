@@ -33,7 +33,9 @@ export class Vendors {
     const vendors = new Vendors();
     t.after(() => vendors.close());
     for (const [host, answer] of Object.entries(USAGE)) {
-      const server = createServer((request, response) => void vendors.#serve(host, answer, request, response));
+      const server = createServer(
+        (request, response) => void vendors.#serve(host, answer, request, response),
+      );
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
       const { port } = server.address() as AddressInfo;
       vendors.#closing.push(answerFor(host, `http://127.0.0.1:${port}`), () => {

@@ -12,6 +12,7 @@ import {
   PACES,
   type QuotaProviderView,
   type QuotaSnapshotView,
+  type QuotaWindowView,
 } from '../../shared/records/quota.ts';
 
 /** A model that a runtime can serve now, as sessions name it. */
@@ -65,7 +66,9 @@ function classified(row: QuotaProviderView): ClassifiedRow {
 
 function leftOf({ row, windows }: ClassifiedRow, modelId: string | undefined, now: number): Left {
   const { accountId, measuredAt, keepGoingOnCredits } = row;
-  const bounding = modelId === undefined ? windows.bounding : windowsOfModel(modelId, windows);
+  const bounding = (modelId === undefined ? windows.bounding : windowsOfModel(modelId, windows)).map(
+    (window) => (hasReset(window, now) ? { id: window.id, label: window.label } : window),
+  );
   const signals = scopeSignals({ scope: modelId ?? 'all_models', windows: bounding, nowMs: now });
   const { effectivePercentRemaining, limitingWindowId, spendPriority, runway } = signals;
   const paceStatus = PACES.find((pace) => pace === signals.pace);
@@ -80,6 +83,11 @@ function leftOf({ row, windows }: ClassifiedRow, modelId: string | undefined, no
     ...(keepGoingOnCredits && { keepGoingOnCredits }),
     ...(runway.status !== 'unknown' && { runway }),
   };
+}
+
+/** What was read before a window's reset says nothing of the one that runs now. */
+function hasReset({ resetsAtMs = Number.POSITIVE_INFINITY }: QuotaWindowView, now: number): boolean {
+  return resetsAtMs <= now;
 }
 
 function usedFirst(one: Left, other: Left): number {
