@@ -1,4 +1,10 @@
-import { currentLanguage, formatDate, formatDollars, formatNumber, languageFormatTag } from '../../../../shared/i18n/language.ts';
+import {
+  currentLanguage,
+  formatDate,
+  formatDollars,
+  formatNumber,
+  languageFormatTag,
+} from '../../../../shared/i18n/language.ts';
 import {
   settingsUsageCoverage,
   settingsUsageCoverageMissing,
