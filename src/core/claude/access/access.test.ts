@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { readClaudeAccess } from './accessSettings.ts';
+import { allowsCostReports, readClaudeAccess } from './accessSettings.ts';
 import { bedrockKeys } from './bedrockKeys.ts';
 import { assertClaudeWorkSettings, readClaudeBedrockSetup, resolveWorkSettings } from './workSettings.ts';
 
@@ -60,4 +60,19 @@ test('an account says where its access comes from, and the host that requests go
   assert.deepEqual(readClaudeAccess(configDir), { access: 'claude-settings' });
   save({ model: 'opus' });
   assert.deepEqual(readClaudeAccess(configDir), {});
+});
+
+test('costs are reported unless the settings switch telemetry off, or cannot be read', () => {
+  const cases = [
+    [{}, true],
+    [{ env: { CLAUDE_CODE_ENABLE_TELEMETRY: '1', DISABLE_TELEMETRY: '0' } }, true],
+    [{ env: { CLAUDE_CODE_ENABLE_TELEMETRY: 'false' } }, false],
+    [{ env: { DISABLE_TELEMETRY: '1' } }, false],
+    [{ env: { CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: 'true' } }, false],
+    ['{"env": ', false],
+  ] as const;
+  for (const [settings, allowed] of cases) {
+    save(settings);
+    assert.equal(allowsCostReports(configDir), allowed, JSON.stringify(settings));
+  }
 });

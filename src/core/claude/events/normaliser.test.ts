@@ -201,6 +201,8 @@ test('a reading of the allowance gives its reset in milliseconds', () => {
     },
   });
   assert.deepEqual(reader()(allowance({ status: 'allowed' })).rateLimit, { status: 'allowed' });
+  const refused = { status: 'rejected', isUsingOverage: true };
+  assert.deepEqual(reader()(allowance(refused)).rateLimit, { status: 'rejected', usingOverage: true });
 });
 
 test("each turn's usage is what the running totals grew by, model by model", () => {
