@@ -17,6 +17,8 @@ import { startModels } from './models/startModels.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
+import { createProjects } from './projects/createProjects.ts';
+import { startProjects } from './projects/startProjects.ts';
 import { createHomeQuota } from './quota/createHomeQuota.ts';
 import { createQuota } from './quota/createQuota.ts';
 import { startHomeQuota } from './quota/startHomeQuota.ts';
@@ -65,6 +67,7 @@ export function createServices(ground: CoreGround) {
     .with(createQuota, startQuota)
     .with(createTasks, startTasks)
     .with(createCards)
+    .with(createProjects, startProjects)
     .with(createConversation)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)

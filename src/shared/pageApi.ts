@@ -20,7 +20,9 @@ import { overlay } from './pageApi/overlay.ts';
 import { ownWindow } from './pageApi/ownWindow.ts';
 import { plugins } from './pageApi/plugins.ts';
 import { presence } from './pageApi/presence.ts';
+import { projects } from './pageApi/projects.ts';
 import { quota } from './pageApi/quota.ts';
+import { repos } from './pageApi/repos.ts';
 import { runbooks } from './pageApi/runbooks.ts';
 import { secrets } from './pageApi/secrets.ts';
 import { settings } from './pageApi/settings.ts';
@@ -49,7 +51,9 @@ export const PAGE_API = {
   ownWindow,
   plugins,
   presence,
+  projects,
   quota,
+  repos,
   runbooks,
   secrets,
   settings,

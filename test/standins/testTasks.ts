@@ -1,6 +1,6 @@
 import { openInMemoryDatabase } from '../../src/core/storage/database.ts';
 import type { NewTask } from '../../src/core/tasks/filing.ts';
-import type { TaskRepo } from '../../src/core/tasks/policies.ts';
+import type { TaskRepo, TaskRepos } from '../../src/core/tasks/policies.ts';
 import { TaskService, type TaskServiceOptions } from '../../src/core/tasks/taskService.ts';
 import type { TaskChange } from '../../src/core/tasks/taskWriter.ts';
 import type { TaskRecord } from '../../src/shared/records/task.ts';
@@ -16,7 +16,11 @@ export class TestTasks {
 
   constructor(options: Partial<TaskServiceOptions> = {}) {
     this.db = options.db ?? openInMemoryDatabase();
-    this.options = { repos: this.repos, now: () => this.now, strict: true, ...options, db: this.db };
+    const repos: TaskRepos = {
+      get: (id) => this.repos.get(id),
+      ofProject: (projectId) => [...this.repos.values()].filter((repo) => repo.projectId === projectId),
+    };
+    this.options = { repos, now: () => this.now, strict: true, ...options, db: this.db };
     this.service = this.#start();
   }
 

@@ -8,6 +8,7 @@ import type { HostCapabilities } from '../host.ts';
 import { modelHandlers } from '../models/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
+import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import type { CoreServices } from '../services.ts';
@@ -37,6 +38,7 @@ export function coreHandlers(
       preferenceHandlers(services.preferences),
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
+      projectHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
       conversationHandlers(services),

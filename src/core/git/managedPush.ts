@@ -1,5 +1,3 @@
-// Waits for contributions through forks.
-
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';

@@ -15,8 +15,10 @@ import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
 import { allowanceByModel } from '../quota/allowanceByModel.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
+import { repoFacts } from './context/repoFacts.ts';
 import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
 import { LocalSeatSetting } from './seat/localSeatSetting.ts';
@@ -38,13 +40,14 @@ export interface SteerwrightGround extends ToolOwners {
   readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
   readonly quota: Quota;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
+  readonly repos: Pick<RepoStore, 'list'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
   const { host, paths, ticker, sessions, settings, accounts, modelSlots, quota, decisions, usage } = ground;
-  const { tasks, inbox, cards, attachments, broadcastEvent: emit } = ground;
+  const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
   const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
   const flagship = new Flagship({
@@ -85,7 +88,7 @@ export function createSteerwright(ground: SteerwrightGround) {
       },
     },
     context: {
-      repos: () => new Map(),
+      repos: () => repoFacts(repos.list(), tasks.projects),
       crew: () => new Map(),
       openThreads: () => new Map(),
       quota: () => quota.latest(),

@@ -12,14 +12,14 @@ import { projectIdOfRepo } from './projectKey.ts';
 import { prepared } from './statements.ts';
 import { knownWord, textOrNull, updateRow } from './tasks/savedFields.ts';
 
-/** What of a repository can change; null clears a field that can be absent. */
-export type RepoPatch = Partial<
-  Omit<RepoView, 'id' | 'setupKind' | 'kind' | 'host' | 'contribution' | 'noChecks' | 'batchGap'>
-> & {
-  readonly host?: RepoView['host'];
-  readonly contribution?: RepoView['contribution'] | null;
-  readonly noChecks?: RepoView['noChecks'] | null;
-  readonly batchGap?: number | null | undefined;
+type Changeable = Omit<RepoView, 'id' | 'setupKind' | 'kind'>;
+
+/** What of a repository can change. Null clears a field that can be absent, and undefined leaves one as it is. */
+export type RepoPatch = {
+  readonly [Field in keyof Changeable]?:
+    | Changeable[Field]
+    | ([undefined] extends [Changeable[Field]] ? null : never)
+    | undefined;
 };
 
 const COLUMNS = {

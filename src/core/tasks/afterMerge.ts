@@ -8,9 +8,9 @@ import {
 } from '../../shared/records/task.ts';
 import type { AfterMergeStep } from '../../shared/records/taskAfterMerge.ts';
 import type { FiledAfterMergeStep } from '../../shared/records/taskDelivery.ts';
-import { repoIdOfProject } from '../storage/projectKey.ts';
 import type { TaskFiling } from './filing.ts';
 import { agreedSteps } from './mergedStory.ts';
+import type { TaskPlace, TaskProjects } from './projects.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import type { TaskGraph } from './taskGraph.ts';
 import type { TaskWriter } from './taskWriter.ts';
@@ -29,8 +29,10 @@ export class AfterMerge {
   readonly #writer: TaskWriter;
   readonly #graph: TaskGraph;
   readonly #filing: TaskFiling;
+  readonly #projects: TaskProjects;
 
-  constructor(writer: TaskWriter, graph: TaskGraph, filing: TaskFiling) {
+  constructor(writer: TaskWriter, graph: TaskGraph, filing: TaskFiling, projects: TaskProjects) {
+    this.#projects = projects;
     this.#writer = writer;
     this.#graph = graph;
     this.#filing = filing;
@@ -40,7 +42,9 @@ export class AfterMerge {
   refusal(mergedId: string, steps: readonly AfterMergeStep[]): string | undefined {
     for (const step of steps) {
       const own =
-        step.task === undefined ? this.#newStepRefusal(step) : this.#namedTaskRefusal(mergedId, step);
+        step.task === undefined
+          ? this.#newStepRefusal(mergedId, step)
+          : this.#namedTaskRefusal(mergedId, step);
       const refusal = own ?? this.#waitRefusal(step);
       if (refusal !== undefined) return refusal;
     }
@@ -113,22 +117,37 @@ export class AfterMerge {
   }
 
   #file(merged: TaskRecord, step: AfterMergeStep): TaskRecord {
-    const project = step.project === undefined ? undefined : this.#writer.projects.byKey(step.project);
+    const place = this.#placeOf(merged, step);
+    const { projectId, repoId } =
+      typeof place === 'string' ? merged : { projectId: place.project.id, repoId: place.repoId };
     const goal = step.goal ?? '';
     const task = this.#filing.create({
       id: randomUUID(),
       title: continueTitle(step),
       goal,
       prompt: `Goal: ${goal}\n\nWhy: ${step.why ?? ''}\n\nThis follows the merge of ${titleAndKey(merged)}.`,
-      projectId: project?.id ?? merged.projectId,
-      repoId: project === undefined ? merged.repoId : repoIdOfProject(project.id),
+      projectId,
+      repoId,
       shape: { internal_step: true },
       actor: 'host',
     });
     this.#graph.link(task.id, merged.id, 'discovered-from', 'host');
     const target = { ref: taskHandle(merged), targetId: merged.id };
     this.#writer.tasks.references.set(task.id, 'continues', [target], 'host', this.#writer.now);
+    if (typeof place === 'string') this.#noteNews(task.id, `filed beside ${titleAndKey(merged)}: ${place}`);
     return task;
+  }
+
+  /** Where a new step's task belongs, which a project of several repositories may leave open: then it says why. */
+  #placeOf(merged: TaskRecord, { project: named }: AfterMergeStep): TaskPlace | string {
+    const beside = this.#projects.get(merged.projectId) ?? this.#projects.scratch();
+    if (named === undefined) return { project: beside, repoId: merged.repoId };
+    try {
+      return this.#projects.placeOf(this.#projects.byKey(named)?.id ?? named, merged.repoId);
+    } catch (error) {
+      if (error instanceof TaskGraphRefusal) return error.message;
+      throw error;
+    }
   }
 
   /** Lets an existing task start by itself; one that started or closed since needs nothing. */
@@ -180,7 +199,7 @@ export class AfterMerge {
     this.#writer.addEvent({ taskId, actor: 'host', kind: 'note', text, data: { news: true } });
   }
 
-  #newStepRefusal(step: AfterMergeStep): string | undefined {
+  #newStepRefusal(mergedId: string, step: AfterMergeStep): string | undefined {
     const name = step.title ? `The step "${step.title}"` : 'A step after the merge';
     if (!step.title?.trim() || !step.goal?.trim() || !step.why?.trim()) {
       return `${name} needs a title, a goal and why.`;
@@ -189,8 +208,8 @@ export class AfterMerge {
       const more = step.project ?? step.uses ?? step.blockedBy?.[0] ?? step.holds?.[0];
       return more === undefined ? undefined : steerwrightRefusal(name);
     }
-    if (step.project === undefined || this.#writer.projects.byKey(step.project)) return undefined;
-    return `${name} can't be filed: there is no project "${step.project}".`;
+    const place = this.#placeOf(this.#writer.mustGet(mergedId), step);
+    return typeof place === 'string' ? `${name} can't be filed: ${place}` : undefined;
   }
 
   #namedTaskRefusal(mergedId: string, step: AfterMergeStep): string | undefined {

@@ -106,6 +106,8 @@ test('each story belongs to one branch of the task', () => {
 test('a step that can not follow the merge is refused by what is wrong with it', () => {
   const tasks = new TestTasks();
   const { service } = tasks;
+  tasks.addRepo('alpha', 'WEB', { name: 'Shared' });
+  tasks.addRepo('beta', 'NONE', { name: 'Second', projectId: 'proj-alpha' });
   tasks.file('merged');
   tasks.file('running', { status: 'active' });
   tasks.file('closed');
@@ -124,7 +126,9 @@ test('a step that can not follow the merge is refused by what is wrong with it',
     [{ task: 'backlog' }, undefined],
     [{ task: 'backlog', blockedBy: ['after-backlog'] }, /nothing could ever start/],
     [{ ...step, why: ' ' }, /needs a title, a goal and why/],
-    [{ ...step, project: 'NOPE' }, /no project "NOPE"/],
+    [{ ...step, project: 'NOPE' }, /Unknown project "NOPE"/],
+    [{ ...step, project: 'WEB' }, /has several repositories.*alpha \(Shared\), beta \(Second\)/],
+    [{ ...step, project: 'beta' }, undefined],
     [{ ...step, blockedBy: ['NOPE-1'] }, /no task "NOPE-1"/],
     [{ ...step, holds: ['backlog'], blockedBy: ['after-backlog'] }, /nothing could ever start/],
     [{ ...step, doer: 'steerwright' }, undefined],

@@ -6,9 +6,8 @@ import {
   titleAndKey,
 } from '../../shared/records/task.ts';
 import { opensPullRequest } from '../../shared/records/taskPolicies.ts';
-import { repoIdOfProject } from '../storage/projectKey.ts';
-import type { ProjectRecord } from '../storage/tasks/projectStore.ts';
 import type { TaskPolicyReads } from './policies.ts';
+import type { TaskPlace, TaskProjects } from './projects.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import type { TaskGraph } from './taskGraph.ts';
 import type { TaskWriter } from './taskWriter.ts';
@@ -19,8 +18,10 @@ export class TaskMoves {
   readonly #writer: TaskWriter;
   readonly #graph: TaskGraph;
   readonly #policies: TaskPolicyReads;
+  readonly #projects: TaskProjects;
 
-  constructor(writer: TaskWriter, graph: TaskGraph, policies: TaskPolicyReads) {
+  constructor(writer: TaskWriter, graph: TaskGraph, policies: TaskPolicyReads, projects: TaskProjects) {
+    this.#projects = projects;
     this.#writer = writer;
     this.#graph = graph;
     this.#policies = policies;
@@ -42,7 +43,7 @@ export class TaskMoves {
           this.#graph.refusePart(task, parent);
         }
         if (parent.projectId !== task.projectId) {
-          this.#move(task, parent.projectId, actor);
+          this.#move(task, this.#projects.placeOf(parent.projectId, parent.repoId), actor);
         }
       }
       writer.patch(taskId, { parentId });
@@ -53,42 +54,81 @@ export class TaskMoves {
     });
   }
 
-  /** Moves the task and its live parts, which get keys of that project; answers false when it lies there already. */
-  toProject(taskId: string, projectId: string, actor: TaskActor): boolean {
+  /**
+   * Moves the task and its live parts to a project, or to a repository; answers false when it lies there already. In
+   * another project they get keys of that one.
+   */
+  toProject(taskId: string, id: string, actor: TaskActor): boolean {
     const writer = this.#writer;
     return writer.write(() => {
       const task = writer.mustGet(taskId);
-      if (task.projectId === projectId) return false;
-      this.#move(task, projectId, actor);
+      if (task.projectId === id || task.repoId === id) return false;
+      this.#move(task, this.#projects.placeOf(id, task.repoId), actor);
       return true;
     });
   }
 
-  #move(task: TaskRecord, projectId: string, actor: TaskActor): void {
-    const writer = this.#writer;
-    const project = writer.projects.get(projectId);
-    if (project === undefined) throw new TaskGraphRefusal(`Unknown project "${projectId}".`);
-    const repoId = repoIdOfProject(projectId);
-    const parts = (id: string) => writer.tasks.liveChildIds(id);
-    const tree = [...walkTasks([task.id], parts)].map(({ id }) => writer.mustGet(id));
-    this.#refuseMove(task, tree, project, repoId);
-    for (const { id, key: was } of tree) {
-      const seq = writer.projects.takeNumber(project.id);
-      const key = `${project.key}-${seq}`;
-      writer.patch(id, { projectId: project.id, repoId, key, seq });
-      for (const named of writer.tasks.references.rename(id, key)) writer.touch(named);
-      writer.tasks.tags.dropTask(id);
-      const text = `moved to ${project.name} as ${key} (was ${was})`;
-      writer.addEvent({ taskId: id, actor, kind: 'moved', text, data: { projectId: project.id, key, was } });
+  /**
+   * The open tasks that get keys of another project when their repositories move there. Their work stays where it is, so
+   * the move is refused only for a running crewmate, who knows the task by its key, and for work that it would split.
+   */
+  tasksAlong(repoIds: readonly string[], projectId: string): readonly TaskRecord[] {
+    const moves = ({ repoId }: TaskRecord) => repoId !== null && repoIds.includes(repoId);
+    const { tasks } = this.#writer;
+    const along = tasks.listLive().filter((task) => moves(task) && task.projectId !== projectId);
+    for (const task of along) {
+      if (task.status === 'active') {
+        throw new TaskGraphRefusal(`${titleAndKey(task)} is active and cannot move.`);
+      }
+      const around = [...(task.parentId === null ? [] : [task.parentId]), ...tasks.liveChildIds(task.id)];
+      const split = around
+        .flatMap((id) => tasks.get(id) ?? [])
+        .find((one) => !isClosedTask(one) && !moves(one));
+      if (split) {
+        throw new TaskGraphRefusal(
+          `${titleAndKey(task)} belongs together with ${titleAndKey(split)}, which would stay behind.`,
+        );
+      }
     }
+    return along;
   }
 
-  #refuseMove(
-    task: TaskRecord,
-    tree: readonly TaskRecord[],
-    project: ProjectRecord,
-    repoId: string | null,
-  ): void {
+  /** Has those tasks follow their repositories, which are in the project already, and answers them as they are then. */
+  takeAlong(repoIds: readonly string[], projectId: string, actor: TaskActor): readonly TaskRecord[] {
+    const writer = this.#writer;
+    return writer.write(() => {
+      const along = this.tasksAlong(repoIds, projectId);
+      for (const task of along) this.#rekey(task, this.#projects.placeOf(projectId, task.repoId), actor);
+      return along.map(({ id }) => writer.mustGet(id));
+    });
+  }
+
+  #move(task: TaskRecord, place: TaskPlace, actor: TaskActor): void {
+    const writer = this.#writer;
+    const parts = (id: string) => writer.tasks.liveChildIds(id);
+    const tree = [...walkTasks([task.id], parts)].map(({ id }) => writer.mustGet(id));
+    this.#refuseMove(task, tree, place);
+    for (const member of tree) this.#rekey(member, place, actor);
+  }
+
+  #rekey({ id, key: was, projectId }: TaskRecord, { project, repoId }: TaskPlace, actor: TaskActor): void {
+    const writer = this.#writer;
+    if (projectId === project.id) {
+      writer.patch(id, { repoId });
+      const text = `moved to another repository of ${project.name}`;
+      writer.addEvent({ taskId: id, actor, kind: 'moved', text, data: { projectId, repoId } });
+      return;
+    }
+    const seq = writer.projects.takeNumber(project.id);
+    const key = `${project.key}-${seq}`;
+    writer.patch(id, { projectId: project.id, repoId, key, seq });
+    for (const named of writer.tasks.references.rename(id, key)) writer.touch(named);
+    writer.tasks.tags.dropTask(id);
+    const text = `moved to ${project.name} as ${key} (was ${was})`;
+    writer.addEvent({ taskId: id, actor, kind: 'moved', text, data: { projectId: project.id, key, was } });
+  }
+
+  #refuseMove(task: TaskRecord, tree: readonly TaskRecord[], place: TaskPlace): void {
     const handle = taskHandle(task);
     if (isClosedTask(task)) throw new TaskGraphRefusal(`${handle} is closed and cannot move.`);
     for (const member of tree) {
@@ -102,12 +142,12 @@ export class TaskMoves {
           part ? `${part}has a working copy.` : `${handle} has a working copy and cannot move.`,
         );
       }
-      this.#refuseWithoutRemote(member, project, repoId);
+      this.#refuseWithoutRemote(member, place);
     }
   }
 
   /** A task that asks for a pull request can't go where there is nothing to open one on. */
-  #refuseWithoutRemote(task: TaskRecord, project: ProjectRecord, repoId: string | null): void {
+  #refuseWithoutRemote(task: TaskRecord, { project, repoId }: TaskPlace): void {
     const ask = task.shape?.delivery_ask;
     const repo = this.#policies.repoOf({ repoId });
     if (task.repoId === repoId || !repo || repo.kind === 'personal' || repo.origin !== null) return;

@@ -15,6 +15,7 @@ export type TaskRepo = PolicyRepo & Pick<RepoView, 'id' | 'name' | 'projectId' |
 
 export interface TaskRepos {
   get(repoId: string): TaskRepo | undefined;
+  ofProject(projectId: string): readonly TaskRepo[];
 }
 
 export interface PoliciesOfTask extends TaskPolicies {

@@ -62,6 +62,7 @@ export class TaskService {
   readonly archive: TaskArchive;
   readonly projects: TaskProjects;
   readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge'>;
+  readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong'>;
   /** The lines that were written before anybody could listen. */
   readonly bootEvents: readonly TaskEvent[];
   readonly #writer: TaskWriter;
@@ -84,9 +85,10 @@ export class TaskService {
     this.projects = new TaskProjects(writer, repos);
     this.graph = new TaskGraph(writer, waits);
     this.#filing = new TaskFiling(writer, this.graph, this.projects);
-    const afterMerge = new AfterMerge(writer, this.graph, this.#filing);
+    const afterMerge = new AfterMerge(writer, this.graph, this.#filing, this.projects);
     this.#closes = new TaskCloses(writer, this.graph, policies, afterMerge);
-    this.#moves = new TaskMoves(writer, this.graph, policies);
+    this.#moves = new TaskMoves(writer, this.graph, policies, this.projects);
+    this.moves = this.#moves;
     this.#editor = new TaskEditor(writer, this.#moves);
     this.#tags = new TaskTags(writer);
     this.placement = new TaskPlacements(writer);
@@ -202,8 +204,9 @@ export class TaskService {
     return this.#moves.setParent(id, parentId, actor);
   }
 
-  moveToProject(id: string, projectId: string, actor: TaskActor): boolean {
-    return this.#moves.toProject(id, projectId, actor);
+  /** Moves a task to a project, or to one of its repositories where the project has several. */
+  moveToProject(id: string, projectOrRepoId: string, actor: TaskActor): boolean {
+    return this.#moves.toProject(id, projectOrRepoId, actor);
   }
 
   tagsOf(id: string): readonly TaskTagView[] {
@@ -266,7 +269,7 @@ export class TaskService {
   }
 }
 
-const NO_REPOS: TaskRepos = { get: () => undefined };
+const NO_REPOS: TaskRepos = { get: () => undefined, ofProject: () => [] };
 
 function refuseIncompleteRows(writer: TaskWriter): void {
   const count = writer.tasks.countMissingInvariants();

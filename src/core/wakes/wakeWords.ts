@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
+import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
 import { RETIRED_WORDS } from './retired.ts';
 import { SEAT_WORDS } from './seat.ts';
@@ -11,6 +12,7 @@ import type { SavedFacts } from './wake.ts';
 const families = {
   ...CAPTAIN_WORDS,
   ...JOB_WORDS,
+  ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...SEAT_WORDS,
   ...RETIRED_WORDS,

@@ -7,6 +7,7 @@ import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
 import { modelActions } from './models.ts';
 import { panelActions } from './panels.ts';
+import { projectActions } from './projects.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
 
@@ -20,6 +21,7 @@ const lines = {
   ...modelActions,
   ...accountActions,
   ...panelActions,
+  ...projectActions,
   ...showingActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

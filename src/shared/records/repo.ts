@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { forgeKindSchema } from '../forge/forgeKinds.ts';
 import { projectTagViewSchema } from './projectTags.ts';
-import { repoDeliverySchema, repoKindSchema } from './taskPolicies.ts';
+import { repoDeliverySchema, repoKindSchema, repoPolicyPatchSchema } from './taskPolicies.ts';
 import { RIGORS } from './workShape.ts';
 
 export const repoSetupKindSchema = z.enum(['init', 'clone', 'adopt']);
@@ -91,6 +91,27 @@ export const repoSetupSpecSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('adopt'), path: z.string(), name: z.string().optional(), ...joining }),
 ]);
 export type RepoSetupSpec = z.infer<typeof repoSetupSpecSchema>;
+
+/** What can be changed of a repository that is registered. */
+export const repoPatchSchema = repoPolicyPatchSchema.extend({
+  name: z.string().optional(),
+  origin: z.string().min(1).optional(),
+  /** Null clears it. */
+  scope: z.string().max(10_000).nullable().optional(),
+  /** False: pull requests merge without waiting for their checks. */
+  requireChecks: z.boolean().optional(),
+  /** In milliseconds; null for none. */
+  batchGap: z.int().min(0).nullable().optional(),
+});
+export type RepoPatch = z.infer<typeof repoPatchSchema>;
+
+/** Where new projects are made. */
+export const projectsFolderSchema = z.object({
+  path: z.string(),
+  /** False while it is the app's own folder of projects. */
+  custom: z.boolean(),
+});
+export type ProjectsFolder = z.infer<typeof projectsFolderSchema>;
 
 export const repoSetupAnswerSchema = z.object({
   repo: repoViewSchema,

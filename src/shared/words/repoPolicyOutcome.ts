@@ -1,5 +1,3 @@
-// Waits for the policies of projects.
-
 import { formatList } from '../i18n/language.ts';
 import {
   feedAsksFirst,

@@ -1,5 +1,3 @@
-// Waits for the policies of projects.
-
 import {
   feedCareQuick,
   feedCareReviewed,

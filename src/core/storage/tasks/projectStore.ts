@@ -2,7 +2,7 @@ import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, type Row, textColumn } from '../columns.ts';
 import { projectKeyFrom, SCRATCH_PROJECT } from '../projectKey.ts';
 import { prepared } from '../statements.ts';
-import { numberOrNull } from './savedFields.ts';
+import { numberOrNull, updateRow } from './savedFields.ts';
 
 /** What gives tasks their keys. */
 export interface ProjectRecord {
@@ -43,6 +43,12 @@ export class ProjectStore {
     const sql = 'INSERT INTO projects (id, key, name, created_at) VALUES (?, ?, ?, ?)';
     prepared(this.#db, sql).run(project.id, key, project.name, at);
     return { id: project.id, key, name: project.name, archivedAt: null };
+  }
+
+  /** Renames a project, puts it away at a time, or takes it back (null). Its key stays: closed tasks have it. */
+  update(id: string, patch: Partial<Pick<ProjectRecord, 'name' | 'archivedAt'>>): void {
+    const columns = { name: 'name', archivedAt: 'archived_at' };
+    updateRow(this.#db, 'projects', { column: 'id', value: id }, columns, patch);
   }
 
   /** The project's next task number. No number is given twice, also not one whose task moved away. */

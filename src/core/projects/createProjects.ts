@@ -1,0 +1,41 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { ProjectChanges } from './projectChanges.ts';
+import { RepoRegistry } from './repoRegistry.ts';
+
+export interface ProjectsGround {
+  readonly repos: RepoStore;
+  readonly tasks: TaskService;
+  readonly settings: SettingsStore;
+  readonly cards: Pick<CardService, 'hostCards'>;
+  readonly inbox: Pick<InboxStore, 'enqueueWake'>;
+  readonly paths: Pick<AppPaths, 'fleetDir' | 'worktreesDir'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+  readonly closing: AsyncDisposableStack;
+}
+
+/** The captain's projects on this computer. */
+export function createProjects(ground: ProjectsGround) {
+  const { repos, tasks, settings, cards, inbox, paths, ticker, broadcastEvent: emit, closing } = ground;
+  const stopping = new AbortController();
+  closing.defer(() => stopping.abort());
+  const { signal } = stopping;
+  const repoRegistry = new RepoRegistry({ repos, tasks, settings, ...paths, emit, now: ticker.now, signal });
+  const projectChanges = new ProjectChanges({
+    registry: repoRegistry,
+    repos,
+    tasks,
+    emit,
+    raiseCard: (card) => cards.hostCards.raiseHostCard(card),
+    tell: (wake) => inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'agent'),
+  });
+  return { repoRegistry, projectChanges };
+}

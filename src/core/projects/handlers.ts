@@ -1,0 +1,46 @@
+import type { ProjectView } from '../../shared/records/repo.ts';
+import { handlers } from '../dispatcher/handlers.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { ProjectChanges } from './projectChanges.ts';
+import type { RepoRegistry } from './repoRegistry.ts';
+
+export interface ProjectServices {
+  readonly repoRegistry: RepoRegistry;
+  readonly projectChanges: ProjectChanges;
+  readonly tasks: Pick<TaskService, 'changeProjectTags' | 'projects'>;
+}
+
+export function projectHandlers({ repoRegistry, projectChanges, tasks }: ProjectServices) {
+  return handlers({
+    'amx:repos:list': () => [...repoRegistry.list()],
+    'amx:repos:setup': (spec) => repoRegistry.setup(spec),
+    'amx:repos:configure': (id, patch) => repoRegistry.configure(id, patch),
+    'amx:repos:move': (target) => projectChanges.move(target),
+    'amx:repos:removal': (id) => ({ refusal: projectChanges.removalRefusal(id) ?? null }),
+    'amx:repos:remove': (id) => projectChanges.remove(id),
+    'amx:projects:list': () => projectViews(repoRegistry, tasks),
+    'amx:projects:rename': (id, name) => repoRegistry.renameProject(id, name),
+    'amx:projects:tags': (change) => tasks.changeProjectTags(change),
+    'amx:settings:projects-folder:get': () => repoRegistry.projectsFolder(),
+    'amx:settings:projects-folder:set': async (path) => {
+      await repoRegistry.setProjectsFolder(path);
+      return repoRegistry.projectsFolder();
+    },
+  });
+}
+
+/** Every project with its repositories and tags, also that of tasks without a repository. */
+function projectViews(
+  registry: Pick<RepoRegistry, 'list'>,
+  { projects }: ProjectServices['tasks'],
+): ProjectView[] {
+  const repos = Map.groupBy(registry.list(), ({ projectId }) => projectId);
+  return projects.list().map(({ id, key, name, archivedAt }) => ({
+    id,
+    key,
+    name,
+    repos: (repos.get(id) ?? []).map((repo) => repo.id),
+    archived: archivedAt !== null,
+    tags: [...projects.tags(id)],
+  }));
+}

@@ -1,0 +1,233 @@
+import { mkdir, realpath, stat } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { z } from 'zod';
+import type { KnownForgeHost } from '../../shared/forge/forgeKinds.ts';
+import {
+  projectsFolderWrong,
+  projectsGone,
+  projectsKeptHere,
+  projectsPersonalFixed,
+} from '../../shared/i18n/messages.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type {
+  ProjectsFolder,
+  RepoPatch,
+  RepoSetupAnswer,
+  RepoSetupSpec,
+  RepoView,
+} from '../../shared/records/repo.ts';
+import { repoConfiguredEvent } from '../../shared/records/taskPolicies.ts';
+import { currentActor } from '../actor.ts';
+import { PERSONAL_WORKSPACE_NAME } from '../common/paths.ts';
+import { unlessMissing } from '../common/unlessMissing.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
+import type { Setting } from '../storage/settings/setting.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { refuseSignInIn, withoutSignIn } from './address.ts';
+import { Fleet, projectName } from './fleet.ts';
+import { moveOrigin } from './originMove.ts';
+import { ProjectSetups, type SetupCheck } from './projectSetups.ts';
+import { Registrations } from './registrations.ts';
+import { beginRepository } from './repositories.ts';
+
+/** What the sign-ins to code hosts tell the registry. */
+export interface SignedInHosts {
+  readonly knownHosts: () => readonly KnownForgeHost[];
+  /** Renews the sign-in to a host where that is due, before git reaches the host. */
+  readonly freshSignIn: (host: string) => Promise<unknown>;
+}
+
+export interface RepoRegistryOptions {
+  readonly repos: RepoStore;
+  readonly tasks: Pick<TaskService, 'atomic' | 'projects'>;
+  readonly settings: Pick<SettingsStore, 'get' | 'set'>;
+  /** The app's own folder of projects. */
+  readonly fleetDir: string;
+  /** Where the tasks' working copies lie. */
+  readonly worktreesDir: string;
+  readonly emit: (event: ZwEvent) => void;
+  readonly now: () => number;
+  /** Ends clones when the app stops. */
+  readonly signal: AbortSignal;
+}
+
+const CHOSEN_FOLDER: Setting<string | null> = {
+  key: 'projects-folder',
+  schema: z.string().nullable(),
+  fallback: null,
+};
+
+/**
+ * The one record of the captain's repositories on this computer, and of the folder where new ones are made. Nothing here
+ * deletes a folder or a file of theirs.
+ */
+export class RepoRegistry {
+  readonly #options: RepoRegistryOptions;
+  readonly #fleet: Fleet;
+  readonly #registrations: Registrations;
+  readonly #setups: ProjectSetups;
+  #hosts: SignedInHosts = { knownHosts: () => [], freshSignIn: async () => {} };
+
+  constructor(options: RepoRegistryOptions) {
+    this.#options = options;
+    const knownHosts = () => this.#hosts.knownHosts();
+    this.#fleet = new Fleet(options.fleetDir, () => this.list().map(({ name }) => name));
+    this.#registrations = new Registrations({ ...options, knownHosts });
+    this.#setups = new ProjectSetups({
+      fleet: this.#fleet,
+      repos: () => this.list(),
+      projectsFolder: () => this.projectsFolder().path,
+      registrations: this.#registrations,
+      signal: options.signal,
+      knownHosts,
+      freshSignIn: (host) => this.#hosts.freshSignIn(host),
+    });
+  }
+
+  /** Takes over what the sign-ins to code hosts know; until then only the public hosts are known. */
+  useHosts(hosts: SignedInHosts): void {
+    this.#hosts = hosts;
+  }
+
+  /** Those added first come first. */
+  list(): readonly RepoView[] {
+    return this.#options.repos.list();
+  }
+
+  get(id: string): RepoView | undefined {
+    return this.#options.repos.get(id);
+  }
+
+  /** As `get`, but refuses an unknown repository in words for a person. */
+  mustGet(id: string): RepoView {
+    const repo = this.get(id);
+    if (repo === undefined) throw new Error(projectsGone());
+    return repo;
+  }
+
+  /** A repository that can be changed, moved and removed, which the personal workspace can't. */
+  changeable(id: string): RepoView {
+    const repo = this.mustGet(id);
+    if (repo.kind === 'personal') throw new Error(projectsPersonalFixed());
+    return repo;
+  }
+
+  /** What a setup would do. It refuses as the setup would, and makes nothing. */
+  check(spec: RepoSetupSpec): Promise<SetupCheck> {
+    return this.#setups.check(spec);
+  }
+
+  async setup(spec: RepoSetupSpec): Promise<RepoSetupAnswer> {
+    const answer = await this.#setups.setup(spec);
+    if (answer.created) this.#tell(answer.repo, spec.kind);
+    return answer;
+  }
+
+  async configure(id: string, patch: RepoPatch): Promise<RepoView> {
+    const { repos, tasks, now, emit } = this.#options;
+    const { name: typed, origin, requireChecks, ...choices } = patch;
+    const before = this.changeable(id);
+    const name = typed === undefined ? before.name : projectName(typed);
+    if (name !== before.name) await this.#giveName(before, name);
+    if (origin !== undefined && origin !== before.origin) await this.#giveOrigin(before, origin);
+    const { noChecks = { at: now() } } = this.mustGet(id);
+    const after = tasks.atomic(() => {
+      const checks = requireChecks === undefined ? {} : { noChecks: requireChecks ? null : noChecks };
+      const changed = repos.update(id, { ...choices, ...checks });
+      tasks.projects.followRepos(changed.projectId);
+      return changed;
+    });
+    emit(repoConfiguredEvent(after));
+    return after;
+  }
+
+  /** Forgets a repository and its name in the app's folder of projects. Its own folder stays as it is. */
+  async unregister(id: string): Promise<void> {
+    const repo = this.changeable(id);
+    this.#registrations.remove(repo);
+    await this.#fleet.leave(repo.name);
+    this.#tell(repo, 'remove');
+  }
+
+  projectsFolder(): ProjectsFolder {
+    const chosen = this.#options.settings.get(CHOSEN_FOLDER);
+    return { path: chosen ?? this.#fleet.root, custom: chosen !== null };
+  }
+
+  /** Has new projects made in this folder; null is the app's own again. */
+  async setProjectsFolder(path: string | null): Promise<void> {
+    const folder = path !== null && isAbsolute(path) ? await unlessMissing(realpath(path)) : undefined;
+    const isFolder = folder !== undefined && (await stat(folder)).isDirectory();
+    if (path !== null && !isFolder) throw new Error(projectsFolderWrong({ path }));
+    const own = await unlessMissing(realpath(this.#fleet.root));
+    this.#options.settings.set(CHOSEN_FOLDER, folder === undefined || folder === own ? null : folder);
+  }
+
+  /** Chooses the computer that a project's tasks run on; null is this one. */
+  setRunsOn(id: string, computerId: string | null): RepoView {
+    const { repos, emit } = this.#options;
+    const { name, origin } = this.changeable(id);
+    // Another computer gets the project from where it lives.
+    if (computerId !== null && origin === null) throw new Error(projectsKeptHere({ name }));
+    const changed = repos.update(id, { runsOn: computerId });
+    emit(repoConfiguredEvent(changed));
+    return changed;
+  }
+
+  /** Names a project of several repositories. One that has a single repository goes by that one's name. */
+  async renameProject(
+    id: string,
+    typed: string,
+  ): Promise<{ readonly id: string; readonly name: string; readonly was: string }> {
+    const { repos, tasks, emit } = this.#options;
+    const project = tasks.projects.get(id);
+    const [first, ...more] = repos.ofProject(id);
+    if (project === undefined || first === undefined) throw new Error(projectsGone());
+    const was = project.name;
+    if (more.length === 0) return { id, name: (await this.configure(first.id, { name: typed })).name, was };
+    const name = projectName(typed);
+    tasks.projects.rename(id, name);
+    emit(repoConfiguredEvent(first));
+    return { id, name, was };
+  }
+
+  /** The personal workspace, registered when it is first needed, together with its project. */
+  async ensurePersonal(project: { readonly key?: string } = {}): Promise<RepoView> {
+    const there = () => this.list().find(({ kind }) => kind === 'personal');
+    const path = join(this.#fleet.root, PERSONAL_WORKSPACE_NAME);
+    if (there() === undefined) {
+      await mkdir(path, { recursive: true, mode: 0o700 });
+      await beginRepository(path);
+    }
+    const personal = { kind: 'personal', autonomy: true, name: PERSONAL_WORKSPACE_NAME, path } as const;
+    return there() ?? this.#registrations.add({ ...personal, origin: null }, project);
+  }
+
+  async #giveName({ id, name, path }: RepoView, wanted: string): Promise<void> {
+    const release = await this.#fleet.takeFor(wanted, path);
+    try {
+      await this.#fleet.enter(wanted, path);
+      this.#options.repos.update(id, { name: wanted });
+      await this.#fleet.leave(name);
+    } finally {
+      release();
+    }
+  }
+
+  async #giveOrigin({ id, path }: RepoView, typed: string): Promise<void> {
+    const address = typed.trim();
+    refuseSignInIn(address);
+    await moveOrigin(path, address, this.#options.worktreesDir);
+    const origin = withoutSignIn(address);
+    const host = this.#registrations.hostOf(origin);
+    this.#options.repos.update(id, { origin, host, contribution: null });
+  }
+
+  #tell({ id, name, path }: RepoView, kind: string): void {
+    const by = currentActor();
+    const actor = by?.kind === 'captain' || by?.kind === 'steerwright' ? { actor: by.kind } : {};
+    const panel = by?.kind === 'captain' && by.panel !== undefined ? { panel: by.panel } : {};
+    this.#options.emit({ type: 'repo_setup', repoId: id, name, path, kind, ...actor, ...panel });
+  }
+}

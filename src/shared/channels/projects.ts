@@ -1,0 +1,64 @@
+import { z } from 'zod';
+import { projectTagChangeResultSchema, projectTagChangeSchema } from '../records/projectTags.ts';
+import {
+  projectsFolderSchema,
+  projectViewSchema,
+  repoMoveResultSchema,
+  repoMoveTargetSchema,
+  repoPatchSchema,
+  repoSetupAnswerSchema,
+  repoSetupSpecSchema,
+  repoViewSchema,
+} from '../records/repo.ts';
+import { idSchema, noArguments } from './common.ts';
+import { type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
+
+const named = { id: z.string(), name: z.string() };
+
+export const projectRequests = {
+  'amx:repos:list': { request: noArguments, response: z.array(repoViewSchema), ...viewsRead },
+  'amx:repos:setup': {
+    request: z.tuple([repoSetupSpecSchema]),
+    response: repoSetupAnswerSchema,
+    ...viewsChange,
+  },
+  'amx:repos:configure': {
+    request: z.tuple([idSchema, repoPatchSchema]),
+    response: repoViewSchema,
+    ...viewsChange,
+  },
+  'amx:repos:move': {
+    request: z.tuple([repoMoveTargetSchema]),
+    response: repoMoveResultSchema,
+    ...viewsChange,
+  },
+  /** Why a repository can't be removed now, such as its open tasks. */
+  'amx:repos:removal': {
+    request: z.tuple([idSchema]),
+    response: z.object({ refusal: z.string().nullable() }),
+    ...viewsRead,
+  },
+  'amx:repos:remove': { request: z.tuple([idSchema]), response: z.object(named), ...viewsChange },
+  'amx:projects:list': { request: noArguments, response: z.array(projectViewSchema), ...viewsRead },
+  'amx:projects:rename': {
+    request: z.tuple([idSchema, z.string()]),
+    response: z.object({ ...named, was: z.string() }),
+    ...viewsChange,
+  },
+  'amx:projects:tags': {
+    request: z.tuple([projectTagChangeSchema]),
+    response: projectTagChangeResultSchema,
+    ...viewsChange,
+  },
+  'amx:settings:projects-folder:get': {
+    request: noArguments,
+    response: projectsFolderSchema,
+    ...viewsRead,
+  },
+  /** Null is the app's own folder again. */
+  'amx:settings:projects-folder:set': {
+    request: z.tuple([z.string().nullable()]),
+    response: projectsFolderSchema,
+    ...viewsChange,
+  },
+} as const satisfies RequestDeclarations;
