@@ -70,10 +70,14 @@ test('a sign-in failure is told from words that only sound like one', () => {
 
 test("spent credits are xAI's 402, and a lapsed refresh token is found beneath the runtime's own error", () => {
   assert.equal(isOutOfCreditsRefusal('xai', '402 Payment Required'), true);
+  assert.equal(isOutOfCreditsRefusal('xai', 'xai API error (402): {"message":"Spent."}'), true);
   assert.equal(isOutOfCreditsRefusal('openrouter', '402 Payment Required'), false);
   assert.equal(isOutOfCreditsRefusal('xai', '429 Too Many Requests'), false);
   const wrapped = (words: string) =>
     new Error('OAuth refresh failed for kimi-coding', { cause: new Error(words) });
   assert.equal(isLapsedRefresh(wrapped('Kimi Code token refresh unauthorized (status 401)')), true);
   assert.equal(isLapsedRefresh(wrapped('Kimi Code token refresh failed with status 503')), false);
+  assert.equal(isLapsedRefresh(wrapped('OpenAI Codex token refresh failed (401): refused')), true);
+  assert.equal(isLapsedRefresh(wrapped('401 Unauthorized: Bad credentials')), true);
+  assert.equal(isLapsedRefresh(wrapped('OpenAI Codex token refresh error: fetch failed')), false);
 });

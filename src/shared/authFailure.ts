@@ -44,7 +44,7 @@ export function classifyClaudeSignal(signals: ClaudeSignals): ClaudeReading {
 /** How providers and the in-process runtime word a missing or refused sign-in. */
 const AUTH_FAILURES: readonly RegExp[] = [
   /^(?:error: )?401\b/i,
-  /\b(?:http|status(?: code)?:?) 401\b/i,
+  /\b(?:http|status(?: code)?:?) 401\b|\bapi error \(401\)/i,
   /\b(?:authentication_error|invalid_api_key|invalid_authentication|token_expired|token_invalidated)\b/i,
   /\b(?:invalid x-api-key|invalid api key|incorrect api key|invalid bearer token)\b/i,
   /^(?:error: )?no api key (?:for|provided for|found for)\b/i,
@@ -57,16 +57,22 @@ export function isAuthFailureMessage(message: string): boolean {
   return AUTH_FAILURES.some((pattern) => pattern.test(message));
 }
 
+const OUT_OF_CREDITS = /^(?:error: )?402\b|\b(?:http|status(?: code)?:?) 402\b|\bapi error \(402\)/i;
+
 /** Whether a refusal says that an account's credits are spent: of the providers only xAI types that, as a 402. */
 export function isOutOfCreditsRefusal(providerId: string, message: string): boolean {
-  return providerId === 'xai' && /^(?:error: )?402\b|\b(?:http|status(?: code)?:?) 402\b/i.test(message);
+  return providerId === 'xai' && OUT_OF_CREDITS.test(message);
 }
+
+/** How providers refuse a refresh token, as the in-process runtime words it. */
+const LAPSED_REFRESH =
+  /\btoken refresh unauthorized\b|\binvalid_grant\b|\brefresh_token_(?:expired|invalidated|reused)\b|(?:^|\()401\b/i;
 
 /** Whether renewing a credential failed because its refresh token has lapsed: only a new sign-in helps then. */
 export function isLapsedRefresh(failure: unknown): boolean {
   for (let error = failure; error !== undefined && error !== null; ) {
     const words = error instanceof Error ? error.message : String(error);
-    if (/\btoken refresh unauthorized\b|\binvalid_grant\b/i.test(words)) return true;
+    if (LAPSED_REFRESH.test(words)) return true;
     error = error instanceof Error ? error.cause : undefined;
   }
   return false;

@@ -17,7 +17,7 @@ export interface VendorAccount {
 const HOUR_S = 3_600;
 
 /**
- * The vendors' usage addresses on loopback, each in its own form. A credential that no account has is refused, as one that
+ * The vendors' usage addresses on loopback, each in its own form, and one that renews sign-ins. A credential that no account has is refused, as one that
  * was revoked.
  */
 export class Vendors {
@@ -82,6 +82,8 @@ interface Usage {
 }
 
 const USAGE: Readonly<Record<string, Usage>> = {
+  // Whoever asks for a new sign-in is refused.
+  'auth.openai.com': { path: '/oauth/token', bodyOf: () => ({}) },
   'chatgpt.com': {
     path: '/backend-api/wham/usage',
     bodyOf: ({ left: [session = 100, week = 100] = [], credits }) => ({

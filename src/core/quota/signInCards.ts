@@ -38,7 +38,10 @@ export function needsReauthTargets({ providers }: QuotaSnapshotView): readonly N
   return [...new Map(targets.map((target) => [target.accountId, target])).values()];
 }
 
-/** Keeps one card up for each such account, and takes it down once the account has recovered. */
+/**
+ * Keeps one card up for each such account, and takes it down once the account has recovered. A reading that failed leaves
+ * its card as it is.
+ */
 export function syncNeedsReauthCards(
   snapshot: QuotaSnapshotView,
   cards: SignInCards,
@@ -49,10 +52,12 @@ export function syncNeedsReauthCards(
     const body = needsReauthCopy(providerName, labelOf(accountId) ?? accountLabel);
     cards.hostCards.addAuthDecisionCard(cardId, providerName, body, { restoreAccountId: accountId });
   }
-  const needed = new Set(targets.map(({ cardId }) => cardId));
   for (const { id } of cards.snapshot()) {
-    const isOver = accountIdFromNeedsReauthCard(id) !== undefined && !needed.has(id);
-    if (isOver) cards.hostCards.clearAuthDecisionCard(id);
+    const accountId = accountIdFromNeedsReauthCard(id);
+    if (accountId === undefined) continue;
+    const row = snapshot.providers.find((one) => one.accountId === accountId);
+    const hasRecovered = row === undefined || row.status === 'ok' || row.status === 'not_measured';
+    if (hasRecovered) cards.hostCards.clearAuthDecisionCard(id);
   }
 }
 
