@@ -11,7 +11,7 @@ const ROUNDS = 5;
 /** How long it takes to know what the accounts have left. */
 export default async function* (): AsyncGenerator<Figure> {
   await using closing = new AsyncDisposableStack();
-  const vendors = await Vendors.start({ after: (end) => closing.defer(async () => void (await end?.())) });
+  const vendors = await Vendors.start({ after: (end) => closing.defer(() => void end()) });
   const providers = [
     ['openai-codex', 'codex'],
     ['anthropic-claude', 'claude'],

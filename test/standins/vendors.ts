@@ -1,6 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { TestContext } from 'node:test';
 import { answerFor } from './outsideFetch.ts';
 
 /** How a vendor sees the account that a credential belongs to. */
@@ -29,7 +28,7 @@ export class Vendors {
   isDown = false;
   readonly #closing: (() => void)[] = [];
 
-  static async start(t: Pick<TestContext, 'after'>): Promise<Vendors> {
+  static async start(t: { readonly after: (end: () => unknown) => void }): Promise<Vendors> {
     const vendors = new Vendors();
     t.after(() => vendors.close());
     for (const [host, answer] of Object.entries(USAGE)) {

@@ -1,5 +1,6 @@
 import { settingFrom } from '../../shared/common/environment.ts';
 import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
+import type { QuotaSnapshotView } from '../../shared/records/quota.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -73,12 +74,15 @@ export function createQuota(ground: QuotaGround) {
     quota.close();
     ended.abort();
   });
+  const catalogFor = ({ providers, generatedAt }: QuotaSnapshotView) =>
+    buildModelsCatalog(models(), providers, generatedAt, now());
   const saved = settingFrom(process.env, 'QUOTA_FIXTURE_DIR');
   const quota: QuotaService = new QuotaService({
     read: saved ? savedReading(saved) : readVendors,
     kept: quotaSnapshots,
     broadcast: (snapshot) => events.emit('amx:quota', snapshot),
-    catalogFor: ({ providers, generatedAt }) => buildModelsCatalog(models(), providers, generatedAt, now()),
+    // A saved reading brings its own.
+    ...(!saved && { catalogFor }),
     servesOnCredits: (accountId) => accounts.servesOnCredits(accountId),
   });
   const levelsOf: ModelSlots['levelsOf'] = (model) => modelSlots.levelsOf(model);

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { testFolder } from '../../../test/standins/testCore.ts';
 import { XAI_PROVIDER_ID } from '../../shared/providers.ts';
 import type { CutOff } from '../../shared/records/event.ts';
 import type { QuotaProviderView, QuotaSnapshotView } from '../../shared/records/quota.ts';
 import { buildModelsCatalog } from './modelsCatalog.ts';
 import type { RefreshReason } from './quota.ts';
 import { QuotaService, type QuotaServiceOptions } from './quotaService.ts';
+import { savedReading } from './savedReading.ts';
 import { heldAgainst } from './spentAllowance.ts';
 
 const NOW = 1_800_000_000_000;
@@ -140,4 +144,13 @@ test("only xAI's spent credits are held against the reading's reset", () => {
   assert.equal(held(spent, 'anthropic-claude', reading(0, NOW + 5)), undefined);
   assert.equal(held({ ...spent, resetsAt: NOW + 9 }, 'xai', reading(0, NOW + 5)), undefined);
   assert.equal(held({ class: 'refused' }, 'xai', reading(0, NOW + 5)), undefined);
+});
+
+test('a saved reading is shown as it was saved', async (t) => {
+  const folder = testFolder(t);
+  const catalog = buildModelsCatalog([{ provider: 'xai', id: 'grok-1', name: 'Old' }], [], '2020-01-01');
+  const saved = { snapshot: reading(42), catalog };
+  writeFileSync(join(folder, 'snapshot.json'), JSON.stringify(saved.snapshot));
+  writeFileSync(join(folder, 'models.json'), JSON.stringify(catalog));
+  assert.deepEqual(await savedReading(folder)(), saved);
 });
