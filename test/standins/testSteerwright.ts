@@ -86,6 +86,7 @@ export class TestSteerwright {
         }),
         sessionsDir: join(folder, 'sessions'),
         readSignIn: async () => {},
+        readAllowance: async () => {},
         recordDecision: (decision) => void this.decisions.push(decision),
         ...this.#seat,
       },

@@ -10,7 +10,10 @@ import { type QuotaAccount, type QuotaAuth, type QuotaRenewal, unread } from './
 import type { QuotaCredential, RowOutcome } from './vendors/vendorReading.ts';
 
 export interface AccountCredentialsOptions {
-  readonly vault: Pick<AccountVault, 'get' | 'list' | 'noteCredentialRead' | 'renew' | 'resolveForQuota'>;
+  readonly vault: Pick<
+    AccountVault,
+    'get' | 'health' | 'list' | 'noteCredentialRead' | 'renew' | 'resolveForQuota'
+  >;
   /** The folder of the computer's Claude login. */
   readonly claudeConfigDir: string;
   readonly keychain?: HostKeychain | undefined;
@@ -40,17 +43,16 @@ export class AccountCredentials implements Required<QuotaAuth> {
     this.#missing.delete(accountId);
     const claudeDir = this.#claudeStoreDirOf(accountId);
     if (claudeDir !== undefined) return this.#claudeCredential(accountId, claudeDir, allowPrompt);
+    const { vault } = this.#options;
     try {
-      return await this.#options.vault.resolveForQuota(accountId);
+      // A renewal that was refused for good isn't asked for again and again.
+      const { state } = await vault.health(accountId);
+      if (state !== 'needs_reauth') return await vault.resolveForQuota(accountId);
     } catch (error) {
       if (!isLapsedRefresh(error)) throw error;
-      this.#missing.set(accountId, {
-        status: 'auth_required',
-        reason: REFRESH_TOKEN_LAPSED,
-        windows: [],
-      });
-      return undefined;
     }
+    this.#missing.set(accountId, { status: 'auth_required', reason: REFRESH_TOKEN_LAPSED, windows: [] });
+    return undefined;
   };
 
   readonly unresolved = (accountId: string): RowOutcome =>

@@ -135,6 +135,7 @@ test("an account's credential is its own, and Claude's is the computer's login",
   });
   let renewal: RenewalOutcome | Error = { outcome: 'unchanged' };
   const read: unknown[] = [];
+  let isLapsed = false;
   const credentials = new AccountCredentials({
     vault: {
       list: () => [
@@ -145,7 +146,9 @@ test("an account's credential is its own, and Claude's is the computer's login",
       ],
       get: (id) => record(id, id === 'c' ? 'anthropic-claude' : 'kimi-coding'),
       noteCredentialRead: (...noted) => void read.push(noted[2]),
+      health: async () => ({ state: isLapsed ? 'needs_reauth' : 'healthy' }),
       resolveForQuota: async () => {
+        assert(!isLapsed, 'its provider is left alone');
         throw lapsed;
       },
       renew: async () => {
@@ -164,6 +167,9 @@ test("an account's credential is its own, and Claude's is the computer's login",
     ],
   );
   const resolve = (accountId: string) => credentials.resolve(accountId, { allowPrompt: false });
+  assert.equal(await resolve('k'), undefined);
+  assert.equal(credentials.unresolved('k').reason, 'refresh_token_lapsed');
+  isLapsed = true;
   assert.equal(await resolve('k'), undefined);
   assert.equal(credentials.unresolved('k').reason, 'refresh_token_lapsed');
   assert.deepEqual([await resolve('c'), credentials.unresolved('c').status], [undefined, 'unavailable']);

@@ -330,12 +330,7 @@ test('a login that is off is no sign-in to ask for, and a client that was missin
   assert.equal(home.served(home.claude).length, 1);
 });
 
-test('an allowance is read again on request, where anybody can read it', async (t) => {
-  const bare = new TestSteerwright(t);
-  await afterTurn(bare, spentUntil(bare.tasks.now + HOUR_MS));
-  await assert.rejects(bare.press(SPENT, 'recheck-allowance'), /can't read allowances yet/);
-  assert.deepEqual(Object.keys(bare.cards), [SPENT]);
-
+test('an allowance is read again on request', async (t) => {
   const read: string[] = [];
   const home = new TestSteerwright(t, {
     readAllowance: async (accountId) => {

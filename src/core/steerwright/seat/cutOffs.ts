@@ -1,5 +1,4 @@
 import {
-  steerwrightAllowanceUnread,
   steerwrightAnswersAgain,
   steerwrightMovedOnGone,
   steerwrightMovedOnPaused,
@@ -10,7 +9,6 @@ import type { AccountReader } from '../../accounts/accountReader.ts';
 import { cutOffBehind, noteFailedTurn } from '../../accounts/failedTurn.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
 import { STEERWRIGHT_MOVE_BACK_CARD_ID } from '../../cards/hostCards.ts';
-import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TurnFailure } from '../turn.ts';
@@ -40,7 +38,7 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   /** Reads anew how an account's sign-in and its client stand. */
   readonly readSignIn: (accountId: string) => Promise<unknown>;
   /** Reads what is left of an account's allowance anew. */
-  readonly readAllowance?: ((accountId: string) => Promise<void>) | undefined;
+  readonly readAllowance: (accountId: string) => Promise<void>;
   /** Weighs a saved reset for an account whose allowance is spent. */
   readonly savedResetsSpent?: ((accountId: string) => void) | undefined;
 }
@@ -135,7 +133,6 @@ export class SeatCutOffs {
     const { readAllowance, readSignIn } = this.#options;
     const { accountId, pause } = this.#stop() ?? {};
     const read = pause?.class === 'no_headroom' ? readAllowance : readSignIn;
-    if (read === undefined) throw new CardChoiceUnavailableError(steerwrightAllowanceUnread());
     return {
       afterwards: async () => {
         if (accountId !== undefined) await read(accountId);
