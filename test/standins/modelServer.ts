@@ -35,7 +35,11 @@ type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
 export class ModelServer {
   readonly requests: ModelRequest[] = [];
   readonly #next: Answering[] = [];
-  readonly #server = createServer((request, response) => void this.#serve(request, response));
+  /** On a busy computer a client could send into a connection that idled too long. */
+  readonly #server = createServer(
+    { keepAliveTimeout: 0 },
+    (request, response) => void this.#serve(request, response),
+  );
   /** Answers what has no answer of its own. */
   otherwise: Answering = () => 'Aye.';
   /** Whether it answers on Ollama's own paths. */

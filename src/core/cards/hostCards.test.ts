@@ -4,7 +4,10 @@ import { TestCards } from '../../../test/standins/testCards.ts';
 import { labelOf, titleOf } from '../../shared/cards/words.ts';
 import { inLanguage } from '../../shared/i18n/language.ts';
 import { said } from '../../shared/i18n/said.ts';
+import { loadLanguage } from '../../shared/i18n/speakLanguage.ts';
 import { provenanceLines, requiredActionProvenance, savedResetsWords } from './hostCardWords.ts';
+
+await loadLanguage('en-XA');
 
 test('a pause is offered once, and anew only when it shows something else', (t) => {
   const world = new TestCards(t);

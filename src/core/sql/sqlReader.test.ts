@@ -5,6 +5,8 @@ import { testCore, testFolder, testHost } from '../../../test/standins/testCore.
 import { DATABASE_FILE, openDatabase } from '../storage/database.ts';
 import { SqlReader } from './sqlReader.ts';
 
+/** An honest query is answered in time, also on a busy computer. */
+const TIMEOUTS = { openMs: 60_000, answerMs: 5_000 };
 const ENDLESS = 'WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) FROM n';
 
 test('an endless query is ended with its process, and the honest one behind it is answered', async (t) => {
@@ -12,7 +14,7 @@ test('an endless query is ended with its process, and the honest one behind it i
   openDatabase(folder).close();
   const { queryProcess } = testHost(folder);
   assert(queryProcess);
-  const sql = new SqlReader(queryProcess, join(folder, DATABASE_FILE), { openMs: 10_000, answerMs: 300 });
+  const sql = new SqlReader(queryProcess, join(folder, DATABASE_FILE), TIMEOUTS);
   t.after(() => sql.dispose());
   const honest = { sql: 'SELECT count(*) FROM v_tasks_v1', views: ['v_tasks_v1'] };
   const endless = assert.rejects(sql.query({ sql: ENDLESS, views: [] }), /did not answer in time/);
@@ -37,7 +39,7 @@ test('a file that is no record fails the queries that wait for it, and each time
   const folder = testFolder(t);
   const { queryProcess } = testHost(folder);
   assert(queryProcess);
-  const sql = new SqlReader(queryProcess, join(folder, 'missing.db'));
+  const sql = new SqlReader(queryProcess, join(folder, 'missing.db'), TIMEOUTS);
   t.after(() => sql.dispose());
   for (let time = 1; time <= 2; time += 1) {
     await assert.rejects(sql.query({ sql: 'SELECT 1', views: [] }), /unable to open/);

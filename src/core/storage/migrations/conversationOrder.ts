@@ -24,6 +24,15 @@ export const conversationOrder: readonly Migration[] = [
     END;
     CREATE TRIGGER IF NOT EXISTS card_replies_placed AFTER INSERT ON card_messages WHEN new.who = 'captain' BEGIN
       INSERT INTO conversation_rounds (id) VALUES ('reply:' || new.id) ON CONFLICT DO NOTHING;
+    END;
+    CREATE TRIGGER IF NOT EXISTS captain_asks_removed AFTER DELETE ON captain_asks BEGIN
+      DELETE FROM conversation_rounds WHERE id = old.id;
+    END;
+    CREATE TRIGGER IF NOT EXISTS card_choices_removed AFTER DELETE ON card_observations BEGIN
+      DELETE FROM conversation_rounds WHERE id = 'choice:' || old.id;
+    END;
+    CREATE TRIGGER IF NOT EXISTS card_replies_removed AFTER DELETE ON card_messages BEGIN
+      DELETE FROM conversation_rounds WHERE id = 'reply:' || old.id;
     END`,
   ),
 ];
