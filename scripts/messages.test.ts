@@ -35,6 +35,7 @@ test('messages speak each language, and English where a translation is missing',
   assert.equal(words('en', 'shopOdd', { fill: 'x' }), 'A `tick`, $x \\ "two"\nlines */');
   assert.equal(words('en-XA', 'shopSkipped'), '[Šķîþþéð ~~~]');
   assert.equal(words('ar-XB', 'shopOpen', { name: 'Ada' }), 'Ada\u202e is open\u202c');
+  assert.equal(words('ar', 'shopOpen', { name: 'Ada' }), '\u2066Ada is open\u2069');
   const cases: readonly (readonly [string, number, string])[] = [
     ['en', 1, '1 item in A'],
     ['en', 1200, '1,200 items in A'],

@@ -3,7 +3,7 @@ import {
   type CatalogLanguage,
   languageFormatTag,
   SOURCE_LANGUAGE,
-} from '../../src/shared/i18n/language.ts';
+} from '../../src/shared/i18n/catalogLanguages.ts';
 import { accented, rightToLeft } from './pseudoLanguages.ts';
 import type { Message } from './sources.ts';
 import { mapWording, type Template, type Wording } from './wording.ts';
@@ -18,18 +18,23 @@ export function catalogFiles(messages: readonly Message[]): Readonly<Record<stri
   const filled = messages.filter(({ fills }) => fills.length > 0);
   const counted = messages.filter((message) => message.counted);
   const translations = OTHER_LANGUAGES.map((language) => [`${language}.js`, translation(messages, language)]);
+  const isComplete = (language: CatalogLanguage) =>
+    language === SOURCE_LANGUAGE || messages.every((message) => wordingIn(language, message));
   return {
     ...Object.fromEntries(translations),
     'translations.js': `export const TRANSLATIONS = {
 ${OTHER_LANGUAGES.map((language) => `  '${language}': () => import('./${language}.js'),\n`).join('')}};
+export const COMPLETE_LANGUAGES = ${JSON.stringify(CATALOG_LANGUAGES.filter(isComplete))};
 `,
     'translations.d.ts': `/** What a language words, by the names of the messages. */
 export type Translation = Readonly<Record<string, (fills: object | undefined) => string>>;
 /** Brings a language's words. */
 export declare const TRANSLATIONS: Readonly<Record<string, () => Promise<{ readonly WORDS: Translation }>>>;
+/** The languages that word every message. */
+export declare const COMPLETE_LANGUAGES: readonly string[];
 `,
     'catalog.js': `import { formatNumber, pluralCategory } from '../formats.ts';
-import { translated } from '../translated.ts';
+import { translated, untranslated } from '../translated.ts';
 ${messages.map(messageFunction).join('')}`,
     'catalog.d.ts': `${messages.map(messageDeclaration).join('')}export {};\n`,
     'fills.js': `export const MESSAGE_FILLS = {
@@ -48,7 +53,7 @@ function messageFunction(message: Message): string {
   const fills = message.fills.length > 0 ? 'fills' : '';
   const translation = `translated('${message.name}'${fills && ', fills'})`;
   return `export function ${message.name}(${fills}) {
-  return ${translation} ?? ${words(message, message.english, SOURCE_LANGUAGE)};
+  return ${translation} ?? untranslated(${words(message, message.english, SOURCE_LANGUAGE)});
 }
 `;
 }

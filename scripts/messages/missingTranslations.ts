@@ -1,4 +1,4 @@
-import { languageForModels } from '../../src/shared/i18n/language.ts';
+import { languageForModels } from '../../src/shared/i18n/catalogLanguages.ts';
 import { type Message, TRANSLATIONS } from './sources.ts';
 
 /** What each language still lacks, by area. */

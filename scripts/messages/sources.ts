@@ -7,7 +7,7 @@ import {
   isPseudoLanguage,
   languageFormatTag,
   SOURCE_LANGUAGE,
-} from '../../src/shared/i18n/language.ts';
+} from '../../src/shared/i18n/catalogLanguages.ts';
 import { repeatedKeys } from './repeatedKeys.ts';
 import { fillsOf, parseTemplate, type Template, type Wording } from './wording.ts';
 

@@ -12,8 +12,8 @@ import { AppDatabase, DATABASE_FILE, DATABASE_VERSION, openDatabase } from './st
 
 test('what was changed is there after the next start, in the same process', async (t) => {
   const host = testHost(testFolder(t));
-  const first = await startCore(host, { computerLanguage: 'de' });
-  assert.equal(currentLanguage(), 'de');
+  const first = await testCore(t, host, { computerLanguage: 'ar' });
+  assert.equal(currentLanguage(), 'en', 'a language that lacks words is not followed');
   assert.equal((await first.dispatch('amx:settings:keys:get', [])).saved.preset, 'vim');
   const look = await first.dispatch('amx:settings:appearance:get', []);
   await first.dispatch('amx:settings:appearance:set', [{ ...look, theme: 'light', language: 'ja' }]);
@@ -22,7 +22,7 @@ test('what was changed is there after the next start, in the same process', asyn
   await Promise.all([first.dispose(), first.dispose()]);
   await assert.rejects(first.dispatch('amx:settings:appearance:get', []), /has stopped/);
 
-  const second = await testCore(t, host, { computerLanguage: 'de' });
+  const second = await testCore(t, host, { computerLanguage: 'ar' });
   assert.equal(currentLanguage(), 'ja', 'the saved choice wins over the computer');
   assert.equal((await second.dispatch('amx:settings:appearance:get', [])).theme, 'light');
   assert.equal((await second.dispatch('amx:settings:summary-point:get', [])).point, 200_000);

@@ -6,6 +6,16 @@ export function computerLanguage(): string {
   return new Intl.NumberFormat().resolvedOptions().locale;
 }
 
+/** What the pages are told of it in their address, so that they speak as the program does. */
+export function languageForPages(packaged: boolean): string {
+  const asked = languageOverride(process.env, packaged);
+  const told = new URLSearchParams({
+    locale: computerLanguage(),
+    ...(asked !== undefined && { language: asked }),
+  });
+  return `?${told}`;
+}
+
 /** Speaks the computer's language until the person's own choice is read. */
 export function speakComputerLanguage(packaged: boolean): Promise<void> {
   return speakLanguage(chosenLanguage(languageOverride(process.env, packaged), [computerLanguage()]));

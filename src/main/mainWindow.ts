@@ -1,15 +1,20 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
+import { languageForPages } from './computerLanguage.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 
 const FIRST_SIZE = { width: 1280, height: 840 } as const;
 
 /** Opens the app's one main window. Its page waits for the answers of whoever comes to answer it. */
-export function openMainWindow(webView: Pick<WebView, 'openWindow'>, pages: string): Promise<WebWindow> {
+export function openMainWindow(
+  webView: Pick<WebView, 'openWindow'>,
+  pages: string,
+  packaged: boolean,
+): Promise<WebWindow> {
   return webView.openWindow({
-    address: WINDOW_PAGE,
+    address: WINDOW_PAGE + languageForPages(packaged),
     title: OWN_IDENTITY.name,
     size: FIRST_SIZE,
     pageScript: readFileSync(join(pages, 'preload.js'), 'utf8'),

@@ -6,6 +6,8 @@ import type { WindowApp } from './windowApp.ts';
 
 export interface OpenAppOptions {
   readonly webView: WebView;
+  /** An installed build, not a run from source. */
+  readonly packaged: boolean;
   /** What this computer gives the core; the windows add their notices. */
   readonly host: () => Promise<HostCapabilities>;
   readonly openPage: OpenPage;
@@ -24,10 +26,16 @@ export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'rela
  * Opens the app's window, and the core behind it. The browser starts first: while it does, there is time to load
  * everything else, and what the page asks meanwhile waits for it.
  */
-export async function openApp({ webView, host, openPage, pages }: OpenAppOptions): Promise<OpenedApp> {
+export async function openApp({
+  webView,
+  packaged,
+  host,
+  openPage,
+  pages,
+}: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
   webView.serveAddresses(serveOwnAddresses(pages, frames.promise));
-  const opening = openMainWindow(webView, pages);
+  const opening = openMainWindow(webView, pages, packaged);
   // Whoever waits for the window hears that it did not open.
   opening.catch(() => {});
   const { createWindowApp } = await import('./windowApp.ts');

@@ -25,6 +25,7 @@ async function openedWindow(t: TestContext) {
   const outside: string[] = [];
   const app = await openApp({
     webView,
+    packaged: true,
     pages: await makePages(),
     host: async () => testHost(join(folder, 'data')),
     openPage: async (address) => void outside.push(address),

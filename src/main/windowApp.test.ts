@@ -19,6 +19,7 @@ async function openedApp(t: TestContext) {
   const outside: string[] = [];
   const app = await openApp({
     webView,
+    packaged: true,
     pages,
     host: async () => testHost(join(folder, 'data')),
     openPage: async (address) => {

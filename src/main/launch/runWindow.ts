@@ -94,7 +94,8 @@ async function runWithWindow(
       const { linuxHost } = await import('../host/linuxHost.ts');
       return linuxHost(hostApp(program));
     };
-    app = await openApp({ webView, host, openPage: openOnScreen, pages: PAGES_FOLDER });
+    const { packaged } = program;
+    app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER });
   } catch (error) {
     return { exitCode: refuse([reasonOf(error)]) };
   }

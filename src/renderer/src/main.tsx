@@ -6,5 +6,5 @@ import { startShell } from './app/startShell.ts';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the app.');
-await startShell();
-createRoot(root).render(<App />);
+// Not awaited here: a language's words import from this module, and would wait for it while it waits for them.
+void startShell().then(() => createRoot(root).render(<App />));

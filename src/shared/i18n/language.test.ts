@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { COMPLETE_LANGUAGES } from './generated/translations.js';
 import {
+  CATALOG_LANGUAGES,
+  choosableLanguages,
   chosenLanguage,
   computerLanguage,
   currentLanguage,
@@ -37,20 +40,29 @@ test('the computer’s languages give the nearest one of the catalog', () => {
     [[], 'en'],
   ];
   for (const [preferred, language] of cases) {
-    assert.equal(computerLanguage(preferred), language, preferred.join());
+    assert.equal(computerLanguage(preferred, CATALOG_LANGUAGES), language, preferred.join());
   }
 });
 
 test('a saved choice wins over the computer, unless this build lacks it', () => {
   assert.equal(chosenLanguage('ja', ['de']), 'ja');
-  assert.equal(chosenLanguage(null, ['de']), 'de');
-  assert.equal(chosenLanguage('tlh', ['de']), 'de');
+  assert.equal(chosenLanguage(null, ['en-GB']), 'en');
+  assert.equal(chosenLanguage('tlh', ['en-GB']), 'en');
+});
+
+test('a language that lacks words is neither offered nor followed, and stays where it was chosen', () => {
+  const lacking = CATALOG_LANGUAGES.filter((tag) => !COMPLETE_LANGUAGES.includes(tag));
+  for (const tag of lacking) {
+    assert.ok(!choosableLanguages().includes(tag), tag);
+    assert.equal(chosenLanguage(undefined, [tag]), 'en');
+    assert.equal(chosenLanguage(tag, []), tag);
+  }
 });
 
 test('a run from source can be asked for any language of the catalog', () => {
   const environment = { AMBROVEX_LANGUAGE: 'en-XA' };
   assert.equal(chosenLanguage(languageOverride(environment, false), ['fr-CA']), 'en-XA');
-  assert.equal(chosenLanguage(languageOverride(environment, true), ['fr-CA']), 'fr');
+  assert.equal(chosenLanguage(languageOverride(environment, true), ['fr-CA']), 'en');
 });
 
 test('each change of language is told, until the listener is taken away', () => {

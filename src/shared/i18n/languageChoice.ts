@@ -6,6 +6,7 @@ import {
   isPseudoLanguage,
   SOURCE_LANGUAGE,
 } from './catalogLanguages.ts';
+import { COMPLETE_LANGUAGES } from './generated/translations.js';
 
 /** The saved choice of someone whose language follows the computer's. */
 export const FOLLOWS_COMPUTER = null;
@@ -29,9 +30,9 @@ export function likelySubtags(tag: string): LikelySubtags | undefined {
   }
 }
 
-/** The languages a person can pick. */
+/** The languages a person can pick: those that word everything. A choice that was saved stays, whatever it lacks. */
 export function choosableLanguages(): readonly CatalogLanguage[] {
-  return CATALOG_LANGUAGES.filter((tag) => !isPseudoLanguage(tag));
+  return CATALOG_LANGUAGES.filter((tag) => !isPseudoLanguage(tag) && COMPLETE_LANGUAGES.includes(tag));
 }
 
 /**
@@ -39,10 +40,13 @@ export function choosableLanguages(): readonly CatalogLanguage[] {
  * the same language and script, whatever the region, so that "pt-PT" reads Brazil's Portuguese and "zh-HK"
  * Traditional Chinese.
  */
-export function computerLanguage(preferred: readonly string[]): CatalogLanguage {
+export function computerLanguage(
+  preferred: readonly string[],
+  offered: readonly CatalogLanguage[] = choosableLanguages(),
+): CatalogLanguage {
   for (const tag of preferred) {
     const wanted = likelySubtags(tag);
-    const match = wanted && choosableLanguages().find((candidate) => sameWriting(candidate, wanted));
+    const match = wanted && offered.find((candidate) => sameWriting(candidate, wanted));
     if (match) return match;
   }
   return SOURCE_LANGUAGE;

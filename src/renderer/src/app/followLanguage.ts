@@ -1,11 +1,7 @@
 import { newestAnswer } from '../../../shared/common/newestAnswer.ts';
-import {
-  chosenLanguage,
-  languageDirection,
-  setComputerLocale,
-  setCurrentLanguage,
-} from '../../../shared/i18n/language.ts';
+import { languageDirection, setComputerLocale, setCurrentLanguage } from '../../../shared/i18n/language.ts';
 import { loadLanguage } from '../../../shared/i18n/speakLanguage.ts';
+import { LOCALE_HERE, languageHere } from '../common/languageHere.ts';
 import type { ShellStore } from '../state/shellStore.ts';
 
 /**
@@ -19,14 +15,14 @@ export async function followLanguage(
   const newest = newestAnswer();
   const speak = async () => {
     const counts = newest.begin();
-    const language = chosenLanguage(store.getState().appearance.language, navigator.languages);
+    const language = languageHere(store.getState().appearance.language);
     await loadLanguage(language);
     if (!counts()) return;
     setCurrentLanguage(language);
     root.lang = language;
     root.dir = languageDirection(language);
   };
-  setComputerLocale(navigator.language);
+  setComputerLocale(LOCALE_HERE);
   store.subscribe(({ appearance }, before) => {
     if (appearance.language !== before.appearance.language) void speak();
   });

@@ -3,7 +3,9 @@ import { after, test } from 'node:test';
 import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
+import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
 import { DEFAULT_SAVED_KEYMAP, presetKeymap } from '../../../shared/records/keymap.ts';
+import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 import type { LocalOrchestratorSetting } from '../../../shared/records/steerwrightSeat.ts';
 
 let keymap = presetKeymap('vim');
@@ -82,22 +84,26 @@ test('the keyboard steps through the sections, and Escape leads back to where it
   assert.equal(await person.read(selected('usage')), true, 'what is open over Settings closes first');
 });
 
-test('another language leaves the focus on its picker', async () => {
-  const { person, until } = await opened;
+test('a language that lacks words is shown where it was chosen, and another leaves the focus on its picker', async () => {
+  const { window, person, until } = await opened;
   await person.click('[data-settings-tab="appearance"]');
   const picker = 'document.querySelector("[data-setting=language] select")';
   await until(picker);
-  const speak = async (language: string) => {
-    await person.read(`(() => {
-      ${picker}.focus();
-      ${picker}.value = '${language}';
-      ${picker}.dispatchEvent(new Event('change', { bubbles: true }));
-    })()`);
-    await until(`document.documentElement.lang === '${language || 'en'}'`);
-    await until(`document.activeElement === ${picker}`);
-  };
-  await speak('de');
-  await speak('');
+  const offered = () => person.read(`[...${picker}.options].map(({ value }) => value).join()`);
+  assert.equal(await offered(), ',en');
+  window.push('amx:shell:preferences', {
+    appearance: { ...DEFAULT_APPEARANCE, language: 'ar' },
+    layout: DEFAULT_LAYOUT,
+    panels: { enabled: true, offReason: null },
+  });
+  await until(`document.documentElement.lang === 'ar' && ${picker}?.value === 'ar'`);
+  await person.read(`(() => {
+    ${picker}.focus();
+    ${picker}.value = '';
+    ${picker}.dispatchEvent(new Event('change', { bubbles: true }));
+  })()`);
+  await until(`document.documentElement.lang === 'en' && document.activeElement === ${picker}`);
+  assert.equal(await offered(), ',en');
 });
 
 test('Escape closes an open list, and what is typed to search, before it leaves', async () => {

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import {
   choosableLanguages,
-  chosenLanguage,
   computerLanguage,
   currentLanguage,
   isCatalogLanguage,
@@ -16,6 +15,7 @@ import {
   settingsSizeLine,
 } from '../../../../shared/i18n/messages.ts';
 import { DEFAULT_APPEARANCE, WINDOW_SIZES } from '../../../../shared/records/appearance.ts';
+import { LOCALE_HERE, languageHere } from '../../common/languageHere.ts';
 import { ChoicePills } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
@@ -65,7 +65,7 @@ const FOLLOWS = '';
 let pickerChanged = false;
 
 function notePickerChange(chosen: string): void {
-  pickerChanged = chosenLanguage(chosen || undefined, navigator.languages) !== currentLanguage();
+  pickerChanged = languageHere(chosen || undefined) !== currentLanguage();
 }
 
 function takePickerChange(): boolean {
@@ -78,7 +78,7 @@ function LanguageRow() {
   const [isBack] = useState(takePickerChange);
   const language = useShellStore(({ appearance }) => appearance.language ?? FOLLOWS);
   const error = useShellStore(({ appearanceErrors }) => appearanceErrors.language);
-  const own = ownLanguageName(computerLanguage(navigator.languages));
+  const own = ownLanguageName(computerLanguage([LOCALE_HERE]));
   const languages = choosableLanguages().map((tag) => ({ value: tag, label: ownLanguageName(tag) }));
   // One that no list offers, as for looking at the layout, still shows as what it is.
   const isOther = isCatalogLanguage(language) && !choosableLanguages().includes(language);
