@@ -24,6 +24,8 @@ import { createQuota } from './quota/createQuota.ts';
 import { startHomeQuota } from './quota/startHomeQuota.ts';
 import { startQuota } from './quota/startQuota.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
+import { createRouting } from './routing/createRouting.ts';
+import { startRouting } from './routing/startRouting.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSql } from './sql/createSql.ts';
 import { createSteerwright } from './steerwright/createSteerwright.ts';
@@ -65,6 +67,7 @@ export function createServices(ground: CoreGround) {
     .with(createActivity)
     .with(createModels, startModels)
     .with(createQuota, startQuota)
+    .with(createRouting, startRouting)
     .with(createTasks, startTasks)
     .with(createCards)
     .with(createProjects, startProjects)

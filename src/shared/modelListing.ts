@@ -30,6 +30,19 @@ export function vanishedFamilies<Model extends ServedModel>(
   return [...familyHeads(before)].flatMap(([family, head]) => (left.has(family) ? [] : head));
 }
 
+/** Those that no later generation of their line is among, whoever serves it. */
+export function newestOfEachLine<Model extends { readonly id: string }>(
+  models: readonly Model[],
+): readonly Model[] {
+  const heads = new Map<string, string>();
+  for (const { id } of models) {
+    const { line } = generationOf(id);
+    const head = heads.get(line);
+    if (head === undefined || isNewer(id, head)) heads.set(line, id);
+  }
+  return models.filter(({ id }) => !isNewer(heads.get(generationOf(id).line) ?? id, id));
+}
+
 /** A text that is the same for the same models, in whatever order they are listed. */
 export function catalogDigest(models: readonly ServedModel[]): string {
   return [...new Set(models.map(offeringKey))].sort().join('\n');

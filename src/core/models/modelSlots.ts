@@ -88,19 +88,23 @@ export class ModelSlots {
     return slotsIn(this.#saved(), model);
   }
 
-  /** The same, with the recommended levels standing in as long as no model is placed anywhere. */
-  levelsOf(model: ModelRef): readonly Slot[] {
+  /**
+   * Answers the same for as many models as are asked, from one look at what is saved, with the recommended levels
+   * standing in as long as no model is placed anywhere.
+   */
+  levels(): (model: ModelRef) => readonly Slot[] {
     const saved = this.#saved();
     const isEmpty = Object.values(saved.assignments).every((slots) => slots.length === 0);
-    return isEmpty ? starterSlotsOf(model) : slotsIn(saved, model);
+    return isEmpty ? starterSlotsOf : (model) => slotsIn(saved, model);
   }
 
   /** The given models at their levels, one row for each. */
   routable(models: readonly ModelRef[]): {
     readonly models: readonly (ModelRef & { readonly slot: Slot })[];
   } {
+    const levelsOf = this.levels();
     const rows = models.flatMap(({ provider, id }) =>
-      this.levelsOf({ provider, id }).map((slot) => ({ provider, id, slot })),
+      levelsOf({ provider, id }).map((slot) => ({ provider, id, slot })),
     );
     return { models: rows };
   }

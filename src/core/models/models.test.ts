@@ -110,13 +110,13 @@ test('what the person chose is never placed anew, also when a level is left empt
   assert.deepEqual(slots.reconcile(), []);
   assert.deepEqual([of(sol), of('openai-codex/gpt-6-luna')], [['low'], []]);
   const model = { provider: 'openai-codex', id: 'gpt-6.1-sol' };
-  assert.deepEqual(slots.levelsOf(model), ['low']);
+  assert.deepEqual(slots.levels()(model), ['low']);
   for (const id of STARTERS) {
     for (const slot of ['low', 'medium', 'high', 'premium'] as const) {
       slots.setSlotMembership(`openai-codex/${id}`, slot, false);
     }
   }
-  assert.deepEqual([slots.levelsOf(model), slots.slotsOf(model)], [['high'], []], 'the defaults stand in');
+  assert.deepEqual([slots.levels()(model), slots.slotsOf(model)], [['high'], []], 'the defaults stand in');
 
   const upgraded = slotsOver({
     version: 1,

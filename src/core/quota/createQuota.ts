@@ -24,7 +24,7 @@ import { vendorReaders } from './vendors/vendorReaders.ts';
 export interface QuotaGround {
   readonly host: Pick<HostCapabilities, 'keychain'>;
   readonly accounts: AccountVault;
-  readonly modelSlots: Pick<ModelSlots, 'levelsOf'>;
+  readonly modelSlots: Pick<ModelSlots, 'levels'>;
   readonly quotaSnapshots: QuotaSnapshotStore;
   readonly usage: Pick<UsageStore, 'monthlyAccountEstimate'>;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -86,6 +86,6 @@ export function createQuota(ground: QuotaGround) {
     ...(!saved && { catalogFor }),
     servesOnCredits: (accountId) => accounts.servesOnCredits(accountId),
   });
-  const levelsOf: ModelSlots['levelsOf'] = (model) => modelSlots.levelsOf(model);
-  return { quota, accountReadings, quotaGates: createQuotaGates({ accounts, levelsOf, quota, now }) };
+  const levels = () => modelSlots.levels();
+  return { quota, accountReadings, quotaGates: createQuotaGates({ accounts, levels, quota, now }) };
 }

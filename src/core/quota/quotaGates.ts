@@ -12,7 +12,7 @@ const LEVEL_PREFIX = 'bucket:';
 export interface QuotaGatesOptions {
   readonly accounts: Pick<AccountReader<unknown>, 'list' | 'connectedSync' | 'servesSync'> &
     Pick<AccountVault, 'modelsOf'>;
-  readonly levelsOf: (model: ModelRef) => readonly Slot[];
+  readonly levels: () => (model: ModelRef) => readonly Slot[];
   readonly quota: Pick<Quota, 'latest'>;
   readonly now: () => number;
 }
@@ -24,7 +24,7 @@ interface ScopedAccount {
 }
 
 /** What tasks wait for that go on once an allowance is back. */
-export function createQuotaGates({ accounts, levelsOf, quota, now }: QuotaGatesOptions): QuotaGates {
+export function createQuotaGates({ accounts, levels, quota, now }: QuotaGatesOptions): QuotaGates {
   const inScope = (ref: string): readonly ScopedAccount[] => {
     const usable = accounts.list().filter(({ enabled }) => enabled);
     if (!ref.startsWith(LEVEL_PREFIX)) {
@@ -33,6 +33,7 @@ export function createQuotaGates({ accounts, levelsOf, quota, now }: QuotaGatesO
     }
     const level = slotSchema.safeParse(ref.slice(LEVEL_PREFIX.length)).data;
     if (level === undefined) return [];
+    const levelsOf = levels();
     return usable.flatMap(({ id }) =>
       accounts
         .modelsOf(id)

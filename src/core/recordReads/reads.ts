@@ -1,5 +1,6 @@
 import type { UsageQuery, UsageTasksQuery } from '../../shared/records/usageSummary.ts';
 import type { StatementSource } from '../storage/statements.ts';
+import { placedWork } from '../storage/usage/placedWork.ts';
 import { usageSummary, usageTaskCosts, usageTasks } from '../storage/usage/usageReads.ts';
 import { selectClosedTasks, selectTasks } from './taskSearch.ts';
 
@@ -7,6 +8,7 @@ import { selectClosedTasks, selectTasks } from './taskSearch.ts';
 export const RECORD_READS = {
   tasks: selectTasks,
   closedTasks: selectClosedTasks,
+  placedWork,
   usageSummary: (db: StatementSource, query: UsageQuery) => usageSummary(db, query),
   usageTasks: (db: StatementSource, query: UsageTasksQuery) => usageTasks(db, query),
   usageTaskCosts: (db: StatementSource, query: UsageQuery) => usageTaskCosts(db, query),

@@ -11,6 +11,7 @@ import {
 } from '../../shared/records/usageSummary.ts';
 import { ReadingChild, type ReadingTimeouts } from '../common/readingChild.ts';
 import type { HostChildSpawner } from '../host.ts';
+import type { PlacedWorkFacts, PlacedWorkQuery } from '../storage/usage/placedWork.ts';
 import type { RecordInput, RecordRead, RecordReads } from './reads.ts';
 import type {
   ClosedTaskSearch,
@@ -23,6 +24,10 @@ export const RECORD_READER_TIMEOUTS: ReadingTimeouts = { openMs: 10_000, answerM
 
 const taskSelectionSchema = z.object({ ids: z.array(z.string()), total: z.int() });
 const closedTaskSearchSchema = z.object({ ids: z.array(z.string()) });
+const placedWorkSchema = z.object({
+  work: z.array(z.object({ taskId: z.string(), accountId: z.string() })),
+  samples: z.array(z.object({ accountId: z.string(), used: z.number() })),
+});
 
 /**
  * The reads that go through the whole history, answered in a process of their own. One that fails or takes too long
@@ -58,6 +63,10 @@ export class RecordReader {
 
   usageTaskCosts(query: UsageQuery): Promise<UsageTaskCosts> {
     return this.#ask('usageTaskCosts', query, usageTaskCostsSchema);
+  }
+
+  placedWork(query: PlacedWorkQuery): Promise<PlacedWorkFacts> {
+    return this.#ask('placedWork', query, placedWorkSchema);
   }
 
   dispose(): void {

@@ -1,17 +1,27 @@
-// Waits for the choice of a model for each task.
-
 import type { Slot } from '../../shared/records/modelSlotsView.ts';
+import type { CatalogModelView } from '../../shared/records/quota.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { ModelRef, ThinkingLevel } from '../session/contract.ts';
+import type { PlacedWork } from './placedWorkScores.ts';
 
 /** The models that one computer can serve, for a route over another computer than this one. */
 export interface RoutingPool {
   readonly available: readonly ModelRef[];
   /** Those of providers that the allowance catalog has no row for. */
   readonly unowned: readonly ModelRef[];
+  /** What that computer read of its own accounts, by model. */
+  readonly catalog: readonly CatalogModelView[];
+  /** The account there that serves each provider, and each model by its key. */
+  readonly accounts: ReadonlyMap<string, string>;
+  readonly modelAccounts: ReadonlyMap<string, string>;
+  /** The accounts there that list a model, by its key. */
+  readonly servedBy: ReadonlyMap<string, ReadonlySet<string>>;
+  /** One line that says whose models these are. */
+  readonly note: string;
 }
 
 export interface RouteOptions {
+  /** Served by another provider wherever one can. */
   readonly avoidProvider?: string;
   /** The turn carries pictures. */
   readonly images?: boolean;
@@ -23,7 +33,7 @@ export interface RouteOptions {
 
 /** Route options with what the record says of work that is placed already. */
 export interface PreparedRouteOptions extends RouteOptions {
-  readonly placed: object;
+  readonly placed: PlacedWork;
 }
 
 export interface RouteResult {
@@ -34,7 +44,7 @@ export interface RouteResult {
   readonly servedBucket: Slot;
   /** The rule that decided, such as "R8". */
   readonly rule: string;
-  /** A provider whose models of the asked level are held back, and why. */
+  /** The work got less than it asked for: a provider whose models would have served it is held back, and why. */
   readonly withheld?: { readonly provider: string; readonly reason: string };
   readonly reasons: readonly string[];
 }
@@ -42,7 +52,7 @@ export interface RouteResult {
 export interface RoutePreview {
   readonly result: RouteResult;
   readonly reasons: readonly string[];
-  /** Not finite when the choice has no rank. */
+  /** The lower, the better it serves the work. Not finite when the choice has no rank. */
   readonly preferenceRank: number;
   /** The task would wait for its level rather than start on the one that serves now. */
   readonly requiresReasoningWait: boolean;
@@ -76,12 +86,17 @@ export interface AccountPick {
 
 /** Which of a provider's accounts serves a task, as crew and decision models ask it. */
 export interface TaskAccounts {
-  /** Nothing when the provider has no accounts: the runtime's own configuration serves then. */
-  selectForSpawn(taskId: string, providerId: string): Promise<string | undefined>;
-  pickForSpawn(taskId: string, providerId: string): Promise<AccountPick>;
+  /**
+   * Nothing when the provider has no accounts: the runtime's own configuration serves then. With the model's id, only
+   * what bounds that model counts, and only accounts that list it.
+   */
+  selectForSpawn(taskId: string, providerId: string, modelId?: string): Promise<string | undefined>;
+  pickForSpawn(taskId: string, providerId: string, modelId?: string): Promise<AccountPick>;
+  /** The account stays unless it is gone, off, signed out or refused, or spent while another one can serve. */
   reselectForResume(
     taskId: string,
     accountId: string,
+    modelId?: string,
   ): Promise<{ readonly accountId?: string; readonly changed: boolean }>;
   /** The same value as long as what the accounts serve is unchanged. */
   servingState(): object;

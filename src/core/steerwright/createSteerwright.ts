@@ -37,7 +37,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly attachments: Attachments;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
-  readonly modelSlots: Pick<ModelChoice, 'levelsOf'>;
+  readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
   readonly repos: Pick<RepoStore, 'list'>;
@@ -76,7 +76,7 @@ export function createSteerwright(ground: SteerwrightGround) {
         models: listedFirst(
           accounts.availableModels().filter(({ provider }) => flagship.servesSteerwright(provider)),
         ),
-        levelsOf: (model) => modelSlots.levelsOf(model),
+        levelsOf: modelSlots.levels(),
         percentRemaining: allowanceByModel(quota.latestModels()),
       }),
       sessionsDir: paths.steerwrightSessionsDir,

@@ -1,4 +1,8 @@
+import { z } from 'zod';
+import { INTELLIGENCE_LEVELS, type IntelligenceLevel } from '../../shared/records/workShape.ts';
+import type { ModelRef } from '../session/contract.ts';
 import type { AppDatabase } from './appDatabase.ts';
+import { jsonColumn, numberColumn, type Row, textColumn } from './columns.ts';
 import { prepared } from './statements.ts';
 
 /** Which account serves a task or the steerwright, and why. */
@@ -10,6 +14,31 @@ export interface AccountDecision {
   readonly reasons: readonly string[];
   readonly facts?: object;
 }
+
+/** Which model a task runs on, and why. */
+export interface RoutingDecision {
+  readonly taskId: string;
+  /** Absent when no model could serve. */
+  readonly choice?: ModelRef | undefined;
+  /** The level that the work asked for, and the one that served. */
+  readonly bucket: IntelligenceLevel;
+  readonly served: IntelligenceLevel;
+  readonly rule: string;
+  readonly reasons: readonly string[];
+  /** The choice is the model that the captain named. */
+  readonly named?: true | undefined;
+  /** What became of each model that was weighed. */
+  readonly candidates?: readonly object[];
+}
+
+/** A decision that chose a model, as it was recorded. */
+export interface ChosenModel extends Omit<RoutingDecision, 'choice' | 'candidates'> {
+  readonly choice: ModelRef;
+  readonly at: number;
+}
+
+const routingFacts = z.object({ named: z.literal(true).optional() });
+const level = z.enum(INTELLIGENCE_LEVELS);
 
 /** The decisions that the app made for the captain, each with its reasons. */
 export class DecisionStore {
@@ -34,4 +63,71 @@ export class DecisionStore {
       ).run(at, taskId, facts === undefined ? null : JSON.stringify(facts));
     });
   }
+
+  recordRouting(decision: RoutingDecision): void {
+    const { taskId, choice, bucket, served, rule, reasons, named, candidates = [] } = decision;
+    const at = this.#now();
+    this.#db.writeSoon(() => {
+      prepared(
+        this.#db,
+        `INSERT INTO routing_decisions
+          (at, task_id, provider, model, bucket, served, rule, reasons_json, facts_json)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(
+        at,
+        taskId,
+        choice?.provider ?? null,
+        choice?.id ?? null,
+        bucket,
+        served,
+        rule,
+        JSON.stringify(reasons),
+        JSON.stringify({ kind: 'routing-candidates', named, candidates }),
+      );
+    });
+  }
+
+  /** The task's newest decision that chose a model, or the newest up to a time. */
+  chosenModel(taskId: string, until = Number.MAX_SAFE_INTEGER): ChosenModel | undefined {
+    const row = prepared(
+      this.#db,
+      `SELECT * FROM routing_decisions WHERE task_id = ? AND model IS NOT NULL AND at <= ?
+      ORDER BY id DESC LIMIT 1`,
+    ).get(taskId, until);
+    return row && chosenModelOf(row);
+  }
+
+  /** The provider of an account that served the task, also once the account is gone. */
+  providerServed(taskId: string, accountId: string): string | undefined {
+    const row = prepared(
+      this.#db,
+      `SELECT provider FROM account_decisions WHERE task_id = ? AND account_id = ? ORDER BY id DESC LIMIT 1`,
+    ).get(taskId, accountId);
+    return row && textColumn(row, 'provider');
+  }
+
+  /** When each account was last chosen for a task. */
+  accountsLastChosen(): ReadonlyMap<string, number> {
+    const rows = prepared(
+      this.#db,
+      `SELECT account_id, max(at) AS at FROM account_decisions WHERE account_id IS NOT NULL GROUP BY account_id`,
+    ).all();
+    return new Map(rows.map((row) => [textColumn(row, 'account_id'), numberColumn(row, 'at')]));
+  }
+}
+
+/** Nothing for a row that another build wrote in words that this one doesn't know. */
+function chosenModelOf(row: Row): ChosenModel | undefined {
+  const [bucket, served] = [level.safeParse(row.bucket), level.safeParse(row.served)];
+  if (!bucket.success || !served.success) return undefined;
+  return {
+    taskId: textColumn(row, 'task_id'),
+    choice: { provider: textColumn(row, 'provider'), id: textColumn(row, 'model') },
+    bucket: bucket.data,
+    served: served.data,
+    rule: textColumn(row, 'rule'),
+    reasons: jsonColumn(row, 'reasons_json', z.array(z.string())) ?? [],
+    at: numberColumn(row, 'at'),
+    ...(jsonColumn(row, 'facts_json', routingFacts)?.named && { named: true }),
+  };
 }

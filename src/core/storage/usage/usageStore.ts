@@ -2,6 +2,7 @@ import type { ZwModelUsage, ZwUsage } from '../../../shared/records/usage.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, optionalNumber, type Row } from '../columns.ts';
 import { prepared } from '../statements.ts';
+import { accountUsage } from './placedWork.ts';
 
 /** One call or turn whose usage was reported. */
 export interface RecordedUsage {
@@ -64,6 +65,11 @@ export class UsageStore {
     return prepared(this.#db, 'SELECT * FROM usage_records WHERE task_id = ? ORDER BY id DESC LIMIT 1').get(
       taskId,
     );
+  }
+
+  /** What was used on an account after one moment and up to another, as prices of allowances count it. */
+  usedOn(accountId: string, after: number, until: number): number {
+    return accountUsage(this.#db, { accountId, after, until });
   }
 
   /** The estimate for the calendar month, on this computer's clock, that the moment lies in. */

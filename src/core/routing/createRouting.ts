@@ -1,0 +1,90 @@
+import { quotaProviderOf } from '../../shared/modelNames.ts';
+import type { QuotaProviderView } from '../../shared/records/quota.ts';
+import type { AccountVault } from '../accounts/accountVault.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
+import type { ModelSlots } from '../models/modelSlots.ts';
+import type { Quota } from '../quota/quota.ts';
+import type { RecordReader } from '../recordReads/recordReader.ts';
+import type { DecisionStore } from '../storage/decisionStore.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { UsageStore } from '../storage/usage/usageStore.ts';
+import { AccountSelector } from './accountSelector.ts';
+import { reasoningChoiceIn } from './crewChoices.ts';
+import { PlacedWorkScores } from './placedWorkScores.ts';
+import { Router } from './router.ts';
+
+export interface RoutingGround {
+  readonly accounts: AccountVault;
+  readonly modelSlots: Pick<ModelSlots, 'levels'>;
+  readonly quota: Quota;
+  readonly settings: SettingsStore;
+  readonly decisions: DecisionStore;
+  readonly usage: Pick<UsageStore, 'usedOn'>;
+  readonly recordReader: Pick<RecordReader, 'placedWork'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+}
+
+/** Which model and which account serve a task. */
+export function createRouting(ground: RoutingGround) {
+  const { accounts, modelSlots, quota, settings, decisions, usage, recordReader, ticker } = ground;
+  const { now } = ticker;
+  const placedWork = new PlacedWorkScores({
+    settings,
+    usage,
+    readPlaced: (query) => recordReader.placedWork(query),
+  });
+  const isOn = (accountId: string) =>
+    accounts.get(accountId)?.enabled === true && accounts.connectedSync(accountId);
+  const serving = () => accounts.list().filter(({ id }) => isOn(id) && accounts.servesSync(id));
+  const router = new Router({
+    decisions,
+    settings,
+    quota,
+    slots: modelSlots,
+    placedWork,
+    availableModels: () => accounts.availableModels(),
+    poolRead: () => serving().every(({ id }) => accounts.modelsOf(id).length > 0),
+    readings() {
+      const rows = new Map(quota.latest()?.providers.map((row) => [row.accountId, row]));
+      return serving().map(({ id, providerId }) => rows.get(id) ?? unread(id, providerId));
+    },
+    withheld: () =>
+      accounts.list().flatMap(({ id, providerId, enabled }) => {
+        const reason = enabled ? accounts.withheldReason(id) : undefined;
+        if (reason === undefined || serving().some((other) => other.providerId === providerId)) return [];
+        return {
+          provider: providerId,
+          reason: reason === 'needs_reauth' ? 'signed_out' : reason,
+          models: accounts.modelsOf(id),
+        };
+      }),
+    now,
+  });
+  const selector = new AccountSelector({
+    pool: accounts,
+    quota,
+    flagshipAccountId: () => settings.getSteerwrightAccount(),
+    decisions,
+    placedWork,
+    readPlaced: () => router.readPlaced(),
+    now,
+  });
+  return {
+    taskRouter: router,
+    taskAccounts: selector,
+    placedWork,
+    reasoningChoice: reasoningChoiceIn(settings),
+    /**
+     * A preparation and the decision that uses it run here as one piece of work, so that each knows of the work that the
+     * one before has placed.
+     */
+    routeOrder: new QueueOfOne(),
+  };
+}
+
+/** An account that nobody has read yet can serve. */
+function unread(accountId: string, providerId: string): QuotaProviderView {
+  const provider = quotaProviderOf(providerId);
+  return { provider, label: provider, accountId, status: 'unavailable', stale: false, windows: [] };
+}
