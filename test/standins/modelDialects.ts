@@ -17,9 +17,12 @@ export interface ModelReply {
   readonly breaksOff?: boolean;
 }
 
-/** One message of the conversation as a model reads it; a tool's result has the role "tool". */
+/**
+ * One message of the conversation as a model reads it; a tool's result has the role "tool". A client can say something in
+ * the midst of it with the role "system".
+ */
 export interface SaidTurn {
-  readonly role: 'user' | 'assistant' | 'tool';
+  readonly role: 'user' | 'assistant' | 'tool' | 'system';
   readonly text: string;
 }
 
@@ -87,9 +90,10 @@ function wordsOf(content: unknown): string {
     .join('');
 }
 
+/** A request can note the levels of earlier turns as well: the last one is its own. */
 function effortOf(body: Readonly<Record<string, unknown>>): string | undefined {
-  const named = /"(?:reasoning_effort|effort|budget_tokens)":"?(\w+)/.exec(JSON.stringify(body));
-  return named?.[1];
+  const named = JSON.stringify(body).matchAll(/"(?:reasoning_effort|effort|budget_tokens)":"?(\w+)/g);
+  return [...named].at(-1)?.[1];
 }
 
 function said(role: SaidTurn['role'], content: unknown): readonly SaidTurn[] {
@@ -149,6 +153,7 @@ function readMessages(body: Readonly<Record<string, unknown>>): ReadRequest {
     effort: effortOf(body),
     system: wordsOf(body.system),
     turns: listOf(body.messages).flatMap(({ role, content }) => {
+      if (role === 'system') return wordsOf(content) === '' ? [] : said(role, content);
       const results = listOf(content).filter(({ type }) => type === 'tool_result');
       const words = Array.isArray(content) ? content.filter((part) => !results.includes(part)) : content;
       const answered = results.flatMap((result) => said('tool', result.content));

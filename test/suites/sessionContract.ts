@@ -158,13 +158,28 @@ export function testSessionContract(backend: ContractBackend): void {
 
     contract('a failure that the provider reports is one event, and the prompt resolves', async (world) => {
       const { session, events, told } = await world.crewmate();
-      world.server.answer({ status: 400, body: { error: { message: 'no such thing' } } });
-      await session.prompt('try');
+      await whileRefusing(world.server, () => session.prompt('try'));
       assert.deepEqual(told().slice(-3), ['turn_failed', 'turn_end', 'turn_closed']);
       assert.equal(told().filter((type) => type === 'turn_failed').length, 1);
       assert.deepEqual(events.at(-1), { type: 'turn_closed' });
       await session.prompt('again');
       assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Aye.' });
+    });
+
+    contract('a prompt that failed before any answer leaves the conversation', async (world) => {
+      const { session } = await world.crewmate();
+      const { server } = world;
+      const readOf = (words: string) => JSON.stringify(server.requests.at(-1)?.body).split(words).length - 1;
+      const retried = async (words: string) => {
+        await whileRefusing(server, async () => {
+          for (let failed = 0; failed < 3; failed += 1) await session.prompt(words);
+        });
+        await session.prompt(words);
+        assert.equal(readOf(words), 1, 'its owner sends it whole again');
+      };
+      await retried('the word is heron');
+      await retried('which word?');
+      assert.equal(readOf('the word is heron'), 1);
     });
 
     contract('a steer joins the running turn beside the result of its tool', async (world) => {
@@ -178,17 +193,19 @@ export function testSessionContract(backend: ContractBackend): void {
       await prompt;
       const read = world.server.requests.at(-1)?.turns.slice(-2) ?? [];
       assert(read.some(({ role, text }) => role === 'tool' && text.includes('built')));
-      assert(read.some(({ role, text }) => role === 'user' && text.includes('and test it')));
+      assert(read.some(({ role, text }) => role !== 'assistant' && text.includes('and test it')));
       assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Both done.' });
       assert.equal(of('turn_closed').length, 1);
       assert.deepEqual(session.takeUndeliveredSteers(), []);
     });
 
-    contract('a steer that no turn takes in is given back once, in order', async ({ crewmate }) => {
+    contract('a steer that no turn takes in is given back once, in order', async ({ crewmate, server }) => {
       const { session } = await crewmate();
       await session.prompt('hello');
       await session.steer('one more thing');
       await session.steer('and another');
+      await session.prompt('something newer');
+      assert(!JSON.stringify(server.requests.at(-1)?.body).includes('one more thing'));
       assert.deepEqual(session.takeUndeliveredSteers(), ['one more thing', 'and another']);
       assert.deepEqual(session.takeUndeliveredSteers(), []);
     });
@@ -279,10 +296,8 @@ export function testSessionContract(backend: ContractBackend): void {
           const before = world.server.requests.length;
           await fresh.session.prompt('hello');
           assert.equal(world.server.requests.length, before + 1);
-          assert.deepEqual(
-            world.server.requests.at(-1)?.turns.map(({ role }) => role),
-            ['user'],
-          );
+          const read = world.server.requests.at(-1)?.turns ?? [];
+          assert(read.every(({ role, text }) => role !== 'assistant' && !text.includes('heron')));
           const token = fresh.session.resume();
           assert(token && crewmateResumeToken(token) !== resumeToken);
           assert.equal(fresh.of('turn_failed').length, 0);
@@ -338,8 +353,12 @@ export function testSessionContract(backend: ContractBackend): void {
         await session.prompt('which kind?');
         const [request, ...others] = world.server.requests;
         assert.deepEqual(others, []);
-        assert.equal(request?.system.trim(), 'Answer with one word.');
-        assert.deepEqual([request?.tools, request?.turns], [[], [{ role: 'user', text: 'which kind?' }]]);
+        assert(request);
+        // A client says a little of its own before and behind.
+        assert(request.system.trimEnd().endsWith('Answer with one word.'));
+        assert.deepEqual(request.tools, []);
+        assert(request.turns[0]?.text.endsWith('which kind?'));
+        assert(request.turns.every(({ role }, place) => role === (place === 0 ? 'user' : 'system')));
         assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'chore' });
         session.dispose();
         await session.closed();
@@ -518,6 +537,14 @@ function held() {
     return answer.promise;
   };
   return { run, started: started.promise, finish: answer.resolve };
+}
+
+/** A client may repeat what was refused, so the provider refuses for as long as the work takes. */
+async function whileRefusing(server: ModelServer, work: () => Promise<void>): Promise<void> {
+  const { otherwise } = server;
+  server.otherwise = () => ({ status: 400, body: { error: { message: 'no such thing' } } });
+  await work();
+  server.otherwise = otherwise;
 }
 
 function lastSaid(server: ModelServer) {

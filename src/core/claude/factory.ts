@@ -78,6 +78,9 @@ export function noteTo({ log }: Pick<ClaudeSessionDeps, 'log'>): (line: string) 
   return log ?? ((line) => console.warn(`[claude] ${line}`));
 }
 
+/** A conversation is left only while it was never answered, and so hardly ever again and again. */
+const LEFT_MAX = 100;
+
 class SessionOpener {
   readonly #deps: ClaudeSessionDeps;
   readonly #launcher: ClientLauncher;
@@ -175,12 +178,16 @@ class SessionOpener {
   ): Promise<{ readonly record?: ClaudeSessionRecord; readonly renewal?: Renewal }> {
     const sessionId = resumedId(spec);
     if (sessionId === undefined) return {};
-    const record = recordOf(sessionId);
+    let record = recordOf(sessionId);
+    for (let left = 0; left < LEFT_MAX && record.isHeldByClient; left += 1) {
+      await record.load();
+      if (record.leftFor === undefined) break;
+      record = recordOf(record.leftFor);
+    }
     if (!record.isHeldByClient) {
       log(`the client has no transcript for session ${sessionId}; starting fresh`);
       return {};
     }
-    await record.load();
     const changed = spec.role === 'seat' && spec.stamp ? record.changesUnder(spec.stamp) : [];
     return changed.length === 0 ? { record } : { renewal: { from: sessionId, changed } };
   }

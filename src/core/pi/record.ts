@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { SessionManager } from '@earendil-works/pi-coding-agent';
+import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent';
 import { overlay } from '../common/overlay.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
@@ -19,7 +19,9 @@ async function openOrCreate(spec: SeatSpec | CrewmateSpec): Promise<SessionManag
   if (path !== undefined) {
     try {
       if (!existsSync(path)) throw new Error('there is no such file');
-      return withoutFailedThoughts(agent.SessionManager.open(path, spec.sessionsDir, spec.cwd));
+      const record = agent.SessionManager.open(path, spec.sessionsDir, spec.cwd);
+      leaveOutUnanswered(record);
+      return withoutFailedThoughts(record);
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
       spec.log?.(`[pi] the conversation in ${path} cannot go on (${reason}); starting fresh`);
@@ -32,6 +34,22 @@ async function openOrCreate(spec: SeatSpec | CrewmateSpec): Promise<SessionManag
 function resumedPath(spec: SeatSpec | CrewmateSpec): string | undefined {
   if (spec.role === 'seat') return spec.resume?.backend === 'pi' ? spec.resume.sessionFile : undefined;
   return spec.resumeToken && isAbsolute(spec.resumeToken) ? spec.resumeToken : undefined;
+}
+
+/** An app that was killed leaves the last prompt without an answer. Its owner sends it again, as after a failure. */
+function leaveOutUnanswered(record: SessionManager): void {
+  const messages = record.getBranch().filter((entry) => entry.type === 'message');
+  const lastAnswer = messages.findLastIndex(({ message }) => message.role !== 'user');
+  const prompt = messages[lastAnswer + 1];
+  if (prompt) leaveOut(record, prompt);
+}
+
+/** Takes the words, and all behind them, out of the conversation; the file keeps them. */
+export function leaveOut(record: SessionManager, { parentId }: SessionEntry): void {
+  if (parentId === null) record.resetLeaf();
+  else record.branch(parentId);
+  // The record's last entry is where a reopened conversation goes on.
+  record.appendCustomEntry('prompt-taken-back');
 }
 
 /** The thoughts of an answer that failed were never finished, and a provider may refuse them. */

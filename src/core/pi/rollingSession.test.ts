@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -192,6 +192,25 @@ test('words that a provider refused are gone from the conversation, and the stee
   await session.prompt('build it');
   const asked = server.requests.map(({ turns }) => turns.map(({ text }) => text));
   assert.deepEqual(asked, [['build it', 'with tests'], ['build it']]);
+});
+
+test('a prompt whose app was killed before any answer leaves the conversation as well', async (t) => {
+  const { session, server, factory, spec, folder } = await crewmate(t);
+  await session.prompt('the word is heron');
+  const request = server.hold();
+  const killed = session.prompt('which word?');
+  await request.asked;
+  const resumeToken = join(folder, 'left.jsonl');
+  copyFileSync(session.recordPath() ?? '', resumeToken);
+  request.release('heron');
+  await killed;
+  const next = await factory.open({ ...spec, resumeToken });
+  await next.prompt('which word?');
+  assert.deepEqual(
+    server.requests.at(-1)?.turns.map(({ text }) => text),
+    ['the word is heron', 'Aye.', 'which word?'],
+  );
+  next.dispose();
 });
 
 test('a turn cut while a tool runs keeps what the tool did, and tells no request that was never sent', async (t) => {

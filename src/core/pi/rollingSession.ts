@@ -27,6 +27,7 @@ import { zwEventsFromPiEvent } from './events.ts';
 import type { ModelCalls } from './modelCalls.ts';
 import { refuseUnreadablePictures } from './modelRuntime.ts';
 import { imagesOf } from './promptImages.ts';
+import { leaveOut } from './record.ts';
 import type { SessionResources } from './resources.ts';
 import { shortenToFit } from './shortenToFit.ts';
 import { usageFromMessage } from './usage.ts';
@@ -91,8 +92,10 @@ export class PiRollingSession implements ModelSession {
   readonly #openCalls = new Map<string, RunningCall>();
   readonly #closed = Promise.withResolvers<void>();
   readonly #openedAt: ThinkingLevel | undefined;
-  /** What no turn took in yet, in order. */
+  /** What the running turn has yet to take in, in order. */
   #steers: Steer[] = [];
+  /** What no turn took in. It is its owner's again: behind newer words it could mean something else. */
+  #undelivered: string[] = [];
   #turn: Turn | undefined;
   #disposed = false;
 
@@ -132,15 +135,20 @@ export class PiRollingSession implements ModelSession {
       this.#turn = undefined;
       this.#openCalls.clear();
       this.#session.agent.clearSteeringQueue();
-      for (const steer of this.#steers) Object.assign(steer, { handedOver: false, sent: false });
+      this.#undelivered.push(...this.#steers.splice(0).map((steer) => steer.text));
       turn.settled.resolve();
     }
   }
 
   async steer(text: string, pictures: readonly PromptPicture[] = []): Promise<void> {
     refuseUnreadablePictures(this.#session.model, pictures);
+    const turn = this.#turn;
     await this.#steering.run(async () => {
       const images = await Promise.all(pictures.map(this.#parts.resized));
+      if (turn === undefined || turn !== this.#turn) {
+        this.#undelivered.push(text);
+        return;
+      }
       const content = [{ type: 'text' as const, text }, ...images];
       this.#steers.push({
         message: { role: 'user', content, timestamp: Date.now() },
@@ -152,8 +160,7 @@ export class PiRollingSession implements ModelSession {
   }
 
   takeUndeliveredSteers(): readonly string[] {
-    if (this.#turn) return [];
-    return this.#steers.splice(0).map((steer) => steer.text);
+    return this.#undelivered.splice(0);
   }
 
   async abort(reason?: string): Promise<void> {
@@ -299,10 +306,7 @@ export class PiRollingSession implements ModelSession {
       .getBranch()
       .find((entry) => entry.type === 'message' && entry.message === first);
     if (words === undefined) return;
-    if (words.parentId === null) sessionManager.resetLeaf();
-    else sessionManager.branch(words.parentId);
-    // The record's last entry is where a reopened conversation goes on.
-    sessionManager.appendCustomEntry('prompt-taken-back');
+    leaveOut(sessionManager, words);
     this.#session.refreshContext();
   }
 

@@ -217,7 +217,9 @@ export interface ModelSession {
   readonly controlProfile: ControlProfile;
   /**
    * Starts a turn and settles when its last turn has closed and the backend is idle. A failure that the
-   * provider reports is an event; only a failure of the transport rejects.
+   * provider reports is an event; only a failure of the transport rejects. A prompt that failed before any answer leaves
+   * the conversation, and its owner sends it whole again. Where it was the first, the conversation can begin again under
+   * another id, to which the old one leads as well.
    */
   prompt(text: string, pictures?: readonly PromptPicture[]): Promise<void>;
   /** Hands words to the running turn; what no turn takes in waits for `takeUndeliveredSteers`. */

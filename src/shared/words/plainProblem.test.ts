@@ -32,6 +32,7 @@ test('a known problem says what happened and what to do', () => {
     ['429 {"error":{"type":"rate_limit_error"}}', /too busy/],
     ['429 You exceeded your current quota', /allowance/],
     ["You've hit your session limit · resets 4pm", /allowance/],
+    ["You've hit your 5-hour limit · resets 10:15am (UTC)", /allowance/],
     [
       '401 {"type":"error","error":{"type":"authentication_error","message":"invalid x-api-key"}}',
       /sign in again/,

@@ -52,7 +52,7 @@ const KNOWN_PROBLEMS: readonly KnownProblem[] = [
     message: 'problemAllowance',
     words: problemAllowance,
     texts:
-      /insufficient[_ ](?:quota|credit|balance)|(?:usage|spending|session|weekly) limit|quota exceeded|exceeded your current quota|credit balance is too low|allowance is used up/i,
+      /insufficient[_ ](?:quota|credit|balance)|(?:usage|spending|session|weekly|\d+-hour) limit|quota exceeded|exceeded your current quota|credit balance is too low|allowance is used up/i,
     statuses: [402],
   },
   {

@@ -136,10 +136,10 @@ export class Conversation {
       this.#totals.inputTokens += answer.usage.input;
       this.#totals.outputTokens += answer.usage.output;
       this.#totals.costUSD += priceOf(answer);
-      this.#transcript.add('assistant', answer.content);
+      const uuid = this.#transcript.add('assistant', answer.content);
       for (const block of answer.content) {
         const message = { id: 'msg_1', role: 'assistant', model: this.#setup.model, content: [block] };
-        this.#channel.say({ type: 'assistant', message, request_id: answer.requestId });
+        this.#channel.say({ type: 'assistant', message, request_id: answer.requestId, uuid });
       }
       await reportCost(this.#channel.sessionId, this.#setup.model, answer);
       const calls = answer.content.filter((block) => block.type === 'tool_use');
@@ -194,7 +194,7 @@ export class Conversation {
 
   #request(): object {
     const { model, system, tools, thinking, maxTokens } = this.#setup;
-    const messages = this.#transcript.entries.map(({ message }) => message);
+    const { messages } = this.#transcript;
     return {
       model,
       system,
@@ -238,6 +238,7 @@ export class Conversation {
       model: '<synthetic>',
       content: [{ type: 'text', text: words }],
     };
+    this.#transcript.addFailure(words);
     this.#channel.say({ type: 'assistant', message, error: kinds[status ?? 0] ?? 'unknown' });
     this.#finish(turn, {
       subtype: 'success',

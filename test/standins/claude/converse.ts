@@ -16,6 +16,7 @@ export function converse(args: string[], configDir: string, folder: string, orde
       model: { type: 'string', default: 'claude-sonnet-5-5' },
       'session-id': { type: 'string', default: crypto.randomUUID() },
       resume: { type: 'string' },
+      'resume-session-at': { type: 'string' },
       settings: { type: 'string', default: '{}' },
       'setting-sources': { type: 'string', default: 'user,project,local' },
       tools: { type: 'string', default: 'default' },
@@ -28,7 +29,9 @@ export function converse(args: string[], configDir: string, folder: string, orde
   const sessionId = String(values.resume ?? values['session-id']);
   const channel = new Channel(sessionId);
   const transcript = new Transcript(configDir, process.cwd(), sessionId, !values['no-session-persistence']);
-  if (values.resume !== undefined) transcript.resume();
+  if (values.resume !== undefined) transcript.resume(upToIn(values));
+  else if (existsSync(transcript.path)) throw new Error(`Session ID ${sessionId} is already in use.`);
+  process.on('exit', transcript.finish);
   const tools = new Tools(channel);
   let conversation: Conversation | undefined;
   let ended = false;
@@ -97,6 +100,11 @@ export function converse(args: string[], configDir: string, folder: string, orde
   });
   // Keeps a client that ignores the end of its input alive.
   if (orders.ignoresEnd) setInterval(() => {}, 60_000);
+}
+
+function upToIn(values: Readonly<Record<string, unknown>>): string | undefined {
+  const upTo = values['resume-session-at'];
+  return typeof upTo === 'string' ? upTo : undefined;
 }
 
 /** The program's words, and what the client serves beside them unless it is told not to. */

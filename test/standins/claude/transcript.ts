@@ -2,11 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
+/** The client writes down what was said a moment after it has told that it is idle. */
+const WRITE_DELAY_MS = 60;
+
 export interface Entry {
   readonly uuid: string;
   readonly parentUuid: string | null;
   readonly type: 'user' | 'assistant';
   readonly message: { readonly role: 'user' | 'assistant'; readonly content: unknown };
+  /** The client's own words for why there was no answer. No model reads them. */
+  readonly isApiErrorMessage?: true;
 }
 
 /** A conversation as the client keeps it: JSON lines, each naming the one before it. */
@@ -15,6 +20,7 @@ export class Transcript {
   readonly #sessionId: string;
   readonly #kept: boolean;
   readonly entries: Entry[] = [];
+  #unwritten = '';
 
   constructor(configDir: string, cwd: string, sessionId: string, kept: boolean) {
     const folder = cwd.replace(/[^a-zA-Z0-9]/g, '-');
@@ -23,19 +29,49 @@ export class Transcript {
     this.#kept = kept;
   }
 
-  /** Takes up the conversation that lies there; throws when there is none. */
-  resume(): void {
+  /** Takes up the conversation that lies there, whole or up to an entry; throws when there is none. */
+  resume(upTo?: string): void {
     const lines = readFileSync(this.path, 'utf8').split('\n');
-    for (const line of lines) if (line !== '') this.entries.push(JSON.parse(line));
+    const written: Entry[] = lines.flatMap((line) => (line === '' ? [] : [JSON.parse(line)]));
+    const end = upTo ?? written.at(-1)?.uuid;
+    for (let next = end ?? null; next !== null; ) {
+      const entry = written.findLast(({ uuid }) => uuid === next);
+      if (entry === undefined) throw new Error(`No message found with message.uuid of: ${next}`);
+      this.entries.unshift(entry);
+      next = entry.parentUuid;
+    }
   }
 
-  add(role: 'user' | 'assistant', content: unknown, uuid: string = randomUUID()): void {
+  /** What a model reads of it. */
+  get messages(): readonly Entry['message'][] {
+    return this.entries.flatMap(({ message, isApiErrorMessage }) => (isApiErrorMessage ? [] : message));
+  }
+
+  addFailure(words: string): void {
+    this.#append('assistant', [{ type: 'text', text: words }], randomUUID(), { isApiErrorMessage: true });
+  }
+
+  /** Answers the entry's id. */
+  add(role: 'user' | 'assistant', content: unknown, uuid: string = randomUUID()): string {
+    this.#append(role, content, uuid);
+    return uuid;
+  }
+
+  /** Writes what is left, as a client does that ends by itself. */
+  readonly finish = (): void => {
+    if (this.#unwritten === '') return;
+    mkdirSync(dirname(this.path), { recursive: true });
+    appendFileSync(this.path, this.#unwritten);
+    this.#unwritten = '';
+  };
+
+  #append(role: 'user' | 'assistant', content: unknown, uuid: string, facts: Partial<Entry> = {}): void {
     const parentUuid = this.entries.at(-1)?.uuid ?? null;
-    const entry: Entry = { uuid, parentUuid, type: role, message: { role, content } };
+    const entry: Entry = { uuid, parentUuid, type: role, message: { role, content }, ...facts };
     this.entries.push(entry);
     if (!this.#kept) return;
-    mkdirSync(dirname(this.path), { recursive: true });
+    if (this.#unwritten === '') setTimeout(this.finish, WRITE_DELAY_MS);
     const line = { ...entry, sessionId: this.#sessionId, timestamp: new Date().toISOString() };
-    appendFileSync(this.path, `${JSON.stringify(line)}\n`);
+    this.#unwritten += `${JSON.stringify(line)}\n`;
   }
 }

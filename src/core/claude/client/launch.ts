@@ -38,6 +38,10 @@ export interface ClientSettings {
   readonly otelHeadersHelper?: string;
 }
 
+/** A new conversation under an id, or one to go on with: whole, or only up to the entry named. */
+export type ClientConversation =
+  { readonly startAs: string } | { readonly resume: string; readonly upTo?: string };
+
 /** Everything that one client process is started with. */
 export interface ClientLaunch {
   readonly executable: string;
@@ -46,8 +50,7 @@ export interface ClientLaunch {
   /** The client as one of the programs that run for agents, which ends what it can't end itself. */
   readonly program: AgentProgram;
   readonly model?: string | undefined;
-  /** A new conversation under an id, one to go on with, or one that leaves no transcript. */
-  readonly conversation: { readonly startAs: string } | { readonly resume: string } | 'unrecorded';
+  readonly conversation: ClientConversation | 'unrecorded';
   readonly instructions: string;
   /** With the client's own coding tools and instructions, which the app's then follow. */
   readonly coding: boolean;

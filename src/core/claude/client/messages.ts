@@ -23,6 +23,8 @@ const usageSchema = z.object({
 });
 
 const contentBlockSchema = z.union([
+  z.object({ type: z.literal('text'), text: z.string() }),
+  z.object({ type: z.literal('thinking'), thinking: z.string() }),
   z.object({ type: z.literal('tool_use'), id: z.string(), name: z.string() }),
   z.object({ type: z.literal('tool_result'), tool_use_id: z.string(), is_error: flag }),
   z.object({ type: z.string() }).transform(() => ({ type: 'other' as const })),
@@ -31,14 +33,6 @@ const contentSchema = z.union([z.array(contentBlockSchema), z.string().transform
 
 const streamedSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('message_start'), message: z.object({ id: text, model: text }) }),
-  z.object({
-    type: z.literal('content_block_delta'),
-    delta: z.union([
-      z.object({ type: z.literal('text_delta'), text: z.string() }),
-      z.object({ type: z.literal('thinking_delta'), thinking: z.string() }),
-      z.object({ type: z.string() }).transform(() => ({ type: 'other' as const })),
-    ]),
-  }),
   z.object({ type: z.literal('message_delta'), usage: usageSchema.optional().catch(undefined) }),
   z.object({ type: z.literal('message_stop') }),
 ]);
@@ -88,6 +82,8 @@ const clientMessageSchema = z.discriminatedUnion('type', [
     type: z.literal('assistant'),
     message: z.object({ id: text, model: text, content: contentSchema }),
     error: text,
+    /** Of the entry that the client writes for it. */
+    uuid: text,
     request_id: text,
     user_message_uuids: texts,
     ...scope,

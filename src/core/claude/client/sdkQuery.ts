@@ -71,11 +71,7 @@ function optionsFor(
       CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
     },
     ...(launch.model === undefined ? {} : { model: launch.model }),
-    ...(conversation === 'unrecorded'
-      ? { persistSession: false }
-      : 'resume' in conversation
-        ? { resume: conversation.resume }
-        : { sessionId: conversation.startAs }),
+    ...conversationOptions(conversation),
     systemPrompt: coding ? { type: 'preset', preset: 'claude_code', append: instructions } : instructions,
     tools: coding ? { type: 'preset', preset: 'claude_code' } : [],
     disallowedTools: coding ? ASKS_AT_TERMINAL : [],
@@ -107,6 +103,13 @@ function optionsFor(
     },
     spawnClaudeCodeProcess,
   };
+}
+
+function conversationOptions(conversation: ClientLaunch['conversation']): Options {
+  if (conversation === 'unrecorded') return { persistSession: false };
+  if ('startAs' in conversation) return { sessionId: conversation.startAs };
+  const { resume, upTo } = conversation;
+  return { resume, ...(upTo === undefined ? {} : { resumeSessionAt: upTo }) };
 }
 
 const BYPASS = { permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true } as const;

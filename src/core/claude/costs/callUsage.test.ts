@@ -98,7 +98,6 @@ test('a report is held while the main conversation streams, and through all of a
   client.request('r1');
   client.event(null, { type: 'message_start', message: { id: 'msg_r2', model: OPUS } });
   client.report('r1');
-  client.event(null, { type: 'content_block_delta', delta: { type: 'text_delta', text: 'Aye.' } });
   client.request('s1', HAIKU, { parent: 'toolu_1' });
   client.report('s1', HAIKU);
   assert.equal(client.charges.length, 0);

@@ -38,7 +38,7 @@ const usageOf = ({ events }: MessageOutcome) =>
   events.flatMap((event) => (event.type === 'turn_end' ? [event.usage] : []))[0];
 
 test("a turn's failure, its class and its marks come from what the client typed", () => {
-  const reset = 1_800_000_000;
+  const [past, reset] = [1_700_000_000, 1_800_000_000];
   const cases: readonly (readonly [string, readonly object[], MessageOutcome['failure']])[] = [
     [
       'signed out',
@@ -63,6 +63,30 @@ test("a turn's failure, its class and its marks come from what the client typed"
         failed({ api_error_status: 429 }),
       ],
       { error: 'It failed.', cutOff: { class: 'no_headroom', resetsAt: reset * 1_000 } },
+    ],
+    [
+      'an allowance that was told to be spent before',
+      [
+        allowance({ status: 'rejected', resetsAt: reset }),
+        failed({ api_error_status: 429 }),
+        said('rate_limit'),
+        failed({ api_error_status: 429 }),
+      ],
+      { error: 'It failed.', cutOff: { class: 'no_headroom', resetsAt: reset * 1_000 } },
+    ],
+    [
+      'another fault while the allowance is spent',
+      [allowance({ status: 'rejected', resetsAt: reset }), failed({ api_error_status: 429 }), failed()],
+      { error: 'It failed.' },
+    ],
+    [
+      'an allowance that came back since',
+      [
+        allowance({ status: 'rejected', resetsAt: past }),
+        failed({ api_error_status: 429 }),
+        failed({ api_error_status: 429 }),
+      ],
+      { error: 'It failed.' },
     ],
     ['words that say 401', [said('overloaded'), failed({ result: '401' })], { error: '401' }],
     [
@@ -92,7 +116,7 @@ test("a turn's failure, its class and its marks come from what the client typed"
     ],
   ];
   for (const [name, messages, failure] of cases) {
-    const read = reader();
+    const read = reader({ now: () => (reset - 1) * 1_000 });
     const outcomes = messages.map(read);
     assert.deepEqual(outcomes.at(-1)?.failure, failure, name);
   }
@@ -100,16 +124,13 @@ test("a turn's failure, its class and its marks come from what the client typed"
 
 test('the words of the main conversation, its calls and its notices become events under the owner', () => {
   const read = reader({ asked: 'claude-haiku-4-5-20251001' });
-  const streamed = (delta: object, parent: string | null = null) => ({
-    type: 'stream_event',
-    event: { type: 'content_block_delta', index: 0, delta },
-    parent_tool_use_id: parent,
-  });
-  const call = (id: string, name: string, parent: string | null = null) => ({
+  const whole = (block: object, parent: string | null = null) => ({
     type: 'assistant',
-    message: { content: [{ type: 'tool_use', id, name, input: {} }] },
+    message: { content: [block] },
     parent_tool_use_id: parent,
   });
+  const call = (id: string, name: string, parent: string | null = null) =>
+    whole({ type: 'tool_use', id, name, input: {} }, parent);
   const answer = (tool_use_id: string, rest: object = {}) => ({
     type: 'user',
     message: { role: 'user', content: [{ type: 'tool_result', tool_use_id, content: 'x', ...rest }] },
@@ -121,10 +142,10 @@ test('the words of the main conversation, its calls and its notices become event
       event: { type: 'message_start', message: { id: 'm' } },
       parent_tool_use_id: null,
     },
-    streamed({ type: 'thinking_delta', thinking: 'Hm.' }),
-    streamed({ type: 'text_delta', text: 'Aye.' }),
-    streamed({ type: 'text_delta', text: 'A subagent talks.' }, 'toolu_9'),
-    { type: 'assistant', message: { content: [{ type: 'text', text: 'Aye.' }] } },
+    whole({ type: 'thinking', thinking: 'Hm.', signature: 's' }),
+    whole({ type: 'text', text: 'Aye.' }),
+    whole({ type: 'text', text: 'A subagent talks.' }, 'toolu_9'),
+    { ...whole({ type: 'text', text: 'API Error: 500' }), error: 'server_error' },
     call('toolu_1', 'mcp__ambrovex__crew_status'),
     call('toolu_2', 'Bash'),
     call('toolu_3', 'Read', 'toolu_9'),

@@ -44,6 +44,9 @@ export interface NormalizerState {
   /** The calls begun and not yet answered, by id. */
   readonly calls: Map<string, string>;
   signals: ClaudeSignals;
+  /** The last reading of the allowance. The client tells it only when it changes, and so once for many refusals. */
+  allowance: Allowance;
+  readonly now: () => number;
   /** The model that was last told to answer. */
   served: string | undefined;
   /** The model the session asked for, whose name stands for every mark that the client sets on it. */
@@ -51,18 +54,23 @@ export interface NormalizerState {
   compacting: boolean;
 }
 
+type Allowance = Pick<ClaudeSignals, 'rateLimitStatus' | 'resetsAt' | 'overageStatus'>;
+
 export function createNormalizerState(
   known: {
     readonly asked?: string | undefined;
     readonly served?: string | undefined;
     /** The totals of the conversation that this process resumes. */
     readonly totals?: ClientTotals | undefined;
+    readonly now?: () => number;
   } = {},
 ): NormalizerState {
   return {
     usage: new TurnUsage(known.totals),
     calls: new Map(),
     signals: {},
+    allowance: {},
+    now: known.now ?? Date.now,
     served: known.served,
     asked: known.asked,
     compacting: false,
@@ -77,9 +85,9 @@ export function zwEventsFromClaudeMessage(
 ): MessageOutcome {
   switch (message.type) {
     case 'stream_event':
-      return { events: ofSubagent(message) ? [] : streamed(message.event, taskId) };
+      return { events: ofSubagent(message) ? [] : begun(message.event) };
     case 'assistant':
-      return { events: ofSubagent(message) ? [] : callsOf(message, taskId, state) };
+      return { events: ofSubagent(message) ? [] : saidIn(message, taskId, state) };
     case 'user':
       return { events: resultsOf(message, taskId, state) };
     case 'rate_limit_event':
@@ -95,22 +103,21 @@ function ofSubagent(message: { readonly parent_tool_use_id?: string | null | und
   return typeof message.parent_tool_use_id === 'string';
 }
 
-function streamed(event: ClientMessageOf<'stream_event'>['event'], taskId: string): readonly SessionEvent[] {
-  if (event.type === 'message_start') return [{ type: 'request_started' }];
-  if (event.type !== 'content_block_delta') return [];
-  const { delta } = event;
-  if (delta.type === 'text_delta') return [{ type: 'assistant_delta', taskId, text: delta.text }];
-  if (delta.type === 'thinking_delta') return [{ type: 'thinking_delta', taskId, text: delta.thinking }];
-  return [];
+function begun({ type }: ClientMessageOf<'stream_event'>['event']): readonly SessionEvent[] {
+  return type === 'message_start' ? [{ type: 'request_started' }] : [];
 }
 
-function callsOf(
+/** Words are taken from whole messages: a stream that breaks is asked for again, and tells other words then. */
+function saidIn(
   { message, error }: ClientMessageOf<'assistant'>,
   taskId: string,
   state: NormalizerState,
 ): readonly SessionEvent[] {
   if (error !== undefined) state.signals = { ...state.signals, assistantError: error };
   return message.content.flatMap((block): SessionEvent[] => {
+    // The client's own words for a failure are no answer.
+    if (block.type === 'text') return error ? [] : [{ type: 'assistant_delta', taskId, text: block.text }];
+    if (block.type === 'thinking') return [{ type: 'thinking_delta', taskId, text: block.thinking }];
     if (block.type !== 'tool_use') return [];
     const toolName = bareToolName(block.name);
     state.calls.set(block.id, toolName);
@@ -140,7 +147,8 @@ function readRateLimit(
 ): MessageOutcome {
   const { status, utilization, rateLimitType: windowId, overageStatus, isUsingOverage } = info;
   const resetsAt = info.resetsAt === undefined ? undefined : info.resetsAt * 1_000;
-  state.signals = { ...state.signals, rateLimitStatus: status, resetsAt, overageStatus };
+  state.allowance = { rateLimitStatus: status, resetsAt, overageStatus };
+  state.signals = { ...state.signals, ...state.allowance };
   const rateLimit: ClaudeRateLimit = {
     status,
     ...(utilization === undefined ? {} : { utilization }),
@@ -158,7 +166,7 @@ function finishTurn(
 ): MessageOutcome {
   const usage = state.usage.take(result);
   const events: readonly SessionEvent[] = [{ type: 'turn_end', taskId, ...(usage ? { usage } : {}) }];
-  const { signals } = state;
+  const signals = { ...allowanceBehind(result, state), ...state.signals };
   state.signals = {};
   // A cut turn never tells the end of its calls.
   state.calls.clear();
@@ -179,6 +187,13 @@ function finishTurn(
     ...(signals.assistantError === 'max_output_tokens' ? { outputCapped: true } : {}),
   };
   return { events, failure };
+}
+
+/** The earlier reading that a refusal goes back to, as long as its window lasts. */
+function allowanceBehind(result: ClientMessageOf<'result'>, state: NormalizerState): Allowance {
+  const isRefused = result.api_error_status === 429 || state.signals.assistantError === 'rate_limit';
+  const { resetsAt = 0 } = state.allowance;
+  return isRefused && resetsAt > state.now() ? state.allowance : {};
 }
 
 function failureWords({ subtype, result, errors }: ClientMessageOf<'result'>): string {

@@ -1,9 +1,12 @@
 import { randomUUID, type UUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import type { SessionClock } from '../../clock/sessionClock.ts';
 import type { ContractStamp, PromptPicture, RenewalCause } from '../../session/contract.ts';
-import type { SessionRecordStore } from '../../session/records/sessionRecordStore.ts';
+import type { MirrorOutcome, SessionRecordStore } from '../../session/records/sessionRecordStore.ts';
+import type { ClientConversation } from '../client/launch.ts';
 import type { ClientTotals } from '../events/turnUsage.ts';
+import { answeredEnd } from './answeredEnd.ts';
 import {
   type ContractRecord,
   contractChanges,
@@ -12,6 +15,10 @@ import {
 } from './contractChanges.ts';
 import { chainTo, PrefixDigest, type PrefixFingerprint } from './prefixDigest.ts';
 import type { ClaudeTranscriptLookup } from './transcripts.ts';
+
+/** How long the client may take to write down what was said. */
+const WRITE_LIMIT_MS = 1_000;
+const LOOK_MS = 10;
 
 export interface Words {
   readonly text: string;
@@ -51,6 +58,9 @@ const servedRecord = z.object({
   totals: z.record(z.string(), figures).optional(),
 });
 
+/** Nothing of the conversation was answered, and it goes on as the one named. */
+const leftRecord = z.object({ kind: z.literal('left'), for: z.string() });
+
 export interface ServedMessage {
   /** The entry that the message became in the conversation's record. */
   readonly entryId: string;
@@ -66,6 +76,8 @@ export interface ServedState {
 /** A turn as its record keeps it. */
 export interface ServedTurn {
   readonly messages: readonly Pushed[];
+  /** The entry of what the model said last. */
+  readonly lastSaid?: string | undefined;
   readonly totals: ClientTotals;
   /** Of a seat. */
   readonly contract?: ContractStamp | undefined;
@@ -86,6 +98,8 @@ export class ClaudeSessionRecord {
   readonly #prefixes = new PrefixDigest();
   #served: ServedState | undefined;
   #totals: ClientTotals | undefined;
+  /** The conversation that goes on in this one's place. */
+  leftFor: string | undefined;
   /** The last contract stamped. */
   #contract: ContractRecord | undefined;
   /** The client has taken a prompt of this conversation, whether or not it has written it down yet. */
@@ -125,7 +139,32 @@ export class ClaudeSessionRecord {
     const last = stamps.flatMap((stamp) => servedRecord.safeParse(stamp).data ?? []).at(-1);
     this.#served = last && { prompt: last.prompt, steers: last.steers };
     this.#totals = last?.totals;
+    this.leftFor = stamps.flatMap((stamp) => leftRecord.safeParse(stamp).data ?? []).at(-1)?.for;
     this.#contract = stamps.flatMap((stamp) => contractRecordSchema.safeParse(stamp).data ?? []).at(-1);
+  }
+
+  /**
+   * How a client takes the conversation up: without the prompts at its end that nobody answered, since their owner sends
+   * them again. Nothing when no prompt ever was. `givenUp` names those that were interrupted because they failed.
+   */
+  async takenUp(givenUp: ReadonlySet<string>): Promise<ClientConversation | undefined> {
+    const { sessionId } = this.#parts;
+    const source = this.#source();
+    if (source === undefined) return { startAs: sessionId };
+    const end = await answeredEnd(source, givenUp);
+    if (end === null) return undefined;
+    return { resume: sessionId, ...(end === undefined ? {} : { upTo: end }) };
+  }
+
+  /** The client takes no id twice, so a conversation that begins again does so under another. */
+  async leaveFor(sessionId: string): Promise<void> {
+    const { store, clock, log } = this.#parts;
+    try {
+      await store.stamp(this.sessionId, { kind: 'left', at: clock.now(), for: sessionId });
+    } catch (error) {
+      log(`session ${this.sessionId} could not name the one that goes on for it: ${String(error)}`);
+    }
+    this.release();
   }
 
   /** What changed since the conversation was last served; nothing for one that was never stamped. */
@@ -135,9 +174,9 @@ export class ClaudeSessionRecord {
 
   /** Takes in what the client wrote since, and stamps what the turn served. Nothing here fails a turn. */
   async keep(turn?: ServedTurn): Promise<void> {
-    const { store, sessionId, log } = this.#parts;
+    const { sessionId, log } = this.#parts;
     try {
-      const copied = await store.mirror(sessionId, this.#source() ?? null);
+      const copied = await this.#copyUpTo(turn?.lastSaid);
       if (copied.kind === 'diverged') {
         log(`the client's file of session ${sessionId} was rewritten; its copy stays as it is`);
       }
@@ -145,6 +184,18 @@ export class ClaudeSessionRecord {
       if (turn) await this.#stampServed(turn);
     } catch (error) {
       log(`the record of session ${sessionId} could not be kept: ${String(error)}`);
+    }
+  }
+
+  /** A client can tell that it is idle before it has written down what was said last. */
+  async #copyUpTo(lastSaid: string | undefined): Promise<MirrorOutcome> {
+    const { store, sessionId } = this.#parts;
+    const giveUpAt = performance.now() + WRITE_LIMIT_MS;
+    for (;;) {
+      const copied = await store.mirror(sessionId, this.#source() ?? null);
+      const isWhole = lastSaid === undefined || (await store.index(sessionId)).byUuid.has(lastSaid);
+      if (isWhole || copied.kind === 'diverged' || performance.now() >= giveUpAt) return copied;
+      await wait(LOOK_MS);
     }
   }
 

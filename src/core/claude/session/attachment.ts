@@ -31,6 +31,8 @@ export class Attachment {
   effort: ClientEffort;
   /** Why it left a turn unfinished, once it has ended. */
   failure = new Error('Claude stopped before the turn finished.');
+  /** Its conversation holds a prompt that nobody answered, which the next client leaves out. */
+  holdsUnanswered = false;
   /** How many background tasks the client last told of. */
   backgroundTasks = 0;
   readonly #input: MessageQueue<ClientInput>;

@@ -359,7 +359,7 @@ test('a turn whose client had to be stopped for a sign-in goes on behind it as w
   assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'Thought.' });
   assert.deepEqual(
     server.requests.at(-1)?.turns.map(({ text }) => text),
-    ['think', GO_ON_WORDS],
+    ['think'],
   );
 });
 

@@ -1,6 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLAUDE_PROVIDER_ID } from '../../../shared/providers.ts';
-import type { SessionClock } from '../../clock/sessionClock.ts';
 import { orAborted } from '../../common/orAborted.ts';
 import {
   type ContractStamp,
@@ -15,7 +14,8 @@ import {
   type ThinkingLevel,
 } from '../../session/contract.ts';
 import { SessionListeners } from '../../session/sessionListeners.ts';
-import type { ClientMessage } from '../client/messages.ts';
+import type { ClientConversation } from '../client/launch.ts';
+import type { ClientMessage, ClientMessageOf } from '../client/messages.ts';
 import { CLAUDE_CONTROL_PROFILE } from '../controlProfile.ts';
 import {
   type ClaudeRateLimit,
@@ -52,7 +52,6 @@ interface StoreRequest {
 }
 
 export interface RollingSessionParts extends AttachmentSource {
-  readonly clock: SessionClock;
   /** The conversation to open; a seat gets a new one when its instructions change. */
   readonly record: ClaudeSessionRecord;
   readonly newRecord: () => ClaudeSessionRecord;
@@ -85,6 +84,8 @@ export class ClaudeRollingSession implements ModelSession {
   #gone: Promise<void> = Promise.resolve();
   #turn: Turn | undefined;
   #undelivered: string[] = [];
+  /** The ids of prompts that failed before any answer. */
+  readonly #givenUp = new Set<string>();
   #storeRequest: StoreRequest | undefined;
   #disposed = false;
 
@@ -261,8 +262,8 @@ export class ClaudeRollingSession implements ModelSession {
       turn.phase = 'sent';
       turn.heardAt = this.#parts.clock.now();
       const end = turn.beginRound();
-      // The next client goes on with the conversation, if the last one has written the prompt down.
-      const isKnown = turn.isTaken && this.#record.isHeldByClient;
+      // The next client goes on with the conversation, which holds no prompt that nobody answered.
+      const isKnown = turn.isAnswered && this.#record.isHeldByClient;
       await this.#push(turn, 'prompt', isKnown ? { text: GO_ON_WORDS } : prompt);
       for (const steer of turn.heldSteers.splice(0)) await this.#push(turn, 'steer', steer);
       if ((await end) === 'settled') return;
@@ -274,7 +275,11 @@ export class ClaudeRollingSession implements ModelSession {
     const { signal } = turn.calledOff;
     try {
       const present = this.#attachment;
-      const serves = present?.record === this.#record && present.instructions === this.#instructions;
+      const serves =
+        present?.record === this.#record &&
+        present.instructions === this.#instructions &&
+        // What runs in its background counts for more than words that stand there twice.
+        (!present.holdsUnanswered || present.backgroundTasks > 0);
       if (present && !present.isEnding && serves) {
         const effort = effortOf(this.#level);
         if (effort !== present.effort) await orAborted(present.client.setEffort(effort), signal);
@@ -293,9 +298,11 @@ export class ClaudeRollingSession implements ModelSession {
 
   async #attach(turn: Turn): Promise<Attachment> {
     const { spec } = this.#parts;
+    const conversation = await this.#takeUp();
     turn.phase = 'waiting';
     const attachment = await startAttachment(this.#parts, {
       record: this.#record,
+      conversation,
       instructions: this.#instructions,
       level: this.#level,
       servedModel: this.#servedModel,
@@ -310,6 +317,22 @@ export class ClaudeRollingSession implements ModelSession {
     this.#attachment = attachment;
     this.#gone = this.#read(attachment);
     return attachment;
+  }
+
+  async #takeUp(): Promise<ClientConversation> {
+    const conversation = await this.#record.takenUp(this.#givenUp);
+    if (conversation !== undefined) return conversation;
+    const left = this.#record;
+    this.#record = this.#parts.newRecord();
+    await left.leaveFor(this.sessionId);
+    return { startAs: this.sessionId };
+  }
+
+  /** A prompt that failed before any answer leaves the conversation with this client. */
+  #giveUp(turn: Turn, attachment: Attachment | undefined): void {
+    if (turn.isAnswered || turn.kind !== 'prompt') return;
+    for (const { uuid } of turn.messages) this.#givenUp.add(uuid);
+    if (attachment) attachment.holdsUnanswered = true;
   }
 
   async #push(turn: Turn, kind: 'prompt' | 'steer', words: Words): Promise<void> {
@@ -364,6 +387,10 @@ export class ClaudeRollingSession implements ModelSession {
     const turn = this.#turn;
     if (turn === undefined) return;
     turn.heardAt = this.#parts.clock.now();
+    if (isAnswer(message)) {
+      turn.isAnswered = true;
+      turn.lastSaid = message.uuid;
+    }
     const replayed = message.type === 'user' && message.isReplay && message.uuid ? [message.uuid] : [];
     const taken = 'user_message_uuids' in message ? (message.user_message_uuids ?? []) : replayed;
     for (const pushedMessage of turn.messages) pushedMessage.acked ||= taken.includes(pushedMessage.uuid);
@@ -404,6 +431,7 @@ export class ClaudeRollingSession implements ModelSession {
     const turn = this.#turn;
     const failure = failureOf(turn, outcome);
     const { owner: taskId } = this.#parts.spec;
+    if (failure && turn) this.#giveUp(turn, this.#attachment);
     if (failure && turn?.kind !== 'continuation') this.#tell({ type: 'turn_failed', taskId, ...failure });
     for (const event of outcome.events) this.#tell(event);
     if (turn === undefined) return;
@@ -431,6 +459,7 @@ export class ClaudeRollingSession implements ModelSession {
 
   /** Lets the client go in the midst of the turn, which goes on with the next one. */
   #part(turn: Turn, attachment: Attachment): void {
+    this.#giveUp(turn, attachment);
     turn.heldSteers.unshift(...turn.unreadSteers);
     turn.messages = turn.messages.filter(({ acked }) => acked);
     turn.cut = undefined;
@@ -444,7 +473,8 @@ export class ClaudeRollingSession implements ModelSession {
     this.#tellClosed(turn);
     this.#leave(turn);
     const contract = record === this.#record ? this.#stamp : undefined;
-    await record.keep({ messages: turn.messages, totals: state.usage.totals, contract });
+    const { messages, lastSaid } = turn;
+    await record.keep({ messages, lastSaid, totals: state.usage.totals, contract });
     this.#makeWay();
     turn.round.resolve('settled');
     turn.settled.resolve();
@@ -455,7 +485,10 @@ export class ClaudeRollingSession implements ModelSession {
     const { owner: taskId } = this.#parts.spec;
     if (turn.outcome === undefined) {
       const error = turn.cut?.reason;
-      if (error && turn.kind === 'prompt') this.#tell({ type: 'turn_failed', taskId, error });
+      if (error && turn.kind === 'prompt') {
+        this.#giveUp(turn, this.#attachment);
+        this.#tell({ type: 'turn_failed', taskId, error });
+      }
       this.#tell({ type: 'turn_end', taskId });
       if (turn.kind === 'continuation') this.#tell({ type: 'continuation_ended' });
     }
@@ -582,6 +615,11 @@ function beginsWork(message: ClientMessage): boolean {
   if (message.type !== 'system') return false;
   if (message.subtype === 'session_state_changed') return message.state === 'running';
   return message.subtype === 'init';
+}
+
+/** Of the main conversation; the client also notes why there was none, in the model's name. */
+function isAnswer(message: ClientMessage): message is ClientMessageOf<'assistant'> {
+  return message.type === 'assistant' && message.error === undefined && !message.parent_tool_use_id;
 }
 
 function isIdleNotice(message: ClientMessage): boolean {

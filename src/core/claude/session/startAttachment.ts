@@ -1,9 +1,10 @@
 import type { ZwUsage } from '../../../shared/records/usage.ts';
+import type { SessionClock } from '../../clock/sessionClock.ts';
 import { makeOwnerOnlyFolder } from '../../common/ownerOnlyFile.ts';
 import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { CrewmateSpec, SeatSpec, ThinkingLevel } from '../../session/contract.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
-import type { ClientInput, RefuseCall } from '../client/launch.ts';
+import type { ClientConversation, ClientInput, RefuseCall } from '../client/launch.ts';
 import type { ClaudeCallCost } from '../costs/callCost.ts';
 import { ClaudeCallUsage } from '../costs/callUsage.ts';
 import type { CostSubscription } from '../costs/costReports.ts';
@@ -27,10 +28,12 @@ export interface AttachmentSource {
     onCost: (cost: ClaudeCallCost) => void,
   ) => Promise<CostSubscription | undefined>;
   readonly log: (line: string) => void;
+  readonly clock: SessionClock;
 }
 
 export interface AttachmentRequest {
   readonly record: ClaudeSessionRecord;
+  readonly conversation: ClientConversation;
   readonly instructions: string;
   readonly level: ThinkingLevel;
   readonly servedModel: string | undefined;
@@ -48,9 +51,10 @@ export async function startAttachment(
   request: AttachmentRequest,
 ): Promise<Attachment> {
   const { spec, launcher, access, plugins, refuseCall, log } = source;
-  const { record, level, instructions, afterCalls, letGo, onLease, signal } = request;
-  const { sessionId, isHeldByClient, totals = {} } = record;
-  if (record.isBegun && !isHeldByClient) {
+  const { record, conversation, level, instructions, afterCalls, letGo, onLease, signal } = request;
+  const { sessionId, totals = {} } = record;
+  const isResumed = 'resume' in conversation;
+  if (record.isBegun && !isResumed) {
     log(`the client has no transcript for session ${sessionId}; starting fresh`);
   }
   // The seat works in it, and a reset takes it away.
@@ -64,7 +68,7 @@ export async function startAttachment(
       {
         ...launch,
         over: (env: ChildEnvironment) => ({ ...over(env), ...reports?.env }),
-        conversation: isHeldByClient ? { resume: sessionId } : { startAs: sessionId },
+        conversation,
         instructions,
         access: reports ? withoutReporting(access) : access,
         plugins: await plugins(),
@@ -79,7 +83,8 @@ export async function startAttachment(
     const reading = {
       asked: spec.model?.id,
       served: request.servedModel,
-      totals: isHeldByClient ? totals : undefined,
+      now: () => source.clock.now(),
+      totals: isResumed ? totals : undefined,
     };
     return new Attachment({
       client,

@@ -22,6 +22,10 @@ export class Turn {
   interrupted: Promise<void> = Promise.resolve();
   /** The client's answer, whose close is told once the client is idle or goes on. */
   outcome: { readonly text?: string | undefined } | undefined;
+  /** The model has said something in it, or called a tool. */
+  isAnswered = false;
+  /** The entry of what it said last. */
+  lastSaid: string | undefined;
   /** When the client last said anything. */
   heardAt = 0;
 
