@@ -21,6 +21,8 @@ noteLaunch(folder, { pid: process.pid, args, cwd: process.cwd(), env: given });
 if (orders.failsToStart !== undefined) {
   process.stderr.write(orders.failsToStart);
   process.exitCode = 1;
+} else if (orders.saysNothing) {
+  setInterval(() => {}, 60_000);
 } else if (args[0] === '--version') {
   process.stdout.write(`${orders.version ?? '99.0.0'} (Claude Code)\n`);
 } else if (args[0] === 'auth') {

@@ -6,6 +6,8 @@ export interface Orders {
   readonly version?: string;
   /** Ends at its start with these words and the exit code 1. */
   readonly failsToStart?: string;
+  /** Starts, and never says a word, not even its version. */
+  readonly saysNothing?: boolean;
   /** What it lists when a program asks for its models. */
   readonly models?: readonly { readonly value: string; readonly displayName: string }[];
   /** Never answers an interrupt. */

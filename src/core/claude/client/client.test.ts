@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { StandInClaude } from '../../../../test/standins/claude/standIn.ts';
 import { CLAUDE_CLIENT_FLOOR, checkClaudeClient, claudeClientIssueText } from './check.ts';
 import { primeClaudeExecutable, resolveClaudeExecutable } from './find.ts';
@@ -85,6 +86,25 @@ test('a client that is too old is told from one that is ready, and is asked agai
     version: '2.1.311',
   });
   older.remove();
+});
+
+test('a client that tells no version is taken as it is, and is not asked again', async (t) => {
+  const silent = new StandInClaude(undefined, { saysNothing: true });
+  t.after(() => silent.remove());
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const ready = { state: 'ready', executable: silent.executable };
+  const first = checkClaudeClient(silent.env);
+  let isOver = false;
+  void first.finally(() => {
+    isOver = true;
+  });
+  while (silent.launches.length === 0) await nextTurn();
+  for (let seconds = 0; !isOver; seconds += 1) {
+    t.mock.timers.tick(seconds < 10 ? 1_000 : 0);
+    await nextTurn();
+  }
+  assert.deepEqual([await first, await checkClaudeClient(silent.env)], [ready, ready]);
+  assert.equal(silent.launches.length, 1);
 });
 
 test('a direct run passes its arguments as they are and names the app, whose own environment stays', async () => {

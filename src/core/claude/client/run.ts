@@ -6,6 +6,8 @@ import { CLAUDE_CLIENT_MISSING_TEXT } from './words.ts';
 
 /** How long a short command of the client may take. */
 export const CLAUDE_RUN_LIMIT_MS = 30_000;
+/** Each start of a client waits for its version. */
+const VERSION_LIMIT_MS = 5_000;
 
 export type ClaudeRun = ProgramAnswer;
 
@@ -23,8 +25,8 @@ export const runClaude: RunClaude = async (args, configDir) => {
 export async function readClaudeClientVersion(executable: string): Promise<string | undefined> {
   const { ino, size, mtimeMs } = await stat(executable);
   const build = `${executable}:${ino}:${size}:${mtimeMs}`;
-  const version = versions.get(build) ?? (await askVersion(executable));
-  if (version !== undefined) versions.set(build, version);
+  const version = versions.get(build) ?? askVersion(executable);
+  versions.set(build, version);
   return version;
 }
 
@@ -34,7 +36,8 @@ export async function claudeClientVersion(): Promise<string | undefined> {
   return executable === undefined ? undefined : readClaudeClientVersion(executable);
 }
 
-const versions = new Map<string, string>();
+/** Also of those that told none: every start would wait for them again. */
+const versions = new Map<string, Promise<string | undefined>>();
 
 /** It prints its version and its name, such as "2.1.311 (Claude Code)". */
 async function askVersion(executable: string): Promise<string | undefined> {
@@ -43,7 +46,7 @@ async function askVersion(executable: string): Promise<string | undefined> {
       program: executable,
       args: ['--version'],
       env: directEnvironment(),
-      limitMs: CLAUDE_RUN_LIMIT_MS,
+      limitMs: VERSION_LIMIT_MS,
     });
     const [version] = stdout.trim().split(/\s+/, 1);
     return code === 0 && version ? version : undefined;

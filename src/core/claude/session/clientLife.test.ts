@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { startClaudeWorld } from '../../../../test/standins/claude/claudeWorld.ts';
-import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
+import { claudeFolderMissing, claudeSaysNothing } from '../../../shared/i18n/messages.ts';
 import { processAlive } from '../../common/liveProcess.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { CLAUDE_CLIENT_MISSING_TEXT } from '../client/words.ts';
@@ -222,6 +222,29 @@ test('the clock ends what the client leaves hanging: an interrupt, and its own e
   assert.equal(hasActiveSession(client.configDir), false);
   const left = Number(readFileSync(join(cwd, 'server'), 'utf8'));
   while (processAlive(left)) await wait(10);
+});
+
+test('a client that never says a word fails the prompt, and Stop never waits for one', async (t) => {
+  const version = Promise.withResolvers<never>();
+  let isStuck = false;
+  const { crewmate, client, minutes } = await startClaudeWorld(
+    t,
+    { saysNothing: true },
+    {
+      checkClient: async () =>
+        isStuck ? version.promise : { state: 'ready', executable: client.executable },
+    },
+  );
+  const { session } = await crewmate();
+  const silent = assert.rejects(session.prompt('work'), { message: claudeSaysNothing() });
+  while (client.conversations.length === 0) await wait(10);
+  await minutes(2);
+  await silent;
+  isStuck = true;
+  const stopped = session.prompt('work');
+  await wait(10);
+  await session.abort();
+  await stopped;
 });
 
 test('a prompt waits for a sign-in, and one that is given up meanwhile starts nothing', async (t) => {

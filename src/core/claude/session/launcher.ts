@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { claudeFolderMissing } from '../../../shared/i18n/messages.ts';
+import { orAborted } from '../../common/orAborted.ts';
 import type { AgentPrograms } from '../../processes/agentPrograms.ts';
 import type { ChildEnvironment } from '../../processes/hostEnv.ts';
 import type { ClaudeAccessSettings } from '../access/accessSettings.ts';
@@ -56,9 +57,8 @@ export class ClientLauncher {
     holder: StoreClient & { readonly onLease?: () => void },
     signal: AbortSignal,
   ): Promise<RunningClient> {
-    const executable = await this.readyClient();
-    signal.throwIfAborted();
-    await this.#parts.admitWork();
+    const executable = await orAborted(this.readyClient(), signal);
+    await orAborted(this.#parts.admitWork(), signal);
     const release = await acquireSessionLease(this.configDir, holder, signal);
     holder.onLease?.();
     return this.start(executable, launch, release, signal);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { claudeSaysNothing } from '../../../shared/i18n/messages.ts';
 import { orAborted } from '../../common/orAborted.ts';
 import type { ModelSession, QuestionSpec, SessionEvent } from '../../session/contract.ts';
 import { SessionListeners } from '../../session/sessionListeners.ts';
@@ -13,6 +14,7 @@ import {
 } from '../events/normaliser.ts';
 import { MessageQueue } from '../messageQueue.ts';
 import { claudeModelName, claudeModelRef } from '../models.ts';
+import { FIRST_WORD_MS } from './attachment.ts';
 import type { ClientLauncher, SessionLaunch } from './launcher.ts';
 
 export interface OneShotSessionParts {
@@ -152,8 +154,14 @@ export class ClaudeOneShotSession implements ModelSession {
   #read(client: RunningClient, input: MessageQueue<ClientInput>): Promise<void> {
     const answered = Promise.withResolvers<void>();
     const state = createNormalizerState();
+    const silence = setTimeout(() => {
+      answered.reject(new Error(claudeSaysNothing()));
+      client.stop();
+    }, FIRST_WORD_MS);
+    void client.exited.then(() => clearTimeout(silence));
     const listen = async () => {
       for await (const message of client.messages) {
+        clearTimeout(silence);
         const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, state);
         if (outcome.rateLimit) this.#parts.onRateLimit(outcome.rateLimit);
         if (this.#givenUp.signal.aborted) continue;

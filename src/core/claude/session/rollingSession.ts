@@ -347,7 +347,7 @@ export class ClaudeRollingSession implements ModelSession {
     try {
       for await (const message of attachment.client.messages) this.#hear(attachment, message);
     } catch (error) {
-      if (error instanceof Error) attachment.failure = error;
+      if (error instanceof Error) attachment.fail(error);
     }
     attachment.end(this.#parts.clock.now());
     await attachment.client.exited;
@@ -370,6 +370,7 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   #hear(attachment: Attachment, message: ClientMessage): void {
+    attachment.heard();
     this.#acknowledge(attachment, message);
     if (beginsWork(message)) this.#beginWork();
     const outcome = zwEventsFromClaudeMessage(message, this.#parts.spec.owner, attachment.state);

@@ -93,6 +93,7 @@ export async function startAttachment(
       instructions,
       effort: launch.effort,
       charges,
+      now: source.clock.now(),
       reading,
     });
   } catch (error) {
