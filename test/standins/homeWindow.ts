@@ -6,8 +6,8 @@ import type { TalkingHome } from './talkingHome.ts';
 
 const FIELD = 'document.querySelector("[data-message-field=main-message]")';
 
-/** A window before a home that really runs. */
-export async function openWindow(t: TestContext, home: TalkingHome) {
+/** A window before a home that really runs, with what its own program answers besides. */
+export async function openWindow(t: TestContext, home: TalkingHome, program: HomeAnswers = {}) {
   const answers: HomeAnswers = {
     ...Object.fromEntries(
       CORE_INVOKE_CHANNELS.map((channel) => [
@@ -16,6 +16,7 @@ export async function openWindow(t: TestContext, home: TalkingHome) {
       ]),
     ),
     'amx:app:fence': () => ({ ok: true }),
+    ...program,
   };
   const stage = new PageStage([], answers);
   t.after(() => stage.close());

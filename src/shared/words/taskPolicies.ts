@@ -39,7 +39,8 @@ export const RIGOR_WORDS = {
   reviewed: feedCareReviewed,
 } as const satisfies Readonly<Record<Rigor, () => string>>;
 
-const RIGOR_CONSEQUENCES = {
+/** What each way of working means for a task, in a sentence. */
+export const RIGOR_CONSEQUENCES = {
   quick: policyQuick,
   standard: policyDefault,
   reviewed: policyCareful,

@@ -5,6 +5,7 @@ import {
   panelSettingsGeneral,
   panelSettingsIntelligence,
   panelSettingsKeyboard,
+  panelSettingsProjects,
   panelSettingsUsage,
 } from '../../../shared/i18n/messages.ts';
 import { type Late, late } from '../common/late.ts';
@@ -24,6 +25,10 @@ export const SETTINGS_SECTIONS = {
   keyboard: section(
     panelSettingsKeyboard,
     async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab,
+  ),
+  projects: section(
+    panelSettingsProjects,
+    async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab,
   ),
   subscriptions: section(
     panelSettingsIntelligence,

@@ -1,0 +1,213 @@
+import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { forgeKindName, forgeKindSchema } from '../../../../shared/forge/forgeKinds.ts';
+import { formatList } from '../../../../shared/i18n/formats.ts';
+import {
+  settingsAddProject,
+  settingsAddProjectAdd,
+  settingsAddProjectAdded,
+  settingsAddProjectAddedGit,
+  settingsAddProjectAddedLeftFolder,
+  settingsAddProjectAdding,
+  settingsAddProjectAlreadyAdded,
+  settingsAddProjectFolder,
+  settingsAddProjectFolderAdd,
+  settingsAddProjectFolderLine,
+  settingsAddProjectFolderPath,
+  settingsAddProjectFolderThere,
+  settingsAddProjectKey,
+  settingsAddProjectKeyHint,
+  settingsAddProjectKeyLine,
+  settingsAddProjectLink,
+  settingsAddProjectLinkLine,
+  settingsAddProjectName,
+  settingsAddProjectNew,
+  settingsAddProjectNewLine,
+  settingsAddProjectStart,
+  settingsAddRepositoryAdded,
+  settingsAddRepositoryNew,
+  settingsAddRepositoryTo,
+  settingsProjectsChoose,
+  settingsProjectsChoosing,
+  settingsProjectsFolderPickerFailed,
+} from '../../../../shared/i18n/messages.ts';
+import type { ProjectView, RepoSetupAnswer, RepoSetupSpec } from '../../../../shared/records/repo.ts';
+import { failureWords } from '../../common/failureWords.ts';
+import { Button, TextField } from '../../design/index.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useShellStore } from '../../state/shell.ts';
+
+type Way = 'folder' | 'link' | 'new';
+
+export interface AddProjectProps {
+  /** The project that gets the repository; without one, each gets a project of its own. */
+  readonly joined?: ProjectView;
+  /** Told what was added, with the words that say so. */
+  readonly onAdded: (answer: RepoSetupAnswer, words: string) => void;
+}
+
+/** The ways to add a project: a folder of the person's, a repository by its address, or a new one. */
+export function AddProject({ joined, onAdded }: AddProjectProps) {
+  const [busy, setBusy] = useState<Way | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [key, setKey] = useState('');
+  const home = useShellStore(({ thisMac }) => (thisMac.role === 'view' ? thisMac.name : undefined));
+  const keyId = useId();
+
+  /** One at a time; answers whether it was added. */
+  const add = async (way: Way, spec: () => Promise<RepoSetupSpec | null>): Promise<boolean> => {
+    if (busy !== null) return false;
+    setBusy(way);
+    setError(null);
+    try {
+      const chosen = await spec();
+      if (chosen === null) return false;
+      const joining = joined ? { project: joined.key } : { ...(key.trim() !== '' && { key: key.trim() }) };
+      const answer = await ambrovex.repos.setup({ ...chosen, ...joining });
+      if (answer.created) setKey('');
+      onAdded(answer, addedWords(answer, joined));
+      return true;
+    } catch (problem) {
+      setError(failureWords(problem));
+      return false;
+    } finally {
+      setBusy(null);
+    }
+  };
+  const hosts = formatList(forgeKindSchema.options.map(forgeKindName), 'or');
+  return (
+    <SettingGroup title={joined ? settingsAddRepositoryTo({ project: joined.name }) : settingsAddProject()}>
+      {home === undefined ? (
+        <SettingRow
+          name="add-folder"
+          title={settingsAddProjectFolder()}
+          line={settingsAddProjectFolderLine()}
+        >
+          <Button
+            aria-disabled={busy !== null}
+            onClick={() => void add('folder', async () => adoption(await chooseFolder()))}
+          >
+            {busy === 'folder' ? settingsProjectsChoosing() : settingsProjectsChoose()}
+          </Button>
+        </SettingRow>
+      ) : (
+        <AddByText
+          name="add-folder"
+          title={settingsAddProjectFolderThere({ computer: home })}
+          line={settingsAddProjectFolderLine()}
+          label={settingsAddProjectFolderPath({ computer: home })}
+          button={settingsAddProjectFolderAdd()}
+          isBusy={busy === 'folder'}
+          onAdd={(path) => add('folder', async () => ({ kind: 'adopt', path }))}
+        />
+      )}
+      <AddByText
+        name="add-link"
+        title={settingsAddProjectLink({ host: hosts })}
+        line={settingsAddProjectLinkLine()}
+        label={settingsAddProjectLink({ host: hosts })}
+        placeholder="https://github.com/owner/name"
+        button={settingsAddProjectAdd()}
+        isBusy={busy === 'link'}
+        onAdd={(origin) => add('link', async () => ({ kind: 'clone', origin }))}
+      />
+      <AddByText
+        name="add-new"
+        title={joined ? settingsAddRepositoryNew() : settingsAddProjectNew()}
+        line={settingsAddProjectNewLine()}
+        label={settingsAddProjectName()}
+        placeholder={settingsAddProjectName()}
+        button={joined ? settingsAddProjectAdd() : settingsAddProjectStart()}
+        isBusy={busy === 'new'}
+        onAdd={(name) => add('new', async () => ({ kind: 'init', name }))}
+      />
+      {!joined && (
+        <SettingRow
+          name="add-key"
+          title={<label htmlFor={keyId}>{settingsAddProjectKey()}</label>}
+          line={settingsAddProjectKeyLine()}
+        >
+          <span className="projects-key-field">
+            <TextField
+              id={keyId}
+              maxLength={4}
+              placeholder={settingsAddProjectKeyHint()}
+              value={key}
+              onChange={({ target }) => setKey(target.value.toUpperCase())}
+            />
+          </span>
+        </SettingRow>
+      )}
+      {error && (
+        <div className="projects-error">
+          <SettingError error={error} surface="add-project" />
+        </div>
+      )}
+    </SettingGroup>
+  );
+}
+
+interface AddByTextProps {
+  readonly name: string;
+  readonly title: string;
+  readonly line: ReactNode;
+  readonly label: string;
+  readonly placeholder?: string;
+  readonly button: string;
+  readonly isBusy: boolean;
+  readonly onAdd: (text: string) => Promise<boolean>;
+}
+
+function AddByText({ name, title, line, label, placeholder, button, isBusy, onAdd }: AddByTextProps) {
+  const [text, setText] = useState('');
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim() !== '' && (await onAdd(text.trim()))) setText('');
+  };
+  return (
+    <SettingRow
+      name={name}
+      title={title}
+      line={line}
+      below={
+        <form className="projects-field-form" onSubmit={(event) => void submit(event)}>
+          <TextField
+            aria-label={label}
+            placeholder={placeholder}
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+          <Button type="submit" disabled={text.trim() === '' || isBusy}>
+            {isBusy ? settingsAddProjectAdding() : button}
+          </Button>
+        </form>
+      }
+    />
+  );
+}
+
+/** The folder that the person picks, or null when they pick none. */
+export async function chooseFolder(): Promise<string | null> {
+  try {
+    return await ambrovex.app.chooseFolder();
+  } catch {
+    throw new Error(settingsProjectsFolderPickerFailed());
+  }
+}
+
+function adoption(path: string | null): RepoSetupSpec | null {
+  return path === null ? null : { kind: 'adopt', path };
+}
+
+function addedWords(
+  { repo, created, initializedGit, leftFolder }: RepoSetupAnswer,
+  joined?: ProjectView,
+): string {
+  const { name } = repo;
+  if (!created) return settingsAddProjectAlreadyAdded({ name });
+  if (joined) return settingsAddRepositoryAdded({ name, project: joined.name });
+  if (initializedGit) return settingsAddProjectAddedGit({ name });
+  if (leftFolder !== undefined) return settingsAddProjectAddedLeftFolder({ name, path: leftFolder });
+  return settingsAddProjectAdded({ name });
+}

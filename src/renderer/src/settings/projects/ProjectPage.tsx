@@ -1,0 +1,163 @@
+import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import {
+  designSave,
+  settingsAddRepository,
+  settingsProjectsBack,
+  settingsProjectsName,
+  settingsProjectsProject,
+  settingsProjectsRepositories,
+} from '../../../../shared/i18n/messages.ts';
+import type { ProjectView, RepoPatch, RepoSetupAnswer } from '../../../../shared/records/repo.ts';
+import { failureWords } from '../../common/failureWords.ts';
+import { Badge, Button, ChevronGlyph, PlusGlyph, stepOfKey, stepTo, TextField } from '../../design/index.ts';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { AddProject } from './AddProject.tsx';
+import { ProjectTags } from './ProjectTags.tsx';
+import { RepoChoices } from './RepoChoices.tsx';
+import { RepoDetails } from './RepoDetails.tsx';
+import { RepoLeaving } from './RepoLeaving.tsx';
+import type { Projects } from './useProjects.ts';
+
+export interface ProjectPageProps {
+  readonly project: ProjectView;
+  readonly repoId: string;
+  readonly all: Projects;
+  readonly refusals: Readonly<Record<string, string>>;
+  readonly choose: (repoId: string, patch: RepoPatch) => void;
+  readonly onRepo: (repoId: string) => void;
+  readonly onAdded: (answer: RepoSetupAnswer, words: string) => void;
+  /** Something took a repository elsewhere: shows the words at its page, or at the list where it is gone. */
+  readonly onDone: (repoId: string | null, words: string) => Promise<void>;
+  readonly onBack: () => void;
+}
+
+/** One project: what holds for all of it, and the choices of each of its repositories. */
+export function ProjectPage(props: ProjectPageProps) {
+  const { project, repoId, all, refusals, choose, onRepo, onAdded, onDone, onBack } = props;
+  const [isAdding, setAdding] = useState(false);
+  const repos = all.repos.filter(({ projectId }) => projectId === project.id);
+  const repo = repos.find(({ id }) => id === repoId) ?? repos[0];
+  if (repo === undefined) return null;
+  return (
+    <>
+      <header className="projects-page-head">
+        <Button autoFocus variant="ghost" size="sm" onClick={onBack}>
+          <span className="projects-back">
+            <ChevronGlyph size={12} />
+          </span>
+          {settingsProjectsBack()}
+        </Button>
+        <h2>
+          {project.name} <Badge outline>{project.key}</Badge>
+        </h2>
+        <Button size="sm" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
+          <PlusGlyph size={12} />
+          {settingsAddRepository()}
+        </Button>
+      </header>
+      {isAdding && (
+        <AddProject
+          joined={project}
+          onAdded={(answer, words) => {
+            setAdding(false);
+            onAdded(answer, words);
+          }}
+        />
+      )}
+      {repos.length > 1 && (
+        <SettingGroup title={settingsProjectsProject()}>
+          <NameRow project={project} onDone={(words) => onDone(repo.id, words)} />
+          <SettingRow
+            name="repositories"
+            title={settingsProjectsRepositories()}
+            below={
+              <div
+                className="projects-repos"
+                role="tablist"
+                aria-label={settingsProjectsRepositories()}
+                onKeyDown={stepRepos}
+              >
+                {repos.map(({ id, name }) => (
+                  <button
+                    key={id}
+                    type="button"
+                    role="tab"
+                    aria-selected={id === repo.id}
+                    tabIndex={id === repo.id ? 0 : -1}
+                    onClick={() => onRepo(id)}
+                  >
+                    {name}
+                  </button>
+                ))}
+              </div>
+            }
+          />
+        </SettingGroup>
+      )}
+      <RepoDetails key={`${repo.id} details`} repo={repo} />
+      <RepoChoices repo={repo} error={refusals[repo.id]} choose={(patch) => choose(repo.id, patch)} />
+      <ProjectTags project={project} />
+      <RepoLeaving
+        key={repo.id}
+        repo={repo}
+        projects={all.projects}
+        shares={repos.length > 1}
+        onDone={onDone}
+      />
+    </>
+  );
+}
+
+interface NameRowProps {
+  readonly project: ProjectView;
+  readonly onDone: (words: string) => Promise<void>;
+}
+
+function NameRow({ project, onDone }: NameRowProps) {
+  const [name, setName] = useState(project.name);
+  const [error, setError] = useState<string | null>(null);
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    setError(null);
+    try {
+      await onDone((await ambrovex.projects.rename(project.id, name)).name);
+    } catch (problem) {
+      setError(failureWords(problem));
+    }
+  };
+  return (
+    <SettingRow
+      name="project-name"
+      title={settingsProjectsName()}
+      error={error}
+      below={
+        <form className="projects-field-form" onSubmit={(event) => void save(event)}>
+          <TextField
+            aria-label={settingsProjectsName()}
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+          />
+          <Button type="submit" disabled={name.trim() === '' || name.trim() === project.name}>
+            {designSave()}
+          </Button>
+        </form>
+      }
+    />
+  );
+}
+
+/** The arrow keys move the focus round the tabs, and a press selects. */
+function stepRepos(event: KeyboardEvent<HTMLElement>): void {
+  const step = stepOfKey(event, document.documentElement.dir === 'rtl');
+  if (!step) return;
+  event.preventDefault();
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  tabs[
+    stepTo(
+      step,
+      tabs.findIndex((tab) => tab.matches(':focus')),
+      tabs.length,
+    )
+  ]?.focus();
+}

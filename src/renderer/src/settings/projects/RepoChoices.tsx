@@ -1,0 +1,96 @@
+import { hasChangeRequests } from '../../../../shared/forge/forgeKinds.ts';
+import { forgePlace } from '../../../../shared/forge/forgeOf.ts';
+import { formatDate } from '../../../../shared/i18n/formats.ts';
+import {
+  settingsProjectsAutonomy,
+  settingsProjectsAutonomyLine,
+  settingsProjectsChanges,
+  settingsProjectsChecks,
+  settingsProjectsChecksLine,
+  settingsProjectsChecksOff,
+  settingsProjectsDelivery,
+  settingsProjectsDeliveryLocal,
+  settingsProjectsDeliveryLocalLine,
+  settingsProjectsDeliveryNoHost,
+  settingsProjectsDeliveryPull,
+  settingsProjectsDeliveryPullLine,
+  settingsProjectsRigor,
+} from '../../../../shared/i18n/messages.ts';
+import type { RepoPatch, RepoView } from '../../../../shared/records/repo.ts';
+import { RIGORS } from '../../../../shared/records/workShape.ts';
+import { RIGOR_CONSEQUENCES, RIGOR_WORDS } from '../../../../shared/words/taskPolicies.ts';
+import { ChoicePills } from '../../design/index.ts';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
+
+const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
+
+export interface RepoChoicesProps {
+  readonly repo: RepoView;
+  readonly error: string | undefined;
+  readonly choose: (patch: RepoPatch) => void;
+}
+
+/** How a repository's finished work is handled. Each choice shows at once. */
+export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
+  const { delivery, autonomy, rigor, host, noChecks } = repo;
+  const takesPulls = hasChangeRequests(host?.kind);
+  const isLocal = delivery === 'local-only';
+  const place = forgePlace({ kind: host?.kind, host: host?.name }) ?? '';
+  return (
+    <SettingGroup title={settingsProjectsChanges()}>
+      <SettingRow
+        name="delivery"
+        title={settingsProjectsDelivery()}
+        line={
+          isLocal
+            ? [
+                settingsProjectsDeliveryLocalLine(),
+                ...(takesPulls ? [] : [settingsProjectsDeliveryNoHost()]),
+              ].join(' ')
+            : settingsProjectsDeliveryPullLine({ place })
+        }
+        error={error}
+      >
+        <ChoicePills
+          label={settingsProjectsDelivery()}
+          value={isLocal ? 'local-only' : 'direct-pr'}
+          options={[
+            { id: 'direct-pr', label: settingsProjectsDeliveryPull(), disabled: !takesPulls },
+            { id: 'local-only', label: settingsProjectsDeliveryLocal() },
+          ]}
+          onChange={(chosen) => choose({ delivery: chosen })}
+        />
+      </SettingRow>
+      <SettingRow name="rigor" title={settingsProjectsRigor()} line={RIGOR_CONSEQUENCES[rigor]()}>
+        <ChoicePills
+          label={settingsProjectsRigor()}
+          value={rigor}
+          options={RIGORS.map((id) => ({ id, label: RIGOR_WORDS[id]() }))}
+          onChange={(chosen) => choose({ rigor: chosen })}
+        />
+      </SettingRow>
+      <SwitchRow
+        name="autonomy"
+        title={settingsProjectsAutonomy()}
+        line={settingsProjectsAutonomyLine()}
+        checked={autonomy}
+        onChange={(on) => choose({ autonomy: on })}
+      />
+      {takesPulls && !isLocal && (
+        <SwitchRow
+          name="checks"
+          title={settingsProjectsChecks()}
+          line={
+            noChecks
+              ? settingsProjectsChecksOff({ date: formatDate(noChecks.at, DAY) })
+              : settingsProjectsChecksLine()
+          }
+          checked={noChecks === undefined}
+          onChange={(on) => choose({ requireChecks: on })}
+        />
+      )}
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { repositoriesFolder, repository, write } from './standins/gitRepos.ts';
+import { openWindow } from './standins/homeWindow.ts';
+import { TalkingHome } from './standins/talkingHome.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const folder = repositoriesFolder();
+const source = repository(join(folder, 'from', 'harbour.git'));
+const shop = join(folder, 'code', 'Web Shop');
+
+/** The projects in the Settings of a home, before somebody who picks "Web Shop" in every dialog. */
+async function openProjects(t: TestContext, dataFolder: string) {
+  const home = await TalkingHome.start(dataFolder, 'http://127.0.0.1:9/v1');
+  t.after(() => home.core.dispose());
+  const { window, person, until } = await openWindow(t, home, { 'amx:app:choose-folder': () => shop });
+  const press = async (place: string, words: string) => {
+    const button = `[...document.querySelectorAll('${place} button')].find((one) =>
+      one.textContent.includes(${JSON.stringify(words)}) && !one.disabled)`;
+    await until(button);
+    await person.read(`${button}.click()`);
+  };
+  await until('document.querySelector("textarea")');
+  window.push('amx:keyboard:command', { command: 'settings.open' });
+  await press('[role="tablist"]', 'Projects');
+  return {
+    home,
+    person,
+    until,
+    press,
+    says: (words: string) => until(`document.body.innerText.includes(${JSON.stringify(words)})`),
+    fill: async (row: string, words: string) => {
+      const field = `document.querySelector('[data-setting="${row}"] input')`;
+      await until(field);
+      await person.read(`${field}.focus()`);
+      await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
+      await person.press('Enter');
+    },
+  };
+}
+
+test('a new user adds a folder, starts a project and clones one; a removed one comes back as it was', async (t) => {
+  const dataFolder = testFolder(t);
+  write(join(shop, 'notes.txt'), 'mine');
+  const first = await openProjects(t, dataFolder);
+  await first.says('No projects yet');
+  await first.press('[data-setting="add-folder"]', 'Choose folder');
+  await first.says('Added Web Shop. Git keeps its versions from now on');
+  assert.deepEqual(readdirSync(shop).toSorted(), ['.git', 'notes.txt']);
+  await first.person.read('document.querySelector("[data-setting=autonomy] [role=switch]").click()');
+  await first.person.read('document.querySelector("[data-setting=rigor] input").click()');
+  await first.press('.projects-page-head', 'All projects');
+  await first.press('.setting-group-head', 'Add project');
+  await first.fill('add-new', 'Lighthouse');
+  await first.says('Added Lighthouse.');
+  await first.press('.projects-page-head', 'Add a repository');
+  await first.fill('add-link', source);
+  await first.says('Added harbour to Lighthouse.');
+  await first.home.core.dispose();
+
+  const { home, person, until, press, says, fill } = await openProjects(t, dataFolder);
+  await says('2 repositories');
+  await says('linked · merges locally · merges on its own · quick rigor');
+  await press('', 'Lighthouse');
+  await press('.projects-repos', 'harbour');
+  home.core.services.tasks.create({
+    id: 'a',
+    title: 'Light it',
+    prompt: '',
+    repoId: home.core.services.repos.list().find(({ name }) => name === 'harbour')?.id ?? null,
+  });
+  await press('[data-setting="remove"]', 'Remove');
+  await says("harbour still has a task that isn't closed: ");
+  home.core.services.tasks.close('a', { status: 'done', reason: 'finished', actor: 'captain' });
+  await press('[data-setting="remove"]', 'Remove');
+  await until('document.activeElement.textContent === "Cancel"');
+  await person.press('Enter');
+  await until('!document.querySelector(".projects-question")');
+  assert.equal(home.core.services.repos.list().length, 3);
+  await press('[data-setting="remove"]', 'Remove');
+  await press('.projects-question', 'Remove');
+  await says('Removed harbour. Its folder is still in');
+  await press('.setting-group-head', 'Add project');
+  await fill('add-link', source);
+  await says('Added harbour again, with the folder it had');
+});
