@@ -1,6 +1,6 @@
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import { WITHOUT_HOOKS } from './appGit.ts';
-import { git, gitFound } from './gitProcess.ts';
+import { commitAt, git, gitFound } from './gitProcess.ts';
 import { settingsOf, valuesOf } from './repoConfig.ts';
 
 /** A project's default branch, with the newest commits that this computer has of it. */
@@ -34,7 +34,9 @@ export async function defaultBranchOf(dir: string): Promise<DefaultBranch> {
   const name =
     ofOrigin ||
     USUAL_NAMES.find((usual) => bothRefs(usual).some((ref) => refs.has(ref))) ||
-    (await checkedOut(dir));
+    (await gitFound(dir, ['symbolic-ref', '--quiet', '--short', 'HEAD']));
+  // No branch at all is checked out.
+  if (name === null) return { name: 'HEAD', local: await commitAt(dir, 'HEAD'), fetched: null };
   const found = USUAL_NAMES.includes(name) ? refs : await refsOf(dir, bothRefs(name));
   const [local, fetched] = bothRefs(name).map((ref) => found.get(ref)?.sha ?? null);
   return { name, local: local ?? null, fetched: fetched ?? null };
@@ -84,12 +86,6 @@ async function fetchBranch(dir: string, name: string, { limitMs }: FetchOptions)
 /** The person's branch of a name, then the origin's. */
 function bothRefs(name: string): readonly [string, string] {
   return [`refs/heads/${name}`, `${ORIGIN}${name}`];
-}
-
-async function checkedOut(dir: string): Promise<string> {
-  const branch = await gitFound(dir, ['symbolic-ref', '--quiet', '--short', 'HEAD']);
-  if (branch === null) throw new Error(`${dir} has no main branch, and no branch is checked out there.`);
-  return branch;
 }
 
 /** Those of the named references that exist, each with its commit and the reference that it stands for, if any. */

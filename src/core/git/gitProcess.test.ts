@@ -6,7 +6,7 @@ import { git as asPerson, repositoriesFolder, repository, write } from '../../..
 import { gitAsApp } from './appGit.ts';
 import { resolveBundledGit } from './bundledGit.ts';
 import { resolveCommitName, withCommitName } from './commitName.ts';
-import { configureBundledGit, git, gitFields, gitFound, gitSays } from './gitProcess.ts';
+import { configureBundledGit, git, gitFields, gitFound, gitSays, isGitRepo } from './gitProcess.ts';
 import { namedSubject, requireNamed } from './naming.ts';
 
 const folder = repositoriesFolder();
@@ -32,6 +32,9 @@ test('a yes, a no and what can not be told are three answers', async () => {
   assert.equal(await gitSays(repo, ['show-ref', '--quiet', 'refs/heads/main']), true);
   assert.equal(await gitSays(repo, ['show-ref', '--quiet', 'refs/heads/none']), false);
   assert.equal(await gitFound(repo, ['config', '--get', 'no.such']), null);
+  assert.equal(await isGitRepo(repo), true);
+  write(join(repo, 'inside/file'), '');
+  for (const none of [join(repo, 'inside'), folder]) assert.equal(await isGitRepo(none), false);
   await assert.rejects(
     gitFound(folder, ['rev-parse', '--verify', '--quiet', 'HEAD']),
     /not a git repository/,

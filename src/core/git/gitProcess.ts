@@ -1,3 +1,4 @@
+import { errorCode } from '../common/errorCode.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { type ChildEnvironment, hostEnv } from '../processes/hostEnv.ts';
 import { FailedProgramError, type ProgramAnswer, runProgram } from '../processes/runProgram.ts';
@@ -79,15 +80,26 @@ export function commitAt(dir: string, name: string): Promise<string | null> {
   return gitFound(dir, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`]);
 }
 
+/** Whether a folder is a repository itself; one that lies in a repository is none. */
+export async function isGitRepo(dir: string): Promise<boolean> {
+  const { code, stdout } = await gitAnswer(dir, ['rev-parse', '--show-prefix']);
+  return code === 0 && stdout.trim() === '';
+}
+
 /** Git's whole answer, whatever its exit code. */
-export function gitAnswer(
+export async function gitAnswer(
   dir: string,
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<ProgramAnswer> {
   const { env, ...run } = options;
   const launch = atUtilityQos(bundled?.program ?? 'git', ['-C', dir, ...args]);
-  return runProgram({ ...run, ...launch, env: gitEnv(env) });
+  try {
+    return await runProgram({ ...run, ...launch, env: gitEnv(env) });
+  } catch (cause) {
+    if (errorCode(cause) !== 'ENOENT') throw cause;
+    throw new Error('Git is not installed on this computer.', { cause });
+  }
 }
 
 function gitEnv(own: ChildEnvironment = {}): ChildEnvironment {

@@ -160,5 +160,5 @@ test("a project's default branch is the origin's, then a usual name, then what i
   git(dir, 'branch', '-m', 'main', 'develop');
   assert.equal((await defaultBranchOf(dir)).name, 'develop');
   git(dir, 'checkout', '-q', '--detach');
-  await assert.rejects(defaultBranchOf(dir), /no branch is checked out/);
+  assert.deepEqual(await defaultBranchOf(dir), { name: 'HEAD', local: sha, fetched: null });
 });

@@ -4,6 +4,9 @@ import { commitAt, git, gitAnswer, gitFound, gitSays } from '../git/gitProcess.t
 import { type NamingRule, namedSubject } from '../git/naming.ts';
 import type { LandResult, TaskCopy } from './workspace.ts';
 
+/** What git answers when it doesn't know an option. */
+const USAGE = 129;
+
 /**
  * Brings a task's branch into the default branch that the project's folder has checked out. Two lines of work are
  * joined beside the folder, which only ever moves forward: a conflict leaves nothing in it.
@@ -44,6 +47,8 @@ async function mergeCommit(
 ): Promise<string> {
   const merge = ['merge-tree', '--write-tree', '--messages', '--name-only', 'HEAD', head];
   const { code, stdout, stderr } = await gitAnswer(repoDir, merge);
+  // Git 2.38 was the first that merges without a checkout.
+  if (code === USAGE) throw new Error('Git 2.38 or newer is needed to merge work that has moved apart.');
   const [tree = '', ...conflicts] = stdout.split('\n');
   if (code !== 0) {
     const words = conflicts.filter((line) => line.startsWith('CONFLICT')).join('\n') || stderr;

@@ -59,7 +59,7 @@ export async function makeCopy(
 }
 
 async function newCopy(
-  { worktreesDir, trash, pool }: CopiesGround,
+  ground: CopiesGround,
   copy: TaskCopy,
   request: TaskCopyRequest & { readonly commonDir: string },
   newest: StartBase,
@@ -69,27 +69,53 @@ async function newCopy(
   const left = await commitAt(repoDir, `refs/heads/${branch}`);
   if (left !== null && request.base) mustBeAssigned(left, request.base);
   const sha = request.base?.headSha ?? left ?? newest.sha;
-  const warm = await pool?.take(request.commonDir);
-  const place = warm ?? (await trash.place(taskId));
+  const { source, place } = await checkedOut(
+    ground,
+    copy,
+    request.commonDir,
+    left === null ? sha : undefined,
+  );
   try {
-    if (warm === undefined) {
-      const start = left === null ? ['--no-track', '-b', branch, place, sha] : [place, branch];
-      await git(repoDir, [...WITHOUT_HOOKS, 'worktree', 'add', '--quiet', ...start]);
-    } else {
-      const start = left === null ? ['--no-track', '-c', branch, sha] : ['--no-guess', branch];
-      await git(place, [...WITHOUT_HOOKS, 'switch', '--quiet', ...start]);
-    }
     if (left !== null && left !== sha) await keepReset(place, sha);
-    await markTaskBranch(repoDir, branch, taskId, request.origin);
-    await mkdir(worktreesDir, { recursive: true, mode: 0o700 });
+    // One that was there and isn't the task's is the person's, and stays as it is.
+    if (left === null || (await taskBranches(repoDir, taskId)).has(branch)) {
+      await markTaskBranch(repoDir, branch, taskId, request.origin);
+    }
+    await mkdir(ground.worktreesDir, { recursive: true, mode: 0o700 });
     await moveWorktree(place, cwd);
   } catch (error) {
-    await trash.throwAway(place);
-    if (left === null) await deleteBranch(repoDir, branch, sha);
-    await forgetTask(repoDir, taskId);
+    await ground.trash.throwAway(place);
+    if (left === null) {
+      await deleteBranch(repoDir, branch, sha);
+      await forgetTask(repoDir, taskId);
+    }
     throw error;
   }
-  return { ...copy, acquired: { source: warm === undefined ? 'new' : 'pool', base: { ...newest, sha } } };
+  return { ...copy, acquired: { source, base: { ...newest, sha } } };
+}
+
+/** A tree in the trash with the branch checked out, which is made at `start` unless it is there already. */
+async function checkedOut(
+  { trash, pool }: CopiesGround,
+  { taskId, branch, repoDir }: TaskCopy,
+  commonDir: string,
+  start: string | undefined,
+): Promise<{ readonly source: 'new' | 'pool'; readonly place: string }> {
+  const warm = await pool?.take(commonDir);
+  if (warm !== undefined) {
+    const at = start === undefined ? ['--no-guess', branch] : ['--no-track', '-c', branch, start];
+    try {
+      await git(warm, [...WITHOUT_HOOKS, 'switch', '--quiet', ...at]);
+      return { source: 'pool', place: warm };
+    } catch {
+      // Where the copy isn't to blame, a new one fails in the same way.
+      await trash.throwAway(warm);
+    }
+  }
+  const place = await trash.place(taskId);
+  const at = start === undefined ? [place, branch] : ['--no-track', '-b', branch, place, start];
+  await git(repoDir, [...WITHOUT_HOOKS, 'worktree', 'add', '--quiet', ...at]);
+  return { source: 'new', place };
 }
 
 /** Puts a copy at the commit that its start names, unless that would replace anything. */

@@ -316,6 +316,15 @@ test('a branch of the person that a crewmate checked out stays', async () => {
   await workspace.removeTaskWorktree({ ...copy, branch: 'develop' });
   assert.equal(git(repoDir, 'rev-parse', 'develop'), head);
   assert.equal(await workspace.branchHead(repoDir, 'zw/task-guest'), null);
+  const before = standing(repoDir);
+  const given = await workspace.createTaskWorktree('given', {
+    repoDir,
+    branch: 'develop',
+    origin: { url: 'https://code.example/shop' },
+  });
+  assert.equal(git(given.cwd, 'branch', '--show-current'), 'develop');
+  await workspace.removeTaskWorktree(given);
+  assert.equal(standing(repoDir), before);
   const kept = await workspace.createTaskWorktree('remote', { repoDir });
   await workspace.removeTaskWorktree(kept, { keepBranch: true });
   assert.notEqual(await workspace.branchHead(repoDir, 'zw/task-remote'), null);
