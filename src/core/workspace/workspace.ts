@@ -105,7 +105,8 @@ export interface WorkspaceService {
   findTaskWorktree(taskId: string): Promise<TaskCopy | undefined>;
   /**
    * Saves what the copy holds under the task's kept reference, then removes it with its branch. Throws
-   * `UnsavedCopyError` and leaves everything in place when the work can't be saved just now: call again later.
+   * `UnsavedCopyError` and leaves everything in place when the work can't be saved just now: call again later. Another
+   * call also finishes a removal that was cut short, and clears what a start left that never came to its copy.
    */
   removeTaskWorktree(copy: TaskCopy, options?: { readonly keepBranch?: boolean }): Promise<RemovedCopy>;
   /** The commit that keeps a closed task's work, or null. */
