@@ -341,7 +341,7 @@ export class AccountStandings {
     const standing = this.cutOff(accountId);
     const holding = next(standing);
     if (holding === held) return false;
-    this.registry.replace({ ...free, ...(holding && { cutOff: holding }) });
+    this.registry.note({ ...free, ...(holding && { cutOff: holding }) });
     const hasChanged = holding?.class !== held?.class || holding?.since !== held?.since;
     if (hasChanged) this.announce({ accountId, what: 'cut-off' });
     return standing !== undefined && holding === undefined;

@@ -124,7 +124,12 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     // A computer has one Claude login, so it makes one account, whoever asks how often.
     const isOnlyOne = backend === this.#claude;
     const [there] = isOnlyOne ? this.list(providerId) : [];
-    if (there) return this.signIn(there.id, person);
+    if (there?.enabled) return this.signIn(there.id, person);
+    if (there) {
+      await this.#signInAgain(there.id, person, { takesLoginOver: true });
+      this.setEnabled(there.id, true);
+      return this.known(there.id);
+    }
     const id = randomUUID();
     // A provider's page leads back to one port, which two sign-ins can't share; keys can be entered side by side.
     return this.#signInOnce(isOnlyOne || type === 'oauth' ? providerId : id, person, (bridge) =>
@@ -133,7 +138,16 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   /** Signs an account in again. When that fails or is stopped, everything is as it was. */
-  async signIn(accountId: string, person: AuthInteractionBridge): Promise<AccountRecord> {
+  signIn(accountId: string, person: AuthInteractionBridge): Promise<AccountRecord> {
+    return this.#signInAgain(accountId, person);
+  }
+
+  async #signInAgain(
+    accountId: string,
+    person: AuthInteractionBridge,
+    /** A sound login is all that they ask for, and not another one. */
+    { takesLoginOver = false } = {},
+  ): Promise<AccountRecord> {
     const account = this.known(accountId);
     const backend = this.backendFor(account);
     return this.#signInOnce(accountId, person, async (bridge) => {
@@ -148,7 +162,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
           type: account.kind === 'api_key' ? 'api_key' : 'oauth',
           bridge,
           // A login that came since is what they want. One that was there is refused, or they want another.
-          again: !isMended && (this.cutOff(accountId) !== undefined || isSound),
+          again: !isMended && (this.cutOff(accountId) !== undefined || (isSound && !takesLoginOver)),
         });
         await this.noteSignIn(accountId);
       } finally {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { SignInPerson } from '../../../test/standins/signInPerson.ts';
@@ -255,4 +255,25 @@ test('spent credits that name no reset are held against the latest reading', asy
   vault.noteCutOff(id, { class: 'no_headroom' });
   const { resetsAt, leftPercent } = vault.cutOff(id) ?? {};
   assert.deepEqual([resetsAt, leftPercent], [START + HOUR_MS, 3]);
+});
+
+test('a cut-off holds also while the list of accounts cannot be written, and is saved with the next change', async (t) => {
+  const { vault, open, id, folder } = await home(t);
+  const told = t.mock.method(console, 'error', () => {});
+  const accounts = join(folder, 'accounts');
+  renameSync(accounts, `${accounts}.away`);
+  writeFileSync(accounts, 'no folder');
+  vault.noteCutOff(id, { class: 'refused' });
+  assert.deepEqual([vault.servesSync(id), told.mock.callCount()], [false, 1]);
+  rmSync(accounts);
+  renameSync(`${accounts}.away`, accounts);
+  vault.rename(id, 'Mine');
+  assert.equal(open().cutOff(id)?.class, 'refused');
+});
+
+test('connecting a login whose account is switched off takes it up as it is, and switches it on', async (t) => {
+  const { vault, id } = await home(t);
+  vault.setEnabled(id, false);
+  const account = await vault.add('anthropic-claude', 'oauth', new SignInPerson());
+  assert.deepEqual([account.id, account.enabled, vault.list().length], [id, true, 1]);
 });

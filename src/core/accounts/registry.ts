@@ -68,8 +68,17 @@ export class AccountRegistry {
   }
 
   replace(record: SavedAccount): void {
-    const rows = this.#rows.map((row) => (row.record?.id === record.id ? { record } : row));
-    this.#save(rows, this.#pins);
+    this.#save(this.#with(record), this.#pins);
+  }
+
+  /** Replaces an account by what a provider says of it. That holds at once, also while nothing can be written. */
+  note(record: SavedAccount): void {
+    this.#rows = this.#with(record);
+    try {
+      this.#save(this.#rows, this.#pins);
+    } catch (error) {
+      console.error('[accounts] What a provider says of an account could not be saved yet:', error);
+    }
   }
 
   remove(accountId: string): void {
@@ -82,6 +91,10 @@ export class AccountRegistry {
 
   pin(providerId: string, accountId: string): void {
     this.#save(this.#rows, { ...this.#pins, [providerId]: accountId });
+  }
+
+  #with(record: SavedAccount): readonly Row[] {
+    return this.#rows.map((row) => (row.record?.id === record.id ? { record } : row));
   }
 
   #save(rows: readonly Row[], pins: Readonly<Record<string, string>>): void {

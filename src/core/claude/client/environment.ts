@@ -3,13 +3,20 @@ import { type ChildEnvironment, hostEnv } from '../../processes/hostEnv.ts';
 import { defaultClaudeConfigDir } from '../configDir.ts';
 
 /**
- * What would let a client use another login than the person's own on this computer, or take itself for the child
- * of a client that this app was started from.
+ * What would let a client use another login than the person's own on this computer, send its work to another provider
+ * that bills for it, or take itself for the child of a client that this app was started from.
  */
 const NEVER_FOR_CLIENTS: ReadonlySet<string> = new Set([
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
   'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_USE_MANTLE',
+  'CLAUDE_CODE_USE_ANTHROPIC_AWS',
+  'CLAUDE_CODE_USE_ANTHROPIC_GOOGLE_CLOUD',
+  'ANTHROPIC_FOUNDRY_API_KEY',
+  'ANTHROPIC_FOUNDRY_AUTH_TOKEN',
   'CLAUDECODE',
   'CLAUDE_CODE_SESSION_ID',
   'CLAUDE_CODE_SSE_PORT',

@@ -24,6 +24,9 @@ test("a crewmate's client starts with its task's shell, its project's skills and
         PATH: ['/usr/bin', '/app/axi', '/bin'].join(delimiter),
         AWS_PROFILE: 'work',
         ANTHROPIC_API_KEY: 'sk-person',
+        CLAUDE_CODE_USE_VERTEX: '1',
+        CLAUDE_CODE_USE_FOUNDRY: '1',
+        ANTHROPIC_FOUNDRY_API_KEY: 'key',
         CLAUDE_CONFIG_DIR: '/elsewhere',
         CLAUDE_CODE_MAX_OUTPUT_TOKENS: '9000',
       }),
@@ -42,8 +45,10 @@ test("a crewmate's client starts with its task's shell, its project's skills and
   assert.equal(launch?.env.AMBROVEX_AXI_KEY, '/keys/task-1');
   assert.equal(launch.env.PATH, ['/app/axi', '/usr/bin', '/bin'].join(delimiter));
   assert.equal(launch.env.CLAUDE_CODE_MAX_OUTPUT_TOKENS, '9000');
-  for (const name of ['AWS_PROFILE', 'ANTHROPIC_API_KEY', 'CLAUDE_CONFIG_DIR'])
-    assert(!(name in launch.env), name);
+  assert.deepEqual(
+    Object.keys(launch.env).filter((name) => /^(AWS|ANTHROPIC)_|_USE_|CONFIG_DIR$/.test(name)),
+    ['ANTHROPIC_BASE_URL'],
+  );
   assert.equal(launch.cwd, cwd);
   const [request] = server.requests;
   assert(request);
