@@ -101,7 +101,7 @@ export function createSteerwright(ground: SteerwrightGround) {
         folder: join(paths.userData, 'dev', 'local-orchestrator'),
         seat: (local) => agent.setLocalOrchestrator(local),
         emit,
-        warmUp: host.app.ownWindow ? () => void warmUpRuntime() : undefined,
+        warmUp: () => void warmUpRuntime(),
       });
   const isSeated = () => agent.localOrchestrator() !== undefined;
   const thinking = {

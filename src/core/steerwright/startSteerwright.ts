@@ -1,3 +1,4 @@
+import { providerOf } from '../../shared/providers.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -11,6 +12,7 @@ import type { SteerwrightAgent } from './agent.ts';
 import { FAILURE_CARD_ID, failureCard } from './failedTurns.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { isSeatCard } from './seat/pauseCards.ts';
+import { warmUpRuntime } from './seat/warmUp.ts';
 
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;
@@ -50,6 +52,7 @@ export function startSteerwright(services: StartedSteerwright): void {
   const notifyOp: SteerwrightAgent['notifyOp'] = (wake, origin) => steerwright.notifyOp(wake, origin);
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, notifyOp })));
   steerwright.start();
+  if (providerOf(steerwright.modelRef()?.provider ?? '')?.backend === 'pi') void warmUpRuntime();
   closing.defer(() => steerwright.dispose());
   closing.defer(ticker.register('steerwright-lane', TICK_PERIOD_MS, () => steerwright.pokeInbox()));
 }

@@ -7,7 +7,7 @@ const AFTER_START_MS = 3_000;
 const BETWEEN_PIECES_MS = 100;
 
 /**
- * Loads the in-process runtime while the window runs, since the first message would wait most of a second for it. It is
+ * Loads the in-process runtime soon after the start, since the first message would wait most of a second for it. It is
  * loaded piece by piece: each holds the thread.
  */
 export async function warmUpRuntime(): Promise<void> {
