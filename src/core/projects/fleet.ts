@@ -54,12 +54,6 @@ export class Fleet {
     return () => this.#taken.delete(name);
   }
 
-  /** As `take`, for a new name of a project that lies here already; refused when it is another's. */
-  async takeFor(name: string, path: string): Promise<() => void> {
-    if (join(this.root, name) !== path || this.#named(name.toLowerCase())) await this.refuseTaken(name);
-    return this.take(name);
-  }
-
   async refuseTaken(name: string): Promise<void> {
     if (await this.isFree(name)) return;
     const path = join(this.root, name);
@@ -74,6 +68,16 @@ export class Fleet {
     await mkdir(this.root, { recursive: true, mode: 0o700 });
     if ((await unlessMissing(lstat(place)))?.isSymbolicLink()) await rm(place);
     await symlink(path, place, 'junction');
+  }
+
+  /** Gives a project another name; its folder stays where it is, also when that is here. */
+  async rename(path: string, former: string, name: string): Promise<void> {
+    const isSpelling = former.toLowerCase() === name.toLowerCase();
+    if (!isSpelling && join(this.root, name) !== path) await this.refuseTaken(name);
+    // Some disks take "Web" and "web" for one.
+    if (isSpelling) await this.leave(former);
+    await this.enter(name, path);
+    if (!isSpelling) await this.leave(former);
   }
 
   /** Takes a name away. Only a link goes, never a folder. */

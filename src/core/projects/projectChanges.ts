@@ -130,7 +130,11 @@ export class ProjectChanges {
       tell({ facts: { kind: 'project-setup', outcome, name, reason } });
     registry.setup(spec).then(
       ({ created }) => told(created ? 'added' : 'already-added'),
-      (error: unknown) => told('failed', error instanceof Error ? error.message : String(error)),
+      (error: unknown) => {
+        // The app stops, and with it the record that the wake would be written in.
+        if (error instanceof Error && error.name === 'AbortError') return;
+        told('failed', error instanceof Error ? error.message : String(error));
+      },
     );
     return { text: `"${name}" is being set up. You hear how it ended.` };
   }

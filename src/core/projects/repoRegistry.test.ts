@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { commit, git, repositoriesFolder, repository, write } from '../../../test/standins/gitRepos.ts';
@@ -161,6 +163,8 @@ test('a clone takes back the folder that a removed project left, and passes over
   assert.deepEqual(await registry.check({ kind: 'clone', origin: source }), { existing: registry.list()[0] });
   assert.equal((await registry.setup({ kind: 'adopt', path: first.repo.path })).created, false);
   await changes.remove(first.repo.id);
+  write(join(fleetDir, '.other.ambrovex-clone', 'part'), '');
+  await registry.clearCutOffClones();
   assert.deepEqual(readdirSync(fleetDir), ['web', 'web-2']);
 
   await registry.setProjectsFolder(code);
@@ -176,6 +180,26 @@ test('a clone takes back the folder that a removed project left, and passes over
   assert.deepEqual([registry.list().length, readdirSync(code)], [1, []]);
 });
 
+test('a host that hides a repository is told apart from an address that leads nowhere', async (t) => {
+  const { registry, fleetDir } = projects('hidden');
+  const server = createServer((request, response) => {
+    const status = request.url?.startsWith('/acme/private') ? 401 : 500;
+    response.writeHead(status, { 'www-authenticate': 'Basic' }).end();
+  }).listen(0, '127.0.0.1');
+  t.after(() => server.close());
+  await once(server, 'listening');
+  const address = server.address();
+  assert(typeof address === 'object' && address !== null);
+  const host = `http://127.0.0.1:${address.port}`;
+  const clone = (path: string) => registry.setup({ kind: 'clone', origin: `${host}/${path}` });
+  await assert.rejects(
+    clone('acme/private'),
+    /127\.0\.0\.1 did not let the app read this repository.*sign in/,
+  );
+  await assert.rejects(clone('acme/broken'), /acme\/broken could not be cloned\..*500/);
+  assert.deepEqual([registry.list(), readdirSync(fleetDir)], [[], []]);
+});
+
 test('new projects go in the chosen folder, which is never made anew', async () => {
   const { code, fleetDir, registry, open } = projects('chosen');
   assert.deepEqual(registry.projectsFolder(), { path: fleetDir, custom: false });
@@ -187,6 +211,8 @@ test('new projects go in the chosen folder, which is never made anew', async () 
   assert.equal(realpathSync(join(fleetDir, 'web-2')), repo.path);
   const renamed = await registry.configure(repo.id, { name: 'Shop', scope: 'The shop.\nNot the blog.' });
   assert.deepEqual([renamed.path, readdirSync(fleetDir)], [repo.path, ['Shop']]);
+  await registry.configure(repo.id, { name: 'SHOP' });
+  assert.deepEqual(readdirSync(fleetDir), ['SHOP']);
   await registry.configure(repo.id, { autonomy: true, requireChecks: false });
   const reopened = open().get(repo.id);
   assert.deepEqual([reopened?.scope, reopened?.noChecks], ['The shop.\nNot the blog.', { at: 5 }]);

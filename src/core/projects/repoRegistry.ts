@@ -29,7 +29,7 @@ import { Fleet, projectName } from './fleet.ts';
 import { moveOrigin } from './originMove.ts';
 import { ProjectSetups, type SetupCheck } from './projectSetups.ts';
 import { Registrations } from './registrations.ts';
-import { beginRepository } from './repositories.ts';
+import { beginRepository, clearCutOffClones } from './repositories.ts';
 
 /** What the sign-ins to code hosts tell the registry. */
 export interface SignedInHosts {
@@ -124,12 +124,21 @@ export class RepoRegistry {
     return answer;
   }
 
+  /** Deletes what is left of clones that ended with the app. */
+  async clearCutOffClones(): Promise<void> {
+    const places = new Set([this.projectsFolder().path, this.#fleet.root]);
+    for (const place of places) await clearCutOffClones(place);
+  }
+
   async configure(id: string, patch: RepoPatch): Promise<RepoView> {
     const { repos, tasks, now, emit } = this.#options;
     const { name: typed, origin, requireChecks, ...choices } = patch;
     const before = this.changeable(id);
     const name = typed === undefined ? before.name : projectName(typed);
-    if (name !== before.name) await this.#giveName(before, name);
+    if (name !== before.name) {
+      await this.#fleet.rename(before.path, before.name, name);
+      this.#options.repos.update(id, { name });
+    }
     if (origin !== undefined && origin !== before.origin) await this.#giveOrigin(before, origin);
     const { noChecks = { at: now() } } = this.mustGet(id);
     const after = tasks.atomic(() => {
@@ -202,17 +211,6 @@ export class RepoRegistry {
     }
     const personal = { kind: 'personal', autonomy: true, name: PERSONAL_WORKSPACE_NAME, path } as const;
     return there() ?? this.#registrations.add({ ...personal, origin: null }, project);
-  }
-
-  async #giveName({ id, name, path }: RepoView, wanted: string): Promise<void> {
-    const release = await this.#fleet.takeFor(wanted, path);
-    try {
-      await this.#fleet.enter(wanted, path);
-      this.#options.repos.update(id, { name: wanted });
-      await this.#fleet.leave(name);
-    } finally {
-      release();
-    }
   }
 
   async #giveOrigin({ id, path }: RepoView, typed: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { realpath, rename, rm } from 'node:fs/promises';
+import { readdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { forgeOf, forgePlace } from '../../shared/forge/forgeOf.ts';
 import {
@@ -21,6 +21,8 @@ export interface BegunRepository {
 /** What git says when a host doesn't know who asks, or hides a repository from whoever that is. */
 const NEEDS_SIGN_IN =
   /could not read (?:Username|Password)|Authentication failed|Permission denied|Repository not found|returned error: 40[134]/i;
+/** Ends the name of a clone that isn't whole yet. */
+const DRAFT = '.ambrovex-clone';
 /** A connection that brings nothing for a minute is given up. */
 const STALLS = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60'];
 
@@ -63,7 +65,7 @@ export async function originOf(folder: string): Promise<string | null> {
 /** Clones an address into a new folder, which is there only once it is whole. */
 export async function cloneInto(folder: string, address: string, signal: AbortSignal): Promise<void> {
   const place = join(folder, '..');
-  const draft = join(place, `.${basename(folder)}.ambrovex-clone`);
+  const draft = join(place, `.${basename(folder)}${DRAFT}`);
   // What a clone left that was cut off.
   await rm(draft, { recursive: true, force: true });
   try {
@@ -74,6 +76,14 @@ export async function cloneInto(folder: string, address: string, signal: AbortSi
     throw error instanceof FailedProgramError
       ? new Error(whyNotCloned(address, error), { cause: error })
       : error;
+  }
+}
+
+/** Deletes what clones into a folder left that were cut off. */
+export async function clearCutOffClones(place: string): Promise<void> {
+  for (const name of (await unlessMissing(readdir(place))) ?? []) {
+    if (name.startsWith('.') && name.endsWith(DRAFT))
+      await rm(join(place, name), { recursive: true, force: true });
   }
 }
 

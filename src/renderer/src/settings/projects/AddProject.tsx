@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { type FormEvent, type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react';
 import { forgeKindName, forgeKindSchema } from '../../../../shared/forge/forgeKinds.ts';
 import { formatList } from '../../../../shared/i18n/formats.ts';
 import {
@@ -36,7 +36,7 @@ import { Button, TextField } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
-import { useShellStore } from '../../state/shell.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 
 type Way = 'folder' | 'link' | 'new';
 
@@ -75,6 +75,13 @@ export function AddProject({ joined, onAdded }: AddProjectProps) {
       setBusy(null);
     }
   };
+  const addFolder = () => void add('folder', async () => adoption(await chooseFolder()));
+  const onArrival = useEffectEvent(() => {
+    if (joined || home !== undefined || !shellStore.getState().pendingProjectFolder) return;
+    shellStore.setState({ pendingProjectFolder: false });
+    addFolder();
+  });
+  useEffect(() => onArrival(), []);
   const hosts = formatList(forgeKindSchema.options.map(forgeKindName), 'or');
   return (
     <SettingGroup title={joined ? settingsAddRepositoryTo({ project: joined.name }) : settingsAddProject()}>
@@ -84,10 +91,7 @@ export function AddProject({ joined, onAdded }: AddProjectProps) {
           title={settingsAddProjectFolder()}
           line={settingsAddProjectFolderLine()}
         >
-          <Button
-            aria-disabled={busy !== null}
-            onClick={() => void add('folder', async () => adoption(await chooseFolder()))}
-          >
+          <Button aria-disabled={busy !== null} onClick={addFolder}>
             {busy === 'folder' ? settingsProjectsChoosing() : settingsProjectsChoose()}
           </Button>
         </SettingRow>

@@ -5,6 +5,7 @@ import {
   settingsProjectsBack,
   settingsProjectsName,
   settingsProjectsProject,
+  settingsProjectsRenamed,
   settingsProjectsRepositories,
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectView, RepoPatch, RepoSetupAnswer } from '../../../../shared/records/repo.ts';
@@ -25,6 +26,7 @@ export interface ProjectPageProps {
   readonly all: Projects;
   readonly refusals: Readonly<Record<string, string>>;
   readonly choose: (repoId: string, patch: RepoPatch) => void;
+  readonly reread: () => Promise<unknown>;
   readonly onRepo: (repoId: string) => void;
   readonly onAdded: (answer: RepoSetupAnswer, words: string) => void;
   /** Something took a repository elsewhere: shows the words at its page, or at the list where it is gone. */
@@ -34,7 +36,7 @@ export interface ProjectPageProps {
 
 /** One project: what holds for all of it, and the choices of each of its repositories. */
 export function ProjectPage(props: ProjectPageProps) {
-  const { project, repoId, all, refusals, choose, onRepo, onAdded, onDone, onBack } = props;
+  const { project, repoId, all, refusals, choose, reread, onRepo, onAdded, onDone, onBack } = props;
   const [isAdding, setAdding] = useState(false);
   const repos = all.repos.filter(({ projectId }) => projectId === project.id);
   const repo = repos.find(({ id }) => id === repoId) ?? repos[0];
@@ -97,7 +99,7 @@ export function ProjectPage(props: ProjectPageProps) {
       )}
       <RepoDetails key={`${repo.id} details`} repo={repo} />
       <RepoChoices repo={repo} error={refusals[repo.id]} choose={(patch) => choose(repo.id, patch)} />
-      <ProjectTags project={project} />
+      <ProjectTags project={project} onChanged={reread} />
       <RepoLeaving
         key={repo.id}
         repo={repo}
@@ -121,7 +123,8 @@ function NameRow({ project, onDone }: NameRowProps) {
     event.preventDefault();
     setError(null);
     try {
-      await onDone((await ambrovex.projects.rename(project.id, name)).name);
+      const renamed = await ambrovex.projects.rename(project.id, name);
+      await onDone(settingsProjectsRenamed({ name: renamed.name }));
     } catch (problem) {
       setError(failureWords(problem));
     }

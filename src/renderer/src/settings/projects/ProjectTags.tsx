@@ -19,15 +19,21 @@ import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 
+export interface ProjectTagsProps {
+  readonly project: ProjectView;
+  readonly onChanged: () => Promise<unknown>;
+}
+
 /** The tags that a project's tasks can carry. */
-export function ProjectTags({ project }: { readonly project: ProjectView }) {
-  const [tags, setTags] = useState(project.tags);
+export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
+  const { tags } = project;
   const [open, setOpen] = useState<ProjectTagView | 'new' | null>(null);
   const [error, setError] = useState<string | null>(null);
   const change = async (wanted: ProjectTagChange) => {
     setError(null);
     try {
-      setTags((await ambrovex.projects.tags(wanted)).tags);
+      await ambrovex.projects.tags(wanted);
+      await onChanged();
       setOpen(null);
     } catch (problem) {
       setError(failureWords(problem));

@@ -36,7 +36,8 @@ export function ProjectsTab() {
   const { held, error, reread, choose, refusals } = useProjects();
   const [page, setPage] = useState<OpenPage | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
-  const [isAdding, setAdding] = useState(false);
+  const asksForFolder = useShellStore(({ pendingProjectFolder }) => pendingProjectFolder);
+  const [isAdding, setAdding] = useState(asksForFolder);
   /** The project whose page was left last: its row has the focus again. */
   const [left, setLeft] = useState<string | null>(null);
   if (held === null) return <SettingError error={error} surface="projects" />;
@@ -71,6 +72,7 @@ export function ProjectsTab() {
           all={held}
           refusals={refusals}
           choose={choose}
+          reread={reread}
           onRepo={(repoId) => open(project.id, repoId)}
           onAdded={added}
           onDone={showAt}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ProjectsFolder, ProjectView, RepoPatch, RepoView } from '../../../../shared/records/repo.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
@@ -30,6 +30,8 @@ export function useProjects(): HeldProjects {
         if (type === 'repo_setup' || type === 'repo_configured') void setting.refresh();
       }),
   });
+  const latest = useRef(value);
+  latest.current = value;
   const [, drawAgain] = useState(0);
   const [refusals, setRefusals] = useState<Readonly<Record<string, string>>>({});
   const [queue] = useState(
@@ -37,7 +39,10 @@ export function useProjects(): HeldProjects {
       new PolicyQueue({
         configure: ambrovex.repos.configure,
         changed: () => drawAgain((times) => times + 1),
-        saved: () => void refresh(),
+        saved: (repo) => {
+          const now = latest.current;
+          if (now) apply({ ...now, repos: now.repos.map((one) => (one.id === repo.id ? repo : one)) });
+        },
         refused: (repoId, problem) => {
           setRefusals((others) => ({ ...others, [repoId]: failureWords(problem) }));
           void refresh();

@@ -282,11 +282,12 @@ function hasAnswer({ values, written = '' }: CardAnswer): boolean {
 
 /** Opens the place in Settings that a choice leads to, with what starts there on arrival. */
 function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']): void {
-  const { target, section, signIn, make, remove, privateSite } = effect;
+  const { target, section, signIn, make, remove, privateSite, folder } = effect;
   const place = signIn !== undefined || privateSite !== undefined ? 'integrations' : target;
   open(section ?? (place === 'settings' ? null : place), {
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),
+    ...(folder && { pendingProjectFolder: true }),
     ...(make && { pendingDeviceArrival: { make } }),
     ...(remove !== undefined && { pendingDeviceArrival: { remove } }),
   });

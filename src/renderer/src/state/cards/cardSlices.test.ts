@@ -281,6 +281,7 @@ test('a choice leads where its effect says', async () => {
       'pendingPrivateSite',
       'wiki.example',
     ],
+    [{ target: 'projects', folder: true }, 'projects', 'pendingProjectFolder', true],
     [{ target: 'subscriptions' }, 'subscriptions', 'pendingPrivateSite', null],
   ] as const;
   for (const [effect, section, field, arrival] of cases) {

@@ -12,6 +12,8 @@ export interface ScreenSlice {
   readonly pendingForgeSignIn: string | null;
   readonly pendingDeviceArrival: DeviceArrival | null;
   readonly pendingPrivateSite: string | null;
+  /** The Projects section asks for a folder to add. */
+  readonly pendingProjectFolder: boolean;
 
   readonly commandSearchOpen: boolean;
   /** The person dictates. */
@@ -33,7 +35,10 @@ export interface ScreenSlice {
 
 /** What a section of Settings does once it shows. */
 export type SettingsArrival = Partial<
-  Pick<ScreenSlice, 'pendingDeviceArrival' | 'pendingForgeSignIn' | 'pendingPrivateSite'>
+  Pick<
+    ScreenSlice,
+    'pendingDeviceArrival' | 'pendingForgeSignIn' | 'pendingPrivateSite' | 'pendingProjectFolder'
+  >
 >;
 
 export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
@@ -43,6 +48,7 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   pendingForgeSignIn: null,
   pendingDeviceArrival: null,
   pendingPrivateSite: null,
+  pendingProjectFolder: false,
 
   commandSearchOpen: false,
   recording: false,
