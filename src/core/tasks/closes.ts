@@ -10,6 +10,7 @@ import type { TaskEventData } from '../../shared/records/taskEvent.ts';
 import type { AfterMerge } from './afterMerge.ts';
 import type { TaskPolicyReads } from './policies.ts';
 import { TaskGraphRefusal } from './refusals.ts';
+import { endStartAttempt } from './returnedStart.ts';
 import type { TaskGraph } from './taskGraph.ts';
 import type { TaskWriter } from './taskWriter.ts';
 import { walkTasks } from './walk.ts';
@@ -20,6 +21,8 @@ export interface TaskClose {
   readonly actor: TaskActor;
   /** The closing note. */
   readonly text?: string;
+  /** The line on the timeline, where it says something else than the note. */
+  readonly line?: string;
   readonly data?: TaskEventData;
   /** What went wrong, on a task that failed. */
   readonly error?: string;
@@ -55,9 +58,10 @@ export class TaskCloses {
       if (task.kind === 'work') {
         writer.tasks.delivery.patch(taskId, { closedPolicies: this.#policies.standing(task) });
       }
-      const { status, reason, actor, text, data, error, facts } = close;
+      const { status, reason, actor, text, line = text, data, error, facts } = close;
       const closing = { note: text, error, facts };
       const said = text !== undefined || error !== undefined || facts !== undefined;
+      endStartAttempt(writer, taskId);
       writer.patch(taskId, {
         status,
         closedReason: reason,
@@ -71,7 +75,7 @@ export class TaskCloses {
         taskId,
         actor,
         kind: 'status',
-        text: text ?? `${status === 'done' ? 'done' : 'dropped'} - ${reason}`,
+        text: line ?? `${status === 'done' ? 'done' : 'dropped'} - ${reason}`,
         data: { ...data, status, reason, ...(error !== undefined && { error }) },
       });
       for (const { taskId: builder } of writer.tasks.references.naming(taskId, 'basis'))

@@ -132,7 +132,8 @@ export class TaskEditor {
       draft.words.push(`delivery ${delivery ?? 'follows the project'}`);
     }
     if (autonomy === false) draft.patch.pendingSettle = null;
-    if (draft.words.length > before) this.#writer.tasks.policies.raiseRevision(task.id);
+    if (draft.words.length === before) return;
+    this.#writer.tasks.policies.raiseRevision(task.id, { asksFirst: autonomy === false });
   }
 }
 

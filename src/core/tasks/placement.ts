@@ -55,6 +55,25 @@ export class TaskPlacements {
     return this.#changeShape(taskId, { computer_move: move ?? undefined });
   }
 
+  /**
+   * Notes that the other computer is about to be asked to prepare the committed placement. What came of that may stay
+   * unknown over a restart, and the task is then placed nowhere else. Answers false for a task that is placed nowhere.
+   */
+  beginPlacementPreparation(taskId: string): boolean {
+    const writer = this.#writer;
+    return writer.write(() => {
+      const { placement } = writer.mustGet(taskId);
+      if (placement === null) return false;
+      writer.patch(taskId, { placement: { ...placement, preparationBegan: writer.now } });
+      return true;
+    });
+  }
+
+  /** Records that the task's working copy is gone. */
+  markWorkspaceRemoved(taskId: string): void {
+    this.#writer.write(() => this.#writer.patch(taskId, { workspaceState: 'removed' }));
+  }
+
   #changeShape(taskId: string, fields: Partial<WorkShape>): boolean {
     return this.#writer.write(() => changeShape(this.#writer, taskId, fields, 'host'));
   }

@@ -21,6 +21,8 @@ export interface TaskRepos {
 export interface PoliciesOfTask extends TaskPolicies {
   /** What was settled under another revision was settled under other policies. */
   readonly revision: number;
+  /** A merge that was asked for under another generation was asked for before the captain wanted to be asked first. */
+  readonly generation: number;
 }
 
 const source = z.enum(['task', 'project']);
@@ -45,7 +47,9 @@ export class TaskPolicyReads {
     const frozen = isClosedTask(task)
       ? frozenPoliciesSchema.safeParse(task.delivery?.closedPolicies).data
       : undefined;
-    return { ...(frozen ?? this.standing(task)), revision: this.#writer.tasks.policies.revision(task.id) };
+    const { policies } = this.#writer.tasks;
+    const counts = { revision: policies.revision(task.id), generation: policies.generation(task.id) };
+    return { ...(frozen ?? this.standing(task)), ...counts };
   }
 
   standing(task: Pick<TaskRecord, 'shape' | 'repoId'>): TaskPolicies {

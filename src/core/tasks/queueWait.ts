@@ -10,6 +10,7 @@ type QueueWait = 'tasks' | 'parts' | `gate:${string}` | 'failed-start' | 'word' 
 
 function queueWaitOf(task: TaskRecord, writer: TaskWriter, waits: StartWaits): QueueWait | null {
   if (task.status !== 'open' || task.kind !== 'work') return null;
+  if (writer.tasks.execution.startAttempt(task.id)) return null;
   if (waits.waitingOn(task).length > 0) return 'tasks';
   if (writer.tasks.liveChildIds(task.id).length > 0) return 'parts';
   if (task.gate) return `gate:${[task.gate.kind, task.gate.ref, task.gate.until].join(':')}`;

@@ -1,5 +1,6 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
+import { endStartAttempt, returnToQueue } from './returnedStart.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /**
@@ -7,17 +8,14 @@ import type { TaskWriter } from './taskWriter.ts';
  * back to the queue, and a turn that ran was cut.
  */
 export function settleStartsAtBoot(writer: TaskWriter): readonly TaskEvent[] {
-  return writer.write(() =>
-    writer.tasks.listWithStatus('active').flatMap((task) => {
-      if (beganNothing(task)) {
-        writer.patch(task.id, { status: 'open', activity: null, gate: null, startedAt: null });
-        const text = 'returned to the queue - the start did not finish';
-        return writer.addEvent({ taskId: task.id, actor: 'host', kind: 'status', text, feed: true });
-      }
+  return writer.write(() => {
+    for (const id of writer.tasks.execution.startAttemptIds()) endStartAttempt(writer, id);
+    return writer.tasks.listWithStatus('active').flatMap((task) => {
+      if (beganNothing(task)) return returnToQueue(writer, task, 'the start did not finish', { feed: true });
       if (task.activity === 'running') writer.patch(task.id, { activity: 'interrupted' });
       return [];
-    }),
-  );
+    });
+  });
 }
 
 /** Work on another computer has no working copy here, and work in place has none at all: a conversation tells. */

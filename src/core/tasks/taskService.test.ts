@@ -132,6 +132,7 @@ test('asking to be asked first counts every time and takes back a settle', () =>
   }
   tasks.service.updateFields('a', { policies: { autonomy: true, rigor: 'reviewed' } }, 'captain');
   assert.deepEqual(policies().rigor, { value: 'reviewed', source: 'task' });
+  assert.deepEqual([policies().revision, policies().generation], [3, 2]);
   tasks.service.updateFields('a', { policies: { autonomy: null, rigor: null } }, 'captain');
   assert.deepEqual(policies().autonomy, { value: true, source: 'project' });
   assert.equal(tasks.task('a').shape, null);

@@ -20,6 +20,7 @@ import { TaskProjects } from './projects.ts';
 import { dateQueueWaits } from './queueWait.ts';
 import type { KeepWhole } from './reports.ts';
 import { requiredActionOperations } from './requiredActions.ts';
+import { TaskStarts } from './starts.ts';
 import { settleStartsAtBoot } from './startsAtBoot.ts';
 import { StartWaits } from './startWaits.ts';
 import { type ChangedTags, TaskTags } from './tags.ts';
@@ -55,6 +56,7 @@ export interface NoteOptions {
  */
 export class TaskService {
   readonly graph: TaskGraph;
+  readonly starts: TaskStarts;
   readonly placement: TaskPlacements;
   readonly delivery: TaskDeliveries & ReturnType<typeof requiredActionOperations>;
   readonly capture: TaskCapture;
@@ -91,6 +93,7 @@ export class TaskService {
     this.moves = this.#moves;
     this.#editor = new TaskEditor(writer, this.#moves);
     this.#tags = new TaskTags(writer);
+    this.starts = new TaskStarts(writer, this.graph, this.#filing, this.#closes);
     this.placement = new TaskPlacements(writer);
     this.turns = new TaskTurns(writer, keepWhole);
     this.archive = new TaskArchive(writer);

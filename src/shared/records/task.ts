@@ -95,6 +95,11 @@ export type BuiltOn = z.infer<typeof builtOnSchema>;
 export const startNoticeSchema = z.object({ reason: z.string() });
 export type StartNotice = z.infer<typeof startNoticeSchema>;
 
+/** "preparing": a start was asked for. "checking": it was handed on, and nobody has confirmed it yet. */
+export const startAttemptSchema = z.object({ phase: z.enum(['preparing', 'checking']), since: z.number() });
+/** A start under way, kept beside the record: the task reads as starting although it may still be open. */
+export type StartAttempt = z.infer<typeof startAttemptSchema>;
+
 /** Everything that is recorded of one task. What is not known is null, or empty where it is a text of the work. */
 export interface TaskRecord {
   readonly id: string;

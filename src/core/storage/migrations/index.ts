@@ -1,6 +1,7 @@
 import { activityTasks } from './activityTasks.ts';
 import { answersAndTags } from './answersAndTags.ts';
 import { besideTasks } from './besideTasks.ts';
+import { cancellations } from './cancellations.ts';
 import { changesAndIndexes } from './changesAndIndexes.ts';
 import { closingsAndAsks } from './closingsAndAsks.ts';
 import { conversationOrder } from './conversationOrder.ts';
@@ -43,6 +44,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...closingsAndAsks,
   ...activityTasks,
   ...conversationOrder,
+  ...cancellations,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

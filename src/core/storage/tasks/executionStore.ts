@@ -1,8 +1,10 @@
 import { z } from 'zod';
-import type { TaskRecord } from '../../../shared/records/task.ts';
+import { type StartAttempt, startAttemptSchema, type TaskRecord } from '../../../shared/records/task.ts';
 import type { AppDatabase } from '../appDatabase.ts';
+import { jsonColumn, textColumn } from '../columns.ts';
+import { START_UNDER_WAY } from '../predicates.ts';
 import { prepared } from '../statements.ts';
-import { type SavedValue, updateRow } from './savedFields.ts';
+import { columnValue, type SavedValue, updateRow } from './savedFields.ts';
 
 /** A saved record whose fields belong to the area that writes it. */
 export const recordSchema = z.looseObject({});
@@ -40,5 +42,23 @@ export class TaskExecutionStore {
     const fields: Readonly<Record<string, SavedValue>> = patch;
     prepared(this.#db, 'INSERT OR IGNORE INTO task_executions (task_id) VALUES (?)').run(taskId);
     updateRow(this.#db, 'task_executions', { column: 'task_id', value: taskId }, EXECUTION_COLUMNS, fields);
+  }
+  startAttempt(taskId: string): StartAttempt | undefined {
+    const row = prepared(this.#db, 'SELECT start_attempt FROM task_executions WHERE task_id = ?').get(taskId);
+    return row && jsonColumn(row, 'start_attempt', startAttemptSchema);
+  }
+
+  setStartAttempt(taskId: string, attempt: StartAttempt | null): void {
+    const sql = `INSERT INTO task_executions (task_id, start_attempt) VALUES (?, ?)
+      ON CONFLICT (task_id) DO UPDATE SET start_attempt = excluded.start_attempt`;
+    prepared(this.#db, sql).run(taskId, columnValue(attempt));
+  }
+
+  /** The tasks with a start under way. */
+  startAttemptIds(): readonly string[] {
+    const sql = `SELECT task_id FROM task_executions WHERE ${START_UNDER_WAY} ORDER BY task_id`;
+    return prepared(this.#db, sql)
+      .all()
+      .map((row) => textColumn(row, 'task_id'));
   }
 }

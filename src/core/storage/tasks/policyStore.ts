@@ -25,13 +25,22 @@ export class TaskPolicyStore {
 
   /** Rises with every change of the policies, and with every wish to be asked first. */
   revision(taskId: string): number {
-    const sql = 'SELECT revision FROM task_policies WHERE task_id = ?';
-    return Number(prepared(this.#db, sql).get(taskId)?.revision ?? 0);
+    return this.#counted(taskId, 'revision');
   }
 
-  raiseRevision(taskId: string): void {
-    const sql = `INSERT INTO task_policies (task_id, revision) VALUES (?, 1)
-      ON CONFLICT (task_id) DO UPDATE SET revision = revision + 1`;
-    prepared(this.#db, sql).run(taskId);
+  /** Rises with every wish to be asked first, and with nothing else. */
+  generation(taskId: string): number {
+    return this.#counted(taskId, 'generation');
+  }
+
+  raiseRevision(taskId: string, { asksFirst }: { readonly asksFirst: boolean }): void {
+    const sql = `INSERT INTO task_policies (task_id, revision, generation) VALUES (?1, 1, ?2)
+      ON CONFLICT (task_id) DO UPDATE SET revision = revision + 1, generation = generation + ?2`;
+    prepared(this.#db, sql).run(taskId, Number(asksFirst));
+  }
+
+  #counted(taskId: string, count: 'revision' | 'generation'): number {
+    const sql = `SELECT ${count} FROM task_policies WHERE task_id = ?`;
+    return Number(prepared(this.#db, sql).get(taskId)?.[count] ?? 0);
   }
 }

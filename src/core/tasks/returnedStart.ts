@@ -1,0 +1,42 @@
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { TaskEvent } from '../../shared/records/taskEvent.ts';
+import type { TaskPatch } from '../storage/tasks/taskStore.ts';
+import type { TaskWriter } from './taskWriter.ts';
+
+/** Puts a task whose start came to nothing back in the queue, with a line that says why. */
+export function returnToQueue(
+  writer: TaskWriter,
+  { id, sessionFile, startedAt }: TaskRecord,
+  why: string,
+  { feed = false, ...patch }: TaskPatch & { readonly feed?: boolean } = {},
+): TaskEvent {
+  endStartAttempt(writer, id);
+  writer.patch(id, {
+    status: 'open',
+    activity: null,
+    gate: null,
+    assignee: null,
+    model: null,
+    accountId: null,
+    // What began earlier has begun, also when it can't go on now.
+    startedAt: sessionFile ? startedAt : null,
+    ...patch,
+  });
+  return writer.addEvent({
+    taskId: id,
+    actor: 'host',
+    kind: 'status',
+    text: `returned to the queue - ${why}`,
+    feed,
+  });
+}
+
+/** Answers whether there was one. */
+export function endStartAttempt(writer: TaskWriter, taskId: string): boolean {
+  if (writer.tasks.execution.startAttempt(taskId) === undefined) return false;
+  writer.tasks.execution.setStartAttempt(taskId, null);
+  if (!writer.tasks.has(taskId)) return true;
+  writer.touch(taskId);
+  writer.moved(taskId);
+  return true;
+}
