@@ -10,6 +10,7 @@ import { createConversation } from './conversation/createConversation.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
+import { createForges, type ForgesGround } from './forge/createForges.ts';
 import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
@@ -86,12 +87,14 @@ function agentAreas(ground: AgentGround) {
     .with(createJobs)
     .with(createSessions)
     .with(createWorkspace)
+    .with(createForges)
     .with(createAccounts, startAccounts);
 }
 
 type AgentGround = ProcessesGround &
   Omit<JobsGround & SessionsGround, 'agentPrograms'> &
   WorkspaceGround &
+  ForgesGround &
   AccountsGround;
 
 function sharedFacts({ host, events }: Pick<CoreGround, 'host' | 'events'>) {

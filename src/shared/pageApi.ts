@@ -14,6 +14,7 @@ import { conversation } from './pageApi/conversation.ts';
 import { devices } from './pageApi/devices.ts';
 import { feed } from './pageApi/feed.ts';
 import { files } from './pageApi/files.ts';
+import { forges } from './pageApi/forges.ts';
 import { keyboard } from './pageApi/keyboard.ts';
 import { models } from './pageApi/models.ts';
 import { overlay } from './pageApi/overlay.ts';
@@ -45,6 +46,7 @@ export const PAGE_API = {
   devices,
   feed,
   files,
+  forges,
   keyboard,
   models,
   overlay,

@@ -4,6 +4,7 @@ import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
+import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { modelHandlers } from '../models/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
@@ -39,6 +40,7 @@ export function coreHandlers(
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
       projectHandlers(services),
+      forgeHandlers(services.forges),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
       conversationHandlers(services),

@@ -1,5 +1,3 @@
-// Waits for the code hosts.
-
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 
 /** What a caller can do about a code host's failure. */
@@ -8,21 +6,25 @@ export type ForgeFailure = 'transient' | 'refused' | 'permission' | 'not-found' 
 interface FailureDetails extends ErrorOptions {
   /** Nothing had left this computer. */
   readonly beforeSend?: boolean;
+  /** What the host answered, where it did. */
+  readonly status?: number | undefined;
 }
 
 export class ForgeError extends Error {
   override readonly name: string = 'ForgeError';
   readonly failure: ForgeFailure;
   readonly beforeSend: boolean;
+  readonly status: number | undefined;
 
   constructor(
     failure: ForgeFailure,
     message: string,
-    { beforeSend = false, ...options }: FailureDetails = {},
+    { beforeSend = false, status, ...options }: FailureDetails = {},
   ) {
     super(message, options);
     this.failure = failure;
     this.beforeSend = beforeSend;
+    this.status = status;
   }
 }
 
@@ -41,8 +43,8 @@ export class ForgeAllowanceSpent extends ForgeError {
   /** Nothing is worth trying before then, in milliseconds of the epoch. */
   readonly resetAt: number;
 
-  constructor(resetAt: number, message: string) {
-    super('transient', message);
+  constructor(resetAt: number, message: string, details?: FailureDetails) {
+    super('transient', message, details);
     this.resetAt = resetAt;
   }
 }

@@ -1,5 +1,3 @@
-// Waits for the code hosts.
-
 import type {
   ForgeCheckState,
   ForgeKind,
@@ -85,6 +83,11 @@ export interface ForgeChecks {
   /** False when the listing was cut short: a check that isn't in it may be there. */
   readonly complete: boolean;
   readonly problem?: string;
+}
+
+export interface ForgeComment {
+  readonly id: number;
+  readonly body: string;
 }
 
 export interface NewChange {

@@ -64,7 +64,7 @@ test('nothing leaves without a sign-in, or when the last check says no', async (
   await assert.rejects(signedOut.made.json({ path: '/user' }), {
     failure: 'sign-in',
     beforeSend: true,
-    message: 'Not signed in to GitHub (github.com).',
+    message: 'Not signed in to GitHub (github.com)',
   });
   const beforeSend = () => {
     throw new Error('taken back');

@@ -1,9 +1,8 @@
-// Waits for the code hosts.
-
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
+import type { ZodType } from 'zod';
 import { BodyTooLargeError, readBoundedBody } from '../common/boundedBody.ts';
-import { ForgeError, type ForgeFailure } from './failures.ts';
+import { ForgeAllowanceSpent, ForgeError, type ForgeFailure } from './failures.ts';
 
 const REQUEST_LIMIT_MS = 30_000;
 const ANSWER_MAX_BYTES = 16 * 1024 * 1024;
@@ -18,8 +17,13 @@ export interface ForgeClientOptions {
   readonly token: () => Promise<string | undefined>;
   /** Hears once of each request that the host answered with 401. */
   readonly onSignInRejected: () => void;
+  /** Sent with every request, unless it has its own. */
+  readonly headers?: Readonly<Record<string, string>>;
+  /** The host's own words in the body of a refusal. */
+  readonly wordsOf?: (body: unknown) => string | undefined;
   readonly fetch?: typeof fetch;
   readonly timeLimitMs?: number;
+  readonly now?: () => number;
 }
 
 export interface ForgeRequest {
@@ -30,6 +34,8 @@ export interface ForgeRequest {
   /** Sent as JSON unless it is text or bytes already. */
   readonly body?: unknown;
   readonly maxBytes?: number;
+  /** A longer answer is cut there in place of being refused. */
+  readonly cut?: boolean;
   readonly signal?: AbortSignal;
   /** Runs after everything that could still fail, right before the request leaves. */
   readonly beforeSend?: () => void | Promise<void>;
@@ -39,6 +45,8 @@ export interface ForgeAnswer {
   readonly status: number;
   readonly headers: Headers;
   readonly text: string;
+  /** The host said more. */
+  readonly isCut?: true;
 }
 
 /**
@@ -59,7 +67,7 @@ export class ForgeClient {
     const address = this.#address(request.path);
     const token = await this.#options.token();
     if (token === undefined) {
-      throw new ForgeError('sign-in', `Not signed in to ${place} (${host}).`, { beforeSend: true });
+      throw new ForgeError('sign-in', `Not signed in to ${place} (${host})`, { beforeSend: true });
     }
     await request.beforeSend?.();
     const limit = AbortSignal.timeout(timeLimitMs);
@@ -72,6 +80,7 @@ export class ForgeClient {
           Accept: 'application/json',
           Authorization: `Bearer ${token}`,
           ...typed(request.body),
+          ...this.#options.headers,
           ...headers,
         },
         body: encoded(request.body),
@@ -79,7 +88,8 @@ export class ForgeClient {
         signal,
       });
       const { status, headers: answered, body } = response;
-      answer = { status, headers: answered, text: await textOf(body, maxBytes) };
+      const said = request.cut ? await firstOf(body, maxBytes) : { text: await textOf(body, maxBytes) };
+      answer = { status, headers: answered, ...said };
     } catch (error) {
       request.signal?.throwIfAborted();
       if (error instanceof BodyTooLargeError) {
@@ -111,10 +121,26 @@ export class ForgeClient {
     }
   }
 
-  /** Throws the failure that a status means. */
-  accept({ method = 'GET', path }: ForgeRequest, { status }: Pick<ForgeAnswer, 'status'>): void {
+  /** The answer as its schema reads it; one that says something else is a failure, and nothing of it is used. */
+  async read<Answer>(request: ForgeRequest, schema: ZodType<Answer>): Promise<Answer> {
+    const answer = schema.safeParse(await this.json(request));
+    if (answer.success) return answer.data;
+    throw new ForgeError('transient', `${this.#options.place} gave an answer that can't be read.`, {
+      cause: answer.error,
+    });
+  }
+
+  /** Throws the failure that a status means, in the host's own words where it gave any. */
+  accept({ method = 'GET', path }: ForgeRequest, answer: ForgeAnswer): void {
+    const { status } = answer;
     if (status >= 200 && status < 300) return;
-    throw new ForgeError(failureOf(status), `${this.#options.place} answered ${status} to ${method} ${path}`);
+    const { place, apiBase, wordsOf } = this.#options;
+    const asked = path.replace(apiBase, '').replace(/\?.*/s, '');
+    const words = wordsOf?.(parsed(answer.text));
+    const message = `${place} answered ${status} to ${method} ${asked}${words ? `: ${words}` : ''}`;
+    const resetAt = allowanceReset(answer, this.#options.now ?? Date.now);
+    if (resetAt !== undefined) throw new ForgeAllowanceSpent(resetAt, message, { status });
+    throw new ForgeError(failureOf(status), message, { status });
   }
 
   #address(path: string): URL {
@@ -133,6 +159,24 @@ export function failureOf(status: number): ForgeFailure {
   if (status === 403) return 'permission';
   if (status === 404) return 'not-found';
   return status === 429 || status >= 500 ? 'transient' : 'refused';
+}
+
+/** When a host whose allowance is spent takes requests again; it says so with a 403 as well as with a 429. */
+function allowanceReset({ status, headers }: ForgeAnswer, now: () => number): number | undefined {
+  if (status !== 403 && status !== 429) return undefined;
+  const wait = headers.get('retry-after');
+  if (wait) return /^\d+$/.test(wait) ? now() + Number(wait) * 1000 : Date.parse(wait) || undefined;
+  const told = (name: string) => headers.get(`x-ratelimit-${name}`) ?? headers.get(`ratelimit-${name}`);
+  const reset = Number(told('reset'));
+  return told('remaining') === '0' && reset > 0 ? reset * 1000 : undefined;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 function typed(body: unknown): Readonly<Record<string, string>> {
@@ -154,6 +198,22 @@ async function textOf(body: Response['body'], maxBytes: number): Promise<string>
   } finally {
     stream.destroy();
   }
+}
+
+async function firstOf(
+  body: Response['body'],
+  maxBytes: number,
+): Promise<{ readonly text: string; readonly isCut?: true }> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop ends the download.
+  for await (const chunk of body ?? []) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > maxBytes) break;
+  }
+  const text = Buffer.concat(chunks).subarray(0, maxBytes).toString();
+  return size > maxBytes ? { text, isCut: true } : { text };
 }
 
 /** What went wrong under a request that found no answer; the outer error only says that it failed. */

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { forgeProjectSchema } from '../forge/forgeKinds.ts';
 import { projectTagChangeResultSchema, projectTagChangeSchema } from '../records/projectTags.ts';
 import {
   projectsFolderSchema,
@@ -44,6 +45,12 @@ export const projectRequests = {
     request: z.tuple([idSchema, z.string()]),
     response: z.object({ ...named, was: z.string() }),
     ...viewsChange,
+  },
+  /** The projects of a signed-in code host; not complete when the listing stopped before its end. */
+  'amx:forges:projects': {
+    request: z.tuple([z.string()]),
+    response: z.object({ projects: z.array(forgeProjectSchema), complete: z.boolean() }),
+    ...viewsRead,
   },
   'amx:projects:tags': {
     request: z.tuple([projectTagChangeSchema]),

@@ -3,7 +3,16 @@
 /** Where a change's story is published: at a code host, or on a branch of the project's own remote. */
 export type StoryDestination =
   | { readonly kind: 'branch'; readonly origin: string }
-  | { readonly kind?: 'hosted'; readonly host: string; readonly fullName: string; readonly format: string };
+  | {
+      readonly kind?: 'hosted';
+      readonly host: string;
+      readonly fullName: string;
+      readonly format: string;
+      /** Who can see the project. */
+      readonly visibility?: 'public' | 'private';
+      /** The story describes its pictures and recordings, which stay on the card. */
+      readonly media?: 'card-only';
+    };
 
 /** A Git address as the code hosts' reader tells it. */
 export interface OriginPlace {

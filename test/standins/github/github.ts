@@ -166,9 +166,11 @@ function namedIn(template: string, asked: string): Readonly<Record<string, strin
     // A branch, a reference and a file's path can have slashes of their own.
     ['branch', 'ref', 'path'].includes(name) ? `(?<${name}>.+)` : `(?<${name}>[^/]+)`,
   );
-  const groups = new RegExp(`^${pattern}$`).exec(asked)?.groups;
-  if (groups === undefined) return undefined;
-  return Object.fromEntries(Object.entries(groups).map(([name, value]) => [name, decodeURIComponent(value)]));
+  const found = new RegExp(`^${pattern}$`).exec(asked);
+  if (found === null) return undefined;
+  return Object.fromEntries(
+    Object.entries(found.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)]),
+  );
 }
 
 function send(response: ServerResponse, url: URL, { status, body, headers = {} }: Answer): void {

@@ -81,7 +81,7 @@ export class HostedProject {
   mergeMethods: readonly MergeMethod[] = ['merge', 'squash', 'rebase'];
   /** Merges go through a queue, which takes them in only when `runQueue` is called. */
   hasQueue = false;
-  /** Rules of the default branch, as GitHub tells them. */
+  /** Rules of the default branch, as GitHub tells them; `bypass` is who may skip their set. */
   rules: readonly Readonly<Record<string, unknown>>[] = [];
   defaultBranch = 'main';
   updatedAt = Date.now();

@@ -6,9 +6,14 @@ export function accountAnswer(login: string) {
   return { login, id: numberOf(login), type: 'User', site_admin: false, html_url: pageOf(login) };
 }
 
-export function projectAnswer(project: HostedProject, login: string | undefined): Readonly<object> {
+/** A project as GitHub tells it alone: only then it names where a fork comes from. */
+export function wholeProjectAnswer(project: HostedProject, login: string | undefined): Readonly<object> {
+  const parent = project.parent && projectAnswer(project.parent, login);
+  return { ...projectAnswer(project, login), ...(parent && { parent, source: parent }) };
+}
+
+export function projectAnswer(project: HostedProject, login: string | undefined) {
   const permission = project.permissionOf(login);
-  const { parent } = project;
   return {
     id: project.id,
     node_id: `R_${project.id}`,
@@ -20,7 +25,7 @@ export function projectAnswer(project: HostedProject, login: string | undefined)
     html_url: pageOf(project.fullName),
     clone_url: `${pageOf(project.fullName)}.git`,
     default_branch: project.defaultBranch,
-    fork: parent !== undefined,
+    fork: project.parent !== undefined,
     archived: false,
     updated_at: new Date(project.updatedAt).toISOString(),
     pushed_at: new Date(project.updatedAt).toISOString(),
@@ -35,7 +40,6 @@ export function projectAnswer(project: HostedProject, login: string | undefined)
       allow_rebase_merge: project.mergeMethods.includes('rebase'),
       temp_clone_token: project.isPrivate ? 'A-TEMPORARY-CLONE-TOKEN' : '',
     }),
-    ...(parent && { parent: projectAnswer(parent, login), source: projectAnswer(parent, login) }),
   };
 }
 

@@ -7,6 +7,7 @@ import {
   projectAnswer,
   pullAnswer,
   statusAnswer,
+  wholeProjectAnswer,
 } from './restAnswers.ts';
 
 export interface Answer {
@@ -75,7 +76,7 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     ),
   'POST /user/repos': ({ projects, login, sent }) =>
     created(projectAnswer(projects.make(`${login}/${sent.name}`, { private: sent.private ?? false }), login)),
-  'GET /repos/{owner}/{repo}': ofProject(({ project, login }) => ok(projectAnswer(project, login))),
+  'GET /repos/{owner}/{repo}': ofProject(({ project, login }) => ok(wholeProjectAnswer(project, login))),
   'GET /repos/{owner}/{repo}/forks': ofProject(({ project, projects, login, query }) =>
     page(
       projects.all.filter(({ parent }) => parent === project).map((fork) => projectAnswer(fork, login)),
@@ -86,10 +87,13 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     const own = projects.all.find((other) => other.parent === project && other.owner === login);
     if (project.owner === login) return refused('You cannot fork your own repository.', 403);
     const fork = own ?? projects.make(`${login}/${project.name}`, { private: project.isPrivate }, project);
-    return { status: 202, body: projectAnswer(fork, login) };
+    return { status: 202, body: wholeProjectAnswer(fork, login) };
   }),
   'GET /repos/{owner}/{repo}/rules/branches/{branch}': ofProject(({ project, named, query }) =>
-    page(named.branch === project.defaultBranch ? project.rules : [], query),
+    page(
+      named.branch === project.defaultBranch ? project.rules.map(({ bypass, ...rule }) => rule) : [],
+      query,
+    ),
   ),
   'GET /repos/{owner}/{repo}/rulesets/{ruleset_id}': ofProject(({ project, named }) => {
     const rule = project.rules.find(({ ruleset_id }) => String(ruleset_id) === named.ruleset_id);

@@ -1,4 +1,4 @@
-// Waits for the code hosts.
+import type { WriteGrammar } from './writeGrammar.ts';
 
 /** A raw request as a code host's dialect placed it. */
 export interface ApiRoute {
@@ -7,7 +7,7 @@ export interface ApiRoute {
   readonly write: boolean;
   /** It is about the task's own project. */
   readonly own: boolean;
-  /** It runs the own project's checks again, or starts a run. */
+  /** It runs the own project's checks again. */
   readonly rerun: boolean;
   /** What is sent: the path with its query, in the project's own spelling. */
   readonly path: string;
@@ -20,6 +20,8 @@ export interface ApiAnswer {
   readonly headers: Headers;
   /** The host's answer as it came, at most as long as the reader takes. */
   readonly body: string;
+  /** The host said more than that. */
+  readonly isCut?: true;
 }
 
 /** How one code host takes the crew's raw requests. */
@@ -27,10 +29,16 @@ export interface ForgeApi {
   readonly place: string;
   /** How long a page is when the path names no length. */
   readonly defaultPerPage: number;
-  /** The query key of the page. */
+  /** The query key of a page's length. */
+  readonly perPageParam: string;
+  /** The query key of the page, or of the offset where a host counts items. */
   readonly pageParam: string;
+  /** Which writes merge a change or move a branch. */
+  readonly writes: WriteGrammar;
   /** Throws a refusal for whatever doesn't fit the grammar or could leave its place. */
   route(method: string, path: string, bodyBytes: number): ApiRoute;
   nextPath(linkHeader: string | null): string | null;
   call(method: string, path: string, body?: string): Promise<ApiAnswer>;
+  /** The answer without what nobody may read in it, and a note that says so. */
+  withoutSecrets?(body: unknown): { readonly body: unknown; readonly note?: string };
 }

@@ -1,0 +1,411 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import {
+  type ForgeProject,
+  GITHUB_COM,
+  type MergeWay,
+  type MergeWays,
+} from '../../../shared/forge/forgeKinds.ts';
+import { branchComparePage, forgePlace } from '../../../shared/forge/forgeOf.ts';
+import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
+import { type NamingRule, requireNamed } from '../../git/naming.ts';
+import type { ForgeApi } from '../api/forgeApi.ts';
+import { isFullCommitId } from '../commitId.ts';
+import { ForgeError, ForgeWriteError } from '../failures.ts';
+import type {
+  Forge,
+  ForgeChange,
+  ForgeChecks,
+  ForgeContributions,
+  ForgeLocation,
+  ForgePull,
+  LastCheck,
+  NewChange,
+  PutInResult,
+} from '../forge.ts';
+import type { ForgeClientOptions } from '../forgeClient.ts';
+import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
+import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
+import { writing } from '../writeOutcome.ts';
+import { githubApi } from './githubApi.ts';
+import { GITHUB_API_URL } from './githubApiBase.ts';
+import { readGitHubChecks } from './githubChecks.ts';
+import { GitHubClient, PAGE_LENGTH } from './githubClient.ts';
+import { githubContributions } from './githubContributions.ts';
+import { GitHubMerges } from './githubMerge.ts';
+import {
+  changeOf,
+  forgeProjectOf,
+  forgePullOf,
+  type GitHubProject,
+  type GitHubPull,
+  listedPullSchema,
+  projectSchema,
+  pullSchema,
+} from './githubRecords.ts';
+
+/** A listing ends here, and says so. */
+const MAX_LISTED = 1_000;
+/** GitHub tells this many of a commit's files at once. */
+const FILES_A_PAGE = 300;
+
+const refSchema = z.object({ object: z.object({ sha: z.string() }) });
+const pullsSchema = z.array(listedPullSchema);
+const projectsSchema = z.array(projectSchema);
+const filesSchema = z.object({
+  files: z
+    .array(z.object({ filename: z.string().optional(), previous_filename: z.string().optional() }))
+    .optional(),
+});
+const rulesSchema = z.array(
+  z.object({
+    type: z.string(),
+    parameters: z.record(z.string(), z.unknown()).optional(),
+    ruleset_id: z.number(),
+  }),
+);
+const rulesetSchema = z.object({ name: z.string(), current_user_can_bypass: z.string().optional() });
+const queueSchema = z.object({
+  repository: z.object({ pullRequest: z.object({ isInMergeQueue: z.boolean() }) }),
+});
+const readySchema = z.object({
+  markPullRequestReadyForReview: z.object({
+    pullRequest: z.object({ number: z.number(), isDraft: z.boolean() }),
+  }),
+});
+
+const IN_QUEUE = `query ($owner: String!, $name: String!, $number: Int!) {
+  repository(owner: $owner, name: $name) { pullRequest(number: $number) { isInMergeQueue } }
+}`;
+const MARK_READY = `mutation ($id: ID!) {
+  markPullRequestReadyForReview(input: { pullRequestId: $id }) { pullRequest { number isDraft } }
+}`;
+
+export interface GitHubForgeOptions extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected'> {
+  /** The public GitHub's where there is none. */
+  readonly apiBaseUrl?: string;
+  readonly fetch?: typeof fetch;
+  /** The rule of the naming runbook, read at each use. */
+  readonly namingRule?: () => NamingRule | null;
+  readonly sleep?: (ms: number) => Promise<unknown>;
+}
+
+/** The public GitHub, or an Enterprise Server of the person's own. */
+export class GitHubForge implements Forge {
+  readonly kind = 'github';
+  readonly place: string;
+  readonly host: string;
+  readonly location: ForgeLocation;
+  readonly contributions: ForgeContributions;
+  readonly api: ForgeApi;
+  readonly #client: GitHubClient;
+  readonly #merges: GitHubMerges;
+  readonly #namingRule: () => NamingRule | null;
+  readonly #owner: string;
+  readonly #name: string;
+  /** The project's path in the API. */
+  readonly #path: string;
+
+  constructor(location: ForgeLocation, options: GitHubForgeOptions) {
+    const { host = GITHUB_COM, owner = '', name = '' } = location;
+    const { apiBaseUrl = GITHUB_API_URL, namingRule = () => null, ...others } = options;
+    this.location = location;
+    this.host = host;
+    this.place = forgePlace({ kind: this.kind, host }) ?? host;
+    this.#owner = owner;
+    this.#name = name;
+    this.#path = `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(name)}`;
+    this.#namingRule = namingRule;
+    this.#client = new GitHubClient({ ...others, place: this.place, host, apiBase: apiBaseUrl });
+    this.#merges = new GitHubMerges(this.#client, this.#path, options.sleep ?? sleep);
+    this.contributions = githubContributions(this.#client, {
+      place: this.place,
+      owner,
+      name,
+      path: this.#path,
+    });
+    this.api = githubApi(this.#client, { place: this.place, apiBase: apiBaseUrl, owner, name });
+  }
+
+  label({ number, branch = '' }: { readonly number?: number | undefined; readonly branch?: string }): string {
+    return number === undefined ? branch : `#${number}`;
+  }
+
+  async changeFor(branch: string): Promise<ForgeChange | null> {
+    const owner = this.#headOwner();
+    const query = `head=${encodeURIComponent(`${owner}:${branch}`)}&state=open&per_page=1`;
+    const [pull] = await this.#client.read({ path: `${this.#path}/pulls?${query}` }, pullsSchema);
+    if (pull === undefined) return null;
+    const headOwner = pull.head.user?.login ?? pull.head.repo?.full_name.split('/')[0];
+    const isOfBranch = pull.head.ref === branch && headOwner?.toLowerCase() === owner.toLowerCase();
+    return isOfBranch ? changeOf(pull) : null;
+  }
+
+  async openChange({ branch, title, body, base, draft }: NewChange): Promise<ForgeChange> {
+    const named = requireNamed(title, 'title', this.#namingRule());
+    const onto = base ?? (await this.defaultBranch());
+    const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
+    const opening = { head, base: onto, title: named, body, ...(draft && { draft }) };
+    return this.#writing(async () => {
+      const path = `${this.#path}/pulls`;
+      const pull = await this.#client.read({ method: 'POST', path, body: opening }, pullSchema);
+      return changeOf(pull);
+    });
+  }
+
+  async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
+    const path = this.#pullPath(change);
+    const named = title === undefined ? {} : { title: requireNamed(title, 'title', this.#namingRule()) };
+    const now = await this.#pull(change);
+    const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
+    const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
+    if (now.state !== 'open' || !isAsRead) {
+      const words = `${this.label(change)} changed on ${this.place} since it was read, so its description stays`;
+      throw new ForgeWriteError('failed', 'refused', words);
+    }
+    await this.#writing(async () => {
+      this.#ofChange(
+        change,
+        await this.#client.read({ method: 'PATCH', path, body: { body, ...named } }, pullSchema),
+      );
+    });
+  }
+
+  async markReady(change: ForgeChange, sending: () => void): Promise<void> {
+    const { node_id: id } = await this.#pull(change);
+    await this.#writing(async () => {
+      const answer = await this.#client.graphql(MARK_READY, { id }, readySchema, sending);
+      const { number, isDraft } = answer.markPullRequestReadyForReview.pullRequest;
+      if (number !== change.number || isDraft) throw this.#unreadable(change);
+    });
+  }
+
+  async close(change: ForgeChange, note?: string): Promise<void> {
+    const path = this.#pullPath(change);
+    await this.#writing(async () => {
+      const closing = { method: 'PATCH', path, body: { state: 'closed' } };
+      const { state } = this.#ofChange(change, await this.#client.read(closing, pullSchema));
+      if (state !== 'closed') throw this.#unreadable(change);
+    });
+    if (note !== undefined) await this.writeComment(this.#numberOf(change), note);
+  }
+
+  async pull(number: number): Promise<ForgePull> {
+    return forgePullOf(await this.#pull({ number }));
+  }
+
+  async checks(
+    change: Pick<ForgeChange, 'number' | 'branch' | 'headSha' | 'headRepo'>,
+    head?: string,
+  ): Promise<ForgeChecks> {
+    const version = head ?? change.headSha;
+    const source = change.headRepo ?? this.location.source?.fullName ?? `${this.#owner}/${this.#name}`;
+    return readGitHubChecks(this.#client, this.#path, version, { full_name: source });
+  }
+
+  async putIn(
+    change: ForgeChange,
+    head: string,
+    way: MergeWay | undefined,
+    lastCheck?: LastCheck,
+  ): Promise<PutInResult> {
+    return this.#merge(change, head, way, { lastCheck });
+  }
+
+  async putInSkippingRules(
+    change: ForgeChange,
+    head: string,
+    { way, lastCheck }: { readonly way: MergeWay; readonly lastCheck?: LastCheck },
+  ): Promise<PutInResult> {
+    return this.#merge(change, head, way, { lastCheck, bypassesRules: true });
+  }
+
+  async mergeWays(): Promise<MergeWays> {
+    const project = await this.#project();
+    const { allow_squash_merge: squash, allow_rebase_merge: rebase, allow_merge_commit: merge } = project;
+    if (squash === undefined || rebase === undefined || merge === undefined) {
+      const words = `${this.place} does not show this sign-in which merges ${project.full_name} allows`;
+      throw new ForgeError('permission', words);
+    }
+    return waysUnderRules({ squash, rebase, merge }, await this.#rulesets(project.default_branch));
+  }
+
+  async inHostQueue(number: number): Promise<boolean> {
+    const asked = { owner: this.#owner, name: this.#name, number };
+    const { repository } = await this.#client.graphql(IN_QUEUE, asked, queueSchema);
+    return repository.pullRequest.isInMergeQueue;
+  }
+
+  mergeTaskRefused(number: number, mergeTask: string): Promise<boolean> {
+    return this.#merges.refused(number, mergeTask);
+  }
+
+  async branchHead(branch: string): Promise<string> {
+    try {
+      const { object } = await this.#client.read(
+        { path: `${this.#path}/git/ref/heads/${encodedPath(branch)}` },
+        refSchema,
+      );
+      return object.sha;
+    } catch (error) {
+      if (!(error instanceof ForgeError) || error.failure !== 'not-found') throw error;
+      throw new ForgeError('refused', `${this.place} has no branch ${branch}`, { cause: error });
+    }
+  }
+
+  async branchPage(branch: string): Promise<string | null> {
+    const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
+    const place = { kind: this.kind, host: this.host, owner: this.#owner, name: this.#name } as const;
+    return branchComparePage(place, await this.defaultBranch(), head);
+  }
+
+  async defaultBranch(): Promise<string> {
+    return (await this.#project()).default_branch;
+  }
+
+  async commitFiles(commit: string): Promise<readonly string[]> {
+    const path = `${this.#path}/commits/${encodeURIComponent(commit)}`;
+    const names: string[] = [];
+    for (let page = 1; ; page += 1) {
+      const asked = page === 1 ? path : `${path}?page=${page}`;
+      const { files = [] } = await this.#client.read({ path: asked }, filesSchema);
+      names.push(...files.flatMap((file) => [file.previous_filename ?? [], file.filename ?? []].flat()));
+      if (files.length < FILES_A_PAGE) return names;
+    }
+  }
+
+  async teamQueueLeftovers(): Promise<{ readonly files: readonly string[] }> {
+    const found = await Promise.all(TEAM_QUEUE_FILES.github.map((file) => this.#hasFile(file)));
+    return { files: TEAM_QUEUE_FILES.github.filter((_file, index) => found[index]) };
+  }
+
+  async branchChecks(): Promise<{ readonly sha: string; readonly checks: ForgeChecks }> {
+    const branch = await this.defaultBranch();
+    const sha = await this.branchHead(branch);
+    const own = { full_name: `${this.#owner}/${this.#name}` };
+    return { sha, checks: await readGitHubChecks(this.#client, this.#path, sha, own) };
+  }
+
+  async storyDestination(): Promise<StoryDestination> {
+    const project = await this.#project();
+    return {
+      host: this.host,
+      fullName: project.full_name,
+      format: this.kind,
+      visibility: project.private ? 'private' : 'public',
+      ...(this.location.source && { media: 'card-only' }),
+    };
+  }
+
+  async writeComment(number: number, body: string, commentId?: number): Promise<void> {
+    const comments = `${this.#path}/issues`;
+    const request =
+      commentId === undefined
+        ? { method: 'POST', path: `${comments}/${number}/comments`, body: { body } }
+        : { method: 'PATCH', path: `${comments}/comments/${commentId}`, body: { body } };
+    await this.#writing(() => this.#client.json(request));
+  }
+
+  async listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }> {
+    const projects: ForgeProject[] = [];
+    const pages = this.#client.pages('/user/repos?sort=pushed', projectsSchema, (page) => page);
+    for await (const page of pages) {
+      projects.push(...page.map(forgeProjectOf));
+      if (page.length < PAGE_LENGTH) break;
+      if (projects.length >= MAX_LISTED) return { projects, complete: false };
+    }
+    return { projects, complete: true };
+  }
+
+  async findProject(fullName: string): Promise<ForgeProject | null> {
+    try {
+      return forgeProjectOf(
+        await this.#client.read({ path: `/repos/${encodedPath(fullName)}` }, projectSchema),
+      );
+    } catch (error) {
+      if (error instanceof ForgeError && error.failure === 'not-found') return null;
+      throw error;
+    }
+  }
+
+  async #merge(
+    change: ForgeChange,
+    head: string,
+    way: MergeWay | undefined,
+    more: { readonly lastCheck: LastCheck | undefined; readonly bypassesRules?: boolean },
+  ): Promise<PutInResult> {
+    const { number } = change;
+    if (way === undefined || number === undefined || !isFullCommitId(head)) {
+      const missing =
+        way === undefined ? 'the way to merge it was not read from the project' : 'it has no version';
+      throw new ForgeError('refused', `${this.label(change)} was not merged: ${missing}`, {
+        beforeSend: true,
+      });
+    }
+    return this.#merges.merge({ change: { ...change, number }, head, way, ...more });
+  }
+
+  #project(): Promise<GitHubProject> {
+    return this.#client.read({ path: this.#path }, projectSchema);
+  }
+
+  async #pull(change: Pick<ForgeChange, 'number'>): Promise<GitHubPull> {
+    return this.#ofChange(change, await this.#client.read({ path: this.#pullPath(change) }, pullSchema));
+  }
+
+  #pullPath(change: Pick<ForgeChange, 'number'>): string {
+    return `${this.#path}/pulls/${this.#numberOf(change)}`;
+  }
+
+  #numberOf({ number }: Pick<ForgeChange, 'number'>): number {
+    if (number !== undefined) return number;
+    throw new ForgeError('refused', 'The branch has no pull request', { beforeSend: true });
+  }
+
+  #ofChange(change: Pick<ForgeChange, 'number'>, pull: GitHubPull): GitHubPull {
+    if (pull.number !== change.number) throw this.#unreadable(change);
+    return pull;
+  }
+
+  #unreadable(change: Pick<ForgeChange, 'number'>): ForgeError {
+    return new ForgeError('transient', `${this.place} gave no answer about ${this.label(change)}`);
+  }
+
+  #writing<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    return writing(`${this.place}'s answer could not be read.`, send);
+  }
+
+  /** Whose branches changes are opened from. */
+  #headOwner(): string {
+    return this.location.source?.fullName.split('/')[0] ?? this.#owner;
+  }
+
+  async #rulesets(branch: string) {
+    const path = `${this.#path}/rules/branches/${encodedPath(branch)}`;
+    const rules = new Map<number, ForgeRule[]>();
+    for await (const page of this.#client.pages(path, rulesSchema, (items) => items)) {
+      for (const { ruleset_id: id, ...rule } of page) rules.set(id, [...(rules.get(id) ?? []), rule]);
+      if (page.length < PAGE_LENGTH) break;
+    }
+    return Promise.all(
+      [...rules].map(async ([id, ofSet]) => {
+        const set = await this.#client.read({ path: `${this.#path}/rulesets/${id}` }, rulesetSchema);
+        return { id, name: set.name, bypass: set.current_user_can_bypass ?? 'never', rules: ofSet };
+      }),
+    );
+  }
+
+  async #hasFile(file: string): Promise<boolean> {
+    try {
+      await this.#client.json({ path: `${this.#path}/contents/${encodedPath(file)}` });
+      return true;
+    } catch (error) {
+      if (error instanceof ForgeError && error.failure === 'not-found') return false;
+      throw error;
+    }
+  }
+}
+
+function encodedPath(path: string): string {
+  return path.split('/').map(encodeURIComponent).join('/');
+}

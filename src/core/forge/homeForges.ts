@@ -1,0 +1,108 @@
+import {
+  type ForgeKind,
+  forgeKindName,
+  GITHUB_COM,
+  type KnownForgeHost,
+  kindOfHost,
+  publicHostOf,
+} from '../../shared/forge/forgeKinds.ts';
+import type { NamingRule } from '../git/naming.ts';
+import { ForgeError } from './failures.ts';
+import type { Forge, ForgeLocation } from './forge.ts';
+import { githubApiBaseFor } from './github/githubApiBase.ts';
+import { GitHubForge } from './github/githubForge.ts';
+
+/** What the forges need of the sign-ins to code hosts. */
+export interface ForgeSignInSource {
+  /** The sign-in to send now, renewed where that was due. */
+  token(host: string): Promise<string | undefined>;
+  /** The host refused the sign-in. */
+  rejected(host: string): void;
+  /** The servers of the person's own; the public hosts are known anyway. */
+  knownHosts(): readonly KnownForgeHost[];
+}
+
+export interface HomeForgesOptions {
+  /** Where the APIs of the public hosts live. */
+  readonly endpoints: { readonly github: string };
+  readonly namingRule: () => NamingRule | null;
+  /** What the acts that can't be taken back wait for. */
+  readonly beforeAct: () => Promise<void>;
+  readonly fetch?: typeof fetch;
+}
+
+const SIGNED_OUT: ForgeSignInSource = {
+  token: async () => undefined,
+  rejected: () => {},
+  knownHosts: () => [],
+};
+
+/** Every code host of the home: one forge for a project's location, or for an account without a project. */
+export class HomeForges {
+  readonly #options: HomeForgesOptions;
+  #signIns: ForgeSignInSource = SIGNED_OUT;
+
+  constructor(options: HomeForgesOptions) {
+    this.#options = options;
+  }
+
+  /** From now on every request is sent with these sign-ins; before, nothing leaves. */
+  useSignIns(signIns: ForgeSignInSource): void {
+    this.#signIns = signIns;
+  }
+
+  /** The kind of a host that the app can list projects of. */
+  kindOf(host: string): ForgeKind | undefined {
+    return kindOfHost(host, this.#signIns.knownHosts());
+  }
+
+  forgeAt(location: ForgeLocation): Forge {
+    return settledFirst(this.#providers[location.kind](location), this.#options.beforeAct);
+  }
+
+  /** For what concerns no project. The kind of a host that isn't known is GitHub's. */
+  accountForge(host: string = GITHUB_COM): Forge {
+    const kind = this.kindOf(host) ?? 'github';
+    return this.forgeAt({ kind, host, dir: '' });
+  }
+
+  readonly #providers: Readonly<Record<ForgeKind, (location: ForgeLocation) => Forge>> = {
+    github: (location) => this.#githubForge(location),
+    gitlab: notThereYet,
+    bitbucket: notThereYet,
+  };
+
+  #githubForge(location: ForgeLocation): GitHubForge {
+    const { endpoints, namingRule, fetch } = this.#options;
+    const host = location.host ?? GITHUB_COM;
+    return new GitHubForge(location, {
+      token: () => this.#signIns.token(host),
+      onSignInRejected: () => this.#signIns.rejected(host),
+      apiBaseUrl: githubApiBaseFor(host, endpoints),
+      namingRule,
+      ...(fetch && { fetch }),
+    });
+  }
+}
+
+const ACTS: ReadonlySet<PropertyKey> = new Set<keyof Forge>(['openChange', 'putIn', 'putInSkippingRules']);
+
+/** The same forge, whose acts that can't be taken back wait first. No read waits. */
+export function settledFirst(forge: Forge, beforeAct: () => Promise<void>): Forge {
+  return new Proxy(forge, {
+    get(target, name) {
+      const member: unknown = Reflect.get(target, name, target);
+      if (typeof member !== 'function') return member;
+      if (!ACTS.has(name)) return member.bind(target);
+      return async (...args: readonly unknown[]) => {
+        await beforeAct();
+        return member.apply(target, args);
+      };
+    },
+  });
+}
+
+function notThereYet({ kind, host = publicHostOf(kind) }: ForgeLocation): never {
+  const words = `This version can't work with ${forgeKindName(kind)} projects yet (${host})`;
+  throw new ForgeError('refused', words, { beforeSend: true });
+}

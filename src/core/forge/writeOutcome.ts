@@ -1,0 +1,28 @@
+import { ForgeAllowanceSpent, ForgeError, ForgeWriteError } from './failures.ts';
+
+/** A host that answers with one of these has certainly done nothing. */
+const DONE_NOTHING: ReadonlySet<number> = new Set([400, 401, 403, 404, 405, 409, 413, 415, 422, 429]);
+
+/** Whether a failed request certainly took no effect. */
+export function tookNoEffect(error: unknown): boolean {
+  return (
+    error instanceof ForgeError &&
+    (error.beforeSend || (error.status !== undefined && DONE_NOTHING.has(error.status)))
+  );
+}
+
+/**
+ * Sends a write other than a merge. Its failure says whether it may have taken effect: one that may have is read back
+ * and never sent again.
+ */
+export async function writing<Answer>(unreadable: string, send: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await send();
+  } catch (error) {
+    if (error instanceof ForgeWriteError || error instanceof ForgeAllowanceSpent) throw error;
+    const outcome = tookNoEffect(error) ? 'failed' : 'uncertain';
+    const [failure, words] =
+      error instanceof ForgeError ? [error.failure, error.message] : (['transient', unreadable] as const);
+    throw new ForgeWriteError(outcome, failure, words, { cause: error });
+  }
+}

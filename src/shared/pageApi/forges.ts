@@ -1,0 +1,3 @@
+export const forges = {
+  projects: 'amx:forges:projects',
+} as const;
