@@ -1,14 +1,24 @@
+import { ModelSlots } from '../../src/core/models/modelSlots.ts';
+import { buildModelsCatalog } from '../../src/core/quota/modelsCatalog.ts';
 import { createQuotaFetcher } from '../../src/core/quota/quotaFetcher.ts';
 import { createQuotaHttp } from '../../src/core/quota/quotaHttp.ts';
 import { vendorReaders } from '../../src/core/quota/vendors/vendorReaders.ts';
+import { NO_PLACED_WORK, PlacedWorkScores } from '../../src/core/routing/placedWorkScores.ts';
+import { Router } from '../../src/core/routing/router.ts';
+import { openInMemoryDatabase } from '../../src/core/storage/database.ts';
+import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
+import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
+import type { QuotaProviderView } from '../../src/shared/records/quota.ts';
 import { Vendors } from '../../test/standins/vendors.ts';
 import { atMost, type Figure, medianMs } from '../figures.ts';
 
 const ACCOUNTS = 20;
 const SLOWEST_MS = 200;
 const ROUNDS = 5;
+const MODELS = 1_000;
+const PREVIEWS = 50;
 
-/** How long it takes to know what the accounts have left. */
+/** How long it takes to know what the accounts have left, and to choose among many models by that. */
 export default async function* (): AsyncGenerator<Figure> {
   await using closing = new AsyncDisposableStack();
   const vendors = await Vendors.start({ after: (end) => closing.defer(() => void end()) });
@@ -35,4 +45,48 @@ export default async function* (): AsyncGenerator<Figure> {
   });
   const ratio = (await medianMs(read, ROUNDS)) / SLOWEST_MS;
   yield atMost(`models: reading ${ACCOUNTS} accounts, by the slowest vendor`, ratio, 'times', 1.5);
+
+  const preview = previewOver(MODELS);
+  yield atMost(`models: a preview over ${MODELS} models`, await medianMs(preview, PREVIEWS), 'ms', 20);
+}
+
+/** Previews a route over so many models at their levels, on several accounts; what the record holds is read before. */
+function previewOver(count: number): () => void {
+  const now = Date.now();
+  const models = Array.from({ length: count }, (_, place) => ({
+    provider: place % 2 === 0 ? 'openai-codex' : 'xai',
+    id: `line-${place % 97}-${place}`,
+    name: `Model ${place}`,
+    readsPictures: true,
+  }));
+  const settings = new SettingsStore(openInMemoryDatabase());
+  settings.setModelSlots({
+    version: 1,
+    assignments: Object.fromEntries(models.map(({ provider, id }) => [`${provider}/${id}`, ['high']])),
+    seen: [],
+  });
+  const rows = ['codex', 'grok', 'codex', 'grok'].map((provider, place): QuotaProviderView => {
+    const window = { label: 'week', resetsAtMs: now + 86_400_000, windowSeconds: 604_800 };
+    const windows = [
+      { ...window, id: 'weekly', percentRemaining: 40 + place },
+      { ...window, id: `model:line-1-${place}:7d`, percentRemaining: 10 },
+    ];
+    return { provider, label: '', accountId: `${place}`, status: 'ok', stale: false, windows };
+  });
+  const catalog = buildModelsCatalog(models, rows, new Date(now).toISOString());
+  const router = new Router({
+    decisions: new DecisionStore(openInMemoryDatabase()),
+    settings,
+    quota: { latestModels: () => catalog },
+    readings: () => rows,
+    availableModels: () => models,
+    slots: new ModelSlots({ settings, accounts: () => [] }),
+    placedWork: new PlacedWorkScores({
+      settings,
+      usage: { usedOn: () => 0 },
+      readPlaced: async () => NO_PLACED_WORK,
+    }),
+    now: () => now,
+  });
+  return () => void router.preview('', { kind: 'research' }, { placed: NO_PLACED_WORK, images: true });
 }

@@ -60,7 +60,16 @@ const VERSION = /^\d{1,3}(?:\.\d+)*$/;
 const SNAPSHOT = /^\d{4,}$/;
 const SPELLED_DATE = /(?<=-\d{4})-(\d\d)-(\d\d)(?=-|$)/;
 
+/** Each id is taken apart once: a choice among a thousand models compares them again and again. */
+const generations = new Map<string, Generation>();
+
 function generationOf(id: string): Generation {
+  const known = generations.get(id) ?? takenApart(id);
+  generations.set(id, known);
+  return known;
+}
+
+function takenApart(id: string): Generation {
   const words = id.replace(SPELLED_DATE, '$1$2').split('-');
   const snapshot = words.filter((word) => SNAPSHOT.test(word)).join('');
   return {

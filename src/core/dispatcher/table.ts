@@ -6,12 +6,12 @@ import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
-import { modelHandlers } from '../models/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
+import { crewModelHandlers } from '../routing/handlers.ts';
 import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
@@ -46,7 +46,7 @@ export function coreHandlers(
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),
-      modelHandlers(services, modelsChanged),
+      crewModelHandlers(services.crewModels),
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
     ],

@@ -121,6 +121,17 @@ export class ModelSlots {
     });
   }
 
+  /** Puts every model that was ever offered back at the levels that it started out in. */
+  reset(): void {
+    const saved = this.#saved();
+    const models = saved.seen.flatMap((key) => modelOfKey(key) ?? []);
+    const assignments = Object.fromEntries(
+      models.map((model) => [offeringKey(model), [...starterSlotsOf(model)]]),
+    );
+    this.#arrived.clear();
+    this.#save({ ...saved, assignments });
+  }
+
   /** Whether any account lists the model. */
   lists(key: string): boolean {
     return this.#models().some((model) => offeringKey(model) === key);

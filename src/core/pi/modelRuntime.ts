@@ -9,8 +9,9 @@ import type {
 } from '@earendil-works/pi-ai';
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent';
 import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
+import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { overlay } from '../common/overlay.ts';
-import type { ModelRef, PromptPicture } from '../session/contract.ts';
+import type { ModelRef, PromptPicture, ThinkingLevel } from '../session/contract.ts';
 import { CredentialFile } from './credentialFile.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
 
@@ -170,6 +171,22 @@ export function createModelCapabilityLookup(runtime: ModelRuntime): ModelCapabil
         contextWindow: model.contextWindow,
       }
     );
+  };
+}
+
+/** How hard each model can think, by the first of the runtimes that knows it; nothing for one that none knows. */
+export async function createReasoningLookup(
+  runtimes: readonly Pick<ModelRuntime, 'getModel'>[],
+): Promise<(model: ModelRef) => readonly ThinkingLevel[] | undefined> {
+  if (runtimes.length === 0) return () => undefined;
+  const { ai } = await runtimeLibrary();
+  return ({ provider, id }) => {
+    for (const runtime of runtimes) {
+      const model = runtime.getModel(provider, id);
+      const offered: ReadonlySet<string> = new Set(model && ai.getSupportedThinkingLevels(model));
+      if (model) return REASONING_LEVELS.filter((level) => offered.has(level));
+    }
+    return undefined;
   };
 }
 

@@ -294,6 +294,18 @@ test('a session tells the level that its model takes', async (t) => {
   }
 });
 
+test('a Codex model works faster where that was chosen', async (t) => {
+  for (const [provider, speed, tier] of [
+    ['openai-codex', 'fast', 'priority'],
+    ['openai-codex', 'standard', undefined],
+    ['standin', 'fast', undefined],
+  ] as const) {
+    const { session, server } = await crewmate(t, { dialect: 'responses', provider, spec: { speed } });
+    await session.prompt('hurry');
+    assert.equal(server.requests.at(-1)?.body.service_tier, tier);
+  }
+});
+
 test('an answer that runs past its cap fails the turn', async (t) => {
   const { session, server, failures } = await crewmate(t, {
     spec: { bounds: { request: { maxOutputTokens: 64 } } },

@@ -12,6 +12,7 @@ import { systemText } from '../session/systemText.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import { tokenCounter } from './conversationSize.ts';
+import { atSpeed } from './crewSpeed.ts';
 import { ModelCalls } from './modelCalls.ts';
 import { PiQuestionSession } from './questionSession.ts';
 import { openRecord } from './record.ts';
@@ -49,7 +50,7 @@ async function open(deps: PiSessionDeps, spec: SessionSpec): Promise<ModelSessio
   if (!(runtime instanceof agent.ModelRuntime)) throw new Error('The binding carries no model runtime');
   const model = modelOf(spec, runtime);
   const count = await tokenCounter();
-  const calls = new ModelCalls(runtime, count, deps.now ?? Date.now);
+  const calls = new ModelCalls(atSpeed(runtime, spec.speed), count, deps.now ?? Date.now);
   const level = ai.clampThinkingLevel(model, thinking?.quick ? 'off' : (thinking?.level ?? 'off'));
   if (spec.role !== 'question') return openRolling(deps, spec, model, level, { calls, count });
   const reasoning = level === 'off' ? undefined : level;

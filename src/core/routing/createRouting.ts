@@ -1,22 +1,28 @@
 import { quotaProviderOf } from '../../shared/modelNames.ts';
+import { CLAUDE_PROVIDER_ID } from '../../shared/providers.ts';
 import type { QuotaProviderView } from '../../shared/records/quota.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
+import { claudeReasoningCapabilities } from '../claude/models.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { ModelSlots } from '../models/modelSlots.ts';
+import { createReasoningLookup } from '../pi/modelRuntime.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { RecordReader } from '../recordReads/recordReader.ts';
+import type { ModelRef } from '../session/contract.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { AccountSelector } from './accountSelector.ts';
-import { reasoningChoiceIn } from './crewChoices.ts';
+import { reasoningChoiceIn, speedChoiceIn } from './crewChoices.ts';
+import { CrewModels } from './crewModels.ts';
 import { PlacedWorkScores } from './placedWorkScores.ts';
 import { Router } from './router.ts';
 
 export interface RoutingGround {
   readonly accounts: AccountVault;
-  readonly modelSlots: Pick<ModelSlots, 'levels'>;
+  readonly modelSlots: ModelSlots;
+  readonly modelsChanged: () => void;
   readonly quota: Quota;
   readonly settings: SettingsStore;
   readonly decisions: DecisionStore;
@@ -27,7 +33,8 @@ export interface RoutingGround {
 
 /** Which model and which account serve a task. */
 export function createRouting(ground: RoutingGround) {
-  const { accounts, modelSlots, quota, settings, decisions, usage, recordReader, ticker } = ground;
+  const { accounts, modelSlots, quota, settings, decisions, usage, recordReader, ticker, modelsChanged } =
+    ground;
   const { now } = ticker;
   const placedWork = new PlacedWorkScores({
     settings,
@@ -70,11 +77,32 @@ export function createRouting(ground: RoutingGround) {
     readPlaced: () => router.readPlaced(),
     now,
   });
+  /** The runtimes are loaded for this, so it is asked only where somebody looks at the choices. */
+  const reasoning = async () => {
+    const own = accounts.list().filter(({ id }) => accounts.binding(id)?.via === 'pi-runtime');
+    const read = await Promise.allSettled(own.map(({ id }) => accounts.runtimeFor(id)));
+    const runtimes = read.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+    const levelsOf = await createReasoningLookup(runtimes);
+    return (model: ModelRef) =>
+      model.provider === CLAUDE_PROVIDER_ID ? claudeReasoningCapabilities(model.id) : levelsOf(model);
+  };
+  const crewModels = new CrewModels({
+    slots: modelSlots,
+    settings,
+    reasoning,
+    isCustomChecked: ({ provider, id }) =>
+      accounts
+        .list(provider)
+        .some((account) => account.enabled && accounts.modelsOf(account.id).some((model) => model.id === id)),
+    changed: modelsChanged,
+  });
   return {
+    crewModels,
     taskRouter: router,
     taskAccounts: selector,
     placedWork,
     reasoningChoice: reasoningChoiceIn(settings),
+    speedChoice: speedChoiceIn(settings),
     /**
      * A preparation and the decision that uses it run here as one piece of work, so that each knows of the work that the
      * one before has placed.

@@ -215,3 +215,38 @@ test('a task says why it runs on its model, or nothing', async (t) => {
   const never = { id: 'never', model: `${PROVIDER}/gpt-6-luna`, shape: null };
   assert.equal(modelReasonOf(never, { decisions, keyOf: () => undefined }), undefined);
 });
+
+test("what the captain chose for the crew's models is shown and served, and a refusal changes nothing", async (t) => {
+  const { crewModels, modelSlots, reasoningChoice, speedChoice } = await homeWith(t);
+  const sol = { provider: PROVIDER, id: 'gpt-6.1-sol' };
+  const key = `${PROVIDER}/${sol.id}`;
+  const shown = async () => (await crewModels.view()).models.find(({ id }) => id === sol.id);
+  assert.deepEqual([reasoningChoice(sol, 'low'), reasoningChoice(sol, 'high')], ['low', 'high']);
+  await crewModels.hurry(key, 'high', 'fast');
+  assert.equal(speedChoice(sol, 'high'), 'fast');
+  assert.deepEqual((await shown())?.speed?.chosen, [{ slot: 'high', value: 'fast' }]);
+  await crewModels.hurry(key, 'high', 'standard');
+  assert.equal(speedChoice(sol, 'high'), undefined);
+  assert.throws(() => crewModels.hurry('xai/grok-4.7', 'high', 'fast'), /no such speed/);
+  await assert.rejects(crewModels.think('xai/nobody', 'high', 'low'), /can’t think at that level/);
+
+  crewModels.pin({
+    pins: [
+      { provider: 'codex', id: sol.id },
+      { provider: 'codex', id: sol.id },
+    ],
+    saved: [],
+  });
+  assert.deepEqual([crewModels.pins().pins.length, (await shown())?.pinned], [1, true]);
+  const custom = `zw-custom-${'0'.repeat(16)}/own`;
+  assert.throws(
+    () => crewModels.place(custom, 'high', true),
+    /^Error: Check and enable this custom model before/,
+  );
+  assert.throws(() => crewModels.place('xai/nobody', 'high', true), /None of your accounts serves/);
+  await crewModels.place(key, 'high', false);
+  await crewModels.place(key, 'low', true);
+  assert.deepEqual(modelSlots.slotsOf(sol), ['low']);
+  await crewModels.reset();
+  assert.deepEqual([modelSlots.slotsOf(sol), (await shown())?.pinned], [['high'], true]);
+});

@@ -1,3 +1,4 @@
+import type { CrewSpeed } from '../../shared/records/crewChoices.ts';
 import type { CutOff, ZwEvent } from '../../shared/records/event.ts';
 import type { CommandRunner } from '../jobs/jobManager.ts';
 import type { TaskShell } from '../processes/hostEnv.ts';
@@ -86,6 +87,8 @@ interface CommonSpec {
   readonly model?: ModelRef;
   /** `quick` means no reasoning. */
   readonly thinking?: { readonly level: ThinkingLevel; readonly quick?: boolean };
+  /** Faster, where the provider sells that; the model's own speed otherwise. */
+  readonly speed?: CrewSpeed;
   readonly instructions: { readonly base: string; readonly served?: ServedInstructions };
   readonly cwd: string;
   readonly shell?: TaskShell;

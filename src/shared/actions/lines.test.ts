@@ -18,6 +18,8 @@ const account = {
 };
 const model = { provider: 'openai', providerLabel: 'OpenAI', id: 'gpt/5', label: 'GPT 5', slots: ['low'] };
 
+const pin = (id: string) => ({ provider: 'codex', id });
+
 /** What a line sends for a value, having passed the line's own schema and its channel's. */
 function request(name: ActionName, value: unknown, current: unknown): readonly unknown[] {
   const line: ActionLine = ACTIONS[name];
@@ -67,6 +69,24 @@ test('a value becomes the request that applies it and keeps what is not its own'
       [{ provider: 'openrouter', id: 'vendor/x' }],
     ],
     ['account-pause', { account: 'a1', paused: true }, [account], ['a1', false]],
+    [
+      'crew-reasoning',
+      { key: 'openai/gpt/5', slot: 'high', level: null },
+      { models: [model], byName: [] },
+      ['openai/gpt/5', 'high', null],
+    ],
+    [
+      'model-pins',
+      { restore: true },
+      { pins: [pin('a')], saved: [pin('b'), pin('a')] },
+      [{ pins: [pin('a'), pin('b')], saved: [] }],
+    ],
+    [
+      'model-pins',
+      { pins: ['openai-codex/a'] },
+      { pins: [], saved: [pin('b')] },
+      [{ pins: [pin('a')], saved: [pin('b')] }],
+    ],
     ['refresh-usage', {}, null, []],
   ];
   for (const [name, value, current, expected] of cases) {
@@ -80,6 +100,8 @@ test('a value that cannot apply is refused with what to do instead', () => {
     ['window-size', { size: 120 }, look, /Invalid/],
     ['summary-point', { point: 250_000 }, { point: 'model', steps: [] }, /Invalid/],
     ['ambient-music', { style: 'polka' }, look, /No ambient style "polka"\. Choose one of: deep-drift,/],
+    ['model-pins', { restore: true }, { pins: [pin('a')], saved: [] }, /^Error: No saved pins to restore\.$/],
+    ['crew-reasoning', { key: 'a/b', slot: 'high', level: 'minimal' }, {}, /Invalid/],
     ['account-prefer', { account: 'a2' }, [account], /Look with app_state/],
   ];
   for (const [name, value, current, words] of cases) {
@@ -145,6 +167,9 @@ test('a request that answers with the changed record leaves a line only when it 
     ['account-disconnect', ['a1'], { ok: true }, [account], 'disconnected the account Work'],
     ['crew-slots', ['openai/gpt/5', 'high', true], slots, slots, 'GPT 5 takes hard tasks'],
     ['crew-slots', ['openai/gpt/5', 'low', true], slots, slots, undefined],
+    ['crew-slots-reset', [], slots, slots, undefined],
+    ['crew-reasoning', ['openai/gpt/5', 'high', 'high'], slots, slots, 'openai/gpt/5 at high: High'],
+    ['crew-reasoning', ['openai/gpt/5', 'high', null], slots, slots, undefined],
     ['panel-collapse', [{ ...layout, collapsedPanels: {} }], layout, layout, 'Tasks opened'],
     ['panel-collapse', [{ ...layout, morePick: 'now' }], layout, layout, undefined],
     ['show-task', ['SCR-1'], { id: 't', key: 'SCR-1', title: 'Fix it' }, {}, 'opened SCR-1 "Fix it"'],

@@ -38,5 +38,5 @@ function scopeOf(provider: string, windowId: string): string | undefined {
 }
 
 function isOfScope(modelId: string, scope: string): boolean {
-  return modelId === scope || modelId.split('-').includes(scope);
+  return modelId.includes(scope) && (modelId === scope || modelId.split('-').includes(scope));
 }

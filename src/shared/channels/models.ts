@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { crewSpeedSchema, modelPinsSchema, reasoningLevelSchema } from '../records/crewChoices.ts';
 import { modelSlotsViewSchema, slotSchema } from '../records/modelSlotsView.ts';
 import { quotaSnapshotViewSchema } from '../records/quota.ts';
 import {
@@ -9,12 +10,34 @@ import {
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
+/** A model by its key: its provider, a slash and its own id. */
+const modelKey = z.string().regex(/^[^/]+\/./);
+
 export const modelRequests = {
   'amx:models:slots:get': { request: noArguments, response: modelSlotsViewSchema, ...viewsRead },
-  /** A model by its key: its provider, a slash and its own id. */
   'amx:models:slots:set': {
-    request: z.tuple([z.string().regex(/^[^/]+\/./), slotSchema, z.boolean()]),
+    request: z.tuple([modelKey, slotSchema, z.boolean()]),
     response: modelSlotsViewSchema,
+    ...viewsChange,
+  },
+  /** Every model stands again at the levels that it started out in. */
+  'amx:models:slots:reset': { request: noArguments, response: modelSlotsViewSchema, ...viewsChange },
+  /** How hard a model thinks on work of a level; null follows the level. */
+  'amx:models:reasoning:set': {
+    request: z.tuple([modelKey, slotSchema, reasoningLevelSchema.nullable()]),
+    response: modelSlotsViewSchema,
+    ...viewsChange,
+  },
+  /** How fast a model works on tasks of a level. */
+  'amx:models:speed:set': {
+    request: z.tuple([modelKey, slotSchema, crewSpeedSchema]),
+    response: modelSlotsViewSchema,
+    ...viewsChange,
+  },
+  'amx:models:pins:get': { request: noArguments, response: modelPinsSchema, ...viewsRead },
+  'amx:models:pins:set': {
+    request: z.tuple([modelPinsSchema.strict()]),
+    response: modelPinsSchema,
     ...viewsChange,
   },
   'amx:settings:steerwright-seat:get': {

@@ -2,6 +2,7 @@ import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../sh
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { IntelligenceBoard } from './IntelligenceBoard.tsx';
 import { LocalSeatSection } from './LocalSeatSection.tsx';
+import { ModelsBlock } from './models/ModelsBlock.tsx';
 import { SteerwrightModelRow } from './SteerwrightModelRow.tsx';
 import { Subscriptions } from './Subscriptions.tsx';
 import { useSteerwrightSeat } from './useSteerwrightSeat.ts';
@@ -21,6 +22,7 @@ export function IntelligenceTab() {
             <SteerwrightModelRow held={seat} />
           </SettingGroup>
         }
+        models={<ModelsBlock />}
         additionalSettings={
           seat.value?.local && (
             <SettingGroup title={settingsLocalSeatGroup()}>
