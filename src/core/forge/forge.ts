@@ -8,6 +8,7 @@ import type {
 import type { ContributionProject } from '../../shared/records/repo.ts';
 import type { StoryDestination } from '../../shared/words/storyDestination.ts';
 import type { ForgeApi } from './api/forgeApi.ts';
+import type { ArchiveRanges } from './files/archiveRanges.ts';
 
 /** Where a project lives on a code host. Without owner and name it is only the host's account. */
 export interface ForgeLocation {
@@ -133,6 +134,40 @@ export interface ForgeAttachments {
   upload(destination: StoryDestination, attachment: StoryAttachment): Promise<{ readonly url: string }>;
 }
 
+/** A job of a workflow run; its state is "in_progress", or how it ended. */
+export interface WorkflowJob {
+  readonly id: number;
+  readonly name: string;
+  readonly state: string;
+}
+
+export interface WorkflowRun {
+  readonly id: number;
+  readonly name: string;
+  readonly state: string;
+  readonly headSha: string;
+  readonly link: string | null;
+  readonly jobs: readonly WorkflowJob[];
+}
+
+/** What a host's workflows left for those who look into a failure. */
+export interface ForgeWorkflows {
+  run(runId: number): Promise<WorkflowRun>;
+  /** A job of the run, with the last lines of its log. */
+  jobLog(
+    runId: number,
+    jobId: number,
+    lines: number,
+  ): Promise<{ readonly job: WorkflowJob; readonly log: string }>;
+  /** An artifact of the run, to be read in parts, or whole where it is small enough for that. */
+  artifact(runId: number, artifactId: number, taken: 'parts' | 'whole'): Promise<ForgeArtifact>;
+}
+
+export interface ForgeArtifact {
+  readonly name: string;
+  readonly archive: ArchiveRanges;
+}
+
 /**
  * A code host as everybody in the app speaks with it, for one project or, without one, for an account. It never takes
  * an answer about another change for one about the change it asked for, and sends no write twice. Failures are those
@@ -194,5 +229,6 @@ export interface Forge {
   findProject(fullName: string): Promise<ForgeProject | null>;
   readonly contributions?: ForgeContributions;
   readonly attachments?: ForgeAttachments;
+  readonly workflows?: ForgeWorkflows;
   readonly api?: ForgeApi;
 }

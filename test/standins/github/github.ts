@@ -2,16 +2,18 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
 import { serveGit } from './gitBackend.ts';
 import { answerGraphql } from './graphql.ts';
 import { HostedProject, type NewProject } from './hostedProject.ts';
+import { STORAGE, serveStored } from './hostedRuns.ts';
 import { HostedSignIns } from './hostedSignIns.ts';
 import { type PublicHosts, standForHosts } from './publicHost.ts';
 import { type Answer, missing, type Projects, ROUTES, refused } from './restRoutes.ts';
 
 const GITHUB = 'github.com';
 const API = 'api.github.com';
+const UPLOADS = 'uploads.github.com';
 
 export interface SeenRequest {
   /** Method and path with its query, such as "GET /repos/acme/web". */
@@ -35,6 +37,8 @@ export class GitHub implements Projects {
   readonly all: HostedProject[] = [];
   /** Every request but git's own, in order. */
   readonly requests: SeenRequest[] = [];
+  /** The pictures and recordings that it keeps, by their addresses. */
+  readonly uploads = new Map<string, Buffer>();
   /** It can't be reached. */
   isDown = false;
   /** The versions of the API that it speaks. */
@@ -48,7 +52,7 @@ export class GitHub implements Projects {
   static async start(t: { readonly after: (end: () => unknown) => void }): Promise<GitHub> {
     const github = new GitHub();
     t.after(() => github.close());
-    github.#hosts = await standForHosts([GITHUB, API], (host, request, response) => {
+    github.#hosts = await standForHosts([GITHUB, API, UPLOADS, STORAGE], (host, request, response) => {
       github.#serve(host, request, response).catch((error) => {
         process.stderr.write(`The stand-in of GitHub failed: ${error?.stack}\n`);
         response.destroy();
@@ -100,22 +104,37 @@ export class GitHub implements Projects {
       url.pathname,
     );
     if (host === GITHUB && repository) return this.#serveGit(repository, url, request, response);
-    const body = await text(request);
+    const bytes = await buffer(request);
+    const body = bytes.toString();
     const asked = `${request.method} ${url.pathname}${url.search}`;
     this.requests.push({ asked, headers: request.headers, body });
-    const carryOut = () =>
-      host === API
-        ? this.#answerApi(request, url, body)
-        : (this.signIns.answer(url.pathname, formOf(body)) ?? missing());
+    const carryOut = () => {
+      if (host === API) return this.#answerApi(request, url, body);
+      if (host === UPLOADS) return this.#answerUpload(request, url, bytes);
+      return this.signIns.answer(url.pathname, formOf(body)) ?? missing();
+    };
     const index = this.#meetings.findIndex(({ fits }) => fits.test(asked));
     const [met] = index < 0 ? [] : this.#meetings.splice(index, 1);
+    if (host === STORAGE && !met) return serveStored(this.all, request, response);
     const answer = met ? await met.meeting(carryOut) : carryOut();
     if (answer === undefined) return void response.destroy();
     send(response, url, answer);
   }
 
+  #answerUpload({ headers }: IncomingMessage, url: URL, bytes: Buffer): Answer {
+    if (this.#loginOf(headers) === undefined) return refused('Bad credentials', 401);
+    if (url.pathname !== '/user-attachments/assets') return missing();
+    const address = `https://${GITHUB}/user-attachments/assets/${crypto.randomUUID()}`;
+    this.uploads.set(address, bytes);
+    return { status: 201, body: { url: address } };
+  }
+
+  #loginOf({ authorization = '' }: IncomingMessage['headers']): string | undefined {
+    return this.signIns.loginOf(/^(?:Bearer|token) (.+)$/i.exec(authorization)?.[1]);
+  }
+
   #answerApi({ method, headers }: IncomingMessage, url: URL, body: string): Answer {
-    const login = this.signIns.loginOf(/^(?:Bearer|token) (.+)$/i.exec(headers.authorization ?? '')?.[1]);
+    const login = this.#loginOf(headers);
     if (login === undefined) return refused('Bad credentials', 401);
     const version = headers['x-github-api-version'];
     if (version !== undefined && !this.versions.includes(String(version))) {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { git, repository } from '../gitRepos.ts';
+import type { HostedRun } from './hostedRuns.ts';
 
 export type MergeMethod = 'merge' | 'squash' | 'rebase';
 export type Permission = 'admin' | 'write' | 'read';
@@ -74,6 +75,8 @@ export class HostedProject {
   readonly parent: HostedProject | undefined;
   readonly members = new Map<string, Permission>();
   readonly pulls: HostedPull[] = [];
+  /** Runs of its workflows, the newest first. */
+  readonly runs: HostedRun[] = [];
   readonly checks = new Map<string, HostedCheck[]>();
   readonly statuses = new Map<string, HostedStatus[]>();
   /** Checks without which nothing is merged. */

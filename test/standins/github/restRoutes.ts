@@ -1,6 +1,14 @@
 import { git } from '../gitRepos.ts';
 import type { HostedProject, HostedPull, MergeMethod, NewProject } from './hostedProject.ts';
 import {
+  artifactAnswer,
+  type HostedJob,
+  type HostedRun,
+  jobAnswer,
+  runAnswer,
+  storedAt,
+} from './hostedRuns.ts';
+import {
   accountAnswer,
   checkRunAnswer,
   commentAnswer,
@@ -151,7 +159,46 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     const type = git(project.dir, 'ls-tree', '--format=%(objecttype)', ...name.split(':'));
     return type === '' ? missing() : ok({ type: type === 'tree' ? 'dir' : 'file', path: named.path });
   }),
-  'GET /repos/{owner}/{repo}/actions/runs': ofProject(({ query }) => counted('workflow_runs', [], query)),
+  'GET /repos/{owner}/{repo}/actions/runs': ofProject(({ project, query }) => {
+    const sha = query.get('head_sha');
+    const runs = project.runs.filter(({ headSha }) => sha === null || headSha === sha);
+    return counted(
+      'workflow_runs',
+      runs.map((run) => runAnswer(project, run)),
+      query,
+    );
+  }),
+  'GET /repos/{owner}/{repo}/actions/runs/{run_id}': ofRun(({ project }, run) => ok(runAnswer(project, run))),
+  'GET /repos/{owner}/{repo}/actions/runs/{run_id}/jobs': ofRun(({ query }, run) =>
+    counted(
+      'jobs',
+      run.jobs.map((job) => jobAnswer(run, job)),
+      query,
+    ),
+  ),
+  'POST /repos/{owner}/{repo}/actions/runs/{run_id}/rerun': ofRun((_asked, run) => {
+    delete run.conclusion;
+    for (const job of run.jobs) delete job.conclusion;
+    return created({});
+  }),
+  'POST /repos/{owner}/{repo}/actions/jobs/{job_id}/rerun': ofRun((_asked, run, job) => {
+    delete run.conclusion;
+    delete job?.conclusion;
+    return created({});
+  }),
+  'GET /repos/{owner}/{repo}/actions/jobs/{job_id}': ofRun((_asked, run, job) =>
+    job ? ok(jobAnswer(run, job)) : missing(),
+  ),
+  'GET /repos/{owner}/{repo}/actions/jobs/{job_id}/logs': ofRun(({ named }) =>
+    storedAt('logs', Number(named.job_id)),
+  ),
+  'GET /repos/{owner}/{repo}/actions/artifacts/{artifact_id}': ofRun(({ named }, run) => {
+    const artifact = run.artifacts.find(({ id }) => String(id) === named.artifact_id);
+    return artifact ? ok(artifactAnswer(run, artifact)) : missing();
+  }),
+  'GET /repos/{owner}/{repo}/actions/artifacts/{artifact_id}/{archive_format}': ofRun(({ named }) =>
+    storedAt('artifacts', Number(named.artifact_id)),
+  ),
   'GET /repos/{owner}/{repo}/pulls': ofProject(({ project, login, query }) => {
     const [owner, branch] = (query.get('head') ?? ':').split(/:(.*)/s);
     const state = query.get('state') ?? 'open';
@@ -280,6 +327,21 @@ function ofPull(answer: (asked: AskedOfPull) => Answer): Route {
     const number = asked.named.pull_number ?? asked.named.issue_number;
     const pull = asked.project.pulls.find((one) => String(one.number) === number);
     return pull ? answer({ ...asked, pull: asked.project.refresh(pull) }) : missing();
+  });
+}
+
+/** The run that was asked for, by its own id or by that of a job or an artifact of it. */
+function ofRun(answer: (asked: AskedOfProject, run: HostedRun, job?: HostedJob) => Answer): Route {
+  return ofProject((asked) => {
+    const { run_id, job_id, artifact_id } = asked.named;
+    const run = asked.project.runs.find(
+      ({ id, jobs, artifacts }) =>
+        String(id) === run_id ||
+        jobs.some((job) => String(job.id) === job_id) ||
+        artifacts.some((artifact) => String(artifact.id) === artifact_id),
+    );
+    const job = run?.jobs.find(({ id }) => String(id) === job_id);
+    return run ? answer(asked, run, job) : missing();
   });
 }
 

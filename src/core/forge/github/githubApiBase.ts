@@ -2,6 +2,7 @@ import { settingFrom } from '../../../shared/common/environment.ts';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
 
 export const GITHUB_API_URL = 'https://api.github.com';
+export const GITHUB_UPLOAD_URL = 'https://uploads.github.com';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 

@@ -14,11 +14,13 @@ import { isFullCommitId } from '../commitId.ts';
 import { ForgeError, ForgeWriteError } from '../failures.ts';
 import type {
   Forge,
+  ForgeAttachments,
   ForgeChange,
   ForgeChecks,
   ForgeContributions,
   ForgeLocation,
   ForgePull,
+  ForgeWorkflows,
   LastCheck,
   NewChange,
   PutInResult,
@@ -28,7 +30,8 @@ import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
 import { writing } from '../writeOutcome.ts';
 import { githubApi } from './githubApi.ts';
-import { GITHUB_API_URL } from './githubApiBase.ts';
+import { GITHUB_API_URL, GITHUB_UPLOAD_URL } from './githubApiBase.ts';
+import { GitHubAttachments } from './githubAttachments.ts';
 import { readGitHubChecks } from './githubChecks.ts';
 import { GitHubClient, PAGE_LENGTH } from './githubClient.ts';
 import { githubContributions } from './githubContributions.ts';
@@ -43,6 +46,7 @@ import {
   projectSchema,
   pullSchema,
 } from './githubRecords.ts';
+import { githubWorkflows, isStorageOf } from './githubWorkflows.ts';
 
 /** A listing ends here, and says so. */
 const MAX_LISTED = 1_000;
@@ -88,6 +92,8 @@ export interface GitHubForgeOptions extends Pick<ForgeClientOptions, 'token' | '
   /** The rule of the naming runbook, read at each use. */
   readonly namingRule?: () => NamingRule | null;
   readonly sleep?: (ms: number) => Promise<unknown>;
+  /** Whether logs and archives may be fetched from an address that the host names; its usual storage by default. */
+  readonly trustsStorage?: (address: URL) => boolean;
 }
 
 /** The public GitHub, or an Enterprise Server of the person's own. */
@@ -97,6 +103,9 @@ export class GitHubForge implements Forge {
   readonly host: string;
   readonly location: ForgeLocation;
   readonly contributions: ForgeContributions;
+  readonly workflows: ForgeWorkflows;
+  /** An Enterprise Server has none, and what a fork's change shows stays on its card. */
+  readonly attachments?: ForgeAttachments;
   readonly api: ForgeApi;
   readonly #client: GitHubClient;
   readonly #merges: GitHubMerges;
@@ -124,6 +133,11 @@ export class GitHubForge implements Forge {
       name,
       path: this.#path,
     });
+    const { fetch, trustsStorage = (address: URL) => isStorageOf(host, address) } = options;
+    this.workflows = githubWorkflows(this.#client, {
+      ...{ place: this.place, path: this.#path, trustsStorage, fetch },
+    });
+    if (host === GITHUB_COM && name !== '' && !location.source) this.attachments = this.#attachments(others);
     this.api = githubApi(this.#client, { place: this.place, apiBase: apiBaseUrl, owner, name });
   }
 
@@ -326,6 +340,24 @@ export class GitHubForge implements Forge {
       if (error instanceof ForgeError && error.failure === 'not-found') return null;
       throw error;
     }
+  }
+
+  #attachments(options: Pick<GitHubForgeOptions, 'token' | 'fetch'>): ForgeAttachments {
+    const client = new GitHubClient({
+      ...options,
+      ...{ place: this.place, host: this.host, apiBase: GITHUB_UPLOAD_URL },
+      // Whether the sign-in itself was refused is asked first.
+      onSignInRejected() {},
+    });
+    return new GitHubAttachments(client, {
+      place: this.place,
+      destination: () => this.storyDestination(),
+      readRepository: () => this.#project(),
+      unauthorized: async () => {
+        const error = await this.#client.json({ path: '/user' }).catch((failed: unknown) => failed);
+        return error instanceof ForgeError && error.failure === 'sign-in' ? 'sign-in' : 'permission';
+      },
+    });
   }
 
   async #merge(

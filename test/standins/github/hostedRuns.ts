@@ -1,0 +1,92 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { HostedProject } from './hostedProject.ts';
+import type { Answer } from './restRoutes.ts';
+
+/** Where GitHub sends those who fetch a log or an archive. */
+export const STORAGE = 'results.blob.core.windows.net';
+
+export interface HostedJob {
+  readonly id: number;
+  readonly name: string;
+  /** Nothing while it runs. */
+  conclusion?: 'success' | 'failure' | 'cancelled';
+  readonly log: string;
+}
+
+export interface HostedArtifact {
+  readonly id: number;
+  readonly name: string;
+  readonly archive: Buffer;
+  expired?: boolean;
+  /** What its record says, where that is not the archive's own size. */
+  saidSize?: number;
+}
+
+/** A run of a workflow, with what it left. */
+export interface HostedRun {
+  readonly id: number;
+  readonly name: string;
+  readonly headSha: string;
+  conclusion?: HostedJob['conclusion'] | 'action_required' | 'startup_failure';
+  readonly jobs: readonly HostedJob[];
+  readonly artifacts: readonly HostedArtifact[];
+}
+
+export function runAnswer(project: HostedProject, run: HostedRun) {
+  return {
+    id: run.id,
+    name: run.name,
+    event: 'push',
+    workflow_id: 1,
+    check_suite_id: run.id,
+    head_sha: run.headSha,
+    head_branch: 'main',
+    ...endOf(run),
+    html_url: `https://github.com/${project.fullName}/actions/runs/${run.id}`,
+    head_repository: { id: project.id, full_name: project.fullName },
+  };
+}
+
+export function jobAnswer(run: HostedRun, job: HostedJob) {
+  return { id: job.id, run_id: run.id, name: job.name, head_sha: run.headSha, ...endOf(job) };
+}
+
+export function artifactAnswer(run: HostedRun, artifact: HostedArtifact) {
+  return {
+    id: artifact.id,
+    name: artifact.name,
+    size_in_bytes: artifact.saidSize ?? artifact.archive.length,
+    expired: artifact.expired ?? false,
+    workflow_run: { id: run.id, head_sha: run.headSha },
+  };
+}
+
+/** A signed address, which lives for a short time. */
+export function storedAt(kind: 'logs' | 'artifacts', id: number): Answer {
+  return { status: 302, headers: { location: `https://${STORAGE}/${kind}/${id}?sig=signed` } };
+}
+
+/** Answers as the storage does: in parts, where a range is asked for. */
+export function serveStored(
+  projects: readonly HostedProject[],
+  { url = '', headers }: IncomingMessage,
+  response: ServerResponse,
+): void {
+  const [, kind, id] = /^\/(logs|artifacts)\/(\d+)\?sig=signed$/.exec(url) ?? [];
+  const runs = projects.flatMap((project) => project.runs);
+  const bytes =
+    kind === 'logs'
+      ? runs.flatMap(({ jobs }) => jobs).find((job) => String(job.id) === id)?.log
+      : runs.flatMap(({ artifacts }) => artifacts).find((artifact) => String(artifact.id) === id)?.archive;
+  if (bytes === undefined || headers.authorization !== undefined) return void response.writeHead(403).end();
+  const whole = Buffer.from(bytes);
+  const [, from, to] = /^bytes=(\d+)-(\d+)$/.exec(headers.range ?? '') ?? [];
+  if (from === undefined) return void response.writeHead(200).end(whole);
+  const part = whole.subarray(Number(from), Number(to) + 1);
+  const range = `bytes ${from}-${Number(from) + part.length - 1}/${whole.length}`;
+  response.writeHead(206, { 'content-range': range }).end(part);
+}
+
+function endOf({ conclusion }: Pick<HostedRun, 'conclusion'>) {
+  return { status: conclusion === undefined ? 'in_progress' : 'completed', conclusion: conclusion ?? null };
+}
