@@ -1,7 +1,9 @@
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import { operationTrail } from './activity.ts';
+import { ClosedCopies, type ClosedCopiesOptions } from './closedCopies.ts';
 import type { TaskRepos } from './policies.ts';
 import { TaskService } from './taskService.ts';
 
@@ -11,12 +13,15 @@ export interface TasksGround {
   readonly repos: TaskRepos;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly overflow: Pick<OverflowFiles, 'capWithOverflow'>;
+  readonly workspace: ClosedCopiesOptions['workspace'];
+  readonly paths: Pick<AppPaths, 'worktreesDir'>;
 }
 
-/** The one writer of task records, and the trail that changes of settings leave there. */
-export function createTasks({ db, repos, ticker, overflow }: TasksGround) {
+/** The one writer of task records, the trail that changes of settings leave there, and the copies of closed tasks. */
+export function createTasks({ db, repos, ticker, overflow, workspace, paths }: TasksGround) {
   const keepWhole = (text: string, kind: string) =>
     overflow.capWithOverflow(text, kind, { limit: 0, force: true });
   const tasks = new TaskService({ db, repos, now: ticker.now, strict: true, keepWhole });
-  return { tasks, activityTrail: operationTrail(tasks) };
+  const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
+  return { tasks, activityTrail: operationTrail(tasks), closedCopies };
 }

@@ -1,5 +1,6 @@
 import type { TaskActor, TaskGate } from '../../shared/records/task.ts';
 import { type ComputerMove, DERIVED_SHAPE_FIELDS, type WorkShape } from '../../shared/records/workShape.ts';
+import type { TaskCopy } from '../workspace/workspace.ts';
 import { changeGate } from './gates.ts';
 import { changeShape } from './shapes.ts';
 import type { TaskWriter } from './taskWriter.ts';
@@ -67,6 +68,18 @@ export class TaskPlacements {
       writer.patch(taskId, { placement: { ...placement, preparationBegan: writer.now } });
       return true;
     });
+  }
+
+  /** Records the working copy that was found to be the task's. */
+  setWorkspace(taskId: string, copy: Pick<TaskCopy, 'cwd' | 'branch' | 'repoDir'>): void {
+    const { cwd: worktreeDir, branch, repoDir } = copy;
+    const fields = { worktreeDir, branch, repoDir, workspaceState: 'present' } as const;
+    this.#writer.write(() => this.#writer.patch(taskId, fields));
+  }
+
+  /** The closed tasks whose records still name a working copy on this computer. */
+  closedWithWorkspace(): readonly string[] {
+    return this.#writer.tasks.closedWithWorkspace();
   }
 
   /** Records that the task's working copy is gone. */

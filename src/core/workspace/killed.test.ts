@@ -1,31 +1,15 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { chmodSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { dyingGit, type Moment } from '../../../test/standins/dyingGit.ts';
 import { git, repositoriesFolder, repository, write } from '../../../test/standins/gitRepos.ts';
 import { appPathsFor } from '../common/paths.ts';
 import { keptRefFor } from './workspace.ts';
 import { workspaceService } from './workspaceService.ts';
 
 const folder = repositoriesFolder();
-const programs = join(folder, 'programs');
-const REAL_GIT = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
-// A git that ends whoever runs it, before or after the one step that is named.
-write(
-  join(programs, 'git'),
-  `#!/bin/sh
-case "$*" in
-  *"$DIE_BEFORE"*) kill -KILL "$PPID"; exit 1 ;;
-  *"$DIE_AFTER"*) ${REAL_GIT} "$@"; kill -KILL "$PPID"; exit 1 ;;
-esac
-exec ${REAL_GIT} "$@"
-`,
-);
-chmodSync(join(programs, 'git'), 0o755);
-
-type Moment = readonly ['DIE_BEFORE' | 'DIE_AFTER', step: string];
+const runUntil = dyingGit(folder);
 
 /** A project with an origin, and what must be the same before and after. */
 function project(name: string) {
@@ -50,17 +34,13 @@ function dataOf(taskId: string) {
 }
 
 /** Does one thing to a task's copy in a process of its own, which ends at the moment. */
-async function cutShort(work: string, taskId: string, request: object, [when, step]: Moment): Promise<void> {
+async function cutShort(work: string, taskId: string, request: object, moment: Moment): Promise<void> {
   const source = `
     import { workspaceService } from ${JSON.stringify(import.meta.resolve('./workspaceService.ts'))};
     const [taskId, request] = ${JSON.stringify([taskId, request])};
     const workspace = workspaceService(${JSON.stringify(dataOf(taskId))}, { pool: false });
     ${work}`;
-  const moments = { DIE_BEFORE: 'no such step', DIE_AFTER: 'no such step', [when]: step };
-  const env = { ...process.env, ...moments, PATH: `${programs}:${process.env.PATH}` };
-  const child = spawn(process.execPath, ['--input-type=module', '--eval', source], { env, stdio: 'inherit' });
-  const [, signal] = await once(child, 'exit');
-  assert.equal(signal, 'SIGKILL', `${when} ${step}`);
+  await runUntil(source, moment);
 }
 
 test('a start that is cut short is finished by the next, and leaves nothing half made', async () => {

@@ -263,6 +263,14 @@ export class TaskStore {
       }));
   }
 
+  closedWithWorkspace(): readonly string[] {
+    const sql = `SELECT task.id FROM task_executions execution JOIN tasks task ON task.id = execution.task_id
+      WHERE execution.workspace_state = 'present' AND task.device_id IS NULL AND ${CLOSED}`;
+    return prepared(this.#db, sql)
+      .all()
+      .map((row) => textColumn(row, 'id'));
+  }
+
   #read(condition: string, ...values: readonly string[]): readonly TaskRecord[] {
     return prepared(this.#db, `SELECT * FROM task_records ${condition}`)
       .all(...values)
