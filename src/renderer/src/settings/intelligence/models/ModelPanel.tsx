@@ -5,6 +5,7 @@ import {
   settingsModelsMoreOf,
   settingsModelsMoveTo,
   settingsModelsReasoning,
+  settingsModelsReasoningChosen,
   settingsModelsReasoningDefault,
   settingsModelsReasoningNone,
   settingsModelsRemoveAll,
@@ -129,7 +130,10 @@ function Reasoning({ model, slot, change }: ChoiceProps) {
   const chosen = reasoning?.chosen.find((one) => one.slot === slot)?.value ?? AUTO;
   const options: readonly { value: ReasoningLevel | ''; label: string }[] = [
     { value: AUTO, label: settingsModelsReasoningDefault({ reasoning: reasoningWord(null) }) },
-    ...levels.map((level) => ({ value: level, label: reasoningWord(level) })),
+    ...levels.map((level) => ({
+      value: level,
+      label: settingsModelsReasoningChosen({ reasoning: reasoningWord(level) }),
+    })),
   ];
   return (
     <SettingSelect
