@@ -2,7 +2,9 @@ import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import type { ZodType } from 'zod';
 import { BodyTooLargeError, readBoundedBody } from '../common/boundedBody.ts';
+import { errorCode } from '../common/errorCode.ts';
 import { ForgeAllowanceSpent, ForgeError, type ForgeFailure } from './failures.ts';
+import { KnownAnswers } from './knownAnswers.ts';
 
 const REQUEST_LIMIT_MS = 30_000;
 const ANSWER_MAX_BYTES = 16 * 1024 * 1024;
@@ -21,6 +23,8 @@ export interface ForgeClientOptions {
   readonly headers?: Readonly<Record<string, string>>;
   /** The host's own words in the body of a refusal. */
   readonly wordsOf?: (body: unknown) => string | undefined;
+  /** Shared by all who ask the host, where it marks its answers. */
+  readonly knownAnswers?: KnownAnswers;
   readonly fetch?: typeof fetch;
   readonly timeLimitMs?: number;
   readonly now?: () => number;
@@ -62,49 +66,31 @@ export class ForgeClient {
 
   /** The answer as it came, whatever its status. */
   async send(request: ForgeRequest): Promise<ForgeAnswer> {
-    const { place, host, onSignInRejected, timeLimitMs = REQUEST_LIMIT_MS } = this.#options;
-    const { method = 'GET', headers = {}, maxBytes = ANSWER_MAX_BYTES } = request;
+    const { place, host, onSignInRejected, knownAnswers } = this.#options;
     const address = this.#address(request.path);
     const token = await this.#options.token();
     if (token === undefined) {
       throw new ForgeError('sign-in', `Not signed in to ${place} (${host})`, { beforeSend: true });
     }
     await request.beforeSend?.();
-    const limit = AbortSignal.timeout(timeLimitMs);
-    const signal = request.signal ? AbortSignal.any([request.signal, limit]) : limit;
-    let answer: ForgeAnswer;
-    try {
-      const response = await (this.#options.fetch ?? fetch)(address, {
-        method,
-        headers: {
-          Accept: 'application/json',
-          Authorization: `Bearer ${token}`,
-          ...typed(request.body),
-          ...this.#options.headers,
-          ...headers,
-        },
-        body: encoded(request.body),
-        redirect: 'manual',
-        signal,
-      });
-      const { status, headers: answered, body } = response;
-      const said = request.cut ? await firstOf(body, maxBytes) : { text: await textOf(body, maxBytes) };
-      answer = { status, headers: answered, ...said };
-    } catch (error) {
-      request.signal?.throwIfAborted();
-      if (error instanceof BodyTooLargeError) {
-        throw new ForgeError(
-          'refused',
-          `${place} answered ${method} ${request.path} with more than can be read.`,
-          {
-            cause: error,
-          },
-        );
-      }
-      const why = limit.aborted ? 'it gave no answer in time' : reasonOf(error);
-      throw new ForgeError('transient', `${place} could not be reached: ${why}.`, { cause: error });
-    }
+    const headers = {
+      Accept: 'application/json',
+      Authorization: `Bearer ${token}`,
+      ...typed(request.body),
+      ...this.#options.headers,
+      ...request.headers,
+    };
+    const isWholeRead = (request.method ?? 'GET') === 'GET' && !request.cut;
+    const key = knownAnswers && isWholeRead ? KnownAnswers.keyOf(address, headers) : undefined;
+    const known = key && knownAnswers?.get(key);
+    const answer = await this.#exchange(request, address, {
+      ...headers,
+      ...(known && { 'If-None-Match': known.etag }),
+    });
     if (answer.status === 401) onSignInRejected();
+    if (known && answer.status === 304) return { ...answer, status: 200, text: known.text };
+    const etag = answer.headers.get('etag');
+    if (key && etag && answer.status === 200) knownAnswers?.keep(key, { etag, text: answer.text });
     return answer;
   }
 
@@ -141,6 +127,33 @@ export class ForgeClient {
     const resetAt = allowanceReset(answer, this.#options.now ?? Date.now);
     if (resetAt !== undefined) throw new ForgeAllowanceSpent(resetAt, message, { status });
     throw new ForgeError(failureOf(status), message, { status });
+  }
+
+  async #exchange(
+    request: ForgeRequest,
+    address: URL,
+    headers: Readonly<Record<string, string>>,
+  ): Promise<ForgeAnswer> {
+    const { place, timeLimitMs = REQUEST_LIMIT_MS } = this.#options;
+    const { method = 'GET', maxBytes = ANSWER_MAX_BYTES } = request;
+    const limit = AbortSignal.timeout(timeLimitMs);
+    const signal = request.signal ? AbortSignal.any([request.signal, limit]) : limit;
+    try {
+      const sent = { method, headers, body: encoded(request.body), redirect: 'manual', signal } as const;
+      const response = await (this.#options.fetch ?? fetch)(address, sent);
+      const { status, headers: answered, body } = response;
+      const said = request.cut ? await firstOf(body, maxBytes) : { text: await textOf(body, maxBytes) };
+      return { status, headers: answered, ...said };
+    } catch (error) {
+      request.signal?.throwIfAborted();
+      if (error instanceof BodyTooLargeError) {
+        const words = `${place} answered ${method} ${request.path} with more than can be read.`;
+        throw new ForgeError('refused', words, { cause: error });
+      }
+      const why = limit.aborted ? 'it gave no answer in time' : reasonOf(error);
+      const details = { beforeSend: neverConnected(error), cause: error };
+      throw new ForgeError('transient', `${place} could not be reached: ${why}.`, details);
+    }
   }
 
   #address(path: string): URL {
@@ -214,6 +227,20 @@ async function firstOf(
   }
   const text = Buffer.concat(chunks).subarray(0, maxBytes).toString();
   return size > maxBytes ? { text, isCut: true } : { text };
+}
+
+/** Without a connection nothing has left. */
+const NOT_CONNECTED: ReadonlySet<unknown> = new Set([
+  'ECONNREFUSED',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
+]);
+
+function neverConnected(error: unknown): boolean {
+  return error instanceof Error && NOT_CONNECTED.has(errorCode(error.cause));
 }
 
 /** What went wrong under a request that found no answer; the outer error only says that it failed. */

@@ -11,6 +11,7 @@ import { ForgeError } from './failures.ts';
 import type { Forge, ForgeLocation } from './forge.ts';
 import { githubApiBaseFor } from './github/githubApiBase.ts';
 import { GitHubForge } from './github/githubForge.ts';
+import { KnownAnswers } from './knownAnswers.ts';
 
 /** What the forges need of the sign-ins to code hosts. */
 export interface ForgeSignInSource {
@@ -40,6 +41,7 @@ const SIGNED_OUT: ForgeSignInSource = {
 /** Every code host of the home: one forge for a project's location, or for an account without a project. */
 export class HomeForges {
   readonly #options: HomeForgesOptions;
+  readonly #knownAnswers = new KnownAnswers();
   #signIns: ForgeSignInSource = SIGNED_OUT;
 
   constructor(options: HomeForgesOptions) {
@@ -80,6 +82,7 @@ export class HomeForges {
       onSignInRejected: () => this.#signIns.rejected(host),
       apiBaseUrl: githubApiBaseFor(host, endpoints),
       namingRule,
+      knownAnswers: this.#knownAnswers,
       ...(fetch && { fetch }),
     });
   }

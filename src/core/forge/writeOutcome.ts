@@ -11,6 +11,16 @@ export function tookNoEffect(error: unknown): boolean {
   );
 }
 
+/** A read on which a write depends: when it fails, the write has certainly not left. */
+export async function beforeWriting<Answer>(read: Promise<Answer>): Promise<Answer> {
+  try {
+    return await read;
+  } catch (error) {
+    if (!(error instanceof ForgeError) || error instanceof ForgeAllowanceSpent) throw error;
+    throw new ForgeWriteError('failed', error.failure, error.message, { cause: error });
+  }
+}
+
 /**
  * Sends a write other than a merge. Its failure says whether it may have taken effect: one that may have is read back
  * and never sent again.

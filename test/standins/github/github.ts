@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -118,7 +119,7 @@ export class GitHub implements Projects {
     if (host === STORAGE && !met) return serveStored(this.all, request, response);
     const answer = met ? await met.meeting(carryOut) : carryOut();
     if (answer === undefined) return void response.destroy();
-    send(response, url, answer);
+    send(response, url, markedAnswer(request, answer));
   }
 
   #answerUpload({ headers }: IncomingMessage, url: URL, bytes: Buffer): Answer {
@@ -190,6 +191,16 @@ function namedIn(template: string, asked: string): Readonly<Record<string, strin
   return Object.fromEntries(
     Object.entries(found.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)]),
   );
+}
+
+/** GitHub marks each answer to a read, and sends none that the asker says it knows. */
+function markedAnswer({ method, headers }: IncomingMessage, answer: Answer): Answer {
+  if (method !== 'GET' || answer.status !== 200) return answer;
+  const etag = `"${createHash('sha256').update(JSON.stringify(answer.body)).digest('hex')}"`;
+  const marked = { ...answer.headers, etag };
+  return headers['if-none-match'] === etag
+    ? { status: 304, headers: marked }
+    : { ...answer, headers: marked };
 }
 
 function send(response: ServerResponse, url: URL, { status, body, headers = {} }: Answer): void {

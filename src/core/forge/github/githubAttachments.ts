@@ -4,7 +4,7 @@ import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
 import { ForgeError, type ForgeFailure, ForgeWriteError } from '../failures.ts';
 import type { ForgeAttachments, StoryAttachment } from '../forge.ts';
-import { writing } from '../writeOutcome.ts';
+import { beforeWriting, writing } from '../writeOutcome.ts';
 import type { GitHubClient } from './githubClient.ts';
 
 /** What GitHub takes of a recording without a paid plan. */
@@ -47,9 +47,7 @@ export class GitHubAttachments implements ForgeAttachments {
     const { place, readRepository, unauthorized } = this.#options;
     const { name, mimeType, bytes } = attachment;
     requireUploadable(attachment);
-    const { id } = await readRepository().catch((error) => {
-      throw notSent(error instanceof ForgeError ? error.failure : 'transient', String(error.message), error);
-    });
+    const { id } = await beforeWriting(readRepository());
     const query = new URLSearchParams({ name, content_type: mimeType, repository_id: String(id) });
     const path = `/user-attachments/assets?${query}`;
     return writing(`${place}'s answer to the upload could not be read.`, async () => {

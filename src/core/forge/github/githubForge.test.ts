@@ -12,6 +12,7 @@ import {
   isTransientForgeFailure,
 } from '../failures.ts';
 import type { ForgeChange, ForgeLocation } from '../forge.ts';
+import { KnownAnswers } from '../knownAnswers.ts';
 import { GitHubForge, type GitHubForgeOptions } from './githubForge.ts';
 
 const folder = repositoriesFolder();
@@ -329,4 +330,24 @@ test('a listing reads every page, and says when it stopped early', async (t) => 
   for (let page = 0; page < 10; page += 1) github.meet(/user\/repos/, full);
   const { projects, complete } = await forge.listProjects();
   assert.deepEqual([projects.length, complete], [1_000, false]);
+});
+
+test('a reading that changed nothing since is answered from here, one that did is new', async (t) => {
+  const { github, web, forge, forgeOf } = await world(t, { knownAnswers: new KnownAnswers() });
+  const answered: number[] = [];
+  const reads = async () => {
+    github.meet(/^GET /, (carryOut) => {
+      answered.push(github.requests.at(-1)?.headers['if-none-match'] === undefined ? 200 : 304);
+      return carryOut();
+    });
+    return forge.defaultBranch();
+  };
+  assert.deepEqual([await reads(), await reads()], ['main', 'main']);
+  git(web.dir, 'branch', 'trunk', 'main');
+  web.defaultBranch = 'trunk';
+  assert.equal(await reads(), 'trunk');
+  assert.deepEqual(answered, [200, 304, 304]);
+  // Another person's answer is another one.
+  await forgeOf('bob').defaultBranch();
+  assert.equal(github.requests.at(-1)?.headers['if-none-match'], undefined);
 });

@@ -28,7 +28,7 @@ import type {
 import type { ForgeClientOptions } from '../forgeClient.ts';
 import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
-import { writing } from '../writeOutcome.ts';
+import { beforeWriting, writing } from '../writeOutcome.ts';
 import { githubApi } from './githubApi.ts';
 import { GITHUB_API_URL, GITHUB_UPLOAD_URL } from './githubApiBase.ts';
 import { GitHubAttachments } from './githubAttachments.ts';
@@ -85,7 +85,8 @@ const MARK_READY = `mutation ($id: ID!) {
   markPullRequestReadyForReview(input: { pullRequestId: $id }) { pullRequest { number isDraft } }
 }`;
 
-export interface GitHubForgeOptions extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected'> {
+export interface GitHubForgeOptions
+  extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected' | 'knownAnswers'> {
   /** The public GitHub's where there is none. */
   readonly apiBaseUrl?: string;
   readonly fetch?: typeof fetch;
@@ -157,7 +158,7 @@ export class GitHubForge implements Forge {
 
   async openChange({ branch, title, body, base, draft }: NewChange): Promise<ForgeChange> {
     const named = requireNamed(title, 'title', this.#namingRule());
-    const onto = base ?? (await this.defaultBranch());
+    const onto = base ?? (await beforeWriting(this.defaultBranch()));
     const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
     const opening = { head, base: onto, title: named, body, ...(draft && { draft }) };
     return this.#writing(async () => {
@@ -170,7 +171,7 @@ export class GitHubForge implements Forge {
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const path = this.#pullPath(change);
     const named = title === undefined ? {} : { title: requireNamed(title, 'title', this.#namingRule()) };
-    const now = await this.#pull(change);
+    const now = await beforeWriting(this.#pull(change));
     const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
     const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
     if (now.state !== 'open' || !isAsRead) {
@@ -186,7 +187,7 @@ export class GitHubForge implements Forge {
   }
 
   async markReady(change: ForgeChange, sending: () => void): Promise<void> {
-    const { node_id: id } = await this.#pull(change);
+    const { node_id: id } = await beforeWriting(this.#pull(change));
     await this.#writing(async () => {
       const answer = await this.#client.graphql(MARK_READY, { id }, readySchema, sending);
       const { number, isDraft } = answer.markPullRequestReadyForReview.pullRequest;

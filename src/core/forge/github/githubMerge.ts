@@ -115,7 +115,7 @@ export class GitHubMerges {
         },
       });
     } catch (error) {
-      if (!left) throw error;
+      if (!left || tookNoEffect(error)) throw error;
       throw new ForgeMergeUnconfirmed(
         `GitHub was asked to merge #${order.change.number} and gave no answer`,
         undefined,
