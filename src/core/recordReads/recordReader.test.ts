@@ -21,6 +21,11 @@ test('usage and tasks are read in a process of their own, which ends with the co
   assert.deepEqual((await core.dispatch('amx:usage:task-costs', [DEFAULT_USAGE_QUERY])).tasks, []);
   assert.deepEqual(await recordReader.closedTasks({ text: 'x', boardSince: 0, limit: 5 }), { ids: [] });
 
+  const own = { ...charge, taskId: 't1', accountId: 'a', usage: { input: 5, output: 2 } };
+  usage.record(own);
+  const placed = await recordReader.placedWork({ since: 0 });
+  assert.deepEqual(placed, { work: [], samples: [{ accountId: 'a', used: 15 }] });
+
   const { pid } = recordReader;
   assert(pid);
   const pending = assert.rejects(recordReader.tasks({ limit: 5 }), /shut down/);
