@@ -1,7 +1,7 @@
 import { runbookFolderElsewhere, runbookFolderNotOpened } from '../../shared/i18n/messages.ts';
 import { type OpenPage, openOutside } from '../openOutside.ts';
 import type { Shell } from '../shell.ts';
-import { type HostHandlersFor, OK } from './hostHandlers.ts';
+import { hostHandlers, OK } from './hostHandlers.ts';
 
 export interface AppHandlersOptions {
   readonly shell: Shell;
@@ -13,20 +13,9 @@ export interface AppHandlersOptions {
   readonly quit: () => void;
 }
 
-type AppChannels =
-  | 'amx:app:fence'
-  | 'amx:app:open-external'
-  | 'amx:app:open-runbook-folder'
-  | 'amx:app:quit'
-  | 'amx:app:restart-command'
-  | 'amx:app:start-here'
-  | 'amx:devices:join'
-  | 'amx:devices:leave'
-  | 'amx:devices:this-mac';
-
-export function appHandlers(options: AppHandlersOptions): HostHandlersFor<AppChannels> {
+export function appHandlers(options: AppHandlersOptions) {
   const { shell, openPage, openPath, flushEvents, quit } = options;
-  return {
+  return hostHandlers({
     // Answers and pushes reach a page in the order they were sent.
     'amx:app:fence': () => {
       flushEvents();
@@ -57,5 +46,5 @@ export function appHandlers(options: AppHandlersOptions): HostHandlersFor<AppCha
       return OK;
     },
     'amx:devices:this-mac': () => shell.thisMac(),
-  };
+  });
 }

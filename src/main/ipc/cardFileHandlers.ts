@@ -5,7 +5,7 @@ import { downloadIncomplete, downloadPictureGone } from '../../shared/i18n/messa
 import type { Shell } from '../shell.ts';
 import { markDownload } from './downloadMark.ts';
 import { makeFreeFolder, saveInto } from './downloads.ts';
-import type { HostHandlersFor } from './hostHandlers.ts';
+import { hostHandlers } from './hostHandlers.ts';
 import type { SavedCardFileStore, SystemShell } from './savedCardFiles.ts';
 
 export interface CardFileHandlersOptions {
@@ -15,13 +15,6 @@ export interface CardFileHandlersOptions {
   readonly downloads: () => Promise<string>;
 }
 
-type CardFileChannels =
-  | 'amx:cards:open-saved-file'
-  | 'amx:cards:save-file'
-  | 'amx:cards:save-files'
-  | 'amx:cards:save-picture'
-  | 'amx:cards:saved-files';
-
 const PICTURE_ENDINGS: Readonly<Record<string, string>> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
@@ -30,7 +23,7 @@ const PICTURE_ENDINGS: Readonly<Record<string, string>> = {
 };
 
 /** Saves what cards carry into the person's downloads, and opens it from there. */
-export function cardFileHandlers(options: CardFileHandlersOptions): HostHandlersFor<CardFileChannels> {
+export function cardFileHandlers(options: CardFileHandlersOptions) {
   const { shell, saved, system, downloads } = options;
 
   const saveCardFile = async (folder: string, cardId: string, fileId: string): Promise<SavedCardFile> => {
@@ -40,7 +33,7 @@ export function cardFileHandlers(options: CardFileHandlersOptions): HostHandlers
     return { id: fileId, ...file };
   };
 
-  return {
+  return hostHandlers({
     'amx:cards:save-file': async (_window, cardId, fileId) => {
       const file = await saveCardFile(await downloads(), cardId, fileId);
       saved.remember(cardId, [file]);
@@ -71,7 +64,7 @@ export function cardFileHandlers(options: CardFileHandlersOptions): HostHandlers
     'amx:cards:open-saved-file': async (_window, cardId, fileId) => ({
       outcome: await saved.open(cardId, fileId, system),
     }),
-  };
+  });
 }
 
 /** A card's file in pieces, so that a large one never passes through whole. Its name comes with the first. */

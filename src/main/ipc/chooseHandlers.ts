@@ -9,21 +9,14 @@ import {
 import { CHOSEN_FILES_MAX, type ChosenFile } from '../../shared/records/attachment.ts';
 import type { Shell } from '../shell.ts';
 import type { WebView } from '../webview/webview.ts';
-import type { HostHandlersFor } from './hostHandlers.ts';
-
-type ChooseChannels =
-  | 'amx:app:choose-file'
-  | 'amx:app:choose-folder'
-  | 'amx:files:choose'
-  | 'amx:files:place'
-  | 'amx:secrets:export';
+import { hostHandlers } from './hostHandlers.ts';
 
 /** What needs a dialog of the system, owned by the window that asks. */
 export function chooseHandlers(
   shell: Pick<Shell, 'dispatch'>,
   webView: Pick<WebView, 'chooseFiles' | 'chooseSavePath'>,
-): HostHandlersFor<ChooseChannels> {
-  return {
+) {
+  return hostHandlers({
     'amx:app:choose-file': async (owner, startAt) => {
       const start = startAt ? { startAt } : {};
       const paths = await webView.chooseFiles({ kind: 'file', title: chooseFile(), ...start, owner });
@@ -54,5 +47,5 @@ export function chooseHandlers(
       writeOwnerOnlyFile(path, history);
       return { saved: true };
     },
-  };
+  });
 }

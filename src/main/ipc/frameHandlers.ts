@@ -1,10 +1,8 @@
 import type { FrameMountRegistry } from '../frames/frameMounts.ts';
-import { type HostHandlersFor, OK } from './hostHandlers.ts';
+import { hostHandlers, OK } from './hostHandlers.ts';
 
-export function frameHandlers(
-  frames: FrameMountRegistry,
-): HostHandlersFor<'amx:frames:mount' | 'amx:frames:unmount'> {
-  return {
+export function frameHandlers(frames: FrameMountRegistry) {
+  return hostHandlers({
     'amx:frames:mount': async (window, request) => {
       const mount = request.kind === 'panel' ? await frames.mountPanel(request) : frames.mount(request);
       frames.heldBy(window, mount.mountId);
@@ -14,5 +12,5 @@ export function frameHandlers(
       frames.unmount(mountId);
       return OK;
     },
-  };
+  });
 }

@@ -10,8 +10,7 @@ export type HostHandler<Channel extends HostInvokeChannel> = (
   ...args: Arguments<Channel>
 ) => InvokeResponse<Channel> | Promise<InvokeResponse<Channel>>;
 
-/** The handlers of some channels that this program answers itself. `windowApp.ts` joins them. */
-export type HostHandlersFor<Channels extends HostInvokeChannel> = {
+type HostHandlersFor<Channels extends HostInvokeChannel> = {
   readonly [Channel in Channels]: HostHandler<Channel>;
 };
 
@@ -19,3 +18,13 @@ export type HostHandlersFor<Channels extends HostInvokeChannel> = {
 export type HostHandlers = HostHandlersFor<HostInvokeChannel>;
 
 export const OK = { ok: true } as const;
+
+/**
+ * Some of the handlers, which `windowApp.ts` joins. A channel that the contract doesn't declare, or an answer other than
+ * its own, does not compile.
+ */
+export function hostHandlers<const Channel extends HostInvokeChannel>(
+  table: HostHandlersFor<Channel>,
+): HostHandlersFor<Channel> {
+  return table;
+}

@@ -2,7 +2,7 @@ import type { HostPlatform } from '../../core/host.ts';
 import type { CardNotices } from '../host/notifications.ts';
 import type { WindowCommands } from '../keyboard/windowCommands.ts';
 import type { WebWindow } from '../webview/webview.ts';
-import { type HostHandlersFor, OK } from './hostHandlers.ts';
+import { hostHandlers, OK } from './hostHandlers.ts';
 
 export interface WindowHandlersOptions {
   readonly notices: Pick<CardNotices, 'takeNotifiedCard'>;
@@ -10,17 +10,10 @@ export interface WindowHandlersOptions {
   readonly platform: HostPlatform;
 }
 
-type WindowChannels =
-  | 'amx:cards:take-notified'
-  | 'amx:keyboard:offer'
-  | 'amx:keyboard:record'
-  | 'amx:overlay:start'
-  | 'amx:voice:mic-access';
-
 /** What a window's page asks about the window itself. */
-export function windowHandlers(options: WindowHandlersOptions): HostHandlersFor<WindowChannels> {
+export function windowHandlers(options: WindowHandlersOptions) {
   const { notices, commandsOf, platform } = options;
-  return {
+  return hostHandlers({
     'amx:cards:take-notified': () => ({ cardId: notices.takeNotifiedCard() }),
     'amx:keyboard:offer': (window, key, frame) => {
       commandsOf(window)?.offerWindowKey(key, frame);
@@ -34,5 +27,5 @@ export function windowHandlers(options: WindowHandlersOptions): HostHandlersFor<
     'amx:overlay:start': () => ({ cardId: null, lent: null }),
     // Linux asks nobody; elsewhere the system decides for the browser, and tells nobody else.
     'amx:voice:mic-access': () => ({ access: platform === 'linux' ? 'granted' : 'unknown' }),
-  };
+  });
 }
