@@ -34,6 +34,8 @@ test('git reaches the stand-in as the public GitHub, and a private project with 
   const head = commit(work, { 'large.txt': 'words '.repeat(400_000) });
   await assert.rejects(git(work, ['push', '-q', 'origin', 'HEAD:zw/task-1']), /403/);
   signInAs('ada');
+  github.meet(/git-receive-pack/, () => undefined);
+  await assert.rejects(git(work, ['push', '-q', 'origin', 'HEAD:zw/task-1']));
   await git(work, ['push', '-q', 'origin', 'HEAD:zw/task-1']);
   assert.equal(web.tip('zw/task-1'), head);
 });

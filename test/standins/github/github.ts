@@ -16,6 +16,9 @@ const GITHUB = 'github.com';
 const API = 'api.github.com';
 const UPLOADS = 'uploads.github.com';
 
+/** What a meeting carries out when it lets git answer a fetch or a push. */
+const GIT_ANSWERS: Answer = { status: 200 };
+
 export interface SeenRequest {
   /** Method and path with its query, such as "GET /repos/acme/web". */
   readonly asked: string;
@@ -104,22 +107,30 @@ export class GitHub implements Projects {
     const repository = /^(\/[^/]+\/[^/]+?)(?:\.git)?(\/(?:info\/refs|git-(?:upload|receive)-pack))$/.exec(
       url.pathname,
     );
-    if (host === GITHUB && repository) return this.#serveGit(repository, url, request, response);
+    const asked = `${request.method} ${url.pathname}${url.search}`;
+    const met = this.#meetingOf(asked);
+    if (host === GITHUB && repository) {
+      const answer = met ? await met(() => GIT_ANSWERS) : GIT_ANSWERS;
+      if (answer === GIT_ANSWERS) return this.#serveGit(repository, url, request, response);
+      return answer === undefined ? void response.destroy() : send(response, url, answer);
+    }
     const bytes = await buffer(request);
     const body = bytes.toString();
-    const asked = `${request.method} ${url.pathname}${url.search}`;
     this.requests.push({ asked, headers: request.headers, body });
     const carryOut = () => {
       if (host === API) return this.#answerApi(request, url, body);
       if (host === UPLOADS) return this.#answerUpload(request, url, bytes);
       return this.signIns.answer(url.pathname, formOf(body)) ?? missing();
     };
-    const index = this.#meetings.findIndex(({ fits }) => fits.test(asked));
-    const [met] = index < 0 ? [] : this.#meetings.splice(index, 1);
     if (host === STORAGE && !met) return serveStored(this.all, request, response);
-    const answer = met ? await met.meeting(carryOut) : carryOut();
+    const answer = met ? await met(carryOut) : carryOut();
     if (answer === undefined) return void response.destroy();
     send(response, url, markedAnswer(request, answer));
+  }
+
+  #meetingOf(asked: string): Meeting | undefined {
+    const index = this.#meetings.findIndex(({ fits }) => fits.test(asked));
+    return index < 0 ? undefined : this.#meetings.splice(index, 1)[0]?.meeting;
   }
 
   #answerUpload({ headers }: IncomingMessage, url: URL, bytes: Buffer): Answer {

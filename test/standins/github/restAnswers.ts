@@ -70,9 +70,11 @@ export function pullAnswer(project: HostedProject, pull: HostedPull, login: stri
   };
 }
 
-export function checkRunAnswer(sha: string, check: HostedCheck, index: number) {
+/** A check as an app reports it, or a job of a workflow's run, whose id is also that of its checks' suite. */
+export function checkRunAnswer(sha: string, check: HostedCheck, run?: number) {
   return {
-    id: numberOf(`${sha}${check.name}`) + index,
+    id: numberOf(`${sha}${run}${check.name}`),
+    check_suite: run === undefined ? null : { id: run },
     name: check.name,
     head_sha: sha,
     status: check.conclusion === undefined ? 'in_progress' : 'completed',

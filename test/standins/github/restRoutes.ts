@@ -125,11 +125,12 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     const sha = project.commitAt(`refs/${named.ref}`);
     return sha === undefined ? missing() : ok({ ref: `refs/${named.ref}`, object: { sha, type: 'commit' } });
   }),
-  'GET /repos/{owner}/{repo}/commits/{ref}/check-runs': atCommit((asked, sha) => {
-    const runs = (asked.project.checks.get(sha) ?? []).map((check, index) =>
-      checkRunAnswer(sha, check, index),
-    );
-    return counted('check_runs', runs, asked.query);
+  'GET /repos/{owner}/{repo}/commits/{ref}/check-runs': atCommit(({ project, query }, sha) => {
+    const reported = (project.checks.get(sha) ?? []).map((check) => checkRunAnswer(sha, check));
+    const jobs = project.runs
+      .filter(({ headSha }) => headSha === sha)
+      .flatMap((run) => run.jobs.map((job) => checkRunAnswer(sha, job, run.id)));
+    return counted('check_runs', [...reported, ...jobs], query);
   }),
   'GET /repos/{owner}/{repo}/commits/{ref}/status': atCommit((asked, sha) => {
     const statuses = asked.project.statuses.get(sha) ?? [];

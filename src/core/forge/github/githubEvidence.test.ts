@@ -60,12 +60,18 @@ test('a run is read with its jobs and the end of a log, and counts as a check wh
   assert.equal(unsafe, 'GitHub named an unsafe download address');
   assert.equal(github.requests.length, asked + 2);
 
-  const change = { branch: 'main', headSha: web.tip('main') ?? '' };
-  const { items } = await forge.checks(change);
-  assert.deepEqual(
-    items.map(({ name, state }) => [name, state]),
-    [['CI', 'pending']],
-  );
+  const states = async () => {
+    const { items } = await forge.checks({ branch: 'main', headSha: web.tip('main') ?? '' });
+    return items.map(({ name, state }) => `${name} ${state}`);
+  };
+  assert.deepEqual(await states(), ['test failure', 'build pending']);
+  const [run] = web.runs;
+  assert.ok(run?.jobs[1]);
+  // A job that waits for this one isn't there yet.
+  run.jobs[1].conclusion = 'success';
+  assert.deepEqual(await states(), ['test failure', 'build success', 'CI pending']);
+  run.conclusion = 'failure';
+  assert.deepEqual(await states(), ['test failure', 'build success']);
 });
 
 test('an artifact is listed and read in parts, whichever records its archive has', async (t) => {

@@ -10,11 +10,9 @@ const accountSchema = z.object({ id: z.number(), login: z.string() });
 const projectIdentitySchema = z.object({ id: z.number(), full_name: z.string(), clone_url: z.string() });
 
 export const projectSchema = projectIdentitySchema.extend({
-  name: z.string(),
   owner: accountSchema,
   html_url: z.string(),
   private: z.boolean(),
-  visibility: z.string().optional(),
   default_branch: z.string(),
   pushed_at: z.string().nullish(),
   updated_at: z.string().nullish(),
