@@ -1,7 +1,7 @@
-import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { settingFrom } from '../../../shared/common/environment.ts';
+import { isProgram, programIn } from '../../processes/findProgram.ts';
 import { type ChildEnvironment, hostEnv } from '../../processes/hostEnv.ts';
 import { configuredSettingsPath, readLoginShellPath } from '../../processes/loginPath.ts';
 
@@ -51,17 +51,6 @@ export async function primeClaudeExecutable(
   return clientIn(shellFolders);
 }
 
-/** A script would have to run through a shell on Windows, so only the program itself counts there. */
 function clientIn(folders: readonly string[]): string | undefined {
-  const name = process.platform === 'win32' ? 'claude.exe' : 'claude';
-  return folders.map((folder) => folder && join(folder, name)).find((path) => path !== '' && isProgram(path));
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
+  return programIn(folders, 'claude');
 }

@@ -1,0 +1,236 @@
+import {
+  type ForgeKind,
+  forgeKindName,
+  forgeKindSchema,
+  type KnownForgeHost,
+  kindOfHost,
+  publicHostOf,
+} from '../../../shared/forge/forgeKinds.ts';
+import { forgePlace, hostOfAddress } from '../../../shared/forge/forgeOf.ts';
+import { forgeSignInKindMissing, forgeSignInUnavailable } from '../../../shared/i18n/messages.ts';
+import type {
+  ForgeCliSignInResult,
+  ForgeKeySignIn,
+  ForgeKeySignInResult,
+  ForgeSignInState,
+  ForgeSignInWay,
+  ForgesView,
+} from '../../../shared/records/forges.ts';
+import type { GitHubCli } from '../github/githubCli.ts';
+import { KeptSignIns, lastingFields } from './keptSignIns.ts';
+import type { DeviceCode, ForgeServerSignIn, ForgeSignInProvider, WhoAmI } from './signInProvider.ts';
+import { type ForgeSignInStore, hostNameOf, type SavedSignIn } from './signInStore.ts';
+
+/** What git gives as the name with a token whose login it needn't know. */
+const TOKEN_USER = 'x-access-token';
+
+export interface ForgeSignInsOptions {
+  readonly store: ForgeSignInStore;
+  /** The public hosts that sign in by a code. */
+  readonly providers: readonly ForgeSignInProvider[];
+  /** How the hosts of a kind take a key. */
+  readonly servers: Readonly<Partial<Record<ForgeKind, ForgeServerSignIn>>>;
+  readonly cli: GitHubCli;
+  /** Hears how things stand after every change. */
+  readonly push: (view: ForgesView) => void;
+  readonly now?: () => number;
+}
+
+/** The person's side of a sign-in by a code. */
+export interface ForgeSignInFlow {
+  /** Aborts when the person gives up. */
+  readonly stopped: AbortSignal;
+  readonly showCode: (code: DeviceCode) => void;
+}
+
+/** The app's own sign-ins to code hosts on this computer. */
+export class ForgeSignIns {
+  readonly #options: ForgeSignInsOptions;
+  readonly #now: () => number;
+  readonly #kept: KeptSignIns;
+
+  constructor(options: ForgeSignInsOptions) {
+    const { store, cli, now = Date.now } = options;
+    this.#options = options;
+    this.#now = now;
+    this.#kept = new KeptSignIns({
+      store,
+      cli,
+      now,
+      providerOf: (host) => this.#providerOf(host),
+      whoAmI: (host, token) => this.#whoAmI(this.#addressOf(host), token, store.read(host)?.kind),
+    });
+    const push = () => options.push(this.view());
+    this.#kept.health.onChange(push);
+    this.#kept.onKept(push);
+  }
+
+  get onHealthChange() {
+    return this.#kept.health.onChange;
+  }
+
+  get onRenewed() {
+    return this.#kept.onRenewed;
+  }
+
+  /** Hears of each sign-in that was made, also in place of one that served. */
+  get onSignedIn() {
+    return this.#kept.onKept;
+  }
+
+  /** The token to send to a host now, renewed where that is due; nothing without a sign-in that can be used. */
+  readonly token = (host: string): Promise<string | undefined> => this.#kept.token(hostNameOf(host));
+
+  /** The host refused the token of a request. */
+  readonly rejected = (host: string): void => this.#kept.rejected(hostNameOf(host));
+
+  stateOf(host: string): ForgeSignInState {
+    return this.#kept.stateOf(hostNameOf(host));
+  }
+
+  loginOf(host: string): string | null {
+    return this.#options.store.read(host)?.login ?? null;
+  }
+
+  /** Looks after every sign-in on file. */
+  async checkHealth(): Promise<void> {
+    await Promise.all(this.#options.store.hosts().map((host) => this.#kept.check(host)));
+  }
+
+  checkNow(host: string): Promise<void> {
+    return this.#kept.check(hostNameOf(host));
+  }
+
+  /** Signs in to a public host by a code that the person types on its page. */
+  async signInWithCode(host: string, { showCode, stopped }: ForgeSignInFlow): Promise<void> {
+    const provider = this.#providerOf(hostNameOf(host));
+    if (provider === undefined) throw new Error(forgeSignInKindMissing({ host: placeOf(host) }));
+    const code = await provider.start();
+    stopped.throwIfAborted();
+    showCode(code);
+    const answer = await provider.wait(code, stopped);
+    const grantedAt = this.#now();
+    const who = await provider.whoAmI(answer.token);
+    stopped.throwIfAborted();
+    if (who.state !== 'ok') throw new Error(forgeSignInUnavailable({ host: provider.name }));
+    const { login, status } = who;
+    const lasting = lastingFields(answer, grantedAt);
+    this.#kept.keep(
+      provider.host,
+      { ...lasting, scopes: [...answer.scopes], login, createdAt: grantedAt },
+      status,
+    );
+  }
+
+  /** Signs in to GitHub or an Enterprise Server of it as its command-line program does. */
+  async signInWithCli(addressOrHost: string): Promise<ForgeCliSignInResult> {
+    const { cli } = this.#options;
+    const given = hostIn(addressOrHost);
+    const host = hostNameOf(given);
+    const program = cli.find();
+    if (program === undefined) return { ok: false, host, problem: 'missing' };
+    const answer = await cli.token(host, program);
+    if (answer.problem !== undefined) return { ok: false, host, problem: answer.problem };
+    const who = await this.#whoAmI(given, answer.token, 'github');
+    if (who?.state === 'rejected') return { ok: false, host, problem: 'refused' };
+    if (who?.state !== 'ok') return { ok: false, host, problem: 'not-server' };
+    this.#keepNew(given, who, { token: '', kind: 'github', way: 'cli', program, gitUser: TOKEN_USER });
+    return { ok: true, host };
+  }
+
+  /** Signs in with a key that the person made on the host. What serves already stays when the host refuses the key. */
+  async signInWithKey({ kind, address, key: typed }: ForgeKeySignIn): Promise<ForgeKeySignInResult> {
+    const given = hostIn(address);
+    const host = hostNameOf(given);
+    const key = typed.trim();
+    if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
+    const who = await this.#whoAmI(given, key, kind);
+    if (who === undefined) throw new Error(forgeSignInKindMissing({ host: forgeKindName(kind) }));
+    if (who.state === 'rejected') return { ok: false, host, problem: 'key' };
+    if (who.state === 'unavailable') return { ok: false, host, problem: 'not-server' };
+    this.#keepNew(given, who, { token: key, ...(kindOfHost(host) === undefined && { kind }) });
+    return { ok: true, host };
+  }
+
+  signOut(host: string): void {
+    this.#kept.remove(hostNameOf(host));
+  }
+
+  /** The kind of each host with a sign-in. */
+  readonly knownHosts = (): readonly KnownForgeHost[] =>
+    this.#options.store.hosts().flatMap((host) => {
+      const kind = this.#options.store.read(host)?.kind ?? kindOfHost(host);
+      return kind === undefined ? [] : { host, kind };
+    });
+
+  /** The hosts where git signs in as the app does, each with its port when it has one. */
+  gitHosts(): readonly string[] {
+    return this.#options.store.hosts().map((host) => this.#addressOf(host));
+  }
+
+  view(): ForgesView {
+    const { store, servers } = this.#options;
+    const kinds = forgeKindSchema.options.filter((kind) => servers[kind] !== undefined);
+    const hosts = kinds.map(publicHostOf);
+    return {
+      signIns: store.hosts().map((host) => {
+        const { login, kind = kindOfHost(host) } = store.read(host) ?? {};
+        return {
+          ...{ host, name: placeOf(host), ways: this.#waysOf(host, kind), state: this.stateOf(host) },
+          ...(kind && { kind }),
+          ...(login && { login }),
+        };
+      }),
+      hosts: hosts.map((host) => ({
+        host,
+        name: placeOf(host),
+        ways: this.#waysOf(host, kindOfHost(host)),
+      })),
+      servers: kinds.map((kind) => ({ kind, ways: this.#waysOf('', kind) })),
+    };
+  }
+
+  #waysOf(host: string, kind: ForgeKind | undefined): ForgeSignInWay[] {
+    const { cli, servers } = this.#options;
+    return [
+      ...(this.#providerOf(host) ? (['code'] as const) : []),
+      ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
+      ...(kind && servers[kind] ? (['key'] as const) : []),
+    ];
+  }
+
+  #keepNew(
+    host: string,
+    { login, scopes = [], status }: Extract<WhoAmI, { readonly state: 'ok' }>,
+    fields: Pick<SavedSignIn, 'token'> & Partial<SavedSignIn>,
+  ): void {
+    this.#kept.keep(host, { scopes: [...scopes], login, createdAt: this.#now(), ...fields }, status);
+  }
+
+  #addressOf(host: string): string {
+    const port = this.#options.store.read(host)?.port;
+    return port === undefined ? host : `${host}:${port}`;
+  }
+
+  #providerOf(host: string): ForgeSignInProvider | undefined {
+    return this.#options.providers.find((provider) => provider.host === host);
+  }
+
+  #whoAmI(host: string, token: string, kind = kindOfHost(host)): Promise<WhoAmI> | undefined {
+    const server = kind && this.#options.servers[kind];
+    return server ? server.signIn(host).whoAmI(token) : this.#providerOf(host)?.whoAmI(token);
+  }
+}
+
+/** The host that an address names, with its port; an address can be the host's name alone. */
+function hostIn(address: string): string {
+  const typed = address.trim().toLowerCase();
+  const isWeb = /^https?:\/\//.test(typed);
+  const isBare = /^[^\s/@:]+(?::\d+)?(?:\/|$)/.test(typed);
+  const host = isWeb || isBare ? URL.parse(isWeb ? typed : `https://${typed}`)?.host : hostOfAddress(typed);
+  return host ?? typed;
+}
+
+function placeOf(host: string): string {
+  return forgePlace({ host }) ?? host;
+}

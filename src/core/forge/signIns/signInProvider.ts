@@ -1,0 +1,52 @@
+/** What a host says of whom a token belongs to. Only "rejected" proves that the host doesn't take the token. */
+export type WhoAmI =
+  | {
+      readonly state: 'ok';
+      readonly status: number;
+      readonly login: string;
+      readonly scopes?: readonly string[];
+    }
+  | { readonly state: 'rejected'; readonly status: number }
+  | { readonly state: 'unavailable'; readonly status?: number; readonly reason?: string };
+
+/** What the person types on the host's page, and what the host is asked with meanwhile. */
+export interface DeviceCode {
+  readonly userCode: string;
+  readonly verificationUri: string;
+  readonly deviceCode: string;
+  /** The time between two questions that the host asked for. */
+  readonly intervalMs: number;
+  readonly lifeMs: number;
+}
+
+export interface TokenAnswer {
+  readonly token: string;
+  readonly scopes: readonly string[];
+  /** The lives of a token that ends by itself, and of what renews it. */
+  readonly lifeMs?: number;
+  readonly refreshToken?: string;
+  readonly refreshLifeMs?: number;
+}
+
+export type Renewal =
+  | { readonly state: 'renewed'; readonly answer: TokenAnswer }
+  /** The host's word for why, such as "bad_refresh_token". */
+  | { readonly state: 'refused'; readonly error: string }
+  | { readonly state: 'unavailable'; readonly reason: string };
+
+/** A public host that signs in by a code. */
+export interface ForgeSignInProvider {
+  readonly host: string;
+  /** What a person calls the host. */
+  readonly name: string;
+  start(): Promise<DeviceCode>;
+  /** Waits until the person has let the app in; throws when they refuse, and once the signal aborts. */
+  wait(code: DeviceCode, signal: AbortSignal): Promise<TokenAnswer>;
+  whoAmI(token: string): Promise<WhoAmI>;
+  renew(refreshToken: string): Promise<Renewal>;
+}
+
+/** The hosts of one kind, each of which takes a key. */
+export interface ForgeServerSignIn {
+  signIn(host: string): { whoAmI(key: string): Promise<WhoAmI> };
+}
