@@ -11,6 +11,7 @@ import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
 import { createForges, type ForgesGround } from './forge/createForges.ts';
+import { startForges } from './forge/startForges.ts';
 import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
@@ -86,14 +87,14 @@ function agentAreas(ground: AgentGround) {
     .with(createProcesses, startProcesses)
     .with(createJobs)
     .with(createSessions)
+    .with(createForges, startForges)
     .with(createWorkspace)
-    .with(createForges)
     .with(createAccounts, startAccounts);
 }
 
 type AgentGround = ProcessesGround &
   Omit<JobsGround & SessionsGround, 'agentPrograms'> &
-  WorkspaceGround &
+  Omit<WorkspaceGround, 'forgeSignIns'> &
   ForgesGround &
   AccountsGround;
 

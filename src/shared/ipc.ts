@@ -7,7 +7,7 @@ import { eventPushes } from './channels/events.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelRequests } from './channels/panels.ts';
-import { projectRequests } from './channels/projects.ts';
+import { projectPushes, projectRequests } from './channels/projects.ts';
 import { runbookRequests } from './channels/runbooks.ts';
 import { secretRequests } from './channels/secrets.ts';
 import { settingsPushes, settingsRequests } from './channels/settings.ts';
@@ -43,6 +43,7 @@ export const pushContract = {
   ...eventPushes,
   ...modelPushes,
   ...ownWindowPushes,
+  ...projectPushes,
   ...settingsPushes,
   ...shellPushes,
   ...signInPushes,

@@ -1,10 +1,11 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
+import { isSignInGate } from '../tasks/signInGate.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 
 /**
  * Keeps what holds a task in step with the cards about it: one that asks the captain something holds it, by the card's
- * id, until that card has left.
+ * id, until that card has left. One that waits for a sign-in stays held, whatever its cards do.
  */
 export function syncCaptainGate(
   tasks: Pick<TaskService, 'get' | 'placement'>,
@@ -12,7 +13,7 @@ export function syncCaptainGate(
   taskId: string,
 ): void {
   const task = tasks.get(taskId);
-  if (task === undefined || isClosedTask(task)) return;
+  if (task === undefined || isClosedTask(task) || isSignInGate(task.gate)) return;
   const asking = open.find((card) => card.taskId === taskId && card.actions.length > 0);
   if (asking) tasks.placement.setGate(taskId, { kind: 'captain', ref: asking.id });
   else if (task.gate?.kind === 'captain' && task.gate.ref !== undefined)

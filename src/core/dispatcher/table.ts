@@ -40,7 +40,7 @@ export function coreHandlers(
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
       projectHandlers(services),
-      forgeHandlers(services.forges),
+      forgeHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
       conversationHandlers(services),

@@ -1,18 +1,56 @@
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { settingFrom } from '../../shared/common/environment.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
+import { configureGitSignIn } from '../processes/gitSignIn.ts';
 import { githubApiBaseUrl } from './github/githubApiBase.ts';
+import { githubCli } from './github/githubCli.ts';
+import { createGitHubSignIn, githubOAuthBaseUrl } from './github/githubSignIn.ts';
+import { createGitHubServer } from './github/githubUser.ts';
 import { HomeForges } from './homeForges.ts';
+import { ForgeSignIns } from './signIns/forgeSignIns.ts';
+import { ForgeSignInStore } from './signIns/signInStore.ts';
+
+const ASKPASS = fileURLToPath(new URL('../../../resources/git-askpass', import.meta.url));
 
 export interface ForgesGround {
   readonly host: { readonly app: Pick<HostCapabilities['app'], 'packaged'> };
+  readonly paths: Pick<AppPaths, 'userData'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly events: Pick<CoreEventBus, 'emit'>;
 }
 
-/** The code hosts on which the captain's projects live. */
-export function createForges({ host }: ForgesGround) {
+/** The code hosts on which the captain's projects live, and the sign-ins to them. */
+export function createForges({ host, paths, ticker: { now }, events }: ForgesGround) {
+  const { packaged } = host.app;
+  const endpoints = { github: githubApiBaseUrl(packaged, process.env) };
+  const clientId = settingFrom(process.env, 'GITHUB_CLIENT_ID');
+  const github = { apiBaseUrl: endpoints.github, oauthBaseUrl: githubOAuthBaseUrl(packaged, process.env) };
+  const store = new ForgeSignInStore(join(paths.userData, 'forges'));
+  const forgeSignIns: ForgeSignIns = new ForgeSignIns({
+    store,
+    // GitHub gives codes only to an app that it knows.
+    providers: clientId ? [createGitHubSignIn({ ...github, clientId })] : [],
+    servers: { github: createGitHubServer(endpoints) },
+    cli: githubCli,
+    push(view) {
+      signGitIn();
+      events.emit('amx:forges:changed', view);
+    },
+    now,
+  });
+  const signGitIn = () =>
+    configureGitSignIn({ askpass: ASKPASS, signInDir: store.root, hosts: forgeSignIns.gitHosts() });
+  signGitIn();
   const forges = new HomeForges({
-    endpoints: { github: githubApiBaseUrl(host.app.packaged, process.env) },
+    endpoints,
+    signIns: forgeSignIns,
     // No runbook names changes yet.
     namingRule: () => null,
     beforeAct: async () => {},
   });
-  return { forges };
+  return { forges, forgeSignIns };
 }

@@ -24,6 +24,8 @@ export interface ForgeSignInSource {
 }
 
 export interface HomeForgesOptions {
+  /** Every request is sent with these; where there is none, nothing leaves. */
+  readonly signIns: ForgeSignInSource;
   /** Where the APIs of the public hosts live. */
   readonly endpoints: { readonly github: string };
   readonly namingRule: () => NamingRule | null;
@@ -32,30 +34,18 @@ export interface HomeForgesOptions {
   readonly fetch?: typeof fetch;
 }
 
-const SIGNED_OUT: ForgeSignInSource = {
-  token: async () => undefined,
-  rejected: () => {},
-  knownHosts: () => [],
-};
-
 /** Every code host of the home: one forge for a project's location, or for an account without a project. */
 export class HomeForges {
   readonly #options: HomeForgesOptions;
   readonly #knownAnswers = new KnownAnswers();
-  #signIns: ForgeSignInSource = SIGNED_OUT;
 
   constructor(options: HomeForgesOptions) {
     this.#options = options;
   }
 
-  /** From now on every request is sent with these sign-ins; before, nothing leaves. */
-  useSignIns(signIns: ForgeSignInSource): void {
-    this.#signIns = signIns;
-  }
-
   /** The kind of a host that the app can list projects of. */
   kindOf(host: string): ForgeKind | undefined {
-    return kindOfHost(host, this.#signIns.knownHosts());
+    return kindOfHost(host, this.#options.signIns.knownHosts());
   }
 
   forgeAt(location: ForgeLocation): Forge {
@@ -75,11 +65,11 @@ export class HomeForges {
   };
 
   #githubForge(location: ForgeLocation): GitHubForge {
-    const { endpoints, namingRule, fetch } = this.#options;
+    const { endpoints, namingRule, fetch, signIns } = this.#options;
     const host = location.host ?? GITHUB_COM;
     return new GitHubForge(location, {
-      token: () => this.#signIns.token(host),
-      onSignInRejected: () => this.#signIns.rejected(host),
+      token: () => signIns.token(host),
+      onSignInRejected: () => signIns.rejected(host),
       apiBaseUrl: githubApiBaseFor(host, endpoints),
       namingRule,
       knownAnswers: this.#knownAnswers,

@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
@@ -18,17 +19,33 @@ export interface ProjectsGround {
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly paths: Pick<AppPaths, 'fleetDir' | 'worktreesDir'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts' | 'token'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
 }
 
 /** The captain's projects on this computer. */
 export function createProjects(ground: ProjectsGround) {
-  const { repos, tasks, settings, cards, inbox, paths, ticker, broadcastEvent: emit, closing } = ground;
+  const {
+    repos,
+    tasks,
+    settings,
+    cards,
+    inbox,
+    paths,
+    ticker,
+    forgeSignIns,
+    broadcastEvent: emit,
+    closing,
+  } = ground;
   const stopping = new AbortController();
   closing.defer(() => stopping.abort());
   const { signal } = stopping;
-  const repoRegistry = new RepoRegistry({ repos, tasks, settings, ...paths, emit, now: ticker.now, signal });
+  const repoRegistry = new RepoRegistry({
+    ...{ repos, tasks, settings, ...paths, emit, now: ticker.now, signal },
+    knownHosts: forgeSignIns.knownHosts,
+    freshSignIn: forgeSignIns.token,
+  });
   const projectChanges = new ProjectChanges({
     registry: repoRegistry,
     repos,

@@ -45,6 +45,8 @@ function projects(name: string) {
       emit,
       now: () => 5,
       signal: new AbortController().signal,
+      knownHosts: () => [],
+      freshSignIn: async () => {},
     });
   const registry = open();
   const changes = new ProjectChanges({

@@ -38,7 +38,7 @@ export interface SignedInHosts {
   readonly freshSignIn: (host: string) => Promise<unknown>;
 }
 
-export interface RepoRegistryOptions {
+export interface RepoRegistryOptions extends SignedInHosts {
   readonly repos: RepoStore;
   readonly tasks: Pick<TaskService, 'atomic' | 'projects'>;
   readonly settings: Pick<SettingsStore, 'get' | 'set'>;
@@ -67,27 +67,29 @@ export class RepoRegistry {
   readonly #fleet: Fleet;
   readonly #registrations: Registrations;
   readonly #setups: ProjectSetups;
-  #hosts: SignedInHosts = { knownHosts: () => [], freshSignIn: async () => {} };
 
   constructor(options: RepoRegistryOptions) {
     this.#options = options;
-    const knownHosts = () => this.#hosts.knownHosts();
     this.#fleet = new Fleet(options.fleetDir, () => this.list().map(({ name }) => name));
-    this.#registrations = new Registrations({ ...options, knownHosts });
+    this.#registrations = new Registrations(options);
     this.#setups = new ProjectSetups({
       fleet: this.#fleet,
       repos: () => this.list(),
       projectsFolder: () => this.projectsFolder().path,
       registrations: this.#registrations,
       signal: options.signal,
-      knownHosts,
-      freshSignIn: (host) => this.#hosts.freshSignIn(host),
+      knownHosts: options.knownHosts,
+      freshSignIn: options.freshSignIn,
     });
   }
 
-  /** Takes over what the sign-ins to code hosts know; until then only the public hosts are known. */
-  useHosts(hosts: SignedInHosts): void {
-    this.#hosts = hosts;
+  /** The kind of a host is known now, so its repositories can have pull requests. */
+  knowHost(name: string): void {
+    for (const { id, host, origin } of this.list()) {
+      const known = this.#registrations.hostOf(origin);
+      if (host?.name !== name || known?.kind === host.kind) continue;
+      this.#options.emit(repoConfiguredEvent(this.#options.repos.update(id, { host: known })));
+    }
   }
 
   /** Those added first come first. */

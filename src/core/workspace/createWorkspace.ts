@@ -1,11 +1,13 @@
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { WorkspacePaths } from './workspace.ts';
 import { workspaceService } from './workspaceService.ts';
 
 export interface WorkspaceGround {
   readonly paths: WorkspacePaths;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'token'>;
 }
 
 /** The working copies of this computer's tasks. */
-export function createWorkspace({ paths }: WorkspaceGround) {
-  return { workspace: workspaceService(paths) };
+export function createWorkspace({ paths, forgeSignIns }: WorkspaceGround) {
+  return { workspace: workspaceService(paths, { freshSignIn: forgeSignIns.token }) };
 }

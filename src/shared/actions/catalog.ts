@@ -3,6 +3,7 @@ import { accountActions } from './accounts.ts';
 import type { ActionLine } from './actionLine.ts';
 import { ambientMusicActions } from './ambientMusic.ts';
 import { appearanceActions } from './appearance.ts';
+import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
 import { modelActions } from './models.ts';
@@ -22,6 +23,7 @@ const lines = {
   ...accountActions,
   ...panelActions,
   ...projectActions,
+  ...forgeActions,
   ...showingActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

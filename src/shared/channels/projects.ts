@@ -1,5 +1,11 @@
 import { z } from 'zod';
 import { forgeProjectSchema } from '../forge/forgeKinds.ts';
+import {
+  forgeCliSignInResultSchema,
+  forgeKeySignInResultSchema,
+  forgeKeySignInSchema,
+  forgesViewSchema,
+} from '../records/forges.ts';
 import { projectTagChangeResultSchema, projectTagChangeSchema } from '../records/projectTags.ts';
 import {
   projectsFolderSchema,
@@ -11,8 +17,8 @@ import {
   repoSetupSpecSchema,
   repoViewSchema,
 } from '../records/repo.ts';
-import { idSchema, noArguments } from './common.ts';
-import { type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
+import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
 const named = { id: z.string(), name: z.string() };
 
@@ -46,6 +52,25 @@ export const projectRequests = {
     response: z.object({ ...named, was: z.string() }),
     ...viewsChange,
   },
+  'amx:forges:view': { request: noArguments, response: forgesViewSchema, ...viewsRead },
+  /** Signs in to a public host by a code, of which the asking window hears under its id. */
+  'amx:forges:sign-in': {
+    request: z.tuple([idSchema, z.strictObject({ signInId: idSchema })]),
+    response: okSchema,
+    ...viewsChange,
+  },
+  /** Signs in as the host's command-line program does. */
+  'amx:forges:sign-in-program': {
+    request: z.tuple([idSchema]),
+    response: forgeCliSignInResultSchema,
+    ...viewsChange,
+  },
+  'amx:forges:sign-in-key': {
+    request: z.tuple([forgeKeySignInSchema]),
+    response: forgeKeySignInResultSchema,
+    ...viewsChange,
+  },
+  'amx:forges:sign-out': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },
   /** The projects of a signed-in code host; not complete when the listing stopped before its end. */
   'amx:forges:projects': {
     request: z.tuple([z.string()]),
@@ -69,3 +94,8 @@ export const projectRequests = {
     ...viewsChange,
   },
 } as const satisfies RequestDeclarations;
+
+export const projectPushes = {
+  /** The sign-ins to code hosts, after a change of any of them. */
+  'amx:forges:changed': { payload: forgesViewSchema, surface: 'core' },
+} as const satisfies PushDeclarations;

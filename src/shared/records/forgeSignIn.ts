@@ -1,4 +1,4 @@
-// Waits for the sign-ins of code hosts.
+// Waits for the integrations.
 
 import { GITHUB_COM } from '../forge/forgeKinds.ts';
 

@@ -2,11 +2,7 @@ import { setTimeout as sleepFor } from 'node:timers/promises';
 import { z } from 'zod';
 import { settingFrom } from '../../../shared/common/environment.ts';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
-import {
-  forgeSignInCodeExpired,
-  forgeSignInRefused,
-  forgeSignInUnavailable,
-} from '../../../shared/i18n/messages.ts';
+import { forgesCodeExpired, forgesRefused, forgesUnavailable } from '../../../shared/i18n/messages.ts';
 import type { DeviceCode, ForgeSignInProvider, Renewal, TokenAnswer } from '../signIns/signInProvider.ts';
 import { listed, readGitHubUser } from './githubUser.ts';
 
@@ -66,7 +62,7 @@ export function createGitHubSignIn(options: GitHubSignInOptions): ForgeSignInPro
 async function requestDeviceCode(options: GitHubSignInOptions): Promise<DeviceCode> {
   const answer = await ask(options, '/login/device/code', { scope: SCOPES }).catch(() => undefined);
   const code = codeSchema.safeParse(answer).data;
-  if (code === undefined) throw new Error(forgeSignInUnavailable({ host: GITHUB_NAME }));
+  if (code === undefined) throw new Error(forgesUnavailable({ host: GITHUB_NAME }));
   return {
     userCode: code.user_code,
     verificationUri: `${options.oauthBaseUrl}/login/device`,
@@ -100,10 +96,10 @@ async function pollForToken(
       intervalMs = interval === undefined ? intervalMs + INTERVAL_MS : interval * 1000;
     else if (error === 'expired_token') break;
     else if (error !== undefined && error !== 'authorization_pending') {
-      throw new Error(forgeSignInRefused({ host: GITHUB_NAME }), { cause: new Error(error) });
+      throw new Error(forgesRefused({ host: GITHUB_NAME }), { cause: new Error(error) });
     }
   }
-  throw new Error(forgeSignInCodeExpired());
+  throw new Error(forgesCodeExpired());
 }
 
 async function refreshSignIn(refreshToken: string, options: GitHubSignInOptions): Promise<Renewal> {

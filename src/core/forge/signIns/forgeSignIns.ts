@@ -7,7 +7,7 @@ import {
   publicHostOf,
 } from '../../../shared/forge/forgeKinds.ts';
 import { forgePlace, hostOfAddress } from '../../../shared/forge/forgeOf.ts';
-import { forgeSignInKindMissing, forgeSignInUnavailable } from '../../../shared/i18n/messages.ts';
+import { forgesKindMissing, forgesUnavailable } from '../../../shared/i18n/messages.ts';
 import type {
   ForgeCliSignInResult,
   ForgeKeySignIn,
@@ -104,7 +104,7 @@ export class ForgeSignIns {
   /** Signs in to a public host by a code that the person types on its page. */
   async signInWithCode(host: string, { showCode, stopped }: ForgeSignInFlow): Promise<void> {
     const provider = this.#providerOf(hostNameOf(host));
-    if (provider === undefined) throw new Error(forgeSignInKindMissing({ host: placeOf(host) }));
+    if (provider === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
     const code = await provider.start();
     stopped.throwIfAborted();
     showCode(code);
@@ -112,7 +112,7 @@ export class ForgeSignIns {
     const grantedAt = this.#now();
     const who = await provider.whoAmI(answer.token);
     stopped.throwIfAborted();
-    if (who.state !== 'ok') throw new Error(forgeSignInUnavailable({ host: provider.name }));
+    if (who.state !== 'ok') throw new Error(forgesUnavailable({ host: provider.name }));
     const { login, status } = who;
     const lasting = lastingFields(answer, grantedAt);
     this.#kept.keep(
@@ -145,7 +145,7 @@ export class ForgeSignIns {
     const key = typed.trim();
     if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
     const who = await this.#whoAmI(given, key, kind);
-    if (who === undefined) throw new Error(forgeSignInKindMissing({ host: forgeKindName(kind) }));
+    if (who === undefined) throw new Error(forgesKindMissing({ host: forgeKindName(kind) }));
     if (who.state === 'rejected') return { ok: false, host, problem: 'key' };
     if (who.state === 'unavailable') return { ok: false, host, problem: 'not-server' };
     this.#keepNew(given, who, { token: key, ...(kindOfHost(host) === undefined && { kind }) });

@@ -23,7 +23,8 @@ export class HealthLog {
     try {
       makeOwnerOnlyFolder(this.#folder);
       appendFileSync(path, `${new Date(this.#now()).toISOString()} ${words}\n`, { mode: 0o600 });
-      if (statSync(path).size > HEALTH_LOG_MAX_BYTES) writeOwnerOnlyFile(path, newestLines(readFileSync(path)));
+      if (statSync(path).size > HEALTH_LOG_MAX_BYTES)
+        writeOwnerOnlyFile(path, newestLines(readFileSync(path)));
     } catch (error) {
       console.error('[forge] The log of sign-ins could not be written:', error);
     }

@@ -1,5 +1,5 @@
-import type { ForgeSignInState } from '../../../shared/records/forges.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
+import type { ForgeSignInState } from '../../../shared/records/forges.ts';
 import { Listeners } from '../../common/listeners.ts';
 import { singleFlight } from '../../common/singleFlight.ts';
 import type { GitHubCli } from '../github/githubCli.ts';

@@ -2,8 +2,8 @@ import { forgePlace } from '../../../shared/forge/forgeOf.ts';
 import type { ForgeSignInState } from '../../../shared/records/forges.ts';
 import { Listeners } from '../../common/listeners.ts';
 import { HealthLog } from './healthLog.ts';
-import type { SavedSignIn } from './signInStore.ts';
 import type { WhoAmI } from './signInProvider.ts';
+import type { SavedSignIn } from './signInStore.ts';
 
 /** A sign-in that went from one state to another. */
 export interface ForgeHealthChange {

@@ -1,0 +1,21 @@
+import type { TaskGate } from '../../shared/records/task.ts';
+import type { TaskService } from './taskService.ts';
+
+const PREFIX = 'forge-sign-in:';
+
+/** Whether a task waits until the captain signs in to a code host. */
+export function isSignInGate(gate: TaskGate | null): boolean {
+  return gate?.kind === 'captain' && gate.ref?.startsWith(PREFIX) === true;
+}
+
+/** Lets go of every task that waits for the sign-in to this host, and answers which. */
+export function liftSignInGates(
+  tasks: Pick<TaskService, 'listLive' | 'placement'>,
+  host: string,
+): readonly string[] {
+  const waiting = tasks
+    .listLive()
+    .filter(({ gate }) => isSignInGate(gate) && gate?.ref?.toLowerCase() === PREFIX + host);
+  for (const { id } of waiting) tasks.placement.setGate(id, null);
+  return waiting.map(({ id }) => id);
+}
