@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ForgeSignInState } from '../../shared/records/forges.ts';
 import { describeCheckState, isRedCheckState } from './checkStates.ts';
 import { isFullCommitId } from './commitId.ts';
 import { ForgeError } from './failures.ts';
@@ -29,7 +30,7 @@ test('a check is described by what holds a change', () => {
 });
 
 test('a host that goes out of reach is told once, where a project lives there', () => {
-  const note = (from: string, to: string, projects: number) =>
+  const note = (from: ForgeSignInState, to: ForgeSignInState, projects: number) =>
     forgeHealthNote({ from, to, name: 'GitHub' }, projects);
   assert.equal(note('ok', 'unavailable', 1), 'Could not reach GitHub - trying again.');
   assert.deepEqual(
@@ -51,7 +52,10 @@ test('only a run from source asks another address in GitHub’s place', () => {
 
 test('an opening waits for what must come first, a read does not', async () => {
   const asked: string[] = [];
+  let token: string | undefined;
+  const knownHosts = () => [{ host: 'code.acme.test', kind: 'gitlab' } as const];
   const forges = new HomeForges({
+    signIns: { token: async () => token, rejected() {}, knownHosts },
     endpoints: { github: 'https://api.github.com' },
     namingRule: () => null,
     beforeAct: async () => void asked.push('before'),
@@ -63,8 +67,7 @@ test('an opening waits for what must come first, a read does not', async () => {
   await assert.rejects(forges.accountForge().findProject('acme/web'), {
     message: 'Not signed in to GitHub (github.com)',
   });
-  const knownHosts = () => [{ host: 'code.acme.test', kind: 'gitlab' } as const];
-  forges.useSignIns({ token: async () => 'key', rejected() {}, knownHosts });
+  token = 'key';
   const forge = forges.forgeAt({ kind: 'github', owner: 'acme', name: 'web', dir: '' });
   await assert.rejects(forge.pull(1), { failure: 'not-found' });
   await assert.rejects(forge.openChange({ branch: 'a', title: 'A', body: '', base: 'main' }), ForgeError);

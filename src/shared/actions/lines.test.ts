@@ -16,6 +16,7 @@ const account = {
   connected: true,
   pinned: false,
 };
+const signedIn = { signIns: [{ host: 'github.com' }, { host: 'git.acme.test' }] };
 const model = { provider: 'openai', providerLabel: 'OpenAI', id: 'gpt/5', label: 'GPT 5', slots: ['low'] };
 
 const pin = (id: string) => ({ provider: 'codex', id });
@@ -88,6 +89,7 @@ test('a value becomes the request that applies it and keeps what is not its own'
       [{ pins: [pin('a')], saved: [pin('b')] }],
     ],
     ['refresh-usage', {}, null, []],
+    ['forge-sign-out', { host: 'GitHub.com' }, signedIn, ['github.com']],
   ];
   for (const [name, value, current, expected] of cases) {
     assert.deepEqual(request(name, value, current), expected, name);
@@ -96,6 +98,13 @@ test('a value becomes the request that applies it and keeps what is not its own'
 
 test('a value that cannot apply is refused with what to do instead', () => {
   const cases: readonly [ActionName, value: unknown, current: unknown, words: RegExp][] = [
+    [
+      'forge-sign-out',
+      { host: 'gitlab.com' },
+      signedIn,
+      /No sign-in to gitlab.com. Signed in: github.com, git.acme.test\./,
+    ],
+    ['forge-sign-out', { host: 'gitlab.com' }, { signIns: [] }, /Signed in: none\./],
     ['theme', { theme: 'sepia' }, look, /dark, light, rose-pine,/],
     ['window-size', { size: 120 }, look, /Invalid/],
     ['summary-point', { point: 250_000 }, { point: 'model', steps: [] }, /Invalid/],
