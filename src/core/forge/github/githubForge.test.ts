@@ -310,6 +310,14 @@ test('a failure says what a caller can do, and a refused sign-in is told once', 
   );
 });
 
+test('a title that breaks the naming runbook is never sent', async (t) => {
+  const rule = { pattern: '^[a-z]+: ', message: 'Begin with a kind.', compose: 'chore: {summary}' };
+  const { github, forge } = await world(t, { namingRule: () => rule });
+  const words = /does not follow the naming runbook. Begin with a kind/;
+  await assert.rejects(forge.openChange(CHANGE), { outcome: 'failed', failure: 'refused', message: words });
+  assert.deepEqual(github.requests, []);
+});
+
 test('a listing reads every page, and says when it stopped early', async (t) => {
   const { github, forge } = await world(t);
   const { projects: few } = await forge.listProjects();

@@ -157,7 +157,7 @@ export class GitHubForge implements Forge {
   }
 
   async openChange({ branch, title, body, base, draft }: NewChange): Promise<ForgeChange> {
-    const named = requireNamed(title, 'title', this.#namingRule());
+    const named = this.#named(title);
     const onto = base ?? (await beforeWriting(this.defaultBranch()));
     const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
     const opening = { head, base: onto, title: named, body, ...(draft && { draft }) };
@@ -170,7 +170,7 @@ export class GitHubForge implements Forge {
 
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const path = this.#pullPath(change);
-    const named = title === undefined ? {} : { title: requireNamed(title, 'title', this.#namingRule()) };
+    const named = title === undefined ? {} : { title: this.#named(title) };
     const now = await beforeWriting(this.#pull(change));
     const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
     const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
@@ -384,6 +384,16 @@ export class GitHubForge implements Forge {
 
   async #pull(change: Pick<ForgeChange, 'number'>): Promise<GitHubPull> {
     return this.#ofChange(change, await this.#client.read({ path: this.#pullPath(change) }, pullSchema));
+  }
+
+  /** A title that follows the naming runbook. */
+  #named(title: string): string {
+    try {
+      return requireNamed(title, 'title', this.#namingRule());
+    } catch (error) {
+      const words = error instanceof Error ? error.message : String(error);
+      throw new ForgeWriteError('failed', 'refused', words, { cause: error });
+    }
   }
 
   #pullPath(change: Pick<ForgeChange, 'number'>): string {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ForgeProject } from '../../../shared/forge/forgeKinds.ts';
 import { ForgeError } from '../failures.ts';
+import { listedHosts } from './listedHosts.ts';
 import { LISTING_CUT_SHORT, type ListedHost, remoteProjectsText } from './remoteProjectsText.ts';
 import { exactName } from './writtenName.ts';
 
@@ -86,6 +87,20 @@ test('a host that cannot be listed says what to do about it, and hides no other'
     host([SHOP]),
   ]);
   assert.match(both, /^Could not list the projects on GitHub: GitHub could not be reached\.\nOn GitHub/);
+});
+
+test('a host that this version cannot ask is told, and the others are listed', async () => {
+  const forges: Parameters<typeof listedHosts>[0] = {
+    kindOf: (name) => (name === 'gitlab.com' ? 'gitlab' : 'github'),
+    accountForge: () => {
+      throw new ForgeError('refused', 'Not there yet');
+    },
+  };
+  const known = { host: 'gitlab.com', name: 'GitLab', signedIn: true, login: 'ada' };
+  const [gitlab] = listedHosts(forges, [known]);
+  assert.ok(gitlab?.nestedNamespace);
+  const told = await remoteProjectsText({ name: 'shop', foundLocally: false }, [gitlab, host([SHOP])]);
+  assert.match(told, /^Could not list the projects on GitLab: Not there yet\nOn GitHub, .*:\n- acme\/shop/);
 });
 
 test('an address or a full name means one project', () => {
