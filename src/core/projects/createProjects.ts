@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
+import type { HomeForges } from '../forge/homeForges.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -9,13 +10,16 @@ import type { RepoStore } from '../storage/repoStore.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { ProjectChanges } from './projectChanges.ts';
+import { ProjectContributions } from './projectContributions.ts';
+import { repoLocation } from './repoLocation.ts';
 import { RepoRegistry } from './repoRegistry.ts';
 
 export interface ProjectsGround {
   readonly repos: RepoStore;
   readonly tasks: TaskService;
   readonly settings: SettingsStore;
-  readonly cards: Pick<CardService, 'hostCards'>;
+  readonly cards: Pick<CardService, 'hostCards' | 'snapshot'>;
+  readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly paths: Pick<AppPaths, 'fleetDir' | 'worktreesDir'>;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -31,6 +35,7 @@ export function createProjects(ground: ProjectsGround) {
     tasks,
     settings,
     cards,
+    forges,
     inbox,
     paths,
     ticker,
@@ -54,5 +59,18 @@ export function createProjects(ground: ProjectsGround) {
     raiseCard: (card) => cards.hostCards.raiseHostCard(card),
     tell: (wake) => inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'agent'),
   });
-  return { repoRegistry, projectChanges };
+  const projectContributions = new ProjectContributions({
+    repos,
+    tasks,
+    forgeFor: (repo) => {
+      const location = repoLocation(repo);
+      return location && forges.forgeAt(location);
+    },
+    worktreesDir: paths.worktreesDir,
+    emit,
+    openCards: () => cards.snapshot(),
+    raiseCard: (card) => cards.hostCards.raiseHostCard(card),
+    withdrawCard: (cardId, reason) => cards.hostCards.withdrawHostCard(cardId, reason),
+  });
+  return { repoRegistry, projectChanges, projectContributions };
 }

@@ -10,15 +10,20 @@ import { preserveWorktreeRemotes } from '../git/taskRemotes.ts';
  */
 export async function moveOrigin(folder: string, address: string, worktreesDir: string): Promise<void> {
   await clearManagedOriginPush(folder);
+  await keepTaskRemotes(folder, worktreesDir);
+  const isThere = valuesOf(await settingsOf(folder), 'remote.origin.url').length > 0;
+  await whileWritingConfig(folder, () =>
+    git(folder, ['remote', isThere ? 'set-url' : 'add', '--', 'origin', address]),
+  );
+}
+
+/** Has the tasks' working copies go on pushing to where they do now, whatever becomes of the repository's origin. */
+export async function keepTaskRemotes(folder: string, worktreesDir: string): Promise<void> {
   const copies = await copiesOf(folder);
   const isTasks = (copy: string) => !relative(worktreesDir, copy).startsWith('..');
   await preserveWorktreeRemotes(
     folder,
     copies.filter((copy) => isTasks(copy.folder)),
-  );
-  const isThere = valuesOf(await settingsOf(folder), 'remote.origin.url').length > 0;
-  await whileWritingConfig(folder, () =>
-    git(folder, ['remote', isThere ? 'set-url' : 'add', '--', 'origin', address]),
   );
 }
 

@@ -1,6 +1,7 @@
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { z } from 'zod';
+import { contributionOriginMatches, forkAddress } from '../../shared/forge/contributions.ts';
 import type { KnownForgeHost } from '../../shared/forge/forgeKinds.ts';
 import {
   projectsFolderWrong,
@@ -20,6 +21,7 @@ import { repoConfiguredEvent } from '../../shared/records/taskPolicies.ts';
 import { currentActor } from '../actor.ts';
 import { PERSONAL_WORKSPACE_NAME } from '../common/paths.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
+import { setManagedOriginPush } from '../git/managedPush.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { Setting } from '../storage/settings/setting.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -67,6 +69,7 @@ export class RepoRegistry {
   readonly #fleet: Fleet;
   readonly #registrations: Registrations;
   readonly #setups: ProjectSetups;
+  #addressed: (repoId: string) => void = () => {};
 
   constructor(options: RepoRegistryOptions) {
     this.#options = options;
@@ -90,6 +93,11 @@ export class RepoRegistry {
       if (host?.name !== name || known?.kind === host.kind) continue;
       this.#options.emit(repoConfiguredEvent(this.#options.repos.update(id, { host: known })));
     }
+  }
+
+  /** Has somebody hear of each repository that was added or removed, or got another address. */
+  followAddresses(addressed: (repoId: string) => void): void {
+    this.#addressed = addressed;
   }
 
   /** Those added first come first. */
@@ -122,7 +130,10 @@ export class RepoRegistry {
 
   async setup(spec: RepoSetupSpec): Promise<RepoSetupAnswer> {
     const answer = await this.#setups.setup(spec);
-    if (answer.created) this.#tell(answer.repo, spec.kind);
+    if (answer.created) {
+      this.#tell(answer.repo, spec.kind);
+      this.#addressed(answer.repo.id);
+    }
     return answer;
   }
 
@@ -159,6 +170,7 @@ export class RepoRegistry {
     this.#registrations.remove(repo);
     await this.#fleet.leave(repo.name);
     this.#tell(repo, 'remove');
+    this.#addressed(id);
   }
 
   projectsFolder(): ProjectsFolder {
@@ -215,13 +227,17 @@ export class RepoRegistry {
     return there() ?? this.#registrations.add({ ...personal, origin: null }, project);
   }
 
-  async #giveOrigin({ id, path }: RepoView, typed: string): Promise<void> {
+  async #giveOrigin({ id, path, contribution: route }: RepoView, typed: string): Promise<void> {
     const address = typed.trim();
     refuseSignInIn(address);
     await moveOrigin(path, address, this.#options.worktreesDir);
     const origin = withoutSignIn(address);
     const host = this.#registrations.hostOf(origin);
-    this.#options.repos.update(id, { origin, host, contribution: null });
+    // The same project in another spelling: its fork stays, and so does where pushes go.
+    const kept = route && contributionOriginMatches(route.project, origin) ? route : null;
+    if (kept?.fork && kept.destination) await setManagedOriginPush(path, forkAddress(kept.fork, origin));
+    this.#options.repos.update(id, { origin, host, contribution: kept });
+    this.#addressed(id);
   }
 
   #tell({ id, name, path }: RepoView, kind: string): void {

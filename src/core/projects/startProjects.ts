@@ -7,13 +7,16 @@ import { forgeHealthNote } from '../forge/healthNote.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import { liftSignInGates } from '../tasks/signInGate.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { FORK_CARD } from './forkCard.ts';
 import { MOVE_CARD } from './moveCard.ts';
 import type { ProjectChanges } from './projectChanges.ts';
+import type { ProjectContributions } from './projectContributions.ts';
 import type { RepoRegistry } from './repoRegistry.ts';
 
 export interface StartedProjects {
   readonly repoRegistry: RepoRegistry;
   readonly projectChanges: ProjectChanges;
+  readonly projectContributions: ProjectContributions;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly cards: Pick<CardService, 'snapshot'>;
   readonly tasks: TaskService;
@@ -22,8 +25,10 @@ export interface StartedProjects {
 }
 
 export function startProjects(started: StartedProjects): void {
-  const { repoRegistry, projectChanges, cardActions } = started;
+  const { repoRegistry, projectChanges, projectContributions, cardActions } = started;
   cardActions.serves(MOVE_CARD, (card) => projectChanges.cardAgain(card));
+  cardActions.serves(FORK_CARD, (card) => projectContributions.cardAgain(card));
+  repoRegistry.followAddresses((repoId) => void projectContributions.follow(repoId));
   repoRegistry.clearCutOffClones().catch((error: unknown) => {
     console.error('[projects] What is left of a clone could not be deleted:', error);
   });
@@ -31,7 +36,9 @@ export function startProjects(started: StartedProjects): void {
 }
 
 /** What the projects and their tasks do when a sign-in to a code host changes. */
-function followSignIns({ repoRegistry, forgeSignIns, tasks, cards, broadcastEvent }: StartedProjects): void {
+function followSignIns(started: StartedProjects): void {
+  const { repoRegistry, projectContributions, forgeSignIns, tasks, cards, broadcastEvent } = started;
+  const reposOn = (name: string) => repoRegistry.list().filter(({ host }) => host?.name === name);
   const serves = (host: string) =>
     signedInToHost(host, {
       liftSignInGates: (one) => liftSignInGates(tasks, one),
@@ -40,11 +47,12 @@ function followSignIns({ repoRegistry, forgeSignIns, tasks, cards, broadcastEven
   forgeSignIns.onSignedIn((host) => {
     repoRegistry.knowHost(host);
     serves(host);
+    for (const { id } of reposOn(host)) void projectContributions.follow(id);
   });
   forgeSignIns.onHealthChange((change) => {
     if (change.to === 'ok') serves(change.host);
-    const there = repoRegistry.list().filter(({ host }) => host?.name === change.host);
-    const text = forgeHealthNote(change, new Set(there.map(({ projectId }) => projectId)).size);
+    const there = new Set(reposOn(change.host).map(({ projectId }) => projectId));
+    const text = forgeHealthNote(change, there.size);
     if (text !== undefined) broadcastEvent({ type: 'steerwright_note', text });
   });
 }

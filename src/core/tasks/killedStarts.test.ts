@@ -9,6 +9,7 @@ import { openDatabase } from '../storage/database.ts';
 import { keptRefFor } from '../workspace/workspace.ts';
 import { workspaceService } from '../workspace/workspaceService.ts';
 import { ClosedCopies } from './closedCopies.ts';
+import { signInGate } from './signInGate.ts';
 import { TaskService } from './taskService.ts';
 
 const folder = repositoriesFolder();
@@ -131,7 +132,7 @@ test('a start that was held and then dropped leaves no copy, and one that can’
   tasks.starts.claimForDispatch('a');
   const { cwd } = await workspace.createTaskWorktree('a', { repoDir });
   write(join(cwd, 'edit'), 'precious');
-  const gate = { kind: 'captain', ref: 'forge-sign-in:host.test', reason: 'waiting for host.test sign-in' };
+  const gate = signInGate({ host: 'host.test', place: 'host.test' });
   tasks.starts.returnStart('a', { kind: 'held', gate });
   assert.equal(tasks.get('a')?.worktreeDir, '');
   const lock = join(repoDir, '.git', `${keptRefFor('a')}.lock`);

@@ -3,6 +3,11 @@ import type { TaskService } from './taskService.ts';
 
 const PREFIX = 'forge-sign-in:';
 
+/** What holds a task until the captain signs in to a code host. */
+export function signInGate({ host, place }: { readonly host: string; readonly place: string }): TaskGate {
+  return { kind: 'captain', ref: PREFIX + host, reason: `waiting for ${place} sign-in` };
+}
+
 /** Whether a task waits until the captain signs in to a code host. */
 export function isSignInGate(gate: TaskGate | null): boolean {
   return gate?.kind === 'captain' && gate.ref?.startsWith(PREFIX) === true;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { DROPPED_BEFORE_START_ACTIVITY, NO_LONGER_WANTED } from '../../shared/words/taskDrop.ts';
+import { signInGate } from './signInGate.ts';
 import type { Dispatch, DropReview } from './starts.ts';
 
 const COPY: Dispatch = {
@@ -50,7 +51,7 @@ test('one start claims an open task, and its record says where and on what it ru
 test('a start that comes back is unstarted work again, and each kind waits for its own thing', () => {
   const tasks = new TestTasks();
   const { starts, graph } = tasks.service;
-  const gate = { kind: 'captain', ref: 'forge-sign-in:host.test', reason: 'waiting for host.test sign-in' };
+  const gate = signInGate({ host: 'host.test', place: 'host.test' });
   for (const id of ['held', 'failed', 'retry']) {
     tasks.file(id);
     starts.beginStartAttempt(id);

@@ -1,0 +1,24 @@
+import type { ContributionProject } from '../records/repo.ts';
+import { forgeOf } from './forgeOf.ts';
+
+/** Whether an address is that of the project. Hosts take owners and names in any case for the same. */
+export function contributionOriginMatches(project: ContributionProject, address: string | null): boolean {
+  return address !== null && placeKey(project.origin) === placeKey(address);
+}
+
+/** How git speaks with an address. */
+export function contributionTransport(address: string): 'https' | 'ssh' {
+  return /^https?:/i.test(address) ? 'https' : 'ssh';
+}
+
+/** The address of a fork in the form in which the person reaches the project that it was made from. */
+export function forkAddress(fork: ContributionProject, projectAddress: string): string {
+  if (contributionTransport(projectAddress) === 'https') return fork.origin;
+  const start = /^(?:[^:]+:\/\/[^/]+\/|[^:]+:)/.exec(projectAddress)?.[0] ?? '';
+  return `${start}${fork.fullName}.git`;
+}
+
+function placeKey(address: string): string {
+  const { host = '', owner = '', name = '' } = forgeOf(address);
+  return `${host}/${owner}/${name}`.toLowerCase();
+}
