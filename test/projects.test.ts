@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { GitHub } from './standins/github/github.ts';
 import { repositoriesFolder, repository, write } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
@@ -85,4 +86,39 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await press('.setting-group-head', 'Add project');
   await fill('add-link', source);
   await says('Added harbour again, with the folder it had');
+});
+
+test('somebody signs in to GitHub by a code and clones a private project from the list', async (t) => {
+  const github = await GitHub.start(t);
+  github.account('ada');
+  github.make('ada/secret-cove', { private: true });
+  process.env.AMBROVEX_GITHUB_CLIENT_ID = 'the-app';
+  t.after(() => delete process.env.AMBROVEX_GITHUB_CLIENT_ID);
+  const { home, person, until, press, says } = await openProjects(t, testFolder(t));
+  const { tasks, forgeSignIns } = home.core.services;
+  tasks.create({ id: 'a', title: 'Wait', prompt: '', repoId: null });
+  const reason = 'waiting for GitHub sign-in';
+  tasks.placement.setGate('a', { kind: 'captain', ref: 'forge-sign-in:github.com', reason });
+
+  const signIn = async () => {
+    await press('[data-setting="sign-in-github.com"]', 'Sign in to GitHub');
+    await press('.connect-aside', 'With a code');
+    await until('document.querySelector(".connect-aside-code")');
+    return String(await person.read('document.querySelector(".connect-aside-code").textContent'));
+  };
+  github.signIns.typeCode(await signIn(), 'refused');
+  await says('GitHub refused the sign-in.');
+  await press('.connect-aside', 'Cancel');
+  github.signIns.typeCode(await signIn(), 'ada');
+  await press('[data-setting="repos-GitHub"]', 'Add');
+  await says('Added secret-cove.');
+  assert.equal(tasks.get('a')?.gate, null);
+
+  github.signIns.revoke('ada');
+  await forgeSignIns.checkNow('github.com');
+  await press('.projects-page-head', 'All projects');
+  await says('GitHub no longer takes the sign-in of ada.');
+  await press('[data-setting="host-github.com"]', 'Sign out');
+  await until('!document.querySelector("[data-setting=\\"host-github.com\\"]")');
+  assert.deepEqual(forgeSignIns.view().signIns, []);
 });

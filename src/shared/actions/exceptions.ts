@@ -27,8 +27,6 @@ export const ACTION_EXCEPTIONS = {
   'amx:accounts:add': ['credential', 'The person signs in.'],
   'amx:accounts:sign-in': ['credential', 'The person signs in.'],
   'amx:forges:sign-in': ['credential', 'The person signs in.'],
-  'amx:forges:sign-in-key': ['credential', 'The person signs in.'],
-  'amx:forges:sign-in-program': ['credential', 'The person signs in.'],
   'amx:auth:prompt-reply': ['credential', "It answers a sign-in's question, which can ask for a key."],
   'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],

@@ -1,11 +1,6 @@
 import { z } from 'zod';
-import { forgeProjectSchema } from '../forge/forgeKinds.ts';
-import {
-  forgeCliSignInResultSchema,
-  forgeKeySignInResultSchema,
-  forgeKeySignInSchema,
-  forgesViewSchema,
-} from '../records/forges.ts';
+import { forgeKindSchema, forgeProjectSchema } from '../forge/forgeKinds.ts';
+import { forgesViewSchema } from '../records/forges.ts';
 import { projectTagChangeResultSchema, projectTagChangeSchema } from '../records/projectTags.ts';
 import {
   projectsFolderSchema,
@@ -53,21 +48,10 @@ export const projectRequests = {
     ...viewsChange,
   },
   'amx:forges:view': { request: noArguments, response: forgesViewSchema, ...viewsRead },
-  /** Signs in to a public host by a code, of which the asking window hears under its id. */
+  /** Signs in to a code host, of which the asking window hears under its id. The kind is for a host that isn't known. */
   'amx:forges:sign-in': {
-    request: z.tuple([idSchema, z.strictObject({ signInId: idSchema })]),
+    request: z.tuple([idSchema, z.strictObject({ signInId: idSchema, kind: forgeKindSchema.optional() })]),
     response: okSchema,
-    ...viewsChange,
-  },
-  /** Signs in as the host's command-line program does. */
-  'amx:forges:sign-in-program': {
-    request: z.tuple([idSchema]),
-    response: forgeCliSignInResultSchema,
-    ...viewsChange,
-  },
-  'amx:forges:sign-in-key': {
-    request: z.tuple([forgeKeySignInSchema]),
-    response: forgeKeySignInResultSchema,
     ...viewsChange,
   },
   'amx:forges:sign-out': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },

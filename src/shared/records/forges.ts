@@ -8,15 +8,11 @@ import { forgeKindSchema } from '../forge/forgeKinds.ts';
 export const forgeSignInStateSchema = z.enum(['none', 'unknown', 'ok', 'unavailable', 'needs_reauth']);
 export type ForgeSignInState = z.infer<typeof forgeSignInStateSchema>;
 
-/** By a code that is typed on the host's page, through the host's own command-line program, or with a pasted key. */
-export const forgeSignInWaySchema = z.enum(['code', 'program', 'key']);
-export type ForgeSignInWay = z.infer<typeof forgeSignInWaySchema>;
-
-const host = { host: z.string(), name: z.string(), ways: z.array(forgeSignInWaySchema) };
-
 /** A sign-in that is on file, without anything that it signs in with. */
 export const forgeSignInViewSchema = z.object({
-  ...host,
+  host: z.string(),
+  /** What a person calls the host. */
+  name: z.string(),
   kind: forgeKindSchema.optional(),
   login: z.string().optional(),
   state: forgeSignInStateSchema,
@@ -24,14 +20,11 @@ export const forgeSignInViewSchema = z.object({
 export type ForgeSignInView = z.infer<typeof forgeSignInViewSchema>;
 
 /** A public host that the app can sign in to. */
-export const forgeHostViewSchema = z.object(host);
+export const forgeHostViewSchema = z.object({ host: z.string(), name: z.string() });
 export type ForgeHostView = z.infer<typeof forgeHostViewSchema>;
 
 /** A kind of host that people run themselves and the app can sign in to. */
-export const forgeServerViewSchema = z.object({
-  kind: forgeKindSchema,
-  ways: z.array(forgeSignInWaySchema),
-});
+export const forgeServerViewSchema = z.object({ kind: forgeKindSchema });
 export type ForgeServerView = z.infer<typeof forgeServerViewSchema>;
 
 /** The sign-ins of one computer to code hosts. */
@@ -41,33 +34,3 @@ export const forgesViewSchema = z.object({
   servers: z.array(forgeServerViewSchema),
 });
 export type ForgesView = z.infer<typeof forgesViewSchema>;
-
-export const forgeKeySignInSchema = z.strictObject({
-  kind: forgeKindSchema,
-  address: z.string().min(1),
-  key: z.string(),
-});
-export type ForgeKeySignIn = z.infer<typeof forgeKeySignInSchema>;
-
-const signedIn = z.object({ ok: z.literal(true), host: z.string() });
-
-/** "key": the host can't take it. "not-server": nothing there answers as a host of that kind. */
-export const forgeKeySignInResultSchema = z.union([
-  signedIn,
-  z.object({ ok: z.literal(false), host: z.string(), problem: z.enum(['key', 'not-server']) }),
-]);
-export type ForgeKeySignInResult = z.infer<typeof forgeKeySignInResultSchema>;
-
-/**
- * "missing": the program isn't there. "failed": it has no sign-in to this host. "refused": the host doesn't take the
- * program's. "not-server": nothing there answers as a host of that kind.
- */
-export const forgeCliSignInResultSchema = z.union([
-  signedIn,
-  z.object({
-    ok: z.literal(false),
-    host: z.string(),
-    problem: z.enum(['missing', 'failed', 'refused', 'not-server']),
-  }),
-]);
-export type ForgeCliSignInResult = z.infer<typeof forgeCliSignInResultSchema>;

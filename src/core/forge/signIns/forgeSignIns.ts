@@ -1,6 +1,5 @@
 import {
   type ForgeKind,
-  forgeKindName,
   forgeKindSchema,
   type KnownForgeHost,
   kindOfHost,
@@ -8,14 +7,7 @@ import {
 } from '../../../shared/forge/forgeKinds.ts';
 import { forgePlace, hostOfAddress } from '../../../shared/forge/forgeOf.ts';
 import { forgesKindMissing, forgesUnavailable } from '../../../shared/i18n/messages.ts';
-import type {
-  ForgeCliSignInResult,
-  ForgeKeySignIn,
-  ForgeKeySignInResult,
-  ForgeSignInState,
-  ForgeSignInWay,
-  ForgesView,
-} from '../../../shared/records/forges.ts';
+import type { ForgeSignInState, ForgesView } from '../../../shared/records/forges.ts';
 import type { GitHubCli } from '../github/githubCli.ts';
 import { KeptSignIns, lastingFields } from './keptSignIns.ts';
 import type { DeviceCode, ForgeServerSignIn, ForgeSignInProvider, WhoAmI } from './signInProvider.ts';
@@ -40,8 +32,28 @@ export interface ForgeSignInsOptions {
 export interface ForgeSignInFlow {
   /** Aborts when the person gives up. */
   readonly stopped: AbortSignal;
-  readonly showCode: (code: DeviceCode) => void;
+  readonly showCode: (code: DeviceCode & { readonly expiresAt: number }) => void;
 }
+
+/** By a code that is typed on the host's page, through the host's own command-line program, or with a pasted key. */
+export type ForgeSignInWay = 'code' | 'program' | 'key';
+
+export interface ForgeKeySignIn {
+  /** Needed only for a host that isn't known. */
+  readonly kind?: ForgeKind;
+  /** The host's name, or any address there. */
+  readonly address: string;
+  readonly key: string;
+}
+
+type SignedIn = { readonly ok: true; readonly host: string };
+type NotSignedIn<Problem> = { readonly ok: false; readonly host: string; readonly problem: Problem };
+
+/** "key": the host can't take it. "not-server": nothing there answers as a host of that kind. */
+export type ForgeKeySignInResult = SignedIn | NotSignedIn<'key' | 'not-server'>;
+
+/** "failed": the program has no sign-in to this host. "refused": the host doesn't take the program's. */
+export type ForgeCliSignInResult = SignedIn | NotSignedIn<'missing' | 'failed' | 'refused' | 'not-server'>;
 
 /** The app's own sign-ins to code hosts on this computer. */
 export class ForgeSignIns {
@@ -107,7 +119,7 @@ export class ForgeSignIns {
     if (provider === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
     const code = await provider.start();
     stopped.throwIfAborted();
-    showCode(code);
+    showCode({ ...code, expiresAt: this.#now() + code.lifeMs });
     const answer = await provider.wait(code, stopped);
     const grantedAt = this.#now();
     const who = await provider.whoAmI(answer.token);
@@ -139,17 +151,29 @@ export class ForgeSignIns {
   }
 
   /** Signs in with a key that the person made on the host. What serves already stays when the host refuses the key. */
-  async signInWithKey({ kind, address, key: typed }: ForgeKeySignIn): Promise<ForgeKeySignInResult> {
+  async signInWithKey({ kind: told, address, key: typed }: ForgeKeySignIn): Promise<ForgeKeySignInResult> {
     const given = hostIn(address);
     const host = hostNameOf(given);
+    const kind = this.#kindOf(host, told);
     const key = typed.trim();
     if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
     const who = await this.#whoAmI(given, key, kind);
-    if (who === undefined) throw new Error(forgesKindMissing({ host: forgeKindName(kind) }));
+    if (who === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
     if (who.state === 'rejected') return { ok: false, host, problem: 'key' };
     if (who.state === 'unavailable') return { ok: false, host, problem: 'not-server' };
-    this.#keepNew(given, who, { token: key, ...(kindOfHost(host) === undefined && { kind }) });
+    this.#keepNew(given, who, { token: key, ...(kind && kindOfHost(host) === undefined && { kind }) });
     return { ok: true, host };
+  }
+
+  /** How a host can be signed in to here; the kind is for one that isn't known. */
+  waysOf(host: string, given?: ForgeKind): readonly ForgeSignInWay[] {
+    const { cli, servers } = this.#options;
+    const kind = this.#kindOf(host, given);
+    return [
+      ...(this.#providerOf(host) ? (['code'] as const) : []),
+      ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
+      ...(kind && servers[kind] ? (['key'] as const) : []),
+    ];
   }
 
   signOut(host: string): void {
@@ -171,32 +195,18 @@ export class ForgeSignIns {
   view(): ForgesView {
     const { store, servers } = this.#options;
     const kinds = forgeKindSchema.options.filter((kind) => servers[kind] !== undefined);
-    const hosts = kinds.map(publicHostOf);
     return {
       signIns: store.hosts().map((host) => {
         const { login, kind = kindOfHost(host) } = store.read(host) ?? {};
         return {
-          ...{ host, name: placeOf(host), ways: this.#waysOf(host, kind), state: this.stateOf(host) },
+          ...{ host, name: placeOf(host), state: this.stateOf(host) },
           ...(kind && { kind }),
           ...(login && { login }),
         };
       }),
-      hosts: hosts.map((host) => ({
-        host,
-        name: placeOf(host),
-        ways: this.#waysOf(host, kindOfHost(host)),
-      })),
-      servers: kinds.map((kind) => ({ kind, ways: this.#waysOf('', kind) })),
+      hosts: kinds.map(publicHostOf).map((host) => ({ host, name: placeOf(host) })),
+      servers: kinds.map((kind) => ({ kind })),
     };
-  }
-
-  #waysOf(host: string, kind: ForgeKind | undefined): ForgeSignInWay[] {
-    const { cli, servers } = this.#options;
-    return [
-      ...(this.#providerOf(host) ? (['code'] as const) : []),
-      ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
-      ...(kind && servers[kind] ? (['key'] as const) : []),
-    ];
   }
 
   #keepNew(
@@ -205,6 +215,10 @@ export class ForgeSignIns {
     fields: Pick<SavedSignIn, 'token'> & Partial<SavedSignIn>,
   ): void {
     this.#kept.keep(host, { scopes: [...scopes], login, createdAt: this.#now(), ...fields }, status);
+  }
+
+  #kindOf(host: string, given?: ForgeKind): ForgeKind | undefined {
+    return kindOfHost(host, this.knownHosts()) ?? given;
   }
 
   #addressOf(host: string): string {
@@ -223,7 +237,7 @@ export class ForgeSignIns {
 }
 
 /** The host that an address names, with its port; an address can be the host's name alone. */
-function hostIn(address: string): string {
+export function hostIn(address: string): string {
   const typed = address.trim().toLowerCase();
   const isWeb = /^https?:\/\//.test(typed);
   const isBare = /^[^\s/@:]+(?::\d+)?(?:\/|$)/.test(typed);

@@ -3,9 +3,7 @@ import {
   accountsCodeExpired,
   accountsCodeNew,
   accountsConnectCancel,
-  accountsConnectProvider,
 } from '../../../shared/i18n/messages.ts';
-import { providerOf } from '../../../shared/providers.ts';
 import { Button } from '../design/index.ts';
 import { AsideFrame } from './AsideFrame.tsx';
 
@@ -14,12 +12,12 @@ export interface CodeExpiredProps {
   readonly onNewCode: () => void;
   /** Leads back to the providers. */
   readonly onClose: () => void;
-  /** Stands by itself, and not in a step that has its frame. */
-  readonly framed?: boolean;
+  /** For one that stands by itself, and not in a step that has its frame. */
+  readonly title?: string;
 }
 
 /** The step of a sign-in whose code ran out before it was typed. */
-export function CodeExpired({ providerId, onNewCode, onClose, framed = false }: CodeExpiredProps) {
+export function CodeExpired({ providerId, onNewCode, onClose, title }: CodeExpiredProps) {
   const newCode = useRef<HTMLButtonElement>(null);
   useEffect(() => newCode.current?.focus(), []);
   const step = (
@@ -35,6 +33,5 @@ export function CodeExpired({ providerId, onNewCode, onClose, framed = false }: 
       </div>
     </div>
   );
-  const provider = providerOf(providerId)?.name ?? providerId;
-  return framed ? <AsideFrame title={accountsConnectProvider({ provider })}>{step}</AsideFrame> : step;
+  return title === undefined ? step : <AsideFrame title={title}>{step}</AsideFrame>;
 }

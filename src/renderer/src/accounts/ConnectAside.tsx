@@ -1,4 +1,5 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { forgePlace } from '../../../shared/forge/forgeOf.ts';
 import { formatTime } from '../../../shared/i18n/language.ts';
 import {
   accountsApiKey,
@@ -11,6 +12,7 @@ import {
   accountsPickWay,
   designSubmit,
   designTryAgain,
+  forgesSignIn,
 } from '../../../shared/i18n/messages.ts';
 import { providerOf } from '../../../shared/providers.ts';
 import type { AuthNotice, AuthPromptView, ProviderView } from '../../../shared/records/account.ts';
@@ -32,9 +34,9 @@ export function ConnectAside() {
     return (
       <CodeExpired
         providerId={signIn.target.providerId}
+        title={titleOf(signIn)}
         onNewCode={connecting.again}
         onClose={connecting.cancel}
-        framed
       />
     );
   }
@@ -63,10 +65,8 @@ function Ways({ provider }: { readonly provider: ProviderView }) {
 }
 
 function SignInStep({ signIn }: { readonly signIn: SignInView }) {
-  const { target, state, notice, question, failure } = signIn;
-  const title = accountsConnectProvider({
-    provider: providerOf(target.providerId)?.name ?? target.providerId,
-  });
+  const { state, notice, question, failure } = signIn;
+  const title = titleOf(signIn);
   if (state === 'failed') return <Failed title={title} why={failure} />;
   return (
     <AsideFrame title={title} end={notice && 'url' in notice && <OpenPage url={notice.url} />}>
@@ -83,6 +83,11 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
       )}
     </AsideFrame>
   );
+}
+
+function titleOf({ target: { providerId, type } }: SignInView): string {
+  if (type === 'code-host') return forgesSignIn({ host: forgePlace({ host: providerId }) ?? providerId });
+  return accountsConnectProvider({ provider: providerOf(providerId)?.name ?? providerId });
 }
 
 function Failed({ title, why }: { readonly title: string; readonly why: string | null }) {

@@ -1,3 +1,4 @@
+import type { ForgeKind } from '../../../shared/forge/forgeKinds.ts';
 import type { AccountView, ProviderView } from '../../../shared/records/account.ts';
 import { SignIn, type SignInApi, type SignInView } from './signIn.ts';
 
@@ -13,6 +14,8 @@ export interface Connecting {
   /** Connects an account of a provider; where there are several ways, the person picks one first. */
   readonly connect: (provider: ProviderView) => void;
   readonly signInAgain: (account: Pick<AccountView, 'id' | 'kind' | 'providerId'>) => void;
+  /** Signs in to a code host; the kind is for one that isn't known yet. */
+  readonly signInToHost: (host: string, kind?: ForgeKind) => void;
   readonly pick: (way: ProviderView['signIn'][number]) => void;
   readonly answer: (words: string) => void;
   readonly again: () => void;
@@ -38,6 +41,9 @@ export function createConnecting(api: SignInApi, show: (step: ConnectStep) => vo
     signInAgain({ id, kind, providerId }) {
       const type = kind === 'api_key' ? 'api_key' : 'oauth';
       void signIn.begin({ providerId, type, accountId: id });
+    },
+    signInToHost(host, kind) {
+      void signIn.begin({ providerId: host, type: 'code-host', kind });
     },
     pick(way) {
       if (choosing) void signIn.begin({ providerId: choosing.id, type: way });

@@ -1,12 +1,16 @@
+import type { ForgeKind } from '../../../shared/forge/forgeKinds.ts';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import type { AuthNotice, AuthPromptView, SignInType } from '../../../shared/records/account.ts';
 import { failureWords } from '../common/failureWords.ts';
 
-/** What is signed in to: a new account of a provider, or one that is there already. */
+/** What is signed in to: a new account of a provider, one that is there already, or a code host. */
 export interface SignInTarget {
+  /** A code host goes by its name. */
   readonly providerId: string;
-  readonly type: SignInType;
+  readonly type: SignInType | 'code-host';
   readonly accountId?: string;
+  /** Of a code host that isn't known yet. */
+  readonly kind?: ForgeKind | undefined;
 }
 
 /** One sign-in as this window shows it. */
@@ -25,6 +29,7 @@ export interface SignInView {
 export interface SignInApi {
   readonly accounts: Pick<SteerwrightApi['accounts'], 'add' | 'signIn'>;
   readonly auth: Pick<SteerwrightApi['auth'], 'onNotice' | 'onPrompt' | 'promptReply' | 'stop'>;
+  readonly forges: Pick<SteerwrightApi['forges'], 'signIn'>;
 }
 
 export interface SignInOptions {
@@ -53,16 +58,13 @@ export class SignIn {
   /** Signs in, in place of whatever was under way. Resolves once it has ended, in whatever way. */
   async begin(target: SignInTarget): Promise<void> {
     this.cancel();
-    const { api, newId = () => crypto.randomUUID() } = this.#options;
+    const { newId = () => crypto.randomUUID() } = this.#options;
     const signInId = newId();
     this.#id = signInId;
     this.#show({ target, state: 'running', notice: null, question: null, failure: null });
     this.#hear(signInId);
-    const { accountId, providerId, type } = target;
     try {
-      await (accountId === undefined
-        ? api.accounts.add(providerId, type, { signInId })
-        : api.accounts.signIn(accountId, { signInId }));
+      await this.#ask(target, signInId);
       if (this.#id === signInId) this.#forget();
     } catch (error) {
       if (this.#id === signInId) this.#fail(failureWords(error));
@@ -90,6 +92,13 @@ export class SignIn {
     const id = this.#id;
     if (id !== null && this.#view?.state === 'running') this.#stop(id);
     this.#forget();
+  }
+
+  #ask({ accountId, providerId, type, kind }: SignInTarget, signInId: string): Promise<unknown> {
+    const { accounts, forges } = this.#options.api;
+    if (type === 'code-host') return forges.signIn(providerId, { signInId, ...(kind && { kind }) });
+    if (accountId === undefined) return accounts.add(providerId, type, { signInId });
+    return accounts.signIn(accountId, { signInId });
   }
 
   #hear(signInId: string): void {

@@ -37,7 +37,8 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
   const { signIn, choosing } = useConnectStep();
   const accounts = value?.accounts ?? [];
   const isEmpty = value !== null && accounts.length === 0;
-  const addsNew = choosing !== null || (signIn !== null && signIn.target.accountId === undefined);
+  const signsInAnew = signIn?.target.accountId === undefined && signIn?.target.type !== 'code-host';
+  const addsNew = choosing !== null || (signIn !== null && signsInAnew);
   return (
     <SettingGroup
       title={settingsSubscriptions()}

@@ -30,17 +30,25 @@ import {
   settingsProjectsChoosing,
   settingsProjectsFolderPickerFailed,
 } from '../../../../shared/i18n/messages.ts';
-import type { ProjectView, RepoSetupAnswer, RepoSetupSpec } from '../../../../shared/records/repo.ts';
+import type {
+  ProjectView,
+  RepoSetupAnswer,
+  RepoSetupSpec,
+  RepoView,
+} from '../../../../shared/records/repo.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { Button, TextField } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { AddFromHosts } from './AddFromHosts.tsx';
 
-type Way = 'folder' | 'link' | 'new';
+type Way = 'folder' | 'host' | 'link' | 'new';
 
 export interface AddProjectProps {
+  /** Those that are there already. */
+  readonly repos: readonly RepoView[];
   /** The project that gets the repository; without one, each gets a project of its own. */
   readonly joined?: ProjectView;
   /** Told what was added, with the words that say so. */
@@ -48,7 +56,7 @@ export interface AddProjectProps {
 }
 
 /** The ways to add a project: a folder of the person's, a repository by its address, or a new one. */
-export function AddProject({ joined, onAdded }: AddProjectProps) {
+export function AddProject({ repos, joined, onAdded }: AddProjectProps) {
   const [busy, setBusy] = useState<Way | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [key, setKey] = useState('');
@@ -106,6 +114,10 @@ export function AddProject({ joined, onAdded }: AddProjectProps) {
           onAdd={(path) => add('folder', async () => ({ kind: 'adopt', path }))}
         />
       )}
+      <AddFromHosts
+        repos={repos}
+        onAdd={({ cloneUrl }) => add('host', async () => ({ kind: 'clone', origin: cloneUrl }))}
+      />
       <AddByText
         name="add-link"
         title={settingsAddProjectLink({ host: hosts })}

@@ -1,5 +1,3 @@
-// Waits for the sign-ins to code hosts.
-
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ForgeProject } from '../../../../shared/forge/forgeKinds.ts';
 import {

@@ -60,6 +60,7 @@ export function ProjectPage(props: ProjectPageProps) {
       </header>
       {isAdding && (
         <AddProject
+          repos={all.repos}
           joined={project}
           onAdded={(answer, words) => {
             setAdding(false);

@@ -21,7 +21,9 @@ import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { useShellStore } from '../../state/shell.ts';
 import { AddProject, chooseFolder } from './AddProject.tsx';
+import { CodeHosts } from './CodeHosts.tsx';
 import { ProjectPage } from './ProjectPage.tsx';
+import { useHostArrival } from './useForges.ts';
 import { type Projects, useProjects } from './useProjects.ts';
 import './projects.css';
 
@@ -37,7 +39,8 @@ export function ProjectsTab() {
   const [page, setPage] = useState<OpenPage | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
   const asksForFolder = useShellStore(({ pendingProjectFolder }) => pendingProjectFolder);
-  const [isAdding, setAdding] = useState(asksForFolder);
+  const signsIn = useHostArrival();
+  const [isAdding, setAdding] = useState(asksForFolder || signsIn);
   /** The project whose page was left last: its row has the focus again. */
   const [left, setLeft] = useState<string | null>(null);
   if (held === null) return <SettingError error={error} surface="projects" />;
@@ -114,7 +117,8 @@ export function ProjectsTab() {
           ))
         )}
       </SettingGroup>
-      {(isEmpty || isAdding) && <AddProject onAdded={added} />}
+      {(isEmpty || isAdding) && <AddProject repos={held.repos} onAdded={added} />}
+      <CodeHosts isAdding={isEmpty || isAdding} />
       <FolderGroup folder={held.folder} onChanged={reread} />
     </>
   );

@@ -283,7 +283,7 @@ function hasAnswer({ values, written = '' }: CardAnswer): boolean {
 /** Opens the place in Settings that a choice leads to, with what starts there on arrival. */
 function openSettingsAt(effect: ShellEffect, open: ScreenSlice['openSettings']): void {
   const { target, section, signIn, make, remove, privateSite, folder } = effect;
-  const place = signIn !== undefined || privateSite !== undefined ? 'integrations' : target;
+  const place = privateSite === undefined ? target : 'integrations';
   open(section ?? (place === 'settings' ? null : place), {
     ...(signIn !== undefined && { pendingForgeSignIn: signIn }),
     ...(privateSite !== undefined && { pendingPrivateSite: privateSite }),

@@ -269,7 +269,7 @@ test('a choice leads where its effect says', async () => {
   const cases = [
     [
       { target: 'projects', signIn: 'gitlab:code.example.com' },
-      'integrations',
+      'projects',
       'pendingForgeSignIn',
       'gitlab:code.example.com',
     ],

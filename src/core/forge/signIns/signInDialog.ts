@@ -1,0 +1,76 @@
+import { randomUUID } from 'node:crypto';
+import type { ForgeKind } from '../../../shared/forge/forgeKinds.ts';
+import { forgePlace } from '../../../shared/forge/forgeOf.ts';
+import {
+  forgesAskKey,
+  forgesEnterCode,
+  forgesKeyRefused,
+  forgesKindMissing,
+  forgesNotServer,
+  forgesProgramMissing,
+  forgesProgramRefused,
+  forgesProgramSignedOut,
+  forgesWayCode,
+  forgesWayKey,
+  forgesWayProgram,
+  forgesWays,
+} from '../../../shared/i18n/messages.ts';
+import type { AuthInteractionBridge } from '../../accounts/signIns.ts';
+import { type ForgeSignIns, type ForgeSignInWay, hostIn } from './forgeSignIns.ts';
+
+const WAY_WORDS: Readonly<Record<ForgeSignInWay, () => string>> = {
+  code: forgesWayCode,
+  program: forgesWayProgram,
+  key: forgesWayKey,
+};
+
+/** The page where a person makes a key that serves here; the answers are filled in. */
+const NEW_KEY_PAGE = '/settings/tokens/new?scopes=repo,workflow&description=Ambrovex';
+
+/** Signs in to a host with whoever asked for it, in the way that they choose. What goes wrong is thrown in words for them. */
+export async function signInToHost(
+  signIns: ForgeSignIns,
+  { host: address, kind }: { readonly host: string; readonly kind?: ForgeKind | undefined },
+  person: AuthInteractionBridge,
+): Promise<void> {
+  const host = hostIn(address);
+  const place = forgePlace({ host }) ?? host;
+  const told = { signInId: person.signInId, providerId: host };
+  const ask = () => ({ ...told, promptId: randomUUID() });
+  const ways = signIns.waysOf(host, kind);
+  const [only] = ways;
+  if (only === undefined) throw new Error(forgesKindMissing({ host: place }));
+  const options = ways.map((id) => ({ id, label: WAY_WORDS[id]() }));
+  const way =
+    ways.length === 1
+      ? only
+      : await person.prompt({ ...ask(), kind: 'select', message: forgesWays({ host: place }), options });
+  if (way === 'code') {
+    await signIns.signInWithCode(host, {
+      stopped: person.stopped,
+      showCode({ userCode, verificationUri: url, expiresAt }) {
+        const message = forgesEnterCode({ host: new URL(url).host });
+        person.notify({ ...told, kind: 'device_code', message, userCode, url, expiresAt });
+      },
+    });
+  } else if (way === 'program') {
+    const result = await signIns.signInWithCli(host);
+    if (result.ok) return;
+    const words = {
+      missing: forgesProgramMissing,
+      failed: () => forgesProgramSignedOut({ host }),
+      refused: () => forgesProgramRefused({ host: place }),
+      'not-server': () => forgesNotServer({ host: place }),
+    };
+    throw new Error(words[result.problem]());
+  } else {
+    const message = forgesAskKey({ host: place });
+    person.notify({ ...told, kind: 'auth_url', message, url: `https://${host}${NEW_KEY_PAGE}` });
+    const key = await person.prompt({ ...ask(), kind: 'secret', message });
+    const result = await signIns.signInWithKey({ address: host, key, ...(kind && { kind }) });
+    if (result.ok) return;
+    throw new Error(
+      result.problem === 'key' ? forgesKeyRefused({ host: place }) : forgesNotServer({ host: place }),
+    );
+  }
+}
