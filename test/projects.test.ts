@@ -121,4 +121,17 @@ test('somebody signs in to GitHub by a code and clones a private project from th
   await press('[data-setting="host-github.com"]', 'Sign out');
   await until('!document.querySelector("[data-setting=\\"host-github.com\\"]")');
   assert.deepEqual(forgeSignIns.view().signIns, []);
+
+  home.core.services.cards.hostCards.raiseHostCard({
+    ...{ id: 'card-host', title: 'A project waits', meta: 'the app', body: '' },
+    actions: [
+      {
+        ...{ id: 'in', label: 'Go and sign in' },
+        effect: { kind: 'open', target: 'projects', signIn: 'github:github.com' },
+      },
+    ],
+  });
+  await person.press('Escape');
+  await press('', 'Go and sign in');
+  await says('How do you want to sign in to GitHub?');
 });

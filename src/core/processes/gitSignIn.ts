@@ -23,7 +23,7 @@ export function configureGitSignIn(signIn: GitSignIn): void {
  * person's own configuration names for it, and git then turns to the askpass program.
  */
 export function gitSignInEnv(env: Environment): Environment {
-  if (configured === undefined) return {};
+  if (configured === undefined || configured.hosts.length === 0) return {};
   const { askpass, signInDir, hosts } = configured;
   const addresses = hosts.flatMap((host) => [`https://${host}`, `http://${host}`]);
   const before = Number(env.GIT_CONFIG_COUNT ?? 0);

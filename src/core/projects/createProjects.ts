@@ -23,7 +23,7 @@ export interface ProjectsGround {
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly paths: Pick<AppPaths, 'fleetDir' | 'worktreesDir'>;
   readonly ticker: Pick<SessionClock, 'now'>;
-  readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts' | 'token'>;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'freshen' | 'knownHosts'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
 }
@@ -49,7 +49,7 @@ export function createProjects(ground: ProjectsGround) {
   const repoRegistry = new RepoRegistry({
     ...{ repos, tasks, settings, ...paths, emit, now: ticker.now, signal },
     knownHosts: forgeSignIns.knownHosts,
-    freshSignIn: forgeSignIns.token,
+    freshSignIn: forgeSignIns.freshen,
   });
   const projectChanges = new ProjectChanges({
     registry: repoRegistry,

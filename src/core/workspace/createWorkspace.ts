@@ -4,10 +4,10 @@ import { workspaceService } from './workspaceService.ts';
 
 export interface WorkspaceGround {
   readonly paths: WorkspacePaths;
-  readonly forgeSignIns: Pick<ForgeSignIns, 'token'>;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'freshen'>;
 }
 
 /** The working copies of this computer's tasks. */
 export function createWorkspace({ paths, forgeSignIns }: WorkspaceGround) {
-  return { workspace: workspaceService(paths, { freshSignIn: forgeSignIns.token }) };
+  return { workspace: workspaceService(paths, { freshSignIn: forgeSignIns.freshen }) };
 }

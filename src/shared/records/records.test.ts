@@ -6,7 +6,7 @@ import { ownsBatches } from './batch.ts';
 import { deviceNameSchema } from './device.ts';
 import { appVersionLine, servedAwayWord } from './deviceForModel.ts';
 import { DIAGNOSTIC_EVENTS, diagnosticDataViolation } from './diagnostics.ts';
-import { forgeSignInHost } from './forgeSignIn.ts';
+import { forgeSignInHost, forgeSignInTarget } from './forgeSignIn.ts';
 import { readSavedKeymap } from './keymap.ts';
 import { resetAnswerSchema } from './reset.ts';
 import { decisionWords, secretsNamed, secretsNamedWords } from './secretDecision.ts';
@@ -104,6 +104,17 @@ test('small records tell hosts, batches and answers apart', () => {
       forgeSignInHost,
     ),
     ['github.com', 'git.example.com', undefined],
+  );
+  assert.deepEqual(
+    ['github.com', 'gitlab:code.test', 'github-enterprise:git.test:8443', 'git.test:8443'].map(
+      forgeSignInTarget,
+    ),
+    [
+      { host: 'github.com' },
+      { host: 'code.test', kind: 'gitlab' },
+      { host: 'git.test:8443', kind: 'github' },
+      { host: 'git.test:8443' },
+    ],
   );
   assert.deepEqual(
     DELIVERIES.map((way) => ownsBatches(way, { forgeKind: 'gitlab' })),

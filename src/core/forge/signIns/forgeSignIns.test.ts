@@ -141,6 +141,17 @@ test('a renewal comes in time, outlasts a host that is away, and brings back not
   assert.deepEqual([states, renewals(), renewed], [['ok', 'unavailable', 'ok'], 1, ['github.com']]);
 
   clock.now += 9 * HOUR_MS;
+  const write = t.mock.method(store, 'write', () => {
+    throw new Error('the disk is full');
+  });
+  await assert.rejects(signIns.token('github.com'), /disk is full/);
+  await signIns.freshen('github.com');
+  write.mock.restore();
+  const token = await signIns.token('github.com');
+  assert.deepEqual([github.signIns.loginOf(token), renewals()], ['ada', 2]);
+  renewed.length = 1;
+
+  clock.now += 9 * HOUR_MS;
   github.meet(/access_token/, (carryOut) => {
     signIns.signOut('github.com');
     return carryOut();

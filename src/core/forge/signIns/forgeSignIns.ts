@@ -93,6 +93,15 @@ export class ForgeSignIns {
   /** The token to send to a host now, renewed where that is due; nothing without a sign-in that can be used. */
   readonly token = (host: string): Promise<string | undefined> => this.#kept.token(hostNameOf(host));
 
+  /** Renews the sign-in that git is about to read, where that is due. Git says itself what then still fails. */
+  readonly freshen = async (host: string): Promise<void> => {
+    try {
+      await this.token(host);
+    } catch (error) {
+      console.error(`[forge] The sign-in to ${host} could not be renewed:`, error);
+    }
+  };
+
   /** The host refused the token of a request. */
   readonly rejected = (host: string): void => this.#kept.rejected(hostNameOf(host));
 

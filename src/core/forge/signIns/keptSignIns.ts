@@ -5,7 +5,7 @@ import { singleFlight } from '../../common/singleFlight.ts';
 import type { GitHubCli } from '../github/githubCli.ts';
 import { CliTokens } from './cliTokens.ts';
 import { lifeWords, SignInHealth, verdictOf } from './signInHealth.ts';
-import type { ForgeSignInProvider, TokenAnswer, WhoAmI } from './signInProvider.ts';
+import type { ForgeSignInProvider, Renewal, TokenAnswer, WhoAmI } from './signInProvider.ts';
 import { type ForgeSignInStore, hostNameOf, type SavedSignIn } from './signInStore.ts';
 
 /**
@@ -36,6 +36,8 @@ export class KeptSignIns {
   /** The hosts that refused a token which can be renewed. */
   readonly #refused = new Set<string>();
   readonly #renewedAt = new Map<string, number>();
+  /** What a host gave in place of a saved sign-in and couldn't be written: the saved one renews nothing any more. */
+  readonly #unwritten = new Map<string, { readonly before: SavedSignIn; readonly renewal: Renewal }>();
   readonly #renewed = new Listeners<[host: string]>();
   readonly #kept = new Listeners<[host: string]>();
   readonly onRenewed = this.#renewed.subscribe;
@@ -136,8 +138,9 @@ export class KeptSignIns {
     const signIn = store.read(host);
     const provider = providerOf(host);
     if (signIn?.refreshToken === undefined || provider === undefined) return false;
-    const renewal = await provider.renew(signIn.refreshToken);
     const isSame = (one: SavedSignIn) => sameValue(store.read(host), one);
+    const held = this.#unwritten.get(host);
+    const renewal = held && isSame(held.before) ? held.renewal : await provider.renew(signIn.refreshToken);
     if (!isSame(signIn)) return false;
     if (renewal.state === 'unavailable') {
       const { reason } = renewal;
@@ -147,7 +150,9 @@ export class KeptSignIns {
     this.#refused.delete(host);
     if (renewal.state === 'renewed') {
       const after = { ...signIn, ...lastingFields(renewal.answer, now()) };
+      this.#unwritten.set(host, { before: signIn, renewal });
       store.write(host, after);
+      this.#unwritten.delete(host);
       this.#renewedAt.set(host, now());
       this.health.settle(host, this.stateOf(host), 'ok', ['renewed', ...lifeWords(after)].join(', '));
       this.#renewed.tell(host);

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { kindByName } from '../../../../shared/forge/forgeKinds.ts';
+import { forgeSignInTarget } from '../../../../shared/records/forgeSignIn.ts';
 import type { ForgeHostView, ForgesView } from '../../../../shared/records/forges.ts';
 import { connecting } from '../../accounts/pageConnecting.ts';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
@@ -25,8 +25,8 @@ export function useHostArrival(): boolean {
   useEffect(() => {
     if (arrival === null || shellStore.getState().pendingForgeSignIn === null) return;
     shellStore.setState({ pendingForgeSignIn: null });
-    const [kind, host = ''] = arrival.split(/:(.*)/s);
-    connecting.signInToHost(host, kindByName(kind));
+    const { host, kind } = forgeSignInTarget(arrival);
+    connecting.signInToHost(host, kind);
   }, [arrival]);
   return arrival !== null;
 }
