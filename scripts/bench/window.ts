@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Browser } from '../../src/main/webview/chromium/browser.ts';
-import { blankAddress, launchBrowser } from '../../src/main/webview/chromium/launchBrowser.ts';
+import { launchBrowser } from '../../src/main/webview/chromium/launchBrowser.ts';
 import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import { Person } from '../../test/standins/person.ts';
 import { atMost, type Figure, median } from '../figures.ts';
@@ -89,7 +89,7 @@ async function emptyPageMs(profile: string): Promise<number> {
   const start = Date.now();
   const launched = launchBrowser(
     { profile, env, platform, switches: [], headless: true },
-    `${blankAddress('Ambrovex', 'window')}<h1>Ambrovex</h1>`,
+    'data:text/html,<title>Ambrovex</title><h1>Ambrovex</h1>',
   );
   if (!launched) throw new Error('there is no browser');
   const options = { headless: true, env, onStrayPage: () => {}, log: console.error };

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
 import { languageForPages } from './computerLanguage.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
-import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
+import type { AddressAnswer, AddressHandler, WebView, WebWindow } from './webview/webview.ts';
+import type { Theme } from './windowTheme.ts';
 
 const FIRST_SIZE = { width: 1280, height: 840 } as const;
 
@@ -21,10 +22,22 @@ export function openMainWindow(
   });
 }
 
-/** Serves the pages at once, and the documents of frames as soon as somebody can. */
-export function serveOwnAddresses(pages: string, frames: Promise<AddressHandler>): AddressHandler {
+/**
+ * Serves the pages at once, the window's own in the theme that it had last, and the documents of frames as soon as somebody
+ * can.
+ */
+export function serveOwnAddresses(
+  pages: string,
+  frames: Promise<AddressHandler>,
+  theme: Theme,
+): AddressHandler {
   return async (request) => {
+    if (request.address === WINDOW_PAGE) return inTheme(await servePageFile(pages, WINDOW_PAGE), theme);
     if (request.address.startsWith('app-page:')) return servePageFile(pages, request.address);
     return request.address.startsWith('app-frame:') ? (await frames)(request) : null;
   };
+}
+
+function inTheme(page: AddressAnswer | null, theme: Theme): AddressAnswer | null {
+  return page && { ...page, body: String(page.body).replace('data-theme="dark"', `data-theme="${theme}"`) };
 }

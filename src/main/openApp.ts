@@ -3,6 +3,7 @@ import { openMainWindow, serveOwnAddresses } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { AddressHandler, WebView } from './webview/webview.ts';
 import type { WindowApp } from './windowApp.ts';
+import type { Theme } from './windowTheme.ts';
 
 export interface OpenAppOptions {
   readonly webView: WebView;
@@ -13,6 +14,8 @@ export interface OpenAppOptions {
   readonly openPage: OpenPage;
   /** Where the built pages lie. */
   readonly pages: string;
+  /** What the window begins in, until the core tells its look. */
+  readonly theme?: Theme;
 }
 
 export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'relaunch'> {
@@ -32,9 +35,10 @@ export async function openApp({
   host,
   openPage,
   pages,
+  theme = 'dark',
 }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
-  webView.serveAddresses(serveOwnAddresses(pages, frames.promise));
+  webView.serveAddresses(serveOwnAddresses(pages, frames.promise, theme));
   const opening = openMainWindow(webView, pages, packaged);
   // Whoever waits for the window hears that it did not open.
   opening.catch(() => {});

@@ -6,6 +6,7 @@ import { RecordingWebView, type RecordingWindow } from '../../test/standins/reco
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import type { ZwEvent } from '../shared/records/event.ts';
 import { openApp } from './openApp.ts';
+import { lastTheme } from './windowTheme.ts';
 
 /** The app with its own core, before a web view in which the test plays the page and the person. */
 async function openedApp(t: TestContext) {
@@ -57,7 +58,7 @@ test('the events of one pass reach every window together and in order, before th
 });
 
 test('a look that one window changes is heard by all, and size keys each start from the size before', async (t) => {
-  const { webView, window } = await openedApp(t);
+  const { webView, window, folder } = await openedApp(t);
   const look = await webView.request(window, 'amx:settings:appearance:get');
   await webView.request(window, 'amx:settings:appearance:set', Object.assign({}, look, { theme: 'light' }));
   const themes = () =>
@@ -65,6 +66,7 @@ test('a look that one window changes is heard by all, and size keys each start f
       channel === 'amx:shell:preferences' ? [JSON.parse(JSON.stringify(payload)).appearance] : [],
     );
   assert.equal(themes().at(-1).theme, 'light');
+  assert.equal(lastTheme(join(folder, 'data')), 'light', 'the next window begins so');
   const plus = { key: '+', code: 'Equal', meta: false, ctrl: true, alt: false, shift: true };
   assert(window.keys !== 'all' && window.keys.some(({ key, ctrl }) => key === '+' && ctrl));
   for (let press = 0; press < 2; press += 1) {

@@ -30,6 +30,7 @@ import { Shell } from './shell.ts';
 import { startHome } from './startHome.ts';
 import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import { windowEvents } from './windowEvents.ts';
+import { keepTheme } from './windowTheme.ts';
 
 export interface WindowAppOptions {
   readonly webView: WebView;
@@ -62,8 +63,20 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   const notifications = cardNotices(webView);
   const frameLib = readFrameLib(pages);
   const shell = new Shell({
-    startCore: () => startHome({ ...host, app: { ...host.app, ownWindow: true }, notifications, frameLib }),
-    tell: events.tell,
+    startCore: async () => {
+      const core = await startHome({
+        ...host,
+        app: { ...host.app, ownWindow: true },
+        notifications,
+        frameLib,
+      });
+      keepTheme(userDataDir, core.services.preferences.get().appearance.theme);
+      return core;
+    },
+    tell: (...push) => {
+      if (push[0] === 'amx:shell:preferences') keepTheme(userDataDir, push[1].appearance.theme);
+      events.tell(...push);
+    },
   });
   const preferences = () => shell.core?.services.preferences;
 

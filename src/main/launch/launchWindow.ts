@@ -6,6 +6,8 @@ import { dataFolderOf, type Program } from '../program.ts';
 import { LET_GO_JOB_ARG, START_HERE_ARG } from '../relaunch.ts';
 import { onStopSignal } from '../stopSignals.ts';
 import { blankAddress, launchBrowser } from '../webview/chromium/launchBrowser.ts';
+import { DARK_SWITCH } from '../webview/chromium/switches.ts';
+import { lastTheme } from '../windowTheme.ts';
 import { isDataFolderSwitch } from './dataFolder.ts';
 import { holdDataFolder } from './folderLock.ts';
 import { judgeDataFolder } from './judgeDataFolder.ts';
@@ -36,7 +38,8 @@ export async function launchWindow(program: Program): Promise<number> {
   }
   const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   const letGo = holdDataFolder(dir);
-  const browser = { profile: join(dir, 'browser'), headless, env, platform, switches: engineSwitches(args) };
+  const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
+  const browser = { profile: join(dir, 'browser'), headless, env, platform, switches };
   const launched = letGo ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window')) : null;
   const { runWindow } = await import('./runWindow.ts');
   return runWindow({ program, privacy, letGo, browser, launched, signalled });

@@ -15,6 +15,7 @@ import { startFailure } from '../startFailure.ts';
 import type { LaunchedBrowser, LaunchOptions } from '../webview/chromium/launchBrowser.ts';
 import { ChromiumWebView } from '../webview/chromium/webView.ts';
 import type { MessageBox, WebView } from '../webview/webview.ts';
+import { lastTheme } from '../windowTheme.ts';
 import type { FolderRefusal } from './judgeDataFolder.ts';
 import { askPersonWord, oneWordAtATime, wordProfilePrivate } from './personWord.ts';
 import { type TellPerson, takeDataFolder } from './takeDataFolder.ts';
@@ -95,7 +96,8 @@ async function runWithWindow(
       return linuxHost(hostApp(program));
     };
     const { packaged } = program;
-    app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER });
+    const theme = lastTheme(dataFolderOf(program).dir);
+    app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER, theme });
   } catch (error) {
     return { exitCode: refuse([reasonOf(error)]) };
   }

@@ -45,7 +45,10 @@ export function launchBrowser(options: LaunchOptions, address: string): Launched
   return { program, switches, child, address, placedWindows };
 }
 
-/** What a window holds before its page. The browser remembers the window's size and place by this address. */
+/**
+ * What a window holds before its page. Until that has a title, the browser shows the address itself for one: its host, a
+ * low line and its path. By that name it also remembers the window's size and place.
+ */
 export function blankAddress(title: string, kind: 'window' | 'box'): string {
-  return `data:text/html,<title>${encodeURIComponent(title)}</title>${kind === 'box' ? '<form>' : ''}`;
+  return `data://${encodeURIComponent(title)}${kind === 'box' ? '/' : ''}?,`;
 }

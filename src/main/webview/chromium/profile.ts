@@ -29,7 +29,12 @@ export function prepareProfile(folder: string): Set<string> {
   const saved = readRecord(existsSync(path) ? readFileSync(path, 'utf8') : '');
   writeFileSync(path, JSON.stringify(merged(saved, APP_PREFERENCES)), { mode: 0o600 });
   const places = recordIn(recordIn(saved, 'browser'), 'app_window_placement');
-  return new Set(Object.keys(places).map((name) => name.replace('_', 'data:')));
+  return new Set(Object.keys(places).map(addressNamed));
+}
+
+/** The blank address of a window by the browser's name for it, in which earlier versions found no host. */
+function addressNamed(name: string): string {
+  return `data://${name.replace(/^_\/\//, '').replace(/_(\/?)$/, '$1')}?,`;
 }
 
 /** The browser starts afresh from preferences that it can't read, and so does this. */

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { findBrowser } from './find.ts';
+import { blankAddress } from './launchBrowser.ts';
 import { prepareProfile } from './profile.ts';
 import { browserSwitches, disableChromiumFeatures } from './switches.ts';
 
@@ -38,10 +39,16 @@ test('a profile loses old locks, keeps what is saved in it and offers nothing of
   try {
     assert.deepEqual(prepareProfile(profile), new Set());
     const path = join(profile, 'Default/Preferences');
-    const saved = { browser: { app_window_placement: { '_text/html,a_b': {} } }, profile: { name: 'kept' } };
+    const placed = { a_b_: {}, 'a_b_/': {}, '_//older': {} };
+    const saved = { browser: { app_window_placement: placed }, profile: { name: 'kept' } };
     writeFileSync(path, JSON.stringify(saved));
     symlinkSync('other-host-1', join(profile, 'SingletonLock'));
-    assert.deepEqual(prepareProfile(profile), new Set(['data:text/html,a_b']));
+    const windows = [
+      blankAddress('a_b', 'window'),
+      blankAddress('a_b', 'box'),
+      blankAddress('older', 'window'),
+    ];
+    assert.deepEqual(prepareProfile(profile), new Set(windows));
     const now = JSON.parse(readFileSync(path, 'utf8'));
     assert.equal(now.profile.name, 'kept');
     assert.equal(now.credentials_enable_service, false);
@@ -53,6 +60,11 @@ test('a profile loses old locks, keeps what is saved in it and offers nothing of
   } finally {
     rmSync(profile, { recursive: true });
   }
+});
+
+test('a window without a page is called by its name, as well as the browser can', () => {
+  const { host, pathname } = new URL(blankAddress('Ambrovex', 'window'));
+  assert.equal(`${host}_${pathname}`, 'Ambrovex_');
 });
 
 test('the bounce-tracking store is switched off beside what was switched off before', () => {

@@ -15,6 +15,9 @@ interface CommandLine {
   appendSwitch(name: string, value: string): void;
 }
 
+/** What has no colour of its own yet is dark: otherwise a window is white until its page is drawn. */
+export const DARK_SWITCH = '--force-dark-mode';
+
 /**
  * Each sandboxed document gets a process of its own, and a frame can't take the keyboard by itself. The browser
  * keeps only the last switch of this name.

@@ -205,6 +205,8 @@ export class ChromiumWindow implements WebWindow {
       ignoreEnd(session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })),
     );
 
+    // The document that the window begins with would show its address for a title.
+    ignoreEnd(session.send('Page.stopLoading'));
     // A page that is loaded before its process took these in would begin without them.
     const ready: Promise<unknown>[] = [];
     if (this.options.pageScript !== undefined) {

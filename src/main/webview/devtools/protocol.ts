@@ -76,6 +76,7 @@ export interface CommandParameters {
     readonly runImmediately?: boolean;
   };
   'Page.removeScriptToEvaluateOnNewDocument': { readonly identifier: string };
+  'Page.stopLoading': object;
   'Runtime.addBinding': { readonly name: string; readonly executionContextName?: string };
   'Runtime.callFunctionOn': {
     readonly functionDeclaration: string;
@@ -153,6 +154,7 @@ const answers = {
   'Page.setInterceptFileChooserDialog': unread,
   'Page.addScriptToEvaluateOnNewDocument': z.object({ identifier: z.string() }),
   'Page.removeScriptToEvaluateOnNewDocument': unread,
+  'Page.stopLoading': unread,
   'Runtime.addBinding': unread,
   'Runtime.callFunctionOn': evaluated,
   'Runtime.enable': unread,
