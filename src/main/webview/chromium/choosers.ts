@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import type { OpenDialog, SaveDialog } from '../webview.ts';
+import { readingAnyFileName } from './fileNames.ts';
 
 export type SystemDialog = (OpenDialog & { readonly kind: 'file' | 'folder' }) | SaveDialog;
 
@@ -30,7 +31,7 @@ export function runChooser(
   signal?: AbortSignal,
 ): Promise<string | null | 'absent'> {
   return new Promise((resolve) => {
-    const options = { env: { ...surroundings, ...env }, maxBuffer: PATH_LIMIT, signal };
+    const options = { env: { ...readingAnyFileName(surroundings), ...env }, maxBuffer: PATH_LIMIT, signal };
     execFile(program, args, options, (error, output) => {
       if (error?.code === 'ENOENT') resolve('absent');
       else resolve(error ? null : output.replace(/\r?\n$/, '') || null);

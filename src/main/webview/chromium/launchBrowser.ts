@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { readingAnyFileName } from './fileNames.ts';
 import { findBrowser } from './find.ts';
 import { prepareProfile } from './profile.ts';
 import { browserSwitches } from './switches.ts';
@@ -35,7 +36,7 @@ export function launchBrowser(options: LaunchOptions, address: string): Launched
   const switches = browserSwitches({ profile, headless, asRoot, extra });
   // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
   const child = spawn(program, [...switches, `--app=${address}`], {
-    env,
+    env: readingAnyFileName(env),
     detached: true,
     windowsHide: false,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

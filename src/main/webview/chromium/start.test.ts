@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readingAnyFileName } from './fileNames.ts';
 import { findBrowser } from './find.ts';
 import { blankAddress } from './launchBrowser.ts';
 import { prepareProfile } from './profile.ts';
@@ -60,6 +61,19 @@ test('a profile loses old locks, keeps what is saved in it and offers nothing of
   } finally {
     rmSync(profile, { recursive: true });
   }
+});
+
+test("programs read any file name on a server without a language, and keep the person's own elsewhere", () => {
+  const cases: readonly (readonly [NodeJS.ProcessEnv, NodeJS.ProcessEnv])[] = [
+    [{}, { LC_CTYPE: 'C.UTF-8' }],
+    [{ LANG: 'POSIX' }, { LANG: 'POSIX', LC_CTYPE: 'C.UTF-8' }],
+    [
+      { LANG: 'de_DE.UTF-8', LC_ALL: 'C' },
+      { LANG: 'de_DE.UTF-8', LC_ALL: 'C.UTF-8' },
+    ],
+    [{ LANG: 'de_DE.UTF-8' }, { LANG: 'de_DE.UTF-8' }],
+  ];
+  for (const [env, given] of cases) assert.deepEqual(readingAnyFileName(env), given);
 });
 
 test('a window without a page is called by its name, as well as the browser can', () => {

@@ -96,7 +96,9 @@ function openedWindow() {
   const folder = mkdtempSync(join(tmpdir(), 'ambrovex-window-'));
   const profile = join(folder, 'browser');
   const heard = new Heard();
-  const view = new ChromiumWebView({ profile, headless: true, log: () => {} });
+  // As on a bare server.
+  const env = { ...process.env, LC_ALL: 'C' };
+  const view = new ChromiumWebView({ profile, env, headless: true, log: () => {} });
   view.answerRequests(heard.answer);
   view.serveAddresses(serve);
   const open = () => view.openWindow({ address: PAGE, title: 'Ambrovex', pageScript: PAGE_SCRIPT });
