@@ -32,9 +32,10 @@ export function serveOwnAddresses(
   theme: Theme,
 ): AddressHandler {
   return async (request) => {
-    if (request.address === WINDOW_PAGE) return inTheme(await servePageFile(pages, WINDOW_PAGE), theme);
-    if (request.address.startsWith('app-page:')) return servePageFile(pages, request.address);
-    return request.address.startsWith('app-frame:') ? (await frames)(request) : null;
+    const { address } = request;
+    if (address.startsWith(WINDOW_PAGE)) return inTheme(await servePageFile(pages, address), theme);
+    if (address.startsWith('app-page:')) return servePageFile(pages, address);
+    return address.startsWith('app-frame:') ? (await frames)(request) : null;
   };
 }
 

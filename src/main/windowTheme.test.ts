@@ -16,7 +16,7 @@ test('a window begins in the theme that the last one had', async (t) => {
   for (const theme of ['light', 'dark'] as const) {
     keepTheme(data, theme);
     const serve = serveOwnAddresses(pages, new Promise(() => {}), lastTheme(data));
-    const page = await serve({ address: WINDOW_PAGE, method: 'GET', headers: {} });
+    const page = await serve({ address: `${WINDOW_PAGE}?language=de`, method: 'GET', headers: {} });
     assert.match(String(page?.body), new RegExp(`<html[^>]* data-theme="${theme}"`));
   }
 });
