@@ -11,6 +11,8 @@ export interface HostedJob {
   /** Nothing while it runs. */
   conclusion?: 'success' | 'failure' | 'cancelled';
   readonly log: string;
+  /** The step at which it failed. */
+  readonly failedStep?: string;
 }
 
 export interface HostedArtifact {
@@ -27,6 +29,9 @@ export interface HostedRun {
   readonly id: number;
   readonly name: string;
   readonly headSha: string;
+  readonly branch?: string;
+  /** The project whose commit it ran for, where that is a fork. */
+  readonly from?: HostedProject;
   conclusion?: HostedJob['conclusion'] | 'action_required' | 'startup_failure';
   readonly jobs: readonly HostedJob[];
   readonly artifacts: readonly HostedArtifact[];
@@ -40,15 +45,27 @@ export function runAnswer(project: HostedProject, run: HostedRun) {
     workflow_id: 1,
     check_suite_id: run.id,
     head_sha: run.headSha,
-    head_branch: 'main',
+    head_branch: run.branch ?? 'main',
+    path: `.github/workflows/${run.name.toLowerCase()}.yml`,
+    run_attempt: 1,
     ...endOf(run),
     html_url: `https://github.com/${project.fullName}/actions/runs/${run.id}`,
-    head_repository: { id: project.id, full_name: project.fullName },
+    repository: namedProject(project),
+    head_repository: namedProject(run.from ?? project),
   };
 }
 
 export function jobAnswer(run: HostedRun, job: HostedJob) {
-  return { id: job.id, run_id: run.id, name: job.name, head_sha: run.headSha, ...endOf(job) };
+  const { failedStep } = job;
+  const steps = [
+    { name: 'Set up job', number: 1, ...endOf({ conclusion: 'success' }) },
+    ...(failedStep ? [{ name: failedStep, number: 2, ...endOf({ conclusion: 'failure' }) }] : []),
+  ];
+  return { id: job.id, run_id: run.id, name: job.name, head_sha: run.headSha, steps, ...endOf(job) };
+}
+
+function namedProject({ id, fullName }: HostedProject) {
+  return { id, full_name: fullName };
 }
 
 export function artifactAnswer(run: HostedRun, artifact: HostedArtifact) {
