@@ -1,5 +1,7 @@
 import type { ZwEvent } from '../shared/records/event.ts';
 import { type AccountsGround, createAccounts } from './accounts/createAccounts.ts';
+import { createConnectionFile } from './accounts/customApi/createConnectionFile.ts';
+import { startConnectionFile } from './accounts/customApi/startConnectionFile.ts';
 import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
@@ -68,6 +70,7 @@ export function createServices(ground: CoreGround) {
     .with(createSql)
     .with(createActivity)
     .with(createModels, startModels)
+    .with(createConnectionFile, startConnectionFile)
     .with(createQuota, startQuota)
     .with(createRouting, startRouting)
     .with(createTasks, startTasks)

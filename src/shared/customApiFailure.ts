@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { z } from 'zod';
 import {
   customApiAccessRefused,
@@ -11,6 +9,7 @@ import {
   customApiDestination,
   customApiHeader,
   customApiIncompatible,
+  customApiKeyNeeded,
   customApiKeyRejected,
   customApiKeyUnsendable,
   customApiMalformed,
@@ -37,6 +36,7 @@ const FAILURE_WORDS = {
   destination: customApiDestination,
   incompatible: customApiIncompatible,
   header: customApiHeader,
+  'key-needed': customApiKeyNeeded,
   'key-rejected': customApiKeyRejected,
   'key-unsendable': customApiKeyUnsendable,
   malformed: customApiMalformed,

@@ -12,13 +12,14 @@ import {
 } from '../../shared/i18n/messages.ts';
 import { catalogDigest } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
-import { isOfferedProvider, providerOf } from '../../shared/providers.ts';
+import { isCustomApiProvider, isOfferedProvider, providerOf } from '../../shared/providers.ts';
 import type { AccountRecord, SignInType } from '../../shared/records/account.ts';
 import { removeAll } from '../common/removeWhole.ts';
 import { catalogRefreshesSettled, MODEL_REFRESH_TIMEOUT_MS, type ModelRuntime } from '../pi/modelRuntime.ts';
 import type { AccountBackend, AccountRef, MachineLoginOutcome, SignInRequest } from './accountBackend.ts';
 import type { AccountReader, OfferedModel } from './accountReader.ts';
 import { AccountStandings } from './accountStandings.ts';
+import { CustomApiBackend } from './customApi/customApiBackend.ts';
 import { KeptLists } from './keptLists.ts';
 import type { PiAccountBackend } from './piAccountBackend.ts';
 import { RunningSignIn } from './runningSignIn.ts';
@@ -33,6 +34,8 @@ export interface AccountVaultOptions {
   readonly pi: PiAccountBackend;
   /** Signs in the accounts that stand on this computer's own Claude login. */
   readonly claude: AccountBackend;
+  /** Keeps the accounts that are servers of the person's own. */
+  readonly custom?: CustomApiBackend;
   readonly now?: () => number;
 }
 
@@ -78,6 +81,7 @@ interface SignInUnderWay {
 export class AccountVault extends AccountStandings implements AccountReader<ModelRuntime> {
   readonly #pi: PiAccountBackend;
   readonly #claude: AccountBackend;
+  readonly #custom: CustomApiBackend;
   /** What the runtimes list for their accounts. */
   readonly #catalogs = new KeptLists('catalog.json', (accountId) => this.folderOf(accountId));
   readonly #signIns = new Map<string, SignInUnderWay>();
@@ -88,14 +92,24 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   #served: ServedLists = { of: () => undefined };
   #keepOff: (accountId: string) => () => void = () => () => {};
 
-  constructor({ accountsDir, pi, claude, now = Date.now }: AccountVaultOptions) {
+  constructor({
+    accountsDir,
+    pi,
+    claude,
+    custom = new CustomApiBackend(),
+    now = Date.now,
+  }: AccountVaultOptions) {
     super({
       accountsDir,
       now,
-      backendOf: (providerId) => (providerOf(providerId)?.backend === 'claude' ? claude : pi),
+      backendOf(providerId) {
+        if (isCustomApiProvider(providerId)) return custom;
+        return providerOf(providerId)?.backend === 'claude' ? claude : pi;
+      },
     });
     this.#pi = pi;
     this.#claude = claude;
+    this.#custom = custom;
     // A list that can't be read may hold any of them.
     if (this.registry.isUnreadable) return;
     removeUnfinishedStores(accountsDir, new Set(this.list().map((account) => this.refTo(account).dir)));
@@ -188,8 +202,23 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     return outcome ?? {};
   }
 
+  /** Puts a server of the person's own on record. An end in the midst of it leaves nothing of its key. */
+  keep(account: Pick<AccountRecord, 'id' | 'providerId' | 'label' | 'enabled'>, write: () => void): void {
+    const { dir } = this.refOf(account);
+    makeUnfinishedStore(dir);
+    write();
+    this.registry.add({ ...account, kind: 'api_key', ownName: true, createdAt: this.now() });
+    finishStore(dir);
+    this.announce({ accountId: account.id, what: 'added' });
+  }
+
+  refOf(account: Pick<AccountRecord, 'id' | 'providerId'>): AccountRef {
+    return this.refTo(account);
+  }
+
   async runtimeFor(accountId: string): Promise<ModelRuntime> {
     const account = this.known(accountId);
+    if (this.backendFor(account) === this.#custom) return this.#custom.runtimeOf(this.refTo(account));
     try {
       const runtime = await this.#pi.runtimeOf(this.refTo(account));
       this.#followCatalog(accountId, runtime);
@@ -200,8 +229,8 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   /** The runtimes made so far, for who asks what their models can take. */
-  piModelRuntimes(): Promise<readonly ModelRuntime[]> {
-    return this.#pi.runtimes();
+  async piModelRuntimes(): Promise<readonly ModelRuntime[]> {
+    return [...(await this.#pi.runtimes()), ...(await this.#custom.runtimes())];
   }
 
   availableModels(): readonly OfferedModel[] {
@@ -229,6 +258,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   modelsOf(accountId: string): readonly OfferedModel[] {
     const account = this.get(accountId);
     if (account === undefined) return [];
+    if (this.backendFor(account) === this.#custom) return this.#custom.modelsOf(this.refTo(account));
     const served = this.#served.of(accountId);
     if (this.backendFor(account) === this.#claude) return served ?? [];
     const catalog = this.#catalogs.get(accountId)?.models ?? [];
@@ -293,7 +323,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     for (const { signIn } of running) signIn.stop();
     await Promise.allSettled(running.map(({ result }) => result));
     await Promise.allSettled(this.#sweeps);
-    await Promise.allSettled(this.list().map(({ id }) => this.#pi.settled(id)));
+    await Promise.allSettled(this.list().map((account) => this.backendFor(account).settled?.(account.id)));
   }
 
   /** The account's own folder. */

@@ -13,6 +13,8 @@ import { ServedModels } from '../models/servedModels.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
 import { AccountVault } from './accountVault.ts';
+import { CustomApiBackend } from './customApi/customApiBackend.ts';
+import { CustomConnections } from './customApi/customConnections.ts';
 import { KeptLists } from './keptLists.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
 import { SignIns } from './signIns.ts';
@@ -31,7 +33,9 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
   const opensHere = () => host.app.ownWindow && !askedFromAView();
   const configDir = defaultClaudeConfigDir(hostEnv());
   const catalogBaseUrl = settingFrom(process.env, 'MODEL_CATALOG_URL');
+  const custom = new CustomApiBackend();
   const accounts = new AccountVault({
+    custom,
     accountsDir: paths.accountsDir,
     now,
     pi: new PiAccountBackend({
@@ -43,6 +47,8 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
     claude: new ClaudeAuthBackend({ configDir, keychain: host.keychain, opensHere, now }),
   });
   closing.defer(() => accounts.close());
+  const customConnections = new CustomConnections({ backend: custom, accounts });
+  closing.defer(() => customConnections.close());
   const servedModels = new ServedModels({
     readers: {
       [CLAUDE_PROVIDER_ID]: claudeList(configDir),
@@ -56,5 +62,5 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
     now,
   });
   accounts.followServedLists(servedModels);
-  return { accounts, signIns: new SignIns(events.emit, pages), servedModels };
+  return { accounts, customConnections, signIns: new SignIns(events.emit, pages), servedModels };
 }

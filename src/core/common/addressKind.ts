@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { BlockList, isIPv4, isIPv6 } from 'node:net';
 
 /**

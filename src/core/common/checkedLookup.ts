@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { lookup as systemLookup } from 'node:dns/promises';
 import { isIP, type LookupFunction } from 'node:net';
 

@@ -1,3 +1,4 @@
+import { customApiHandlers } from '../accounts/customApi/handlers.ts';
 import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activity/activityFeed.ts';
 import { cardHandlers } from '../cards/handlers.ts';
@@ -46,6 +47,7 @@ export function coreHandlers(
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),
+      customApiHandlers(services),
       crewModelHandlers(services.crewModels),
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),

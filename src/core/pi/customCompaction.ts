@@ -1,10 +1,4 @@
-/** How a custom connection wants one of its models' conversations shortened. */
-export interface CustomCompaction {
-  /** The recent history that stays whole. */
-  readonly keepRecentTokens?: number;
-  /** The room kept free for the summary. */
-  readonly reserveTokens?: number;
-}
+import type { CustomCompaction } from '../../shared/records/customApi.ts';
 
 /** By provider and then by model; only what states something. The runtime's own model record has no place for it. */
 const stated = new Map<string, ReadonlyMap<string, CustomCompaction>>();

@@ -1,5 +1,6 @@
 import type { Api, Model, ProviderResponse } from '@earendil-works/pi-ai';
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent';
+import { isCustomApiProvider } from '../../shared/providers.ts';
 import type { CutOff } from '../../shared/records/event.ts';
 import { overlay } from '../common/overlay.ts';
 import { boundAnswer } from './boundedAnswer.ts';
@@ -53,10 +54,13 @@ export class ModelCalls {
   }
 }
 
-/** A small window without its size, which the runtime would shorten the answer by once more. */
+/**
+ * A small window without its size, which the runtime would shorten the answer by once more. A server of the person's own
+ * decides itself what fits.
+ */
 function answerRoom(model: Model<Api>, used: number): Model<Api> {
-  const { contextWindow: window, maxTokens } = model;
-  if (window <= 0 || window > SMALL_WINDOW) return model;
+  const { contextWindow: window, maxTokens, provider } = model;
+  if (window <= 0 || window > SMALL_WINDOW || isCustomApiProvider(provider)) return model;
   const room = Math.floor(window * (1 - MARGIN_SHARE)) - used;
   return { ...model, contextWindow: 0, maxTokens: Math.max(1, Math.min(maxTokens, room)) };
 }

@@ -66,6 +66,19 @@ export const accountActions = {
     done: ({ name, on }) => `the account ${name} ${on ? 'goes on' : 'stops'} once its allowance is used up`,
   }),
 
+  'custom-connection-file': actionLine({
+    area: 'accounts',
+    tier: 'own-words',
+    line: "Chooses the file that connections to the captain's own model servers are read from, by its path. Null reads none.",
+    change: 'amx:accounts:custom:file:set',
+    current: 'amx:accounts:custom:file',
+    value: z.strictObject({ path: z.string().min(1).max(4_096).nullable() }),
+    toRequest: ({ path }) => [path],
+    readValue: ({ path }) => ({ path }),
+    targetOf: () => '',
+    done: ({ path }) => (path === null ? 'no connection file is read' : `connections are read from ${path}`),
+  }),
+
   'account-disconnect': actionLine({
     ...accounts,
     tier: 'own-words',

@@ -7,6 +7,15 @@ import {
   providerViewSchema,
   signInTypeSchema,
 } from '../records/account.ts';
+import {
+  checkedDraftSchema,
+  customApiDraftSchema,
+  customApiViewSchema,
+  customCertificatesSchema,
+  customFileViewSchema,
+  listedModelsSchema,
+  preparedConnectionSchema,
+} from '../records/customApi.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
@@ -54,6 +63,53 @@ export const signInRequests = {
     request: z.tuple([idSchema]),
     /** What became of this computer's own login, for an account that stands on it. */
     response: okSchema.extend({ login: z.enum(['signed-out', 'kept', 'not-signed-out']).optional() }),
+    ...viewsChange,
+  },
+  'amx:accounts:custom:list': {
+    request: noArguments,
+    response: z.array(customApiViewSchema),
+    ...viewsRead,
+  },
+  /** Reads where a connection's address leads, and sends nothing there. */
+  'amx:accounts:custom:prepare': {
+    request: z.tuple([customApiDraftSchema]),
+    response: preparedConnectionSchema,
+    ...viewsChange,
+  },
+  /** The models that a prepared connection's server lists. */
+  'amx:accounts:custom:models': {
+    request: z.tuple([idSchema]),
+    response: listedModelsSchema,
+    ...viewsChange,
+  },
+  'amx:accounts:custom:check': {
+    request: z.tuple([idSchema]),
+    response: checkedDraftSchema,
+    ...viewsChange,
+  },
+  /** Saves a prepared connection; a paused one unchecked. */
+  'amx:accounts:custom:save': {
+    request: z.tuple([idSchema, z.boolean()]),
+    response: customApiViewSchema,
+    ...viewsChange,
+  },
+  /** Checks a saved connection's models anew, or those that are named. */
+  'amx:accounts:custom:recheck': {
+    request: z.tuple([idSchema, z.array(z.string().max(256)).max(512).optional()]),
+    response: customApiViewSchema,
+    ...viewsChange,
+  },
+  /** The certificates in a PEM text, for the server of an address on a private network. */
+  'amx:accounts:custom:review': {
+    request: z.tuple([z.string().max(2_048), z.literal('private'), z.string().max(65_536)]),
+    response: customCertificatesSchema,
+    ...viewsRead,
+  },
+  /** The file that connections are read from, with what it says. */
+  'amx:accounts:custom:file': { request: noArguments, response: customFileViewSchema, ...viewsRead },
+  'amx:accounts:custom:file:set': {
+    request: z.tuple([z.string().min(1).max(4_096).nullable()]),
+    response: customFileViewSchema,
     ...viewsChange,
   },
   /** Answers a sign-in's question; nothing in the value's place cancels the sign-in. */

@@ -1,9 +1,6 @@
-// Waits for endpoints of the person's own.
-
 import { X509Certificate } from 'node:crypto';
-import type { CustomCertificateView } from '../../../shared/records/customApi.ts';
+import type { CustomApiMode, CustomCertificateView } from '../../../shared/records/customApi.ts';
 import { CustomApiError } from './customApiError.ts';
-import type { CustomApiMode } from './destination.ts';
 
 const LONGEST_TEXT = 65_536;
 

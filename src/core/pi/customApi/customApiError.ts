@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { type CustomApiFailureCategory, customApiFailureWords } from '../../../shared/customApiFailure.ts';
 import { SOURCE_LANGUAGE } from '../../../shared/i18n/catalogLanguages.ts';
 import { inLanguage } from '../../../shared/i18n/currentLanguage.ts';

@@ -1,15 +1,12 @@
-// Waits for endpoints of the person's own.
-
+import type { CustomApiMode } from '../../../shared/records/customApi.ts';
 import { type AddressKind, addressKind } from '../../common/addressKind.ts';
 import { CustomApiError } from './customApiError.ts';
 
-/** The network that a connection's server stands in; what it was approved for is all that it may reach. */
-export type CustomApiMode = 'local' | 'private' | 'public';
-
 export interface Destination {
+  /** The network that the server was approved in, and all that the connection may reach. */
   readonly mode: CustomApiMode;
   /** The captain lets the name lead to a private or made-up address as well, as behind a proxy of their own. */
-  readonly exception?: boolean;
+  readonly exception?: boolean | undefined;
 }
 
 /** The one network that all of a name's addresses lie in; nothing when they disagree or lead where no server is. */

@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { CustomApiError } from './customApiError.ts';
 
 export const LONGEST_KEY = 8_192;

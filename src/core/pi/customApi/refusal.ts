@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import type { IncomingMessage } from 'node:http';
 import type { CustomApiFailureCategory } from '../../../shared/customApiFailure.ts';
 
@@ -30,12 +28,12 @@ export async function refusalOf(response: IncomingMessage): Promise<CustomApiFai
   if (statusCode < 400) return 'redirected';
   const known = BY_STATUS[statusCode];
   if (known) return known;
-  if (await saysTooLong(response)) return 'context-limit';
+  if (await isTooLong(response)) return 'context-limit';
   return statusCode < 500 ? 'refused' : 'server-fault';
 }
 
 /** Servers tell an overlong request in words of their own, which go no further than here. */
-async function saysTooLong(response: IncomingMessage): Promise<boolean> {
+async function isTooLong(response: IncomingMessage): Promise<boolean> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of response) {
@@ -43,7 +41,6 @@ async function saysTooLong(response: IncomingMessage): Promise<boolean> {
     size += chunk.length;
     if (size > REFUSAL_LIMIT_BYTES) break;
   }
-  const { getOverflowPatterns } = await import('@earendil-works/pi-ai/utils/overflow');
-  const words = Buffer.concat(chunks).toString('utf8');
-  return getOverflowPatterns().some((pattern) => pattern.test(words));
+  const { saysTooLong } = await import('./overflowWords.ts');
+  return saysTooLong(Buffer.concat(chunks).toString('utf8'));
 }

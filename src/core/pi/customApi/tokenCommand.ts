@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import { hostEnv } from '../../processes/hostEnv.ts';
 import { runProgram } from '../../processes/runProgram.ts';
 import { CustomApiTokenError } from './customApiError.ts';
@@ -20,6 +18,7 @@ export interface CustomApiTokens {
   current(): Promise<string>;
   /** The server took this one no more: nobody uses it again. */
   drop(token: string): void;
+  isHeld(text: string): boolean;
 }
 
 export function createCustomApiTokens(
@@ -44,6 +43,7 @@ export function createCustomApiTokens(
     drop(token) {
       if (held?.token === token) held = undefined;
     },
+    isHeld: (text) => held?.token === text,
   };
 }
 

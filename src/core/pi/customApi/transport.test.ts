@@ -6,9 +6,10 @@ import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { makeAuthority } from '../../../../test/standins/authority.ts';
 import type { CustomApiFailureCategory } from '../../../shared/customApiFailure.ts';
+import type { CustomApiMode } from '../../../shared/records/customApi.ts';
 import { approvedCustomApiCertificates, reviewCustomApiCertificates } from './certificates.ts';
 import { CustomApiError } from './customApiError.ts';
-import { type CustomApiMode, classifyCustomApiAddresses } from './destination.ts';
+import { classifyCustomApiAddresses } from './destination.ts';
 import { assertLiteralBearerKey } from './literalKey.ts';
 import {
   CHECK_BODY_LIMIT_BYTES,

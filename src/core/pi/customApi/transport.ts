@@ -1,5 +1,3 @@
-// Waits for endpoints of the person's own.
-
 import {
   type ClientRequest,
   request as httpRequest,
@@ -11,6 +9,7 @@ import {
 import { Agent, request as httpsRequest } from 'node:https';
 import { isIP, type TcpNetConnectOpts } from 'node:net';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
+import type { CustomApiCredential, CustomApiInput } from '../../../shared/records/customApi.ts';
 import { checkedLookup, type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
 import { errorCode } from '../../common/errorCode.ts';
 import { orAborted } from '../../common/orAborted.ts';
@@ -18,7 +17,7 @@ import { CustomApiError, CustomApiTokenError } from './customApiError.ts';
 import { assertDestination, type Destination } from './destination.ts';
 import { assertLiteralBearerKey } from './literalKey.ts';
 import { refusalOf } from './refusal.ts';
-import { createCustomApiTokens, type TokenCommand } from './tokenCommand.ts';
+import { createCustomApiTokens } from './tokenCommand.ts';
 
 /** The most that a check reads of one answer. */
 export const CHECK_BODY_LIMIT_BYTES = 1_048_576;
@@ -34,21 +33,10 @@ export const CUSTOM_API_LIMITS = {
   connectMs: 3_000,
 } as const;
 
-export type CustomApiCredential =
-  | { readonly kind: 'bearer'; readonly key: string }
-  | { readonly kind: 'local-no-key' }
-  | { readonly kind: 'command'; readonly settings: TokenCommand };
-
-export interface CustomApiHeader {
-  readonly name: string;
-  readonly value: string;
-  readonly secret?: boolean;
-}
-
 export interface CustomApiTransportOptions extends Destination {
   readonly baseUrl: string;
   readonly credential: CustomApiCredential;
-  readonly headers?: readonly CustomApiHeader[];
+  readonly headers?: CustomApiInput['headers'];
   /** Authorities in PEM that are trusted besides the known ones. */
   readonly certificates?: readonly string[];
   /** The server speaks Anthropic's Messages, which has a header of its own for the key. */
@@ -84,6 +72,8 @@ export interface CustomApiTransport {
     signal?: AbortSignal,
     onHead?: (head: CustomApiHead) => unknown,
   ): Promise<CustomApiReply>;
+  /** Whether a text is the credential itself, which a server may echo. */
+  isCredential(text: string): boolean;
   /** Ends what is under way, for good. */
   close(): void;
 }
@@ -188,6 +178,8 @@ export function createCustomApiTransport(
         throw told;
       }
     },
+    isCredential: (text) =>
+      credential.kind === 'bearer' ? text === credential.key : tokens?.isHeld(text) === true,
     close: () => closing.abort(),
   };
 }
