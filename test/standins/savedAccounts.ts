@@ -8,15 +8,26 @@ export interface SavedAccount {
   /** Its key; with `refresh` the access of a subscription's sign-in. */
   readonly key: string;
   readonly refresh?: string;
+  /** Whom the sign-in belongs to, as the provider names them. */
+  readonly owner?: string;
+}
+
+/** The folder of an account in a data folder. */
+export function accountFolder(
+  folder: string,
+  { id, providerId }: Pick<SavedAccount, 'id' | 'providerId'>,
+): string {
+  return join(folder, 'accounts', pathSegment(providerId), pathSegment(id));
 }
 
 /** Writes accounts into a data folder, as an earlier run of the app left them. Each is named by its id. */
 export function saveAccounts(folder: string, accounts: readonly SavedAccount[]): void {
-  for (const { id, providerId, key, refresh } of accounts) {
-    const store = join(folder, 'accounts', pathSegment(providerId), pathSegment(id));
+  for (const account of accounts) {
+    const { providerId, key, refresh, owner } = account;
+    const store = accountFolder(folder, account);
     mkdirSync(store, { recursive: true });
     const credential = refresh
-      ? { type: 'oauth', access: key, refresh, expires: Date.now() + 86_400_000 }
+      ? { type: 'oauth', access: key, refresh, expires: Date.now() + 86_400_000, accountId: owner }
       : { type: 'api_key', key };
     writeFileSync(join(store, 'auth.json'), JSON.stringify({ [providerId]: credential }));
   }

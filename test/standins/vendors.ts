@@ -9,6 +9,7 @@ export interface VendorAccount {
   /** It refuses instead. */
   readonly refusal?: { readonly status: number; readonly retryAfter?: string };
   readonly credits?: boolean;
+  readonly savedResets?: number;
   /** How long it takes to answer. */
   readonly takesMs?: number;
 }
@@ -85,7 +86,7 @@ const USAGE: Readonly<Record<string, Usage>> = {
   'auth.openai.com': { path: '/oauth/token', bodyOf: () => ({}) },
   'chatgpt.com': {
     path: '/backend-api/wham/usage',
-    bodyOf: ({ left: [session = 100, week = 100] = [], credits }) => ({
+    bodyOf: ({ left: [session = 100, week = 100] = [], credits, savedResets }) => ({
       plan_type: 'plus',
       rate_limit: {
         allowed: session > 0,
@@ -101,6 +102,7 @@ const USAGE: Readonly<Record<string, Usage>> = {
           reset_after_seconds: 100 * HOUR_S,
         },
       },
+      ...(savedResets !== undefined && { rate_limit_reset_credits: { available_count: savedResets } }),
       ...(credits !== undefined && { credits: { has_credits: credits, unlimited: false, balance: null } }),
     }),
   },

@@ -77,18 +77,18 @@ function tell(event: AuthEvent, options: AuthInteractionOptions): void {
   } else if (event.type === 'auth_url') {
     const { url } = event;
     bridge.notify({ ...base, kind: 'auth_url', message: signInOpenPage(), url });
-    const port = returnPortOf(url);
-    const waiting = port === undefined ? undefined : { port, ended: bridge.stopped };
+    const back = returnAddressOf(url);
+    const waiting = back && { port: Number(back.port), ended: bridge.stopped };
     bridge.openExternal(url, waiting).catch(onFatal);
   }
 }
 
-/** The port of this computer that the page leads back to. */
-function returnPortOf(url: string): number | undefined {
+/** The address on this computer that the page leads back to, where it does. */
+export function returnAddressOf(url: string): URL | undefined {
   const query = URL.parse(url)?.searchParams;
   const back = URL.parse(query?.get('redirect_uri') ?? query?.get('callback_url') ?? '');
   const isHere = back?.hostname === 'localhost' || back?.hostname === '127.0.0.1';
-  return isHere && back.port !== '' ? Number(back.port) : undefined;
+  return isHere && back.port !== '' ? back : undefined;
 }
 
 function nameOf({ providerId }: AuthInteractionOptions): string {

@@ -17,6 +17,7 @@ import { CustomApiBackend } from './customApi/customApiBackend.ts';
 import { CustomConnections } from './customApi/customConnections.ts';
 import { KeptLists } from './keptLists.ts';
 import { PiAccountBackend } from './piAccountBackend.ts';
+import { SavedResets } from './savedResets/savedResets.ts';
 import { SignIns } from './signIns.ts';
 
 export interface AccountsGround {
@@ -62,5 +63,12 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
     now,
   });
   accounts.followServedLists(servedModels);
-  return { accounts, customConnections, signIns: new SignIns(events.emit, pages), servedModels };
+  const savedResets = new SavedResets({
+    accounts,
+    version: host.app.version,
+    tell: (text) => events.emit('amx:event', { type: 'steerwright_note', text }),
+  });
+  closing.defer(() => savedResets.close());
+  const signIns = new SignIns(events.emit, pages);
+  return { accounts, customConnections, signIns, servedModels, savedResets };
 }

@@ -1,12 +1,16 @@
 import { accountGone, accountNotRegistered } from '../../shared/i18n/messages.ts';
 import type { AccountRecord, AccountView } from '../../shared/records/account.ts';
+import { currentActor } from '../actor.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
+import { whilePersonAnswers } from '../dispatcher/settingsTurn.ts';
 import type { AccountVault } from './accountVault.ts';
+import type { SavedResets } from './savedResets/savedResets.ts';
 import type { AuthInteractionBridge, SignIns } from './signIns.ts';
 
 export interface AccountServices {
   readonly accounts: AccountVault;
   readonly signIns: SignIns;
+  readonly savedResets: Pick<SavedResets, 'redeem' | 'redeemInBackground'>;
   /** Reads which models an account may use, behind the answer. */
   readonly servedModels: { refresh(accountId: string): Promise<void> };
   /** Reads what the accounts have left, behind the answer. */
@@ -14,7 +18,8 @@ export interface AccountServices {
   readonly homeQuota: { setKeepGoingOnCredits(accountId: string, on: boolean): void };
 }
 
-export function accountHandlers({ accounts, signIns, servedModels, quota, homeQuota }: AccountServices) {
+export function accountHandlers(services: AccountServices) {
+  const { accounts, signIns, savedResets, servedModels, quota, homeQuota } = services;
   const viewOf = async (accountId: string, gone: () => string): Promise<AccountView> => {
     const view = await accounts.view(accountId);
     if (view === undefined) throw new Error(gone());
@@ -52,6 +57,15 @@ export function accountHandlers({ accounts, signIns, servedModels, quota, homeQu
     'amx:accounts:prefer': (accountId) => changed(accountId, () => accounts.setPin(accountId)),
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
       changed(accountId, () => homeQuota.setKeepGoingOnCredits(accountId, on)),
+    'amx:accounts:use-saved-reset': async (accountId, options) => {
+      if (currentActor()?.kind === 'steerwright')
+        return { outcome: savedResets.redeemInBackground(accountId) };
+      const use = (bridge?: AuthInteractionBridge) => savedResets.redeem(accountId, bridge);
+      // Codex takes as long as its service and the person do, which holds up no other change.
+      const used = await whilePersonAnswers(() => (options ? signIns.run(use, options.signInId) : use()));
+      void quota.refreshAfter('interval');
+      return used;
+    },
     'amx:accounts:disconnect': async (accountId) => {
       const outcome = await accounts.remove(accountId);
       void quota.refreshAfter('interval');

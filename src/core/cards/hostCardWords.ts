@@ -1,5 +1,3 @@
-// Waits for the app's cards about saved resets and about actions that a task needs.
-
 import type { RequiredAction } from '../../shared/cards/card.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { hookAttribute, hookClass } from '../../shared/codeNames.ts';

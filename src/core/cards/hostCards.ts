@@ -22,6 +22,7 @@ export const STEERWRIGHT_QUIET_CARD_ID = 'card-zw-quiet';
 /** What a click on the cards about the steerwright's seat names. */
 export const MOVE_SEAT_ACTION_ID = 'move-flagship';
 export const RECHECK_ALLOWANCE_ACTION_ID = 'recheck-allowance';
+export const USE_SAVED_RESET_ACTION_ID = 'use-saved-reset';
 export const OPEN_SETTINGS_ACTION_ID = 'open-settings';
 
 /** What a pause of the steerwright's seat stands for: a cut-off of its account, or a client that is missing. */
@@ -34,6 +35,8 @@ export interface SteerwrightPause {
   readonly providerName: string;
   /** The one account that is paused; none when there is no account to serve. */
   readonly accountId?: string | undefined;
+  /** The account has a saved reset that would let it serve again. */
+  readonly hasSavedReset?: boolean;
 }
 
 /** A way back for the seat. */
@@ -68,12 +71,17 @@ export class HostCards {
     this.#exits = exits;
   }
 
-  addSteerwrightPauseCard({ pause, body, accountId }: SteerwrightPause): void {
+  addSteerwrightPauseCard({ pause, body, accountId, hasSavedReset }: SteerwrightPause): void {
     const title = accountId === undefined ? 'cardSteerwrightNeedsAccount' : 'cardSteerwrightPaused';
     const recheck = { id: RECHECK_ALLOWANCE_ACTION_ID, ...keptLabel(said('cardRecheckAllowance')) };
+    const reset = { id: USE_SAVED_RESET_ACTION_ID, ...keptLabel(said('cardUseSavedReset')) };
     this.put({
       ...aboutSteerwright(steerwrightPauseCardId(pause), said(title), body),
-      actions: [...(accountId === undefined ? [] : [recheck]), openSettings()],
+      actions: [
+        ...(hasSavedReset ? [reset] : []),
+        ...(accountId === undefined ? [] : [recheck]),
+        openSettings(),
+      ],
     });
   }
 

@@ -288,8 +288,8 @@ export class SteerwrightAgent {
   }
 
   /** What a press on one of the cards about the seat sets off. */
-  seatCardPressed({ card }: Pick<CardClick, 'card'>): ClickOutcome {
-    const { alongside, afterwards } = this.#cutOffs.pressed(card.id);
+  seatCardPressed({ card, action }: Pick<CardClick, 'card' | 'action'>): ClickOutcome {
+    const { alongside, afterwards } = this.#cutOffs.pressed(card.id, action.id);
     return {
       ...(alongside && { alongside }),
       afterwards: async () => {

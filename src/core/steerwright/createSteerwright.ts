@@ -5,6 +5,7 @@ import { providerServesRole } from '../../shared/providers.ts';
 import { STEERWRIGHT_OWNER, type ZwEvent } from '../../shared/records/event.ts';
 import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
+import type { SavedResets } from '../accounts/savedResets/savedResets.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
@@ -37,6 +38,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly attachments: Attachments;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
+  readonly savedResets: Pick<SavedResets, 'redeem'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
@@ -46,7 +48,8 @@ export interface SteerwrightGround extends ToolOwners {
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { host, paths, ticker, sessions, settings, accounts, modelSlots, quota, decisions, usage } = ground;
+  const { host, paths, ticker, sessions, settings, accounts, savedResets } = ground;
+  const { modelSlots, quota, decisions, usage } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
   const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
@@ -81,6 +84,9 @@ export function createSteerwright(ground: SteerwrightGround) {
       }),
       sessionsDir: paths.steerwrightSessionsDir,
       readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
+      savedResetsOf: (accountId) =>
+        quota.latest()?.providers.find((row) => row.accountId === accountId)?.savedResets?.available ?? 0,
+      redeemSavedReset: (accountId) => savedResets.redeem(accountId),
       readAllowance: async () => void (await quota.refresh('demand')),
       recordDecision: ({ accountId, reasons }) => {
         const provider = accounts.get(accountId)?.providerId ?? '';

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { takesSavedReset } from '../providers.ts';
 import { type AccountView, accountLabelSchema } from '../records/account.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
@@ -64,6 +65,22 @@ export const accountActions = {
         : { name: nameOf(result), on };
     },
     done: ({ name, on }) => `the account ${name} ${on ? 'goes on' : 'stops'} once its allowance is used up`,
+  }),
+
+  'account-use-reset': actionLine({
+    ...accounts,
+    tier: 'own-words',
+    line: 'Uses one of the resets that a Codex account has saved up, which fills its spent allowance at once. Answers "sign-in" where the captain has to sign in to Codex first, in Settings, and "ran" where it runs.',
+    change: 'amx:accounts:use-saved-reset',
+    value: z.strictObject({ account }),
+    toRequest: (value, current) => [connected(value.account, current).id],
+    readValue: (current) => current.filter(({ providerId }) => takesSavedReset(providerId)).map(reading),
+    trailOf([id], { outcome }, before) {
+      const used = find(id, before);
+      return used && outcome !== 'sign-in' ? { name: nameOf(used), isDone: outcome === 'used' } : undefined;
+    },
+    done: ({ name, isDone }) =>
+      isDone ? `used a saved reset of the account ${name}` : `asked for a saved reset of the account ${name}`,
   }),
 
   'custom-connection-file': actionLine({

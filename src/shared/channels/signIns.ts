@@ -59,6 +59,15 @@ export const signInRequests = {
     response: accountViewSchema,
     ...viewsChange,
   },
+  /**
+   * Uses one saved reset of the account. Whoever can't show the sign-in that it may need leaves the options out. The
+   * steerwright hears at once whether it runs, and the captain what comes of it.
+   */
+  'amx:accounts:use-saved-reset': {
+    request: z.tuple([idSchema, signInOptions.optional()]),
+    response: z.object({ outcome: z.enum(['used', 'ran', 'sign-in']) }),
+    ...viewsChange,
+  },
   'amx:accounts:disconnect': {
     request: z.tuple([idSchema]),
     /** What became of this computer's own login, for an account that stands on it. */

@@ -21,4 +21,5 @@ export const accounts = {
   providers: 'amx:accounts:providers',
   rename: 'amx:accounts:rename',
   signIn: 'amx:accounts:sign-in',
+  redeemSavedReset: 'amx:accounts:use-saved-reset',
 } as const satisfies PageNames;

@@ -8,7 +8,7 @@ import { providerServesRole } from '../../../shared/providers.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
 import { cutOffBehind, noteFailedTurn } from '../../accounts/failedTurn.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
-import { STEERWRIGHT_MOVE_BACK_CARD_ID } from '../../cards/hostCards.ts';
+import { STEERWRIGHT_MOVE_BACK_CARD_ID, USE_SAVED_RESET_ACTION_ID } from '../../cards/hostCards.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TurnFailure } from '../turn.ts';
@@ -39,6 +39,8 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly readSignIn: (accountId: string) => Promise<unknown>;
   /** Reads what is left of an account's allowance anew. */
   readonly readAllowance: (accountId: string) => Promise<void>;
+  /** Uses a saved reset of an account; rejects with the captain's words when none was used. */
+  readonly redeemSavedReset?: ((accountId: string) => Promise<unknown>) | undefined;
   /** Weighs a saved reset for an account whose allowance is spent. */
   readonly savedResetsSpent?: ((accountId: string) => void) | undefined;
 }
@@ -123,18 +125,23 @@ export class SeatCutOffs {
   }
 
   /** What a press on a card about the seat sets off. */
-  pressed(cardId: string): ClickOutcome {
+  pressed(cardId: string, actionId: string): ClickOutcome {
     if (cardId === MOVE_CARD_ID) return this.#moves.leave();
     if (cardId === STEERWRIGHT_MOVE_BACK_CARD_ID) return this.#moves.goBack();
-    return this.#recheck();
+    return this.#recheck(actionId === USE_SAVED_RESET_ACTION_ID);
   }
 
-  #recheck(): ClickOutcome {
-    const { readAllowance, readSignIn } = this.#options;
+  #recheck(usesReset: boolean): ClickOutcome {
+    const { readAllowance, readSignIn, redeemSavedReset, tell } = this.#options;
     const { accountId, pause } = this.#stop() ?? {};
     const read = pause?.class === 'no_headroom' ? readAllowance : readSignIn;
     return {
       afterwards: async () => {
+        if (accountId !== undefined && usesReset) {
+          await redeemSavedReset?.(accountId).catch((error: unknown) => {
+            tell(error instanceof Error ? error.message : String(error));
+          });
+        }
         if (accountId !== undefined) await read(accountId);
         // The press took the card down: what still holds is told again.
         this.#told &&= '';

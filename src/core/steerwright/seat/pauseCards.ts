@@ -1,6 +1,9 @@
+import { SAVED_RESETS_PAGE } from '../../../shared/allowance/savedResetsPage.ts';
 import { formatList } from '../../../shared/i18n/language.ts';
 import { type Said, type SaidPart, said } from '../../../shared/i18n/said.ts';
+import { quotaProviderOf } from '../../../shared/modelNames.ts';
 import { PROVIDER_CATALOG, providerOf } from '../../../shared/providers.ts';
+import type { AccountRecord } from '../../../shared/records/account.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
 import {
   type HostCards,
@@ -8,6 +11,7 @@ import {
   type SteerwrightPauseClass,
   steerwrightPauseCardId,
 } from '../../cards/hostCards.ts';
+import { savedResetsWords } from '../../cards/hostCardWords.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import { type Flagship, providerNameOf, type SeatPause } from './flagship.ts';
 import { MOVE_CARD_ID, type SeatMoves } from './moves.ts';
@@ -41,6 +45,8 @@ export interface SeatStop {
 }
 
 export interface PauseCardsOptions {
+  /** How many resets of its allowance the account has saved up, as last read. */
+  readonly savedResetsOf?: ((accountId: string) => number) | undefined;
   readonly flagship: Pick<Flagship<unknown>, 'accessOf'>;
   readonly accounts: Pick<AccountReader<unknown>, 'get'>;
   readonly cards: Pick<HostCards, 'addAuthDecisionCard' | 'addSteerwrightPauseCard' | 'withdrawHostCard'>;
@@ -87,13 +93,24 @@ export class PauseCards {
     const { class: pauseClass } = pause ?? { class: 'no_headroom' };
     const account = accountId === undefined ? undefined : accounts.get(accountId);
     const goesOn = pause?.resetsAt === undefined ? [] : [said('steerwrightGoesOn')];
+    const resets = pauseClass === 'no_headroom' && account ? this.#savedResetsWords(account) : '';
     cards.addSteerwrightPauseCard({
       pause: pauseClass,
-      body: cardParagraph(why, ...goesOn),
+      body: cardParagraph(why, ...goesOn) + (resets && `<p>${resets}</p>`),
+      hasSavedReset: resets !== '',
       providerName: account ? providerNameOf(account) : (providerOf(providerId)?.name ?? providerId),
       accountId,
     });
     return steerwrightPauseCardId(pauseClass);
+  }
+
+  #savedResetsWords({ id, label, providerId }: AccountRecord): string {
+    const count = this.#options.savedResetsOf?.(id) ?? 0;
+    return savedResetsWords({
+      account: label,
+      count,
+      usagePage: SAVED_RESETS_PAGE[quotaProviderOf(providerId)],
+    });
   }
 
   #withdraw(cardIds: readonly string[]): void {

@@ -10,6 +10,8 @@ import {
   accountsConnectProvider,
   accountsOpenSignInPage,
   accountsPickWay,
+  accountsUseSavedReset,
+  accountsUsingSavedReset,
   designSubmit,
   designTryAgain,
   forgesSignIn,
@@ -67,6 +69,7 @@ function Ways({ provider }: { readonly provider: ProviderView }) {
 function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   const { state, notice, question, failure } = signIn;
   const title = titleOf(signIn);
+  const going = signIn.target.savedReset ? accountsUsingSavedReset : accountsConnecting;
   if (state === 'failed') return <Failed title={title} why={failure} />;
   return (
     <AsideFrame title={title} end={notice && 'url' in notice && <OpenPage url={notice.url} />}>
@@ -76,7 +79,7 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
       ) : (
         <div className="connect-aside-buttons">
           <p className="connect-aside-going" role="status">
-            {notice && notice.kind !== 'device_code' ? notice.message : accountsConnecting()}
+            {notice && notice.kind !== 'device_code' ? notice.message : going()}
           </p>
           <Cancel />
         </div>
@@ -85,7 +88,8 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   );
 }
 
-function titleOf({ target: { providerId, type } }: SignInView): string {
+function titleOf({ target: { providerId, type, savedReset } }: SignInView): string {
+  if (savedReset) return accountsUseSavedReset();
   if (type === 'code-host') return forgesSignIn({ host: forgePlace({ host: providerId }) ?? providerId });
   return accountsConnectProvider({ provider: providerOf(providerId)?.name ?? providerId });
 }

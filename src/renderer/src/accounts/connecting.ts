@@ -16,6 +16,8 @@ export interface Connecting {
   readonly signInAgain: (account: Pick<AccountView, 'id' | 'kind' | 'providerId'>) => void;
   /** Signs in to a code host; the kind is for one that isn't known yet. */
   readonly signInToHost: (host: string, kind?: ForgeKind) => void;
+  /** Uses a saved reset of the account, with a sign-in to Codex where that needs one. */
+  readonly useSavedReset: (account: Pick<AccountView, 'id' | 'providerId'>) => void;
   readonly pick: (way: ProviderView['signIn'][number]) => void;
   readonly answer: (words: string) => void;
   readonly again: () => void;
@@ -44,6 +46,9 @@ export function createConnecting(api: SignInApi, show: (step: ConnectStep) => vo
     },
     signInToHost(host, kind) {
       void signIn.begin({ providerId: host, type: 'code-host', kind });
+    },
+    useSavedReset({ id, providerId }) {
+      void signIn.begin({ providerId, type: 'oauth', accountId: id, savedReset: true });
     },
     pick(way) {
       if (choosing) void signIn.begin({ providerId: choosing.id, type: way });

@@ -11,6 +11,8 @@ export interface SignInTarget {
   readonly accountId?: string;
   /** Of a code host that isn't known yet. */
   readonly kind?: ForgeKind | undefined;
+  /** Uses a saved reset of the account, for which Codex may need a sign-in of its own. */
+  readonly savedReset?: true;
 }
 
 /** One sign-in as this window shows it. */
@@ -27,7 +29,7 @@ export interface SignInView {
 }
 
 export interface SignInApi {
-  readonly accounts: Pick<SteerwrightApi['accounts'], 'add' | 'signIn'>;
+  readonly accounts: Pick<SteerwrightApi['accounts'], 'add' | 'signIn' | 'redeemSavedReset'>;
   readonly auth: Pick<SteerwrightApi['auth'], 'onNotice' | 'onPrompt' | 'promptReply' | 'stop'>;
   readonly forges: Pick<SteerwrightApi['forges'], 'signIn'>;
 }
@@ -94,10 +96,11 @@ export class SignIn {
     this.#forget();
   }
 
-  #ask({ accountId, providerId, type, kind }: SignInTarget, signInId: string): Promise<unknown> {
+  #ask({ accountId, providerId, type, kind, savedReset }: SignInTarget, signInId: string): Promise<unknown> {
     const { accounts, forges } = this.#options.api;
     if (type === 'code-host') return forges.signIn(providerId, { signInId, ...(kind && { kind }) });
     if (accountId === undefined) return accounts.add(providerId, type, { signInId });
+    if (savedReset) return accounts.redeemSavedReset(accountId, { signInId });
     return accounts.signIn(accountId, { signInId });
   }
 

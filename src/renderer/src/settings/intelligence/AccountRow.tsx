@@ -1,5 +1,6 @@
 import { type FormEvent, useRef, useState } from 'react';
 import {
+  accountsUseSavedReset,
   designCancel,
   designSave,
   settingsSubscriptionsActions,
@@ -20,7 +21,12 @@ import {
   settingsSubscriptionsUse,
 } from '../../../../shared/i18n/messages.ts';
 import { quotaProviderOf } from '../../../../shared/modelNames.ts';
-import { CLAUDE_PROVIDER_ID, providerOf, sellsCredits } from '../../../../shared/providers.ts';
+import {
+  CLAUDE_PROVIDER_ID,
+  providerOf,
+  sellsCredits,
+  takesSavedReset,
+} from '../../../../shared/providers.ts';
 import { ACCOUNT_LABEL_MAX, type AccountView } from '../../../../shared/records/account.ts';
 import type { QuotaProviderView } from '../../../../shared/records/quota.ts';
 import { ConnectAside } from '../../accounts/ConnectAside.tsx';
@@ -174,6 +180,7 @@ function AccountMenu({ account, reading, change, onOpen }: MenuProps) {
       onPick: () => void change(() => ambrovex.accounts.prefer(id)),
     },
     ...(sellsCredits(providerId) ? [creditsItem(account, reading, change)] : []),
+    ...(takesSavedReset(providerId) ? [savedResetItem(account, reading)] : []),
     { label: settingsSubscriptionsMenuDisconnect(), danger: true, onPick: () => onOpen('disconnect') },
   ];
   const open = () => {
@@ -202,6 +209,14 @@ function creditsItem(
     disabled: hasNone,
     checked: keepGoingOnCredits === true,
     onPick: () => void change(() => ambrovex.accounts.keepGoingOnCredits(id, !keepGoingOnCredits)),
+  };
+}
+
+function savedResetItem(account: AccountView, reading: QuotaProviderView | undefined): RowMenuItem {
+  return {
+    label: accountsUseSavedReset(),
+    disabled: reading?.savedResets?.available === 0,
+    onPick: () => connecting.useSavedReset(account),
   };
 }
 

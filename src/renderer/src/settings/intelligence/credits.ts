@@ -1,3 +1,4 @@
+import { SAVED_RESETS_PAGE } from '../../../../shared/allowance/savedResetsPage.ts';
 import {
   settingsCreditsChange,
   settingsCreditsClaudeOff,
@@ -24,11 +25,6 @@ export const CREDITS_SITE: Readonly<Record<string, string>> = {
   claude: 'claude.ai',
   codex: 'chatgpt.com',
   copilot: 'github.com',
-};
-
-/** The providers whose accounts keep resets of their allowance, with the page that lists them. */
-export const SAVED_RESETS_PAGE: Readonly<Record<string, string>> = {
-  codex: 'https://chatgpt.com/codex/settings/usage',
 };
 
 const FACTS: Readonly<Record<string, Readonly<Record<string, Fact>>>> = {

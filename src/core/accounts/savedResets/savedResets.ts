@@ -1,0 +1,111 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { accountGone, accountsSavedResetCodexOnly } from '../../../shared/i18n/messages.ts';
+import { CODEX_PROVIDER_ID, takesSavedReset } from '../../../shared/providers.ts';
+import { RecordFile } from '../../common/recordFile.ts';
+import { removeAll } from '../../common/removeWhole.ts';
+import { CredentialFile } from '../../pi/credentialFile.ts';
+import type { AccountReader } from '../accountReader.ts';
+import type { AuthInteractionBridge } from '../signIns.ts';
+import { checkCodexCli } from './codexCli.ts';
+import { startCodex } from './codexConnection.ts';
+import { codexSignInOf } from './codexHome.ts';
+import { redeemSavedReset, type SavedResetReach, type SavedResetResult } from './redeemSavedReset.ts';
+
+const attemptSchema = z.object({ key: z.string().min(1) }).nullable();
+
+export interface SavedResetsOptions {
+  readonly accounts: Pick<AccountReader<unknown>, 'get' | 'onChange'> & {
+    folderOf(accountId: string): string | undefined;
+  };
+  /** The app's own version. */
+  readonly version: string;
+  /** A line for the captain, of a use that nobody waits for. */
+  readonly tell: (words: string) => void;
+}
+
+/** The resets that Codex accounts have saved up. One is used only when somebody asks for it. */
+export class SavedResets {
+  readonly #options: SavedResetsOptions;
+  readonly #running = new Map<string, { readonly stop: AbortController; readonly end: Promise<unknown> }>();
+
+  constructor(options: SavedResetsOptions) {
+    this.#options = options;
+    options.accounts.onChange(({ accountId, what }) => {
+      if (what === 'removed') this.#running.get(accountId)?.stop.abort();
+    });
+  }
+
+  /** Whether Codex holds a sign-in for the account, so that a use needs nobody at a window. */
+  codexSignedIn(accountId: string): boolean {
+    const folder = this.#options.accounts.folderOf(accountId);
+    return folder !== undefined && codexSignInOf(codexHomeIn(folder)) !== undefined;
+  }
+
+  /** Uses one saved reset. The bridge shows a sign-in where Codex needs one; without it that is refused. */
+  async redeem(accountId: string, bridge?: AuthInteractionBridge): Promise<SavedResetResult> {
+    const { accounts } = this.#options;
+    const account = accounts.get(accountId);
+    const folder = accounts.folderOf(accountId);
+    if (account === undefined || folder === undefined) throw new Error(accountGone());
+    if (!takesSavedReset(account.providerId)) throw new Error(accountsSavedResetCodexOnly());
+    const stop = new AbortController();
+    const work = redeemSavedReset(this.#reachOf(folder, stop.signal), {
+      accountId,
+      account: account.label,
+      bridge,
+    });
+    if (this.#running.has(accountId)) return work;
+    const end = work.catch(() => {});
+    this.#running.set(accountId, { stop, end });
+    try {
+      return await work;
+    } finally {
+      this.#running.delete(accountId);
+      // Codex may have written there again after the account was removed.
+      if (accounts.get(accountId) === undefined) await removeAll(folder);
+    }
+  }
+
+  /** The same for who can show no sign-in and doesn't wait: a refusal reaches the captain as a line. */
+  redeemInBackground(accountId: string): 'ran' | 'sign-in' {
+    if (!this.codexSignedIn(accountId)) return 'sign-in';
+    this.redeem(accountId).catch((error: unknown) => {
+      this.#options.tell(error instanceof Error ? error.message : String(error));
+    });
+    return 'ran';
+  }
+
+  /** Ends every Codex. A use that was cut short goes on under its own key when it is asked for again. */
+  async close(): Promise<void> {
+    const running = [...this.#running.values()];
+    for (const { stop } of running) stop.abort();
+    await Promise.all(running.map(({ end }) => end));
+  }
+
+  #reachOf(folder: string, signal: AbortSignal): SavedResetReach {
+    const home = codexHomeIn(folder);
+    const path = join(folder, 'saved-reset.json');
+    const file = new RecordFile(path, attemptSchema, null);
+    return {
+      check: () => checkCodexCli(),
+      home,
+      async ownAccountId() {
+        const credential = await new CredentialFile(join(folder, 'auth.json')).read(CODEX_PROVIDER_ID);
+        const owner = credential?.type === 'oauth' ? credential.accountId : undefined;
+        return typeof owner === 'string' ? owner : undefined;
+      },
+      attempt: {
+        read: () => file.read() ?? undefined,
+        save: (_, attempt) => file.write(attempt),
+        clear: () => rmSync(path, { force: true }),
+      },
+      start: (executable) => startCodex({ executable, home, version: this.#options.version, signal }),
+    };
+  }
+}
+
+function codexHomeIn(accountFolder: string): string {
+  return join(accountFolder, 'codex');
+}
