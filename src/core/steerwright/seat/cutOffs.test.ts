@@ -70,6 +70,29 @@ test('a spent allowance is waited for, over a restart too, and what was said mea
   assert.deepEqual([home.cards, home.lane(), home.served().length], [{}, [], 2]);
 });
 
+test("a spent Codex account's card offers its saved resets, and tells why none could be used", async (t) => {
+  const home = new TestSteerwright(t, {
+    savedResetsOf: () => 2,
+    redeemSavedReset: async (accountId) => {
+      if (!isInstalled) throw new Error('Install Codex.');
+      home.accounts.mend(accountId);
+    },
+  });
+  let isInstalled = false;
+  home.accounts.set('codex-1', { providerId: 'openai-codex', label: 'Work' });
+  home.accounts.remove('grok-1');
+  home.settings.setSteerwrightBinding({ provider: 'openai-codex', id: 'gpt' }, 'codex-1');
+  await afterTurn(home, spentUntil(home.tasks.now + 3 * HOUR_MS));
+  assert.match(home.cards[SPENT] ?? '', /Work holds 2 saved resets\. .*chatgpt\.com Use a saved reset$/);
+  await home.press(SPENT, 'use-saved-reset');
+  await later(home);
+  assert.deepEqual([home.notes.at(-1), Object.keys(home.cards)], ['Install Codex.', [SPENT]]);
+  isInstalled = true;
+  await home.press(SPENT, 'use-saved-reset');
+  await later(home);
+  assert.equal(home.served().length, 2);
+});
+
 test('an allowance that names no time pauses nothing', async (t) => {
   const home = new TestSteerwright(t);
   await home.agent.converse('hello');
