@@ -44,7 +44,7 @@ export async function defaultBranchOf(dir: string): Promise<DefaultBranch> {
 
 /** Asks the origin which branch is its default one, and for that branch's newest commits. */
 export async function fetchDefaultBranch(dir: string, options: FetchOptions): Promise<DefaultBranchFetch> {
-  const url = valuesOf(await settingsOf(dir), 'remote.origin.url').at(-1);
+  const url = valuesOf(await settingsOf(dir), 'remote.origin.url')[0];
   if (url === undefined) return { fetch: 'no-origin' };
   try {
     const host = hostOfAddress(url);

@@ -98,6 +98,7 @@ test('a task pushes to where it was bound, also under a new name and after the o
 test('before the origin moves, each copy that has no remote of its own gets one', async () => {
   const { dir, origin } = project('preserved');
   git(dir, 'config', 'remote.origin.pushurl', FORK);
+  git(dir, 'remote', 'set-url', '--add', 'origin', 'https://mirror.example/shop.git');
   const copy = join(folder, 'preserved-copy');
   git(dir, 'worktree', 'add', '-q', '-b', 'zw/task-2', copy, 'main');
   await preserveWorktreeRemotes(dir, [
@@ -108,7 +109,7 @@ test('before the origin moves, each copy that has no remote of its own gets one'
   const remote = git(dir, 'config', 'branch.zw/task-2.remote');
   assert.equal(remote, taskRemoteName('zw/task-2'));
   assert.match(remote, /^ambrovex/);
-  assert.equal(git(dir, 'config', `remote.${remote}.url`), origin);
+  assert.equal(git(dir, 'remote', 'get-url', remote), origin);
   assert.equal(git(dir, 'config', `remote.${remote}.pushurl`), FORK);
 });
 

@@ -107,7 +107,11 @@ async function takeLock(lock: string, draft: string): Promise<void> {
         return copyFile(draft, lock, constants.COPYFILE_EXCL);
       });
     } catch (error) {
-      if (errorCode(error) !== 'EEXIST' || tries === LOCK_TRIES) throw error;
+      if (errorCode(error) !== 'EEXIST') throw error;
+      if (tries === LOCK_TRIES) {
+        const words = `${lock} is in the way. If no git command runs there now, one that was cut short left it: delete it.`;
+        throw new Error(words, { cause: error });
+      }
       await pause(LOCK_PAUSE_MS);
     }
   }

@@ -36,7 +36,7 @@ export async function markTaskBranch(
   taskId: string,
   address?: RemoteAddress,
 ): Promise<void> {
-  const remote = address && remoteLike(await settingsOf(dir), address);
+  const remote = address && remoteLike(await settingsOf(dir), [address.url], address.pushUrl);
   await editRepoConfig(dir, async (file) => {
     const settings = await settingsIn(file);
     const marked = taskOf(settings, branch) === taskId;
@@ -48,11 +48,11 @@ export async function markTaskBranch(
 /** Gives a copy's branch a task remote with the addresses that the copy pushes to now. */
 export async function inheritWorktreeRemotes(dir: string, worktree: string, branch: string): Promise<void> {
   const around = await settingsOf(worktree);
-  const url = valuesOf(around, 'remote.origin.url').at(-1);
-  if (url === undefined) return;
+  const urls = valuesOf(around, 'remote.origin.url');
+  if (urls.length === 0) return;
   const taskId = taskOf(around, branch);
   const mark: GitSettings = taskId === undefined ? [] : [[TASK_MARK, taskId]];
-  const remote = [...mark, ...remoteLike(around, { url })];
+  const remote = [...mark, ...remoteLike(around, urls)];
   await editRepoConfig(dir, async (file) => bind(file, await settingsIn(file), branch, remote));
 }
 
@@ -104,10 +104,11 @@ export async function forgetTask(dir: string, taskId: string): Promise<void> {
   });
 }
 
-function remoteLike(around: GitSettings, { url, pushUrl }: RemoteAddress): GitSettings {
+/** Git asks the first of several addresses, and pushes to them all. */
+function remoteLike(around: GitSettings, urls: readonly string[], pushUrl?: string): GitSettings {
   const pushUrls = pushUrl === undefined ? valuesOf(around, 'remote.origin.pushurl') : [pushUrl];
   return [
-    ['url', url],
+    ...urls.map((url) => ['url', url] as const),
     ...pushUrls.map((address) => ['pushurl', address] as const),
     // A plain `git fetch` in the copy still brings the origin's branches up to date.
     ...valuesOf(around, 'remote.origin.fetch').map((refs) => ['fetch', refs] as const),

@@ -59,7 +59,7 @@ export async function beginRepository(folder: string): Promise<BegunRepository> 
 
 /** Where a repository came from, or null for one that is only here. */
 export async function originOf(folder: string): Promise<string | null> {
-  return valuesOf(await settingsOf(folder), 'remote.origin.url').at(-1) ?? null;
+  return valuesOf(await settingsOf(folder), 'remote.origin.url')[0] ?? null;
 }
 
 /** Clones an address into a new folder, which is there only once it is whole. */

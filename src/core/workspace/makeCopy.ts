@@ -69,29 +69,32 @@ async function newCopy(
   const left = await commitAt(repoDir, `refs/heads/${branch}`);
   if (left !== null && request.base) mustBeAssigned(left, request.base);
   const sha = request.base?.headSha ?? left ?? newest.sha;
-  const { source, place } = await checkedOut(
-    ground,
-    copy,
-    request.commonDir,
-    left === null ? sha : undefined,
-  );
+  // One that was there and isn't the task's is the person's, and stays as it is. A new one has its mark first: what an
+  // interrupted start leaves of it is the task's.
+  if (left === null || (await taskBranches(repoDir, taskId)).has(branch)) {
+    await markTaskBranch(repoDir, branch, taskId, request.origin);
+  }
+  let made: CheckedOut | undefined;
   try {
-    if (left !== null && left !== sha) await keepReset(place, sha);
-    // One that was there and isn't the task's is the person's, and stays as it is.
-    if (left === null || (await taskBranches(repoDir, taskId)).has(branch)) {
-      await markTaskBranch(repoDir, branch, taskId, request.origin);
-    }
+    made = await checkedOut(ground, copy, request.commonDir, left === null ? sha : undefined);
+    if (left !== null && left !== sha) await keepReset(made.place, sha);
     await mkdir(ground.worktreesDir, { recursive: true, mode: 0o700 });
-    await moveWorktree(place, cwd);
+    await moveWorktree(made.place, cwd);
   } catch (error) {
-    await ground.trash.throwAway(place);
+    if (made) await ground.trash.throwAway(made.place);
+    // Git leaves a new branch also where it could not check it out.
     if (left === null) {
       await deleteBranch(repoDir, branch, sha);
       await forgetTask(repoDir, taskId);
     }
     throw error;
   }
-  return { ...copy, acquired: { source, base: { ...newest, sha } } };
+  return { ...copy, acquired: { source: made.source, base: { ...newest, sha } } };
+}
+
+interface CheckedOut {
+  readonly source: 'new' | 'pool';
+  readonly place: string;
 }
 
 /** A tree in the trash with the branch checked out, which is made at `start` unless it is there already. */
@@ -100,7 +103,7 @@ async function checkedOut(
   { taskId, branch, repoDir }: TaskCopy,
   commonDir: string,
   start: string | undefined,
-): Promise<{ readonly source: 'new' | 'pool'; readonly place: string }> {
+): Promise<CheckedOut> {
   const warm = await pool?.take(commonDir);
   if (warm !== undefined) {
     const at = start === undefined ? ['--no-guess', branch] : ['--no-track', '-c', branch, start];

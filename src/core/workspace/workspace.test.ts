@@ -109,6 +109,23 @@ test('a branch that an earlier copy left is checked out again, and one that is h
   assert.deepEqual(readdirSync(paths.worktreesDir), ['left']);
 });
 
+test('a start whose files could not be checked out leaves no branch, and the next one has its remote', async () => {
+  const { workspace, repoDir } = home();
+  commit(repoDir, { '.gitattributes': '*.bin filter=large', 'a.bin': '1' });
+  git(repoDir, 'config', 'filter.large.required', 'true');
+  git(repoDir, 'config', 'filter.large.clean', 'cat');
+  git(repoDir, 'config', 'filter.large.smudge', 'exit 1');
+  const request = { repoDir, branch: 'fix/page', origin: { url: 'https://host.example/shop.git' } };
+  const before = standing(repoDir);
+  await assert.rejects(workspace.createTaskWorktree('large', request), /filter/);
+  assert.equal(standing(repoDir), before);
+  git(repoDir, 'config', 'filter.large.smudge', 'cat');
+  const newest = commit(repoDir, { newer: '1' });
+  const copy = await workspace.createTaskWorktree('large', request);
+  assert.equal(git(copy.cwd, 'rev-parse', 'HEAD'), newest);
+  assert.match(git(copy.cwd, 'config', 'branch.fix/page.remote'), /^ambrovex-/);
+});
+
 test('a start stands at the commit that it names, or replaces nothing', async () => {
   const { workspace, repoDir } = home();
   const first = git(repoDir, 'rev-parse', 'main');
@@ -232,6 +249,24 @@ test('the edits of a submodule are saved as plain files, and one without any sta
   const { kept } = await workspace.removeTaskWorktree(copy);
   assert.equal(git(repoDir, 'show', `${kept}:edited/lib.ts`), 'two');
   assert.match(git(repoDir, 'ls-tree', `${kept}`, 'as it was'), /^160000 commit/);
+});
+
+test('edits are saved also of files that git was told to pass over', async () => {
+  const { workspace, repoDir } = home();
+  commit(repoDir, { 'local.env': 'theirs', 'notes.txt': 'theirs', 'far/away.txt': 'theirs' });
+  const copy = await workspace.createTaskWorktree('passed-over', { repoDir });
+  git(copy.cwd, 'update-index', '--skip-worktree', 'local.env');
+  git(copy.cwd, 'update-index', '--assume-unchanged', 'notes.txt');
+  for (const file of ['local.env', 'notes.txt']) write(join(copy.cwd, file), 'mine');
+  const marked = await workspace.removeTaskWorktree(copy);
+  const read = (kept: string | null, file: string) => git(repoDir, 'show', `${kept}:${file}`);
+  assert.deepEqual([read(marked.kept, 'local.env'), read(marked.kept, 'notes.txt')], ['mine', 'mine']);
+
+  const sparse = await workspace.createTaskWorktree('sparse', { repoDir });
+  git(sparse.cwd, 'sparse-checkout', 'set', 'src');
+  write(join(sparse.cwd, 'far/new.txt'), 'mine');
+  const { kept } = await workspace.removeTaskWorktree(sparse);
+  assert.deepEqual([read(kept, 'far/new.txt'), read(kept, 'far/away.txt')], ['mine', 'theirs']);
 });
 
 test('a rebase that was cut short loses neither of its sides', async () => {

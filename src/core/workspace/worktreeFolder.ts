@@ -14,7 +14,7 @@ export interface WorktreeLink {
 export async function worktreeLink(folder: string): Promise<WorktreeLink | undefined> {
   const file = join(folder, '.git');
   if (!(await unlessMissing(stat(file)))?.isFile()) return undefined;
-  const [, path] = /^gitdir: (.+)\n?$/.exec(await readFile(file, 'utf8')) ?? [];
+  const [, path] = /^gitdir: (.+?)\n?$/s.exec(await readFile(file, 'utf8')) ?? [];
   if (path === undefined) return undefined;
   const ownDir = resolve(folder, path);
   const all = dirname(ownDir);
