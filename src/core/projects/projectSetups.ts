@@ -26,7 +26,7 @@ export class ProjectSetups {
   readonly #options: ProjectSetupsOptions;
   readonly #plans: SetupPlans;
   readonly #fleet: Fleet;
-  /** Setups of one folder or address come one after another: the second is answered what the first added. */
+  /** Setups of one address come one after another, and so do adoptions: the second is answered what the first added. */
   readonly #queues = new Map<string, QueueOfOne>();
   /** One setup at a time chooses its name. */
   readonly #planning = new QueueOfOne();
@@ -98,7 +98,8 @@ export class ProjectSetups {
 function subjectOf(spec: RepoSetupSpec, { knownHosts }: Pick<ProjectSetupsOptions, 'knownHosts'>): string {
   switch (spec.kind) {
     case 'adopt':
-      return `adopt ${spec.path}`;
+      // One folder has many paths, and none of this takes long.
+      return 'adopt';
     case 'clone':
       return `clone ${addressKey(spec.origin, knownHosts())}`;
     case 'init':

@@ -202,6 +202,17 @@ test('a host that hides a repository is told apart from an address that leads no
   assert.deepEqual([registry.list(), readdirSync(fleetDir)], [[], []]);
 });
 
+test('a folder that is added twice at once, by two of its paths, is one project', async () => {
+  const { code, registry } = projects('twice');
+  mkdirSync(join(code, 'shop'));
+  symlinkSync(join(code, 'shop'), join(code, 'link'));
+  const added = await Promise.all(
+    ['shop', 'link', 'shop/'].map((path) => registry.setup({ kind: 'adopt', path: `${code}/${path}` })),
+  );
+  assert.deepEqual(added.map(({ created }) => created).toSorted(), [false, false, true]);
+  assert.equal(registry.list().length, 1);
+});
+
 test('new projects go in the chosen folder, which is never made anew', async () => {
   const { code, fleetDir, registry, open } = projects('chosen');
   assert.deepEqual(registry.projectsFolder(), { path: fleetDir, custom: false });
@@ -247,6 +258,9 @@ test('another address leads new work there, and a task’s copy goes on pushing 
   const remote = git(copy, 'config', 'branch.zw/task-t1.remote');
   assert.equal(git(copy, 'remote', 'get-url', remote), source);
   assert.throws(() => registry.setRunsOn('nobody', null), /not here/);
+  const withKey = { name: 'Renamed', origin: 'https://me:pass@github.com/a/b' };
+  await assert.rejects(registry.configure(repo.id, withKey), /holds a password/);
+  assert.equal(registry.get(repo.id)?.name, 'web', 'a refusal changes nothing');
   const local = await registry.setup({ kind: 'init', name: 'Local' });
   assert.throws(() => registry.setRunsOn(local.repo.id, 'mini'), /^Error: Local: Kept on this computer only/);
 });

@@ -148,6 +148,7 @@ export class RepoRegistry {
     const { name: typed, origin, requireChecks, ...choices } = patch;
     const before = this.changeable(id);
     const name = typed === undefined ? before.name : projectName(typed);
+    if (origin !== undefined) refuseSignInIn(origin);
     if (name !== before.name) {
       await this.#fleet.rename(before.path, before.name, name);
       this.#options.repos.update(id, { name });
@@ -227,9 +228,7 @@ export class RepoRegistry {
     return there() ?? this.#registrations.add({ ...personal, origin: null }, project);
   }
 
-  async #giveOrigin({ id, path, contribution: route }: RepoView, typed: string): Promise<void> {
-    const address = typed.trim();
-    refuseSignInIn(address);
+  async #giveOrigin({ id, path, contribution: route }: RepoView, address: string): Promise<void> {
     await moveOrigin(path, address, this.#options.worktreesDir);
     const origin = withoutSignIn(address);
     const host = this.#registrations.hostOf(origin);

@@ -95,7 +95,7 @@ export type RepoSetupSpec = z.infer<typeof repoSetupSpecSchema>;
 /** What can be changed of a repository that is registered. */
 export const repoPatchSchema = repoPolicyPatchSchema.extend({
   name: z.string().optional(),
-  origin: z.string().min(1).optional(),
+  origin: z.string().trim().min(1).optional(),
   /** Null clears it. */
   scope: z.string().max(10_000).nullable().optional(),
   /** False: pull requests merge without waiting for their checks. */

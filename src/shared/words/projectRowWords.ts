@@ -22,7 +22,9 @@ const CARE: Readonly<Record<Rigor, (() => string) | undefined>> = {
 export function projectRowWords(repo: RepoView, projectsFolder: string): readonly string[] {
   if (repo.kind === 'personal') return [settingsProjectsWordInPlace()];
   const care = CARE[repo.rigor]?.();
-  const isLinked = repo.setupKind === 'adopt' && !repo.path.startsWith(projectsFolder);
+  const isInside =
+    repo.path.startsWith(projectsFolder) && /^[/\\]/.test(repo.path.slice(projectsFolder.length));
+  const isLinked = repo.setupKind === 'adopt' && !isInside;
   const readsChecks = hasChangeRequests(repo.host?.kind) && repo.delivery !== 'local-only';
   return [
     ...(isLinked ? [settingsProjectsWordLinked()] : []),

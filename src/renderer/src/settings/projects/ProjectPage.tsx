@@ -3,12 +3,16 @@ import {
   designSave,
   settingsAddRepository,
   settingsProjectsBack,
+  settingsProjectsDelivery,
+  settingsProjectsDetails,
   settingsProjectsName,
+  settingsProjectsNoGate,
   settingsProjectsProject,
   settingsProjectsRenamed,
   settingsProjectsRepositories,
+  settingsProjectsWorkspace,
 } from '../../../../shared/i18n/messages.ts';
-import type { ProjectView, RepoPatch, RepoSetupAnswer } from '../../../../shared/records/repo.ts';
+import type { ProjectView, RepoPatch, RepoSetupAnswer, RepoView } from '../../../../shared/records/repo.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { Badge, Button, ChevronGlyph, PlusGlyph, stepOfKey, stepTo, TextField } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
@@ -98,17 +102,39 @@ export function ProjectPage(props: ProjectPageProps) {
           />
         </SettingGroup>
       )}
-      <RepoDetails key={`${repo.id} details`} repo={repo} />
-      <RepoChoices repo={repo} error={refusals[repo.id]} choose={(patch) => choose(repo.id, patch)} />
+      {repo.kind === 'personal' ? (
+        <PersonalWorkspace repo={repo} />
+      ) : (
+        <>
+          <RepoDetails key={`${repo.id} details`} repo={repo} />
+          <RepoChoices repo={repo} error={refusals[repo.id]} choose={(patch) => choose(repo.id, patch)} />
+        </>
+      )}
       <ProjectTags project={project} onChanged={reread} />
-      <RepoLeaving
-        key={repo.id}
-        repo={repo}
-        projects={all.projects}
-        shares={repos.length > 1}
-        onDone={onDone}
-      />
+      {repo.kind === 'project' && (
+        <RepoLeaving
+          key={repo.id}
+          repo={repo}
+          projects={all.projects}
+          shares={repos.length > 1}
+          onDone={onDone}
+        />
+      )}
     </>
+  );
+}
+
+/** Its tasks work in the folder itself, and nothing of it can be chosen. */
+function PersonalWorkspace({ repo }: { readonly repo: RepoView }) {
+  return (
+    <SettingGroup title={settingsProjectsDetails()}>
+      <SettingRow
+        name="workspace"
+        title={settingsProjectsWorkspace()}
+        line={<bdi dir="ltr">{repo.path}</bdi>}
+      />
+      <SettingRow name="delivery" title={settingsProjectsDelivery()} line={settingsProjectsNoGate()} />
+    </SettingGroup>
   );
 }
 

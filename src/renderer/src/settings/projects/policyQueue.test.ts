@@ -77,6 +77,7 @@ test('a closed row says only what is not as in a new project', () => {
   assert.equal(words({}), '');
   assert.equal(words({ kind: 'personal', autonomy: true }), 'builds in place');
   assert.equal(words({ setupKind: 'adopt' }), '');
+  assert.equal(words({ setupKind: 'adopt', path: '/fleet-of-old/Web' }), 'linked');
   assert.equal(
     words({ setupKind: 'adopt', path: '/code/Web', autonomy: true, rigor: 'reviewed', noChecks: { at: 1 } }),
     'linked · merges on its own · careful rigor · no checks',
