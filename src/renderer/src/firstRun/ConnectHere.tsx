@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { gateOrLocal } from '../../../shared/i18n/messages.ts';
 import { ConnectAside } from '../accounts/ConnectAside.tsx';
 import { ConnectChips } from '../accounts/ConnectChips.tsx';
+import { CustomApiChip } from '../accounts/customApi/CustomApiChip.tsx';
 import { connecting, useConnectStep } from '../accounts/pageConnecting.ts';
 import { useAccounts } from '../accounts/useAccounts.ts';
 import { PlusGlyph } from '../design/index.ts';
@@ -23,6 +24,7 @@ export function ConnectHere({ title, back }: { readonly title: string; readonly 
       <GateBand title={title} back={back}>
         {isRead && (
           <ConnectChips firstOnly accounts={value.accounts} providers={value.providers}>
+            <CustomApiChip />
             {local.value?.setting && (
               <li>
                 <button

@@ -1,5 +1,6 @@
 import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../shared/i18n/messages.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { CustomConnections } from './CustomConnections.tsx';
 import { IntelligenceBoard } from './IntelligenceBoard.tsx';
 import { LocalSeatSection } from './LocalSeatSection.tsx';
 import { ModelsBlock } from './models/ModelsBlock.tsx';
@@ -16,6 +17,7 @@ export function IntelligenceTab() {
         steerwrightAccount={seat.value?.seat.accountId ?? null}
         onRefreshed={() => void seat.refresh()}
       />
+      <CustomConnections />
       <IntelligenceBoard
         steerwrightModel={
           <SettingGroup title={settingsSteerwrightGroup()}>

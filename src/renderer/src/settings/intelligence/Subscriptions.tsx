@@ -8,9 +8,11 @@ import {
   settingsSubscriptionsRefreshing,
   settingsSubscriptionsRetrying,
 } from '../../../../shared/i18n/messages.ts';
+import { isCustomApiProvider } from '../../../../shared/providers.ts';
 import type { QuotaSnapshotView } from '../../../../shared/records/quota.ts';
 import { ConnectAside } from '../../accounts/ConnectAside.tsx';
 import { ConnectChips } from '../../accounts/ConnectChips.tsx';
+import { CustomApiChip } from '../../accounts/customApi/CustomApiChip.tsx';
 import { useConnectStep } from '../../accounts/pageConnecting.ts';
 import { useAccounts } from '../../accounts/useAccounts.ts';
 import { failureWords } from '../../common/failureWords.ts';
@@ -35,7 +37,8 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
     follow: ({ apply }) => ambrovex.quota.onSnapshot(apply),
   });
   const { signIn, choosing } = useConnectStep();
-  const accounts = value?.accounts ?? [];
+  // The person's own servers have a group of their own.
+  const accounts = value?.accounts.filter(({ providerId }) => !isCustomApiProvider(providerId)) ?? [];
   const isEmpty = value !== null && accounts.length === 0;
   const signsInAnew = signIn?.target.accountId === undefined && signIn?.target.type !== 'code-host';
   const addsNew = choosing !== null || (signIn !== null && signsInAnew);
@@ -72,8 +75,10 @@ export function Subscriptions({ steerwrightAccount, onRefreshed }: Subscriptions
       ))}
       {value && (isEmpty || isAdding || addsNew) && (
         <div ref={isEmpty ? undefined : scrollToNew} className="subscriptions-add">
-          {isEmpty && <p>{settingsSubscriptionsEmpty()}</p>}
-          <ConnectChips accounts={accounts} providers={value.providers} />
+          {value.accounts.length === 0 && <p>{settingsSubscriptionsEmpty()}</p>}
+          <ConnectChips accounts={accounts} providers={value.providers}>
+            <CustomApiChip />
+          </ConnectChips>
           {addsNew && <ConnectAside />}
         </div>
       )}
