@@ -40,10 +40,15 @@ const faults = await Promise.all([
   ]),
   ...graphFaults(),
 ]);
-const found = [...new Set(faults)].filter((text) => text !== '');
+const found = [...new Set(faults.flatMap(eachFault))].filter((text) => text !== '');
 if (found.length > 0) {
   console.error(found.join('\n'));
   process.exitCode = 1;
+}
+
+/** The compiler's faults one by one: several projects name the same one. */
+function eachFault(text: string): readonly string[] {
+  return text.split(/\n(?=\S+\(\d+,\d+\): )/);
 }
 
 function graphFaults(): readonly string[] {

@@ -77,21 +77,28 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
 };
 
 /** Files that put rooms together may import from every room of their house. */
-const JOINS_ROOMS =
-  /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|(?:.*\/)?(?:create|start)[A-Z]\w*\.)/;
+const JOINS_ROOMS = /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|[^/]+\/create[A-Z]\w*\.ts$)/;
+/** So may a room's `start….ts`, but only beside the `create….ts` of its name: other things start as well. */
+const STARTS_ROOM = /^(src\/core\/[^/]+\/)start([A-Z]\w*\.ts)$/;
 
 /** One sentence for each import that the map doesn't allow, and for each room that it lacks. Tests may import anything. */
 export function breaches(graph: ImportGraph): readonly string[] {
-  const modules = [...graph].filter(([file]) => !file.endsWith('.test.ts'));
+  const modules = new Map([...graph].filter(([file]) => !file.endsWith('.test.ts')));
   return [
-    ...new Set(modules.flatMap(([file]) => missingRow(file) ?? [])),
-    ...modules.flatMap(([file, leads]) =>
-      leads
+    ...new Set([...modules.keys()].flatMap((file) => missingRow(file) ?? [])),
+    ...[...modules].flatMap(([file, leads]) => {
+      const isJoining = joinsRooms(file, modules);
+      return leads
         .filter(({ kind }) => kind !== 'path')
-        .flatMap((lead) => betweenHouses(file, lead) ?? betweenRooms(file, lead) ?? []),
-    ),
+        .flatMap((lead) => betweenHouses(file, lead) ?? (isJoining ? [] : betweenRooms(file, lead)) ?? []);
+    }),
     ...inCircles(modules),
   ];
+}
+
+function joinsRooms(file: string, modules: ImportGraph): boolean {
+  const [, folder, area] = STARTS_ROOM.exec(file) ?? [];
+  return JOINS_ROOMS.test(file) || (folder !== undefined && modules.has(`${folder}create${area}`));
 }
 
 function missingRow(file: string): string | undefined {
@@ -114,19 +121,18 @@ function betweenHouses(file: string, { target, line }: Lead): string | undefined
 function betweenRooms(file: string, { target, line }: Lead): string | undefined {
   const [room, other] = [roomOf(file), roomOf(target)];
   if (room?.house !== other?.house || !room || !other || room.row >= other.row || room.row < 0) return;
-  if (JOINS_ROOMS.test(file)) return;
   return `${file}:${line} imports ${target}, but ${other.path} stands below ${room.path} on the map in scripts/walls.ts.`;
 }
 
 /** Rooms of one row may use each other, but not both ways; neither may two modules. */
-function inCircles(modules: readonly (readonly [string, readonly Lead[]])[]): readonly string[] {
+function inCircles(modules: ImportGraph): readonly string[] {
   const betweenModules = new Map<string, Set<string>>();
   const rooms = new Map<string, Set<string>>();
   for (const [file, leads] of modules) {
     const values = leads.filter(({ kind }) => kind === 'value').map(({ target }) => target);
     betweenModules.set(file, new Set(values));
     const room = roomOf(file)?.path;
-    if (!room || JOINS_ROOMS.test(file)) continue;
+    if (!room || joinsRooms(file, modules)) continue;
     const others = rooms.get(room) ?? new Set();
     for (const target of values) {
       const other = roomOf(target)?.path;

@@ -35,6 +35,7 @@ export class TestCards {
       },
       closeAnsweredTask: (...choice) => closeAnsweredTask(service, ...choice),
       settleFacts: () => undefined,
+      isServed: () => true,
       broadcastEvent: (event) => this.events.push(event),
       broadcastCards: (cards) => this.pushes.push(cards),
       broadcastThread: (thread) => this.threads.push(thread),

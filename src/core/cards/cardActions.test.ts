@@ -145,9 +145,12 @@ test("the app's own cards are answered by whoever takes their choices", async (t
     body: '',
     actions: [{ id: 'allow', label: 'Allow', press: () => ({ afterwards: () => void taken.push(name) }) }],
   });
-  // The card is an earlier run's: only this run's declaration knows what its button does.
-  hostCards.raiseHostCard(plugin('tides'));
+  assert.throws(
+    () => hostCards.raiseHostCard(plugin('tides')),
+    /Nobody serves the buttons of card-plugin-tides/,
+  );
   cardActions.serves('card-plugin-', ({ id }) => plugin(id.replace('card-plugin-', '')));
+  hostCards.raiseHostCard(plugin('tides'));
   hostCards.addAuthDecisionCard('card-auth-a', 'Codex', '', { restoreAccountId: 'a' });
   hostCards.addSteerwrightPauseCard({ pause: 'no_headroom', body: '', providerName: 'Codex' });
   await act('card-plugin-tides', 'allow', 'chrome');

@@ -72,6 +72,11 @@ export class CardActions {
     );
   }
 
+  /** Whether somebody takes the choices on the app's card of this id. */
+  isServed(cardId: string): boolean {
+    return this.#ownerOf(cardId) !== undefined;
+  }
+
   /** Takes the captain's replies under the steerwright's cards, and under the app's own. */
   steerwrightReads(converseAboutCard: ReplyReader): void {
     this.#replies.readBy('steerwright', converseAboutCard);
@@ -158,14 +163,14 @@ export class CardActions {
     if (effect && card.author !== 'host') return owned(undefined)(click);
     if (effect?.op === 'restore-account') return openAccount(effect.arg);
     if (action.until) return owned(this.#effects.get('put-off'))(click);
-    if (card.author === 'host') return owned(this.#ownerOf(card))(click);
+    if (card.author === 'host') return owned(this.#ownerOf(card.id))(click);
     if (cardEmitter(card.id, card.taskId) === 'crewmate') return owned(this.#steerCrewmate)(click);
     const origin = click.by === 'captain' ? 'captain' : 'agent';
     return { alongside: () => this.#options.wakeSteerwright(choiceWake(click), origin, card.taskId) };
   }
 
-  #ownerOf({ id }: Card): ClickOwner | undefined {
-    return this.#owners.find(({ owns }) => owns(id))?.owner;
+  #ownerOf(cardId: string): ClickOwner | undefined {
+    return this.#owners.find(({ owns }) => owns(cardId))?.owner;
   }
 
   #keep(

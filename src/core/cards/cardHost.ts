@@ -19,6 +19,8 @@ export interface CardServiceHost {
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly broadcastCards: (cards: Card[]) => void;
   readonly broadcastThread: (thread: CardThread) => void;
+  /** Whether somebody takes the choices on the app's card of this id. */
+  readonly isServed: (cardId: string) => boolean;
   /** The captain answered or closed a card that answers or asks them. */
   readonly captainResponded?: (card: Card, how: 'choice' | 'close') => void;
   /** Whether a crewmate's story note waits for its task's merge. */

@@ -34,12 +34,13 @@ export function createCards(ground: CardsGround) {
     syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
     settleFacts: () => undefined,
+    isServed: (cardId) => cardActions.isServed(cardId),
     broadcastEvent,
     broadcastCards: (open) => events.emit('amx:cards', open),
     broadcastThread: (thread) => events.emit('amx:cards:thread', thread),
   });
   closing.defer(() => cards.dispose());
-  const cardActions = new CardActions({
+  const cardActions: CardActions = new CardActions({
     cards,
     tasks,
     broadcastEvent,

@@ -142,11 +142,16 @@ export class HostCards {
 
   /**
    * Raises a declared card. A decision without a task stands as a row of its own in the task graph until it is made; what
-   * is about the steerwright itself comes before every decision, and is none.
+   * is about the steerwright itself comes before every decision, and is none. Throws where a button would do nothing.
    */
   raiseHostCard({ title, actions, ...card }: HostCard): void {
     const { id, taskId } = card;
     const { capture } = this.#host.tasks;
+    if (actions.some(({ effect, until }) => !effect && !until) && !this.#host.isServed(id)) {
+      throw new Error(
+        `Nobody serves the buttons of ${id}: its area's start….ts names it to cardActions.serves`,
+      );
+    }
     const isDecision = actions.length > 0 && !id.startsWith(STEERWRIGHT_CARD_PREFIX);
     const file = isDecision && taskId === undefined && capture.openCardTaskFor(id) === undefined;
     const written = {

@@ -17,7 +17,7 @@ import { RepoRegistry } from './repoRegistry.ts';
 export interface ProjectsGround {
   readonly repos: RepoStore;
   readonly tasks: TaskService;
-  readonly settings: SettingsStore;
+  readonly settings: Pick<SettingsStore, 'get' | 'set'>;
   readonly cards: Pick<CardService, 'hostCards' | 'snapshot'>;
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;

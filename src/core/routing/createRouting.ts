@@ -15,8 +15,8 @@ import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { AccountSelector } from './accountSelector.ts';
 import { reasoningChoiceIn, speedChoiceIn } from './crewChoices.ts';
-import { CrewModels } from './crewModels.ts';
-import { PlacedWorkScores } from './placedWorkScores.ts';
+import { CrewModels, type CrewModelsOptions } from './crewModels.ts';
+import { PlacedWorkScores, type PlacedWorkScoresOptions } from './placedWorkScores.ts';
 import { Router } from './router.ts';
 
 export interface RoutingGround {
@@ -24,7 +24,9 @@ export interface RoutingGround {
   readonly modelSlots: ModelSlots;
   readonly modelsChanged: () => void;
   readonly quota: Quota;
-  readonly settings: SettingsStore;
+  readonly settings: CrewModelsOptions['settings'] &
+    PlacedWorkScoresOptions['settings'] &
+    Pick<SettingsStore, 'getSteerwrightAccount'>;
   readonly decisions: DecisionStore;
   readonly usage: Pick<UsageStore, 'usedOn'>;
   readonly recordReader: Pick<RecordReader, 'placedWork'>;

@@ -73,6 +73,7 @@ test('a field that a tool does not know is refused by its name, at any depth', a
       at: z.object({ line: z.int() }).nullable().optional(),
       ways: z.array(way).default([]),
       either: z.union([z.string(), z.object({ id: z.string() })]).optional(),
+      pair: z.tuple([z.string(), z.object({ id: z.string() })]).optional(),
       by_key: z.record(z.string(), z.object({ line: z.int() })).optional(),
       result_schema: z.record(z.string(), z.unknown()).optional(),
       open: z.looseObject({ id: z.string() }).optional(),
@@ -85,6 +86,7 @@ test('a field that a tool does not know is refused by its name, at any depth', a
     [{ ways: [{ kind: 'tests' }, { kind: 'free', text: 't', note: 'n' }] }, 'ways.1.note'],
     [{ ways: [{ kind: 'free', txet: 't' }] }, 'ways.0.txet'],
     [{ either: { id: 'a', name: 'b' } }, 'either.name'],
+    [{ pair: ['a', { id: 'b', name: 'c' }] }, 'pair.1.name'],
     [{ by_key: { 'A-1': { line: 1, row: 2 } } }, 'by_key.A-1.row'],
   ];
   for (const [args, named] of refused) {

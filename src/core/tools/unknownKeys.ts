@@ -7,6 +7,9 @@ import { z } from 'zod';
 export function unknownKeys(schema: unknown, value: unknown): readonly string[] {
   if (schema instanceof z.ZodObject) return unknownFields(schema, value);
   if (schema instanceof z.ZodArray) return within(value, () => schema.element);
+  if (schema instanceof z.ZodTuple) {
+    return within(value, (place) => schema.def.items[Number(place)] ?? schema.def.rest);
+  }
   if (schema instanceof z.ZodRecord) return within(value, () => schema.valueType);
   if (schema instanceof z.ZodUnion) return unknownInUnion(schema.options, value);
   if (schema instanceof z.ZodPipe) return unknownKeys(schema.in, value);
