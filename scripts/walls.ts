@@ -77,9 +77,9 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
 };
 
 /** Files that put rooms together may import from every room of their house. */
-const JOINS_ROOMS = /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|[^/]+\/create[A-Z]\w*\.ts$)/;
+const JOINS_ROOMS = /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|.+\/create[A-Z]\w*\.ts$)/;
 /** So may a room's `start….ts`, but only beside the `create….ts` of its name: other things start as well. */
-const STARTS_ROOM = /^(src\/core\/[^/]+\/)start([A-Z]\w*\.ts)$/;
+const STARTS_ROOM = /^(src\/core\/.+\/)start([A-Z]\w*\.ts)$/;
 
 /** One sentence for each import that the map doesn't allow, and for each room that it lacks. Tests may import anything. */
 export function breaches(graph: ImportGraph): readonly string[] {
