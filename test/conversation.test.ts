@@ -36,3 +36,19 @@ test('the captain types, the steerwright answers, and the next start still knows
   assert.match(words, /How do the tides run\?High water at noon\..*And tomorrow\?Aye\./);
   assert.equal(server.requests.length, 2, 'nothing is asked again');
 });
+
+test('a message that fails says so above the field, and is answered once it is asked again', async (t) => {
+  const server = await ModelServer.start();
+  const other = await ModelServer.start();
+  t.after(() => other.close());
+  const home = await TalkingHome.start(testFolder(t), `${server.url}/v1`);
+  t.after(() => home.core.dispose());
+  const { until, say, press } = await openWindow(t, home);
+  await server.close();
+  await say('Are you there?');
+  await until(`document.querySelector('[data-response-card]')`);
+  await until(`/^Are you there\\?The server at .* does not answer/.test(${ROUNDS}.join())`);
+  await home.seatOn(`${other.url}/v1`);
+  await press('Retry');
+  await until(`${ROUNDS}.join() === 'Are you there?Aye.'`);
+});

@@ -194,9 +194,10 @@ test('a server that is down keeps the message waiting, and one that speaks Ollam
   const server = await modelServer(t);
   server.isOllama = true;
   const gone = await ModelServer.start();
+  const home = await startHome(t, testFolder(t), `${gone.url}/v1`);
   const { url } = gone;
   await gone.close();
-  const home = await startHome(t, testFolder(t), `${url}/v1`);
+  await assert.rejects(home.seatOn(`${url}/v1`), /does not answer\..*save again/);
   await home.say('hello');
   await home.until(() => home.cards.length > 0);
   assert.match(home.cards[0]?.body ?? '', /The server at 127\.0\.0\.1:\d+ does not answer/);

@@ -28,7 +28,7 @@ import { APP_CLOSED, AskCapture } from './asks.ts';
 import { type CaptainMessage, type CardReply, withNotes } from './captainMessage.ts';
 import type { ContextCards, ContextSources, MessagePlace } from './context/facts.ts';
 import { TurnContext } from './context/turnContext.ts';
-import { FAILURE_CARD_ID, FailedTurns, type FailureCards } from './failedTurns.ts';
+import { FAILURE_CARD_ID, FailedTurns, type FailureCards, failureLine } from './failedTurns.ts';
 import { askIdOf, type LaneRows, SEAT_MOVED_REF, SteerwrightLane } from './lane.ts';
 import { MessagePictures, type SavedPicture, savedPicturesOf, unavailableWords } from './messagePictures.ts';
 import { problemLine } from './replyLine.ts';
@@ -36,7 +36,7 @@ import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
 import { bindSteerwrightTools, type SteerwrightTool } from './tools/steerwrightTool.ts';
-import { SteerwrightTurn, type TurnTrigger, thrownFailure } from './turn.ts';
+import { SteerwrightTurn, type TurnFailure, type TurnTrigger, thrownFailure } from './turn.ts';
 import {
   endTurn,
   heldMessages,
@@ -505,11 +505,21 @@ export class SteerwrightAgent {
       const failure = thrownFailure(error);
       const ids = rows.map(({ id }) => id);
       this.#lane.failed(ids, this.#failures.count(failure));
+      this.#tellWaiting(rows, failure);
       this.#failures.tell(failure);
       const { trigger } = new SteerwrightTurn(rows, this.#options.now());
       this.#options.turnEnded?.({ trigger, failed: true, reason: 'no_session' });
       return undefined;
     }
+  }
+
+  /** The newest message that waits says why, until a turn answers it. */
+  #tellWaiting(rows: readonly InboxRow[], failure: TurnFailure): void {
+    const askId = rows.flatMap((row) => askIdOf(row) ?? []).at(-1);
+    if (askId === undefined) return;
+    const reply = failureLine(failure);
+    this.#options.tasks.capture.setReply(askId, reply);
+    this.#options.emit({ type: 'steerwright_reply', askId, ...reply });
   }
 
   /**

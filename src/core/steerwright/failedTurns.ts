@@ -1,7 +1,8 @@
 import { type Card, STEERWRIGHT_CARD_META } from '../../shared/cards/card.ts';
 import { escapeCardText } from '../../shared/cards/text.ts';
 import { type Said, said, saidMark } from '../../shared/i18n/said.ts';
-import { isRunawayProviderError, plainProblemFact } from '../../shared/words/plainProblem.ts';
+import type { ReplyLine } from '../../shared/records/conversation.ts';
+import { isRunawayProviderError, plainProblem, plainProblemFact } from '../../shared/words/plainProblem.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
@@ -100,7 +101,16 @@ const UNKNOWN: Said = plainProblemFact(undefined);
 
 /** The plain words for a known problem, else the session's own sentence; a provider's words are never shown. */
 function problemWords(failure: TurnFailure): string {
-  const known = plainProblemFact(problemOf(failure));
-  const isOwn = failure.thrown && known.m === UNKNOWN.m;
-  return isOwn ? escapeCardText(redactSecretWords(failure.error)) : saidMark(known);
+  const own = ownSentence(failure);
+  return own === undefined ? saidMark(plainProblemFact(problemOf(failure))) : escapeCardText(own);
+}
+
+/** The same beside the message that waits. */
+export function failureLine(failure: TurnFailure): ReplyLine {
+  return { text: ownSentence(failure) ?? plainProblem(problemOf(failure)), problem: true };
+}
+
+function ownSentence(failure: TurnFailure): string | undefined {
+  const isKnown = plainProblemFact(problemOf(failure)).m !== UNKNOWN.m;
+  return failure.thrown && !isKnown ? redactSecretWords(failure.error) : undefined;
 }

@@ -2,7 +2,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { parseUrl } from '../../../shared/common/parseUrl.ts';
-import { steerwrightLocalAddress, steerwrightLocalSilent } from '../../../shared/i18n/messages.ts';
+import {
+  steerwrightLocalAddress,
+  steerwrightLocalSilent,
+  steerwrightLocalUnsaved,
+} from '../../../shared/i18n/messages.ts';
 import {
   DEFAULT_LOCAL_ORCHESTRATOR_SETTING,
   type LocalOrchestratorSetting,
@@ -13,7 +17,7 @@ import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { withStream } from '../../pi/modelCalls.ts';
 import { createModelRuntime } from '../../pi/modelRuntime.ts';
 import { connectOllama } from '../../pi/ollama/connection.ts';
-import { callOllama, type OllamaProfile } from '../../pi/ollama/endpoint.ts';
+import { callOllama, type OllamaProfile, prepareOllama } from '../../pi/ollama/endpoint.ts';
 import { stayingFetch } from '../../pi/stayingFetch.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { Setting } from '../../storage/settings/setting.ts';
@@ -55,14 +59,12 @@ const LONGEST_ANSWER = 8_192;
  * apart from that of the person's accounts.
  */
 export function localOrchestratorOf(
-  { enabled, endpoint, model }: LocalOrchestratorSetting,
+  setting: LocalOrchestratorSetting,
   folder: string,
 ): LocalOrchestrator | undefined {
-  const url = parseUrl(endpoint.trim());
-  const id = model.trim();
-  if (!enabled || url === undefined || id === '') return undefined;
-  const profile = { baseUrl: url.href.replace(/\/+$/, ''), model: id };
-  const host = url.port === '' ? url.hostname : `${url.hostname}:${url.port}`;
+  const named = serverOf(setting);
+  if (!named) return undefined;
+  const { profile, host } = named;
   const stores = { authPath: join(folder, 'auth.json'), modelsPath: join(folder, 'models.json') };
   keepModelsFile(stores.modelsPath, modelsFile(profile));
   const runtime = madeOnce(async () => {
@@ -73,15 +75,15 @@ export function localOrchestratorOf(
   });
   return {
     host,
-    modelName: id,
+    modelName: profile.model,
     source: 'setting',
     prepare: async () => {
-      if (await speaksOllama(profile, host)) {
+      if (await speaksOllama(profile, () => steerwrightLocalSilent({ host }))) {
         const connection = await connectOllama(profile, stores);
         await connection.prepare();
         return connection;
       }
-      return { model: { provider: PROVIDER_ID, id }, runtime: await runtime() };
+      return { model: { provider: PROVIDER_ID, id: profile.model }, runtime: await runtime() };
     },
   };
 }
@@ -90,6 +92,30 @@ export function localOrchestratorOf(
 export function refuseNoAddress({ endpoint }: LocalOrchestratorSetting): void {
   if (endpoint.trim() === '' || /^https?:$/.test(parseUrl(endpoint.trim())?.protocol ?? '')) return;
   throw new Error(steerwrightLocalAddress());
+}
+
+/** Refuses a setting that is whole while its server is silent, or tells that it has no such model. */
+export async function refuseNoAnswer(setting: LocalOrchestratorSetting): Promise<void> {
+  const named = serverOf(setting);
+  if (!named) return;
+  const { profile, host } = named;
+  if (await speaksOllama(profile, () => steerwrightLocalUnsaved({ host }))) await prepareOllama(profile);
+}
+
+interface LocalServer {
+  readonly profile: OllamaProfile;
+  /** As the feed and a failure name it. */
+  readonly host: string;
+}
+
+function serverOf({ enabled, endpoint, model }: LocalOrchestratorSetting): LocalServer | undefined {
+  const url = parseUrl(endpoint.trim());
+  const id = model.trim();
+  if (!enabled || url === undefined || id === '') return undefined;
+  return {
+    profile: { baseUrl: url.href.replace(/\/+$/, ''), model: id },
+    host: url.port === '' ? url.hostname : `${url.hostname}:${url.port}`,
+  };
 }
 
 /** Writes the file where it says something else. At most starts it doesn't, and none of them has to wait for the disk. */
@@ -116,13 +142,16 @@ function modelsFile({ baseUrl, model: id }: OllamaProfile): string {
 const VERSION_TIMEOUT_MS = 15_000;
 const versionSchema = z.object({ version: z.string() });
 
-/** Whether the server has Ollama's own calls, by which it tells and keeps the whole length of a conversation. */
-async function speaksOllama(profile: OllamaProfile, host: string): Promise<boolean> {
+/**
+ * Whether the server has Ollama's own calls, by which it tells and keeps the whole length of a conversation. Where nobody
+ * answers it rejects with these words.
+ */
+async function speaksOllama(profile: OllamaProfile, silence: () => string): Promise<boolean> {
   let answer: Response;
   try {
     answer = await callOllama(profile, 'version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) });
   } catch (error) {
-    throw isSilence(error) ? new Error(steerwrightLocalSilent({ host }), { cause: error }) : error;
+    throw isSilence(error) ? new Error(silence(), { cause: error }) : error;
   }
   const body: unknown = await answer.json().catch(() => undefined);
   return answer.ok && versionSchema.safeParse(body).success;

@@ -1,3 +1,4 @@
+import { newestAnswer } from '../../../shared/common/newestAnswer.ts';
 import { steerwrightLocalSeated } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import type { LocalOrchestratorSetting } from '../../../shared/records/steerwrightSeat.ts';
@@ -7,6 +8,7 @@ import {
   type LocalOrchestrator,
   localOrchestratorOf,
   refuseNoAddress,
+  refuseNoAnswer,
 } from './localSeat.ts';
 
 export interface LocalSeatSettingOptions {
@@ -22,6 +24,7 @@ export interface LocalSeatSettingOptions {
 /** The person's choice of a local endpoint, which a run from source offers. */
 export class LocalSeatSetting {
   readonly #options: LocalSeatSettingOptions;
+  readonly #newest = newestAnswer();
 
   constructor(options: LocalSeatSettingOptions) {
     this.#options = options;
@@ -33,6 +36,10 @@ export class LocalSeatSetting {
 
   async set(setting: LocalOrchestratorSetting): Promise<LocalOrchestratorSetting> {
     refuseNoAddress(setting);
+    const counts = this.#newest.begin();
+    await refuseNoAnswer(setting);
+    // Whoever chose again while the server was asked chose otherwise.
+    if (!counts()) return this.get();
     this.#options.settings.set(LOCAL_ORCHESTRATOR, setting);
     await this.apply();
     return this.get();

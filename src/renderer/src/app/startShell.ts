@@ -1,5 +1,7 @@
 import { guardStrayFileDrops } from '../attachments/guardStrayFileDrops.ts';
 import { followShellCommands } from '../commands/followKeys.ts';
+import { endTypeAhead, typeAhead } from '../composer/typeAhead.ts';
+import { focusTakenElsewhere } from '../focus/available.ts';
 import { followLostFocus } from '../focus/lostFocus.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { followStripPage } from '../lastTurn/followStripPage.ts';
@@ -17,15 +19,17 @@ export async function startShell(): Promise<void> {
   followAppearance(shellStore, ambrovex);
   const speaks = followLanguage(shellStore);
   followShellCommands(shellStore, ambrovex);
+  beginInMessage();
   followHome(shellStore, ambrovex);
   followStripPage(shellStore);
   guardStrayFileDrops();
   followLostFocus([
     {
-      land: () => focusRegion('card'),
-      isWaiting: () => {
+      land: (left) => !hasEnded(left) && focusRegion('card'),
+      isWaiting: (left) => {
         const state = shellStore.getState();
-        return state.view === 'home' && !isGateOpen(state) && shownEntry(state) !== undefined;
+        if (state.view !== 'home' || isGateOpen(state) || hasEnded(left)) return false;
+        return shownEntry(state) !== undefined;
       },
     },
     { land: () => focusRegion('settings-tabs'), isWaiting: () => false },
@@ -33,4 +37,26 @@ export async function startShell(): Promise<void> {
     { land: () => focusRegion('main-message'), isWaiting: () => false },
   ]);
   await speaks;
+}
+
+/** Whoever starts the app can write at once, also before the message takes words. */
+function beginInMessage(): void {
+  typeAhead(shellStore, null);
+  const end = shellStore.subscribe((state) => {
+    if (!state.firstRunSettled) return;
+    end();
+    if (state.view === 'home' && !isGateOpen(state) && !focusTakenElsewhere()) state.focusMainMessage();
+    else endTypeAhead();
+  });
+}
+
+/** Whether the focus was in an entry of the card stack that is over, and not only put aside. */
+function hasEnded(left: Element | null): boolean {
+  const id = left?.closest<HTMLElement>('[data-entry-id]')?.dataset.entryId;
+  return id !== undefined && !visibleOrAside(id);
+}
+
+function visibleOrAside(id: string): boolean {
+  const { cards, records } = shellStore.getState();
+  return [...cards, ...records].some((entry) => entry.id === id);
 }

@@ -3,10 +3,13 @@ import { after, test } from 'node:test';
 import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
+import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { presetKeymap } from '../../../shared/records/keymap.ts';
 
 let look: Appearance = { theme: 'light' };
 const offered: string[] = [];
+/** What a start of the home waits for. */
+let start = Promise.resolve();
 const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => look,
   'amx:settings:appearance:set': (appearance) => {
@@ -19,6 +22,7 @@ const answers: HomeAnswers = {
     return { ok: true };
   },
   'amx:cards:list': () => [],
+  'amx:app:first-run': () => start.then(() => EMPTY_FIRST_RUN),
 };
 const stage = new PageStage([], answers);
 /** Every test leaves it as it found it. */
@@ -27,12 +31,52 @@ after(() => stage.close());
 
 const SEARCH = 'document.querySelector("[data-command-search]")';
 const SELECTED = 'document.querySelector("[role=option][aria-selected=true]")?.textContent';
+const FIELD = 'document.querySelector("[data-message-field=main-message]")';
 const press = ({ window }: ShownPage, command: string) => window.push('amx:keyboard:command', { command });
 
 test('the window opens in the saved look and says that its keys are followed', async () => {
   const { until } = await opened;
   await until('document.documentElement.dataset.theme === "light"');
   await until('document.documentElement.dataset.windowKeys === "commands"');
+});
+
+test('words that are typed at the start, or right after the key that leads there, stand in the message', async () => {
+  const slow = Promise.withResolvers<void>();
+  start = slow.promise;
+  const fresh = await stage.open('window');
+  const { window, person, until } = fresh;
+  const type = async (words: string) => {
+    for (const letter of words) await person.press(letter);
+  };
+  offered.length = 0;
+  await type('what x');
+  slow.resolve();
+  await until(`document.activeElement === ${FIELD} && ${FIELD}.value === 'what x'`);
+  assert.deepEqual(offered, []);
+
+  await person.press('Escape');
+  await until('document.activeElement === document.body');
+  // The program takes a moment to say what the key does.
+  await type('i, ?');
+  assert.deepEqual(offered, ['i']);
+  press(fresh, 'focus.main-message');
+  await until(`document.activeElement === ${FIELD} && ${FIELD}.value === 'what x, ?'`);
+
+  press(fresh, 'settings.open');
+  await until('document.activeElement.role === "tab"');
+  await person.press('Escape');
+  await until(`document.activeElement === ${FIELD}`);
+  await person.click('[data-topbar] [data-key-command="settings.open"]');
+  await until('document.activeElement.role === "tab"');
+  await person.click('[data-topbar] button:last-child');
+  await until(`document.activeElement === ${FIELD}`);
+  await window.close();
+});
+
+test('all that stands on the home screen lies in a landmark', async () => {
+  const { person } = await opened;
+  const outside = `['[data-prompt-dock]', 'h1'].filter((each) => !document.querySelector(each).closest('main'))`;
+  assert.deepEqual(await person.read(outside), []);
 });
 
 test('command search steps through its rows, runs one, and gives the focus back', async () => {

@@ -1,11 +1,13 @@
 import type { CommandId } from '../../../shared/keyboard/commands.ts';
 import { focusWithRing } from '../design/focus/focusWithRing.ts';
 import { available } from '../focus/available.ts';
+import type { ShellState } from '../state/shellStore.ts';
 import { askQuestionStep } from './questionEvent.ts';
 import { askNextRevision } from './revisionEvent.ts';
 
 const CARD = '[data-stage-entry="shown"]';
 const BODY = '[data-card-body]';
+const HOME_WAIT_MS = 2_000;
 
 /**
  * What the window's commands do with the shown card. Each presses the control that does the same, so that a key, a click
@@ -15,10 +17,10 @@ export const CARD_COMMANDS = {
   'cards.done': press('[data-card-done]'),
   'cards.decline': press('[data-card-declines]'),
   'cards.minimize': press('[data-card-leave]'),
-  'cards.maximize': () => {
+  'cards.maximize': (shell) => {
     press('[data-card-size-toggle]')();
     // The other size's control takes its place.
-    requestAnimationFrame(() => focusOn('[data-card-size-toggle]')());
+    requestAnimationFrame(() => focusOn('[data-card-size-toggle]')(shell));
   },
   'cards.thread': press('[data-key-command="cards.thread"]'),
   'cards.thread-new': press('[data-thread-jump]'),
@@ -34,7 +36,7 @@ export const CARD_COMMANDS = {
   'focus.card-actions': focusOn('[data-card-actions] button'),
   'focus.card-body': focusOn(BODY),
   'focus.card-reply': focusOn('[data-message-field="reply"]'),
-} as const satisfies Partial<Record<CommandId, () => void>>;
+} as const satisfies Partial<Record<CommandId, (shell: ShellState) => void>>;
 
 /** Whether a control of the shown card is there to be pressed. */
 export function hasCardControl(selector: string): boolean {
@@ -45,10 +47,17 @@ function press(selector: string): () => void {
   return () => control(selector)?.click();
 }
 
-function focusOn(selector: string): () => void {
-  return () => {
-    const found = control(selector);
-    if (found) focusWithRing(found);
+/** From Settings it goes home first, which takes a moment to draw. */
+function focusOn(selector: string): (shell: Pick<ShellState, 'view' | 'setView'>) => void {
+  return ({ view, setView }) => {
+    if (view === 'settings') setView('home');
+    const until = performance.now() + (view === 'settings' ? HOME_WAIT_MS : 0);
+    const look = () => {
+      const found = control(selector);
+      if (found) focusWithRing(found);
+      else if (performance.now() < until) requestAnimationFrame(look);
+    };
+    look();
   };
 }
 

@@ -181,6 +181,20 @@ test('a refused press says why on its card alone, and the last card leaves the k
   await until('document.activeElement.dataset.messageField === "main-message"');
 });
 
+test('an answered card leaves the keyboard to the message, and one put aside to the next card', async () => {
+  const { person, until } = page;
+  const more = [card('second'), card('third')];
+  await take([card('first'), ...more]);
+  const leave = async (now: readonly Card[]) => {
+    await person.read(`${button('Go on')}.focus()`);
+    await take(now, now.find(({ minimized }) => !minimized)?.title);
+  };
+  await leave([card('first', { minimized: true }), ...more]);
+  await until(`document.activeElement.closest('[data-stage-entry=shown]') !== null`);
+  await leave([card('third')]);
+  await until('document.activeElement.dataset.messageField === "main-message"');
+});
+
 test('a link and a beginning of a message follow the press of the person, never one of a script', async () => {
   const { person, until } = page;
   const link = '<a href="https://example.com/a" style="display:block;height:60px">a</a>';
@@ -386,7 +400,9 @@ test('a card that was only put aside comes back where it is asked for', async ()
   assert.deepEqual(asked, [['minimize', 'aside', false]]);
   page.window.push('amx:cards', []);
   await until(`${SHOWN}?.querySelector('[data-conversation]')`);
-  await person.read(`${SHOWN}.querySelector('[data-card-leave]').click()`);
+  await person.press('Escape');
+  await until(`${SHOWN} === null`);
+  await until('document.activeElement.dataset.messageField === "main-message"');
 });
 
 test('the commands of the window do what the controls of the shown card do', async () => {
@@ -400,6 +416,16 @@ test('the commands of the window do what the controls of the shown card do', asy
   await until('"cardBody" in document.activeElement.dataset');
   command('focus.card-reply');
   await until('document.activeElement.dataset.messageField === "reply"');
+  for (const [name, place] of [
+    ['focus.card-reply', 'dataset.messageField === "reply"'],
+    ['focus.card-body', 'dataset.cardBody !== undefined'],
+    ['focus.card-actions', 'closest("[data-card-actions]") !== null'],
+  ] as const) {
+    command('settings.open');
+    await until('document.activeElement.role === "tab"');
+    command(name);
+    await until(`document.activeElement.${place}`);
+  }
   command('cards.minimize');
   await hasAsked(1);
   command('cards.decline');

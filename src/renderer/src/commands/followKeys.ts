@@ -1,14 +1,20 @@
 import { pressMatches } from '../../../shared/keyboard/chords.ts';
 import { COMMAND_IDS } from '../../../shared/keyboard/commands.ts';
 import type { Bindings } from '../../../shared/keyboard/keymap.ts';
+import { boundCommand } from '../../../shared/keyboard/resolvePress.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import { ignored } from '../common/ignored.ts';
+import { typeAhead } from '../composer/typeAhead.ts';
 import { keyPress } from '../design/index.ts';
 import { heldPress } from '../keys/heldPress.ts';
 import { markWindowKeys } from '../keys/markWindowKeys.ts';
 import type { ShellStore } from '../state/shellStore.ts';
+import { commandRefusal } from './commandRefusal.ts';
+import { readWindowFacts } from './readWindowFacts.ts';
 import { runCommand } from './runCommand.ts';
+
+const TO_MESSAGE = 'focus.main-message';
 
 export interface WindowKeysApi {
   readonly keyboard: Pick<SteerwrightApi['keyboard'], 'offer' | 'onCommand' | 'onNextKeys'>;
@@ -26,6 +32,7 @@ export function followShellCommands(store: ShellStore, api: WindowKeysApi): () =
     if (press.repeat || !worksNotTyping(press, store.getState().bindings)) return;
     event.preventDefault();
     api.keyboard.offer(press, null).catch(ignored);
+    if (leadsToMessage(press, store)) typeAhead(store);
   };
   const dropRepeats = (event: KeyboardEvent) => {
     if (heldPress(event)) event.preventDefault();
@@ -48,6 +55,15 @@ export function followShellCommands(store: ShellStore, api: WindowKeysApi): () =
   return () => {
     for (const end of ends) end();
   };
+}
+
+/** Whether the program will answer a press by putting the focus in the main message. */
+function leadsToMessage(press: ReturnType<typeof keyPress>, store: ShellStore): boolean {
+  const state = store.getState();
+  return (
+    boundCommand(press, { notTyping: true }, state.bindings) === TO_MESSAGE &&
+    commandRefusal(TO_MESSAGE, state, readWindowFacts()) === undefined
+  );
 }
 
 function isTyping(focused: Element | null): boolean {

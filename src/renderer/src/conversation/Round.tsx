@@ -9,6 +9,7 @@ import {
 } from '../../../shared/i18n/messages.ts';
 import type { ConversationRound } from '../../../shared/records/conversation.ts';
 import { Disclosure } from '../design/index.ts';
+import { AnswerWords } from './answer/AnswerWords.tsx';
 import { CardTile } from './CardTile.tsx';
 import { RoundMark } from './RoundMark.tsx';
 import { captainWords, type RoundReply, replyOf, throughWords } from './roundWords.ts';
@@ -132,9 +133,9 @@ function Answer({ reply, isWorking, isCrewmate }: AnswerProps) {
       ) : (
         <RoundMark isWorking={isWorking || state === 'working'} />
       )}
-      <p key={state} data-arrives={wasAwaited.current || undefined} dir="auto">
-        {words}
-      </p>
+      <div key={state} className="conversation-words" data-arrives={wasAwaited.current || undefined}>
+        {state === 'reply' ? <AnswerWords text={words} /> : <p dir="auto">{words}</p>}
+      </div>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
 import { after, test } from 'node:test';
 import { PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
@@ -10,9 +11,15 @@ const past: ConversationRound[] = Array.from({ length: 40 }, (_, place) => {
   const said = { id: `ask-${place}`, askId: `ask-${place}`, at: 1_000 * place, sentAt: 1_000 * place };
   return { kind: 'message', ...said, you: `Message ${place}`, reply: { text: `Reply ${place}` } };
 });
+const openedPages: string[] = [];
 const answers: HomeAnswers = {
+  'amx:app:open-external': (address) => {
+    openedPages.push(address);
+    return { ok: true };
+  },
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
   'amx:app:fence': () => ({ ok: true }),
+  'amx:converse': () => ({ ok: true }),
   'amx:cards:list': () => [],
   'amx:conversation:last-turn': () => null,
   'amx:conversation:state': () => ({ busy: false }),
@@ -147,4 +154,59 @@ test('whoever reads the newest round goes on reading at the foot as more is said
   window.push('amx:event', { type: 'steerwright_reply', text: words, askId: 'ask-last' });
   await until(`${last}.textContent.includes('A long answer.')`);
   assert.equal(await person.read(`${SCROLLER}.scrollTop`), 0);
+});
+
+test('what is sent shows, wherever the page was, and whoever reads further up is told of the answer', async () => {
+  const { window, person, until } = await opened;
+  const isAtFoot = `${SCROLLER}?.scrollTop === 0`;
+  const readAbove = () =>
+    person.read(`(${SCROLLER}.dispatchEvent(new WheelEvent('wheel')), ${SCROLLER}.scrollTop = -900, 0)`);
+  const send = async () => {
+    await person.read('document.querySelector("[data-message-field=main-message]").focus()');
+    await person.press('x');
+    await person.press('Enter');
+    await until(isAtFoot);
+  };
+  await readAbove();
+  await send();
+  await readAbove();
+  await person.read(`${PAGE}.querySelector('[role=radiogroup] input:not(:checked)').click()`);
+  await until(`${PAGE}.dataset.conversation === 'cards'`);
+  await send();
+
+  await readAbove();
+  const button = `${PAGE}.querySelector('.conversation-newer button')`;
+  await until(`${SCROLLER}.scrollTop < -800`);
+  assert.equal(await person.read(button), null);
+  const said = { askId: 'ask-above', sentAt: 70_000 };
+  window.push('amx:event', { type: 'user_turn', text: 'From the phone', ...said });
+  window.push('amx:event', { type: 'steerwright_reply', text: 'Here.', askId: said.askId });
+  await until(button);
+  await person.click('.conversation-newer button');
+  await until(`${isAtFoot} && ${button} === null`);
+});
+
+test('an answer is drawn with its code, lists and links, and loads nothing', async () => {
+  const { window, person, until } = await opened;
+  const text = [
+    'Here is **the plan** for `tides.ts`:',
+    '1. Read the [table](https://a.example/tides)\n   - *twice* a day',
+    '```ts\nexport const tides = [1, 2]; // <b>no</b>\n```',
+    '![pixel](https://a.example/p.png) <img src="https://a.example/q.png" onerror="window.ran = 1">',
+  ].join('\n\n');
+  const said = { askId: 'ask-how', sentAt: 80_000 };
+  past.push({ kind: 'message', id: said.askId, at: said.sentAt, ...said, you: 'How?', reply: { text } });
+  window.push('amx:event', { type: 'user_turn', text: 'How?', ...said });
+  window.push('amx:event', { type: 'steerwright_reply', text, askId: 'ask-how' });
+  const answer = `${PAGE}.querySelector('[data-round]:last-child .conversation-words')`;
+  await until(`${answer}?.querySelector('pre')`);
+  const read = `({
+    code: getComputedStyle(${answer}.querySelector('pre > code')).fontFamily.includes('Mono'),
+    marks: ${answer}.querySelectorAll('strong, em, :not(pre) > code, [role=link], li > ul').length,
+    loads: ${answer}.querySelectorAll('img, a, b, script, iframe').length,
+  })`;
+  assert.deepEqual(await person.read(read), { code: true, marks: 7, loads: 0 });
+  await person.click('.conversation-words [role=link]');
+  assert.deepEqual(openedPages, ['https://a.example/tides']);
+  if (process.env.PICTURES) writeFileSync(`${process.env.PICTURES}/answer.png`, await person.picture());
 });

@@ -59,7 +59,11 @@ test('a first start leads from the question to a key, and then to the message', 
   await person.click('[data-gate-choice="elsewhere"]');
   assert.equal(await person.read(`${choice('elsewhere')}.ariaDisabled`), 'true', 'nothing leads nowhere');
   assert.equal(await person.read('document.querySelector("textarea").disabled'), true);
-  assert.equal(await person.read('document.querySelector("main").inert'), true, 'no card is in the way');
+  assert.equal(
+    await person.read('document.querySelector(".window-stage").inert'),
+    true,
+    'no card is in the way',
+  );
   await person.click('[data-gate-choice="here"]');
   await until('document.activeElement.tagName === "H1"');
   await until('document.querySelector("[data-connect-provider=xai]")');
@@ -87,5 +91,5 @@ test('a first start leads from the question to a key, and then to the message', 
   fence.resolve({ ok: true });
   await until('document.activeElement.tagName === "TEXTAREA"');
   await until('!document.querySelector("[data-first-run-gate]")');
-  assert.equal(await person.read('document.querySelector("main").inert'), false);
+  assert.equal(await person.read('document.querySelector(".window-stage").inert'), false);
 });

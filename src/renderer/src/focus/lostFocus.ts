@@ -3,10 +3,10 @@ import { regionOf } from './windowRegions.ts';
 
 /** Where the focus can go when the control that had it goes away. */
 export interface Landing {
-  /** Puts the focus there, and answers whether it is there to take it. */
-  readonly land: () => boolean;
+  /** Puts the focus there, and answers whether it is there to take it. `left` is the part of the window that it was in. */
+  readonly land: (left: Element | null) => boolean;
   /** The place is on its way: the focus follows once it is there. */
-  readonly isWaiting: () => boolean;
+  readonly isWaiting: (left: Element | null) => boolean;
 }
 
 /** A place that never comes is given up. */
@@ -35,7 +35,7 @@ export function followLostFocus(landings: readonly Landing[]): () => void {
     const way = steps.filter((step) => region !== null && step.region === region);
     const before = way.map(({ control }) => control).findLast(available);
     if (before) before.focus();
-    else landIn(landings, performance.now() + WAIT_MS);
+    else landIn(landings, region, performance.now() + WAIT_MS);
   };
   const changes = new MutationObserver(look);
   changes.observe(document.body, {
@@ -56,12 +56,12 @@ export function followLostFocus(landings: readonly Landing[]): () => void {
   };
 }
 
-function landIn(landings: readonly Landing[], until: number): void {
+function landIn(landings: readonly Landing[], left: Element | null, until: number): void {
   if (focusTakenElsewhere()) return;
   for (const { land, isWaiting } of landings) {
-    if (land()) return;
-    if (isWaiting() && performance.now() < until) {
-      requestAnimationFrame(() => landIn(landings, until));
+    if (land(left)) return;
+    if (isWaiting(left) && performance.now() < until) {
+      requestAnimationFrame(() => landIn(landings, left, until));
       return;
     }
   }

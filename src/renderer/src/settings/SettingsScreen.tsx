@@ -1,8 +1,9 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18n/messages.ts';
+import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
 import { useLate } from '../common/late.ts';
 import { isComposing, stepOfKey, stepTo } from '../design/index.ts';
-import { available, modalOpen } from '../focus/available.ts';
+import { available, focusTakenElsewhere, modalOpen } from '../focus/available.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { isSettingsSection, SETTINGS_SECTION_IDS, SETTINGS_SECTIONS } from './sections.ts';
@@ -78,7 +79,7 @@ function stepTabs(event: KeyboardEvent<HTMLElement>): void {
   tab?.click();
 }
 
-/** Whoever opens Settings is at its tabs, and is back where they were when they leave. */
+/** Whoever opens Settings is at its tabs, and can write when they leave: in the field where they were, or the message. */
 function useFocusOnVisit(): void {
   useEffect(() => {
     const before = document.activeElement;
@@ -87,8 +88,9 @@ function useFocusOnVisit(): void {
     return () => {
       // What had the focus shows again only after this.
       requestAnimationFrame(() => {
-        if (document.activeElement !== document.body) return;
-        if (available(before)) before.focus();
+        const isElsewhere = focusTakenElsewhere() && !document.activeElement?.closest('[data-topbar]');
+        if (isElsewhere || shellStore.getState().commandSearchOpen) return;
+        if (before?.matches(TYPING_CONTROL_SELECTOR) && available(before)) before.focus();
         else if (!focusRegion('main-message')) focusRegion('first-run');
       });
     };

@@ -1,9 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { RevisionTarget } from '../../../shared/cards/thread.ts';
+import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
 import type { ShownBody } from '../cards/body/PrototypeBody.tsx';
 import { type CardSize, CardSizeContext } from '../cards/frame/CardCorner.tsx';
 import { REVISION_EVENT } from '../cards/revisionEvent.ts';
 import { late, useLate } from '../common/late.ts';
+import { isComposing } from '../design/index.ts';
+import { modalOpen } from '../focus/available.ts';
 import { FocusEdge } from '../focus/FocusEdge.tsx';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
@@ -41,6 +44,7 @@ export function CardStack() {
   useEffect(() => setMaximized((id) => (id === shownId ? id : undefined)), [shownId]);
   useRootMark('cardMaximized', isMaximized);
   useFocusRequests(shownId === target?.id);
+  useLeavingByEscape(!isMaximized);
   const size: CardSize = {
     maximized: isMaximized,
     toggle: () => setMaximized(isMaximized ? undefined : shownId),
@@ -70,7 +74,7 @@ export function CardStack() {
           size={size}
           onReady={onReady}
           onGone={onGone}
-          onEscape={isMaximized ? restore : ignoreEscape}
+          onEscape={isMaximized ? restore : focusShown}
         />
       ))}
       {shown && !isMaximized && (
@@ -235,4 +239,23 @@ function useRootMark(name: string, isOn: boolean): void {
   }, [name, isOn]);
 }
 
-function ignoreEscape(): void {}
+/** Whoever leaves a body's own document is at its card. */
+function focusShown(): void {
+  focusRegion('card');
+}
+
+/** Escape closes what the window itself put on the stack, unless something over it or a field takes the press. */
+function useLeavingByEscape(isListening: boolean): void {
+  useEffect(() => {
+    if (!isListening) return;
+    const hear = (event: KeyboardEvent) => {
+      const { view, commandSearchOpen, recordingKeys, closeRecord } = shellStore.getState();
+      const isTaken = event.defaultPrevented || isComposing(event) || commandSearchOpen || recordingKeys;
+      const isTyped = event.target instanceof Element && event.target.matches(TYPING_CONTROL_SELECTOR);
+      if (event.key !== 'Escape' || isTaken || isTyped || view !== 'home' || modalOpen()) return;
+      closeRecord();
+    };
+    addEventListener('keydown', hear);
+    return () => removeEventListener('keydown', hear);
+  }, [isListening]);
+}

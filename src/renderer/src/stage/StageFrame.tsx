@@ -35,6 +35,7 @@ export function StageFrame({ id, role, move, onGone, children }: StageFrameProps
       className="stage-entry"
       inert={role !== 'shown'}
       aria-hidden={role !== 'shown' || undefined}
+      data-entry-id={id}
       data-stage-entry={role === 'leaving' ? 'outgoing' : role}
     >
       <div

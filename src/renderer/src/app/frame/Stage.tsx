@@ -11,7 +11,7 @@ export function Stage() {
   const hasAnswered = useShellStore((state) => state.firstRunSettled);
   const isAsked = useShellStore(isGateOpen);
   return (
-    <main className="window-stage" inert={isAsked}>
+    <div className="window-stage" inert={isAsked}>
       <HomeSteerwright>
         {isEmpty && (
           // Nothing is said of cards before the home has told of them, yet the room is taken.
@@ -22,6 +22,6 @@ export function Stage() {
         )}
       </HomeSteerwright>
       <CardStack />
-    </main>
+    </div>
   );
 }

@@ -33,13 +33,13 @@ export function Window() {
   return (
     <div className="window">
       <TopBar />
-      <div className="window-home" inert={view !== 'home'}>
+      <main className="window-home" inert={view !== 'home'}>
         <Stage />
         <div className="window-rail" data-rail="left" />
         <div className="window-rail" data-rail="right" />
         <PromptDock />
         {FirstRunGate && <FirstRunGate />}
-      </div>
+      </main>
       {view === 'settings' && SettingsScreen && <SettingsScreen />}
       <KeyHints />
       <CommandSearch />

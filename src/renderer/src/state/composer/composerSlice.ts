@@ -163,6 +163,7 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
         // The hint for beginners ends with their first message, before the home says so.
         ...(firstRun?.firstTurnAt === null && { firstRun: { ...firstRun, firstTurnAt: now() } }),
       });
+      get().showNewestRound();
       try {
         await api.conversation.send({ ...turnOf(message), ...messageAim(state) });
       } catch (error) {

@@ -43,6 +43,10 @@ export interface HeldSlice {
   /** Opens the conversation where it was, or at a round. */
   readonly openConversation: (at?: string) => void;
   readonly setConversationView: (view: string) => void;
+  /** A new value asks the conversation's page to go to its newest round. */
+  readonly conversationFoot: number;
+  /** Shows the newest round wherever the conversation is open. */
+  readonly showNewestRound: () => void;
   readonly closeConversation: () => void;
   /** Brings a live card forward, and opens one that is gone. */
   readonly openCardFromConversation: (cardId: string) => void;
@@ -94,6 +98,17 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
       );
     },
     setConversationView: (view) => placeConversation({ view }),
+    conversationFoot: 0,
+    showNewestRound() {
+      visit = undefined;
+      set((state) => ({
+        ...withEntryChanged(state, 'conversation', CONVERSATION_ENTRY_ID, ({ conversation, ...entry }) => ({
+          ...entry,
+          conversation: conversation.opened === undefined ? {} : { opened: conversation.opened },
+        })),
+        conversationFoot: state.conversationFoot + 1,
+      }));
+    },
     closeConversation() {
       visit = undefined;
       close(({ held }) => held === 'conversation');
