@@ -31,9 +31,9 @@ test('what is said to a local server goes nowhere else, and the captain hears of
   };
   for (const [moved, move] of Object.entries(cases)) {
     const server = await modelServer(t);
-    move(server);
     const home = await TalkingHome.start(testFolder(t), `${server.url}/v1`);
     t.after(() => home.core.dispose());
+    move(server);
     await home.say('Nobody else may read this.');
     await home.until(() => home.cards.length > 0);
     assert.match(home.cards[0]?.body ?? '', /sends its requests on to another address/, moved);

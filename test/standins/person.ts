@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ignoreEnd } from '../../src/main/webview/chromium/browser.ts';
 import { ChromiumWindow } from '../../src/main/webview/chromium/window.ts';
-import type { WebWindow } from '../../src/main/webview/webview.ts';
+import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
 
 const point = z.object({ x: z.number(), y: z.number() });
 const SHIFT = 8;
@@ -45,13 +45,27 @@ export class Person {
 
   /** Clicks in the middle of the first element that a selector finds, a frame among them. */
   async click(selector: string): Promise<void> {
+    const letGo = await this.hold(selector);
+    await letGo();
+  }
+
+  /** Presses there, until the returned function is called. */
+  async hold(selector: string): Promise<() => Promise<void>> {
     const middle = await this.read(`(() => {
       const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
       return { x: x + width / 2, y: y + height / 2 };
     })()`);
     const place = { ...point.parse(middle), button: 'left', clickCount: 1 } as const;
     await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place });
-    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });
+    return async () => {
+      await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });
+    };
+  }
+
+  /** Makes the window's content so large. */
+  async resize({ width, height }: WindowSize): Promise<void> {
+    const size = { width, height, deviceScaleFactor: 1, mobile: false };
+    await this.#window.session.send('Emulation.setDeviceMetricsOverride', size);
   }
 
   /** Picks these files in every file dialog of the browser from now on. */

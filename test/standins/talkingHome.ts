@@ -21,7 +21,12 @@ export class TalkingHome {
   /** Starts on a folder, which keeps where the seat is once it was given an endpoint. */
   static async start(folder: string, endpoint?: string): Promise<TalkingHome> {
     const home = new TalkingHome(await startCore(testHost(folder)));
-    if (endpoint !== undefined) await home.seatOn(endpoint);
+    try {
+      if (endpoint !== undefined) await home.seatOn(endpoint);
+    } catch (error) {
+      await home.core.dispose();
+      throw error;
+    }
     return home;
   }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { registerHooks } from 'node:module';
 import { test } from 'node:test';
+import { ModelServer } from '../../../../test/standins/modelServer.ts';
 import { TalkingHome } from '../../../../test/standins/talkingHome.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
 
@@ -14,8 +15,9 @@ test('a home without a window loads the runtime of its seat after the start, bef
   });
   t.after(() => hooks.deregister());
   const folder = testFolder(t);
-  const first = await TalkingHome.start(folder, 'http://127.0.0.1:9/v1');
-  await first.core.dispose();
+  const server = await ModelServer.start();
+  const first = await TalkingHome.start(folder, `${server.url}/v1`);
+  await Promise.all([first.core.dispose(), server.close()]);
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const home = await TalkingHome.start(folder);
   t.after(() => home.core.dispose());

@@ -36,6 +36,12 @@ export interface CommandParameters {
   'Browser.setWindowBounds': { readonly windowId: number; readonly bounds: WindowBounds };
   'DOM.getFileInfo': { readonly objectId: string };
   'DOM.setFileInputFiles': { readonly files: readonly string[]; readonly backendNodeId: number };
+  'Emulation.setDeviceMetricsOverride': {
+    readonly width: number;
+    readonly height: number;
+    readonly deviceScaleFactor: number;
+    readonly mobile: boolean;
+  };
   'Fetch.enable': { readonly patterns?: readonly { readonly urlPattern: string }[] };
   'Fetch.failRequest': { readonly requestId: string; readonly errorReason: 'Aborted' | 'BlockedByClient' };
   'Fetch.fulfillRequest': {
@@ -137,6 +143,7 @@ const answers = {
   'Browser.setWindowBounds': unread,
   'DOM.getFileInfo': z.object({ path: z.string() }),
   'DOM.setFileInputFiles': unread,
+  'Emulation.setDeviceMetricsOverride': unread,
   'Fetch.enable': unread,
   'Fetch.failRequest': unread,
   'Fetch.fulfillRequest': unread,

@@ -21,7 +21,6 @@ import {
   cardViewWithdrawn,
   cardViewYouChose,
 } from '../../../shared/i18n/messages.ts';
-import { ignored } from '../common/ignored.ts';
 import { Badge } from '../design/index.ts';
 import { shellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
@@ -91,8 +90,8 @@ export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryVie
 
 /** A card that was only put aside is still open, and takes the place of what was to show how it ended. */
 async function bringBack(cardId: string): Promise<void> {
-  await ambrovex.cards.minimize(cardId, false).catch(ignored);
-  const { closePastCard, focusCard } = shellStore.getState();
+  const { bringBackCard, closePastCard, focusCard } = shellStore.getState();
+  await bringBackCard(cardId);
   closePastCard(cardId);
   focusCard(cardId);
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { splitSettleFacts } from '../../../shared/cardMarkup/settleFacts.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { endedLineWords } from '../../../shared/cards/ended.ts';
@@ -55,6 +55,8 @@ export function StackedCard({
   const body = useRef<ShownBody>(null);
   const factsBody = useRef<ShownBody>(null);
   const isBodyDrawn = useRef(false);
+  const [isBodyReadable, setBodyReadable] = useState(false);
+  const [areFactsReadable, setFactsReadable] = useState(false);
   const error = useShellStore(({ cardActionErrors }) => cardActionErrors[id]);
   const messages = useShellStore(({ threads }) => threads[id] ?? NO_MESSAGES);
   const { closeCard, minimizeCard, loadThread } = shellStore.getState();
@@ -62,6 +64,7 @@ export function StackedCard({
   useEffect(() => void loadThread(id), [id, loadThread]);
   useQuestionSteps(scroller, body);
   const { shown, facts } = useSettleFacts(card);
+  const isReadable = isBodyReadable && (areFactsReadable || !facts);
   const onOtherWords = useReadFirst(scroller, isShown ? card.offerId : undefined);
   const takeBody = useCallback(
     (drawn: ShownBody | null) => {
@@ -110,7 +113,17 @@ export function StackedCard({
           </>
         )
       }
-      facts={facts && <HtmlCardBody ref={takeFacts} card={facts} isAdmitted={isShown} isFacts />}
+      facts={
+        facts && (
+          <HtmlCardBody
+            ref={takeFacts}
+            card={facts}
+            isAdmitted={isShown}
+            isFacts
+            onReadable={setFactsReadable}
+          />
+        )
+      }
       actions={
         <>
           {card.actions.length > 0 ? (
@@ -122,6 +135,7 @@ export function StackedCard({
                 actions={card.actions}
                 collect={collect}
                 isUnread={isUnread}
+                isOff={!isReadable && !action.declines}
               />
             ))
           ) : (
@@ -136,6 +150,7 @@ export function StackedCard({
         card={shown}
         isAdmitted={isShown}
         onEscape={onEscape}
+        onReadable={setBodyReadable}
         onDrawn={() => {
           isBodyDrawn.current = true;
           onReady();

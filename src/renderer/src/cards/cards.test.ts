@@ -4,6 +4,7 @@ import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import { PATIENCE_MS } from '../../../../test/standins/patience.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
+import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
 
 const GO = { id: 'go', label: 'Go on', default: true } as const;
 const LATER = { id: 'later', label: 'Not now' } as const;
@@ -383,6 +384,17 @@ test('what is under the pointer stays there while a body grows', async () => {
   assert.equal(await person.read(top), before);
   await press('pointerup');
   await until(`${top} > ${before}`);
+
+  await take([]);
+  await take([card('grow-on', { body: grows })]);
+  const again = await atRest(top);
+  const letGo = await person.hold(FRAME);
+  await until(`${SHOWN}.querySelector('[data-card-presentation]').dataset.cardGeometry === 'held'`);
+  await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('grow', '*')`);
+  await until(`document.querySelector('${FRAME}').offsetHeight > 150`);
+  assert.equal(await person.read(top), again);
+  await letGo();
+  await until(`${top} > ${again}`);
 });
 
 test('a card that was only put aside comes back where it is asked for', async () => {
@@ -403,6 +415,40 @@ test('a card that was only put aside comes back where it is asked for', async ()
   await person.press('Escape');
   await until(`${SHOWN} === null`);
   await until('document.activeElement.dataset.messageField === "main-message"');
+});
+
+test('an empty stage names what was put aside, and brings it back', async () => {
+  const { person, until } = page;
+  await take(
+    [card('problem', { minimized: true }), card('note', { minimized: true, actions: [] })],
+    undefined,
+  );
+  const home = 'document.querySelector("[data-home-steerwright]").textContent';
+  await until(`${home}.includes('You put 2 cards aside.')`);
+  assert.equal(String(await person.read(home)).includes('Nothing waits'), false);
+  bringsBack = [card('problem', { minimized: true }), card('note', { actions: [] })];
+  cards = bringsBack;
+  await person.read(`[...document.querySelectorAll('[data-cards-aside] button')][1].click()`);
+  await until(isDrawn('note'));
+  assert.deepEqual(asked, [['minimize', 'note', false]]);
+});
+
+test('the buttons of a card are in sight in the smallest window, with everything drawn larger', async () => {
+  const { person } = page;
+  const size = (size: number) =>
+    page.window.push('amx:shell:preferences', {
+      layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} },
+      appearance: { size },
+      panels: { enabled: true, offReason: null },
+    });
+  await person.resize(SMALLEST_WINDOW);
+  size(150);
+  await take([card('ask', { body: '<p>Words</p>'.repeat(20) }), card('other')]);
+  const endOf = (part: string) => `${SHOWN}.querySelector('${part}').getBoundingClientRect().bottom`;
+  const room = await atRest(`Math.round(${endOf('.response-card')} - ${endOf('.card-actions')})`);
+  assert.ok(Number(room) >= 0, `${room} pixels of the buttons are cut off`);
+  size(100);
+  await person.resize({ width: 1280, height: 800 });
 });
 
 test('the commands of the window do what the controls of the shown card do', async () => {

@@ -210,4 +210,6 @@ test('a body that never ends a loop leaves the window alone, and is ended', { ti
     'document.querySelector("[data-stage-entry=shown]").textContent.includes("stopped responding")',
   );
   assert.equal(await page.person.read('document.querySelectorAll("iframe").length'), 0);
+  const choice = 'document.querySelector("[data-stage-entry=shown] [data-card-actions] button")';
+  assert.equal(await page.person.read(`${choice}.ariaDisabled`), 'true', 'nobody can read what it is about');
 });

@@ -54,7 +54,9 @@ function Section({ title, tiles }: { readonly title: string; readonly tiles: rea
 }
 
 function isWaiting(card: Card): boolean {
-  return card.actions.length > 0 && !card.ended && card.awaiting === undefined && onStage(card);
+  // A note waits for nobody, but one that was put aside is found here.
+  const isOpen = card.actions.length > 0 || card.minimized === true;
+  return isOpen && !card.ended && card.awaiting === undefined && onStage(card);
 }
 
 /** The newest act on each card, the newest card first. */

@@ -25,7 +25,9 @@ export const FRAME_MAX_IN_FLIGHT = 32;
 export const FRAME_COLLECT_TIMEOUT_MS = 1_500;
 export const FRAME_WATCHDOG_PERIOD_MS = 1_000;
 /** After so many periods in a row without an answer a document counts as stopped. */
-export const FRAME_WATCHDOG_MISSES = 5;
+export const FRAME_WATCHDOG_MISSES = 10;
+/** A document that has yet to begin is given longer: on a busy computer its process takes a while to start. */
+export const FRAME_BIRTH_MISSES = 90;
 
 /** What a frame may do, and who hears what it tells. */
 export interface FrameMountSpec {
@@ -41,6 +43,7 @@ export interface FrameMountSpec {
   readonly onResize?: (height: number) => void;
   /** The document is as it will look, for the first time. */
   readonly onDrawn?: (height: number, width: number, live: boolean) => void;
+  readonly onPointer?: (pressed: boolean) => void;
   readonly onLink?: (href: string) => void;
   readonly onDraft?: (words: string) => void;
   /** What the document's questions were answered with before; each new document begins with that. */
@@ -55,6 +58,8 @@ export interface FrameControllerDeps {
   readonly post: (message: WindowMessage & { readonly zw: number }) => void;
   /** Whether nobody sees the page now: a document that waits then has not stopped. */
   readonly isPaused?: () => boolean;
+  /** Milliseconds of a clock that never goes back. */
+  readonly now?: () => number;
 }
 
 interface Born {
@@ -156,10 +161,16 @@ export class FrameController {
   /** Reports a document that stops answering, until the frame goes. */
   watch(): void {
     if (this.#watchdog !== undefined || this.#isDisposed) return;
+    const { isPaused, now = () => performance.now() } = this.#deps;
     let misses = 0;
     let asked: { answered: boolean } | undefined;
+    let last = now();
     this.#watchdog = setInterval(() => {
-      if (this.#deps.isPaused?.()) {
+      // Where the page itself comes late, the computer is too busy to tell anything of a document.
+      const isLate = now() - last > 1.5 * FRAME_WATCHDOG_PERIOD_MS;
+      last = now();
+      if (isLate) return;
+      if (isPaused?.()) {
         misses = 0;
         asked = undefined;
         return;
@@ -174,7 +185,7 @@ export class FrameController {
         return;
       }
       misses += 1;
-      if (misses < FRAME_WATCHDOG_MISSES) return;
+      if (misses < (this.#born ? FRAME_WATCHDOG_MISSES : FRAME_BIRTH_MISSES)) return;
       this.#unwatch();
       this.expectDocument();
       this.#spec().onUnresponsive?.();
@@ -197,7 +208,7 @@ export class FrameController {
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
-    const { onKey, onLink, onDraft, onAnswers } = this.#spec();
+    const { onKey, onPointer, onLink, onDraft, onAnswers } = this.#spec();
     switch (message.type) {
       case 'request':
         void this.#serve(message);
@@ -207,6 +218,9 @@ export class FrameController {
         break;
       case 'key':
         onKey?.(message.press);
+        break;
+      case 'pointer':
+        onPointer?.(message.pressed);
         break;
       case 'link':
         onLink?.(message.href);

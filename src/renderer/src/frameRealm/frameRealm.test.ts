@@ -4,6 +4,7 @@ import { makeFrameBridge } from '../../../../scripts/frameBridge.ts';
 import { FRAME_BRIDGE_SCRIPT, FRAME_BRIDGE_SHA256 } from '../../../shared/plugins/frameBridge.ts';
 import { FRAME_ALLOW } from './containment.ts';
 import {
+  FRAME_BIRTH_MISSES,
   FRAME_COLLECT_TIMEOUT_MS,
   FRAME_MAX_IN_FLIGHT,
   FRAME_WATCHDOG_MISSES,
@@ -25,9 +26,13 @@ const PRESS = {
 };
 
 /** A controller with what it posts, and a way to say what a document says. */
-function frameOf(spec: FrameMountSpec = {}, isPaused = () => false) {
+function frameOf(spec: FrameMountSpec = {}, isPaused = () => false, now = () => 0) {
   const posted: WindowMessage[] = [];
-  const controller = new FrameController(() => spec, { post: (message) => posted.push(message), isPaused });
+  const controller = new FrameController(() => spec, {
+    post: (message) => posted.push(message),
+    isPaused,
+    now,
+  });
   const say = (type: string, fields: object = {}, document = 'd1') =>
     controller.receive({ zw: 2, type, document, ...fields });
   const types = () => posted.map(({ type }) => type);
@@ -163,13 +168,21 @@ test('a document that does not answer gives nothing in time', async (t: TestCont
   assert.equal(posted.filter(({ type }) => type === 'reveal').length, 1);
 });
 
-test('a document counts as stopped after some misses in a row, and never while nobody sees the page', async (t) => {
+test('a document counts as stopped after some misses in a row, while the page is seen and keeps time', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
   let stopped = 0;
   let paused = false;
-  const { controller, posted, say } = frameOf({ onUnresponsive: () => (stopped += 1) }, () => paused);
+  let clock = 0;
+  /** How long a period takes. */
+  let pace = FRAME_WATCHDOG_PERIOD_MS;
+  const { controller, posted, say } = frameOf(
+    { onUnresponsive: () => (stopped += 1) },
+    () => paused,
+    () => clock,
+  );
   const wait = async (periods: number, answers: boolean) => {
     for (let period = 0; period < periods; period += 1) {
+      clock += pace;
       t.mock.timers.tick(FRAME_WATCHDOG_PERIOD_MS);
       const ping = posted.findLast((message) => message.type === 'ping');
       if (answers && ping) say('pong', { seq: ping.seq });
@@ -185,6 +198,9 @@ test('a document counts as stopped after some misses in a row, and never while n
   paused = true;
   await wait(20, false);
   paused = false;
+  pace *= 2;
+  await wait(100, false);
+  pace /= 2;
   await wait(FRAME_WATCHDOG_MISSES, false);
   assert.equal(stopped, 0);
   await wait(20, false);
@@ -192,6 +208,8 @@ test('a document counts as stopped after some misses in a row, and never while n
   assert.equal(controller.isReady, false);
 
   controller.watch();
-  await wait(FRAME_WATCHDOG_MISSES, false);
-  assert.equal(stopped, 2, 'nor does one that is never born');
+  await wait(FRAME_BIRTH_MISSES - 1, false);
+  assert.equal(stopped, 1, 'its process may only be starting');
+  await wait(1, false);
+  assert.equal(stopped, 2);
 });

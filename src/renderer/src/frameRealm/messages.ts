@@ -43,6 +43,8 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
     /** A script of its own draws in it. */
     live: z.boolean(),
   }),
+  /** The pointer is pressed in it, or let go. */
+  fromDocument.extend({ type: z.literal('pointer'), pressed: z.boolean() }),
   /** An address that the person pressed. */
   fromDocument.extend({ type: z.literal('link'), href: z.string() }),
   /** Words that the person wants to begin a message with. */

@@ -7,6 +7,7 @@ import type { ShellState } from '../state/shellStore.ts';
 import { isHeldEntry, shownEntry } from '../state/stack/stack.ts';
 import { LastTurnRound } from './LastTurnRound.tsx';
 import { useLeaving } from './useLeaving.ts';
+import { useLowWindow } from './useLowWindow.ts';
 import './LastTurn.css';
 
 const ROUNDS_SHOWN = 2;
@@ -23,6 +24,9 @@ export function LastTurn() {
   const lookedAt = useShellStore((state) => state.lookedAtRound);
   const busy = useShellStore((state) => state.steerwrightBusy);
   const isRepeated = useShellStore(isConversationShown);
+  const isCardShown = useShellStore((state) => shownEntry(state) !== undefined);
+  const givesWay = useLowWindow() && isCardShown;
+  const isAway = isRepeated || givesWay;
   const { readOlderRound, restOnStrip, lookAtRound, hideOlderRound, openConversation } =
     shellStore.getState();
 
@@ -37,9 +41,9 @@ export function LastTurn() {
   const height = heightOf(rounds);
   useEffect(() => readOlderRound(olderKey), [olderKey, readOlderRound]);
   useEffect(() => {
-    const lane = height === 0 || isRepeated ? 0 : height + BETWEEN_PX;
+    const lane = height === 0 || isAway ? 0 : height + BETWEEN_PX;
     document.documentElement.style.setProperty('--last-turn-lane', `${lane}px`);
-  }, [height, isRepeated]);
+  }, [height, isAway]);
 
   if (!newest) return null;
   return (
@@ -47,7 +51,7 @@ export function LastTurn() {
       <div
         className="last-turn"
         data-last-turn={fade}
-        inert={isRepeated}
+        inert={isAway}
         style={{ height, '--lit-height': `${heightOf(shown)}px` }}
         onPointerEnter={() => restOnStrip(true)}
         onPointerLeave={() => restOnStrip(false)}

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect } from 'react';
+import { POINTER_IN_BODY } from '../cards/body/pointerInBody.ts';
 import { motionEase, motionToken } from '../design/index.ts';
 
 /**
@@ -56,7 +57,14 @@ export function useCardPresentation(shell: RefObject<HTMLElement | null>, isShow
     for (const type of ['pointerup', 'pointercancel'] as const) {
       addEventListener(type, letGo, { capture: true, signal: page.signal });
     }
-    addEventListener('blur', letGo, { signal: page.signal });
+    // A press in a body takes the focus into its frame, and the window has it all the same.
+    const leave = () => requestAnimationFrame(() => document.hasFocus() || letGo());
+    addEventListener('blur', leave, { signal: page.signal });
+    const hearBody = (event: Event) => (event instanceof CustomEvent && event.detail ? hold() : letGo());
+    element.addEventListener(POINTER_IN_BODY, hearBody, { signal: page.signal });
+    // A body can say that it is pressed when it isn't: a pointer that moves freely in the window knows better.
+    const move = ({ buttons }: PointerEvent) => buttons === 0 && letGo();
+    addEventListener('pointermove', move, { capture: true, passive: true, signal: page.signal });
     return () => {
       page.abort();
       sizes.disconnect();

@@ -23,7 +23,13 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
       element.style.setProperty('--home-y', `${(top + bottom) / 2 / zoom + (isLow ? words / 2 : 0)}px`);
     };
     put();
-    return watchRoom(put);
+    const end = watchRoom(put);
+    const sizes = new ResizeObserver(put);
+    if (place.current) sizes.observe(place.current);
+    return () => {
+      sizes.disconnect();
+      end();
+    };
   }, []);
   return (
     <div ref={place} className="home-steerwright" data-home-steerwright>

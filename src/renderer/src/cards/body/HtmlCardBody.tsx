@@ -15,6 +15,8 @@ export interface HtmlCardBodyProps
   extends Pick<PrototypeBodyProps, 'card' | 'isAdmitted' | 'isFacts' | 'onEscape'> {
   /** The body is as it will look, or says why it can't be shown. */
   readonly onDrawn?: () => void;
+  /** Whether there is a body to read now. */
+  readonly onReadable?: (isReadable: boolean) => void;
   readonly ref?: Ref<ShownBody>;
 }
 
@@ -34,6 +36,7 @@ export function HtmlCardBody({
   isFacts = false,
   onEscape,
   onDrawn,
+  onReadable,
   ref,
 }: HtmlCardBodyProps) {
   const source = sourceOf(card);
@@ -48,6 +51,8 @@ export function HtmlCardBody({
   useEffect(() => {
     if (isHopeless) onDrawn?.();
   }, [isHopeless, onDrawn]);
+  const isReadable = !isHopeless && read !== undefined;
+  useEffect(() => onReadable?.(isReadable), [isReadable, onReadable]);
   if (newest.body === undefined) return <BodyNotice words={cardViewFailed()} />;
   if (isStopped) {
     return (

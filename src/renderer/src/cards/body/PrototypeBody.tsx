@@ -16,6 +16,7 @@ import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
+import { pointerInBody } from './pointerInBody.ts';
 
 /** What the card around a body can ask of it. */
 export interface ShownBody {
@@ -135,6 +136,9 @@ export function PrototypeBody({
       if (!isAdmitted) return;
       if (press.key === 'Escape') onEscape?.();
       else ambrovex.keyboard.offer(press, shown.current?.element()?.name ?? null).catch(ignored);
+    },
+    onPointer(pressed) {
+      if (isAdmitted) shown.current?.element()?.dispatchEvent(pointerInBody(pressed));
     },
     onLink: (href) => onGesture(() => openLink(href, body)),
     onDraft: (words) => onGesture(() => beginMessage(words)),

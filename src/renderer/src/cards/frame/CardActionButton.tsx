@@ -21,9 +21,18 @@ export interface CardActionButtonProps {
   readonly collect: CollectAnswers;
   /** Whether the card has changed and what is new can't be read yet; a press does nothing then. */
   readonly isUnread: () => boolean;
+  /** There is nothing to read that the choice would be about. */
+  readonly isOff: boolean;
 }
 
-export function CardActionButton({ cardId, action, actions, collect, isUnread }: CardActionButtonProps) {
+export function CardActionButton({
+  cardId,
+  action,
+  actions,
+  collect,
+  isUnread,
+  isOff,
+}: CardActionButtonProps) {
   const pending = useShellStore(({ pendingCardActions }) => pendingCardActions[cardId]?.actionId);
   const command = commandOf(action, actions);
   const isPending = pending === action.id;
@@ -32,12 +41,12 @@ export function CardActionButton({ cardId, action, actions, collect, isUnread }:
       variant={variantOf(action)}
       danger={action.danger === true || action.variant === 'danger'}
       pending={isPending}
-      aria-disabled={pending !== undefined && !isPending}
+      aria-disabled={isOff || (pending !== undefined && !isPending)}
       hint={command && <CommandKey command={command} />}
       data-key-command={command}
       data-card-declines={action.declines}
       onClick={() => {
-        if (isUnread()) return;
+        if (isOff || isUnread()) return;
         void shellStore.getState().actOnCard(cardId, action.id, 'chrome', undefined, collect);
       }}
     >

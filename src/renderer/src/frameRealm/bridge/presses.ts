@@ -23,6 +23,15 @@ addEventListener('click', (event) => {
   else tell({ type: 'link', href });
 });
 
+/** The window keeps what is under the pointer in its place for as long as a press lasts. */
+for (const [type, pressed] of [
+  ['pointerdown', true],
+  ['pointerup', false],
+  ['pointercancel', false],
+] as const) {
+  addEventListener(type, ({ isTrusted }) => isTrusted && tell({ type: 'pointer', pressed }), true);
+}
+
 /** A key that types nothing here may be one of the app's. */
 addEventListener('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;

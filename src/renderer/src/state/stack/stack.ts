@@ -54,13 +54,23 @@ export function isHeldEntry(entry: StackEntry): entry is HeldEntry {
 
 /** The cards that can be paged to, in the home's order. */
 export function visibleCards(cards: readonly Card[], heldBackCardIds: readonly string[]): readonly Card[] {
-  return cards.filter(
-    (card) =>
-      !card.minimized &&
-      onStage(card) &&
-      // An earlier version of the home sent a card away with the reply under it.
-      (card.awaiting !== 'answer' || card.sentBackAt !== undefined) &&
-      !heldBackCardIds.includes(card.id),
+  return cards.filter((card) => !card.minimized && mayShow(card, heldBackCardIds));
+}
+
+/** The cards that the person put aside, and that are there again as soon as they are brought back. */
+export function cardsAside({
+  cards,
+  heldBackCardIds,
+}: Pick<StackFields, 'cards' | 'heldBackCardIds'>): readonly Card[] {
+  return cards.filter((card) => card.minimized && mayShow(card, heldBackCardIds));
+}
+
+function mayShow(card: Card, heldBackCardIds: readonly string[]): boolean {
+  return (
+    onStage(card) &&
+    // An earlier version of the home sent a card away with the reply under it.
+    (card.awaiting !== 'answer' || card.sentBackAt !== undefined) &&
+    !heldBackCardIds.includes(card.id)
   );
 }
 

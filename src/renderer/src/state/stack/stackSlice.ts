@@ -38,6 +38,8 @@ export interface StackSlice extends StackFields {
   readonly seeUpdate: (drawn: Card) => SeenIntent | undefined;
   /** Asks the project focus anew which cards it holds back. */
   readonly applyHold: () => void;
+  /** Brings back a card that was put aside, and shows it. */
+  readonly bringBackCard: (cardId: string) => Promise<void>;
   readonly bringBackEveryCard: () => Promise<void>;
   /** Whether something new has come since this was last asked. */
   readonly takeCharacterNotice: () => boolean;
@@ -132,6 +134,13 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf 
       const { heldBackCardIds, letThroughCardIds } = hold;
       if (withFields(state, { heldBackCardIds, letThroughCardIds }) === state) return;
       set(reconciled(state.cards, hold));
+    },
+    async bringBackCard(cardId) {
+      const { thisMac, readCards, focusCard } = get();
+      if (changesOff(thisMac)) return;
+      await api.cards.minimize(cardId, false).catch(ignored);
+      await readCards();
+      focusCard(cardId);
     },
     async bringBackEveryCard() {
       const { cards, thisMac, readCards } = get();
