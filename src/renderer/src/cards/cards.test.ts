@@ -419,15 +419,12 @@ test('a card that was only put aside comes back where it is asked for', async ()
 
 test('an empty stage names what was put aside, and brings it back', async () => {
   const { person, until } = page;
-  await take(
-    [card('problem', { minimized: true }), card('note', { minimized: true, actions: [] })],
-    undefined,
-  );
+  cards = [card('problem', { minimized: true }), card('note', { minimized: true, actions: [] })];
+  page.window.push('amx:cards', [...cards]);
   const home = 'document.querySelector("[data-home-steerwright]").textContent';
   await until(`${home}.includes('You put 2 cards aside.')`);
   assert.equal(String(await person.read(home)).includes('Nothing waits'), false);
   bringsBack = [card('problem', { minimized: true }), card('note', { actions: [] })];
-  cards = bringsBack;
   await person.read(`[...document.querySelectorAll('[data-cards-aside] button')][1].click()`);
   await until(isDrawn('note'));
   assert.deepEqual(asked, [['minimize', 'note', false]]);
@@ -438,7 +435,7 @@ test('the buttons of a card are in sight in the smallest window, with everything
   const size = (size: number) =>
     page.window.push('amx:shell:preferences', {
       layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} },
-      appearance: { size },
+      appearance: { theme: 'dark', size },
       panels: { enabled: true, offReason: null },
     });
   await person.resize(SMALLEST_WINDOW);

@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, type Ref, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { Card } from '../../../../shared/cards/card.ts';
 import {
   cardViewDrawingsOff,
@@ -52,7 +52,7 @@ export function HtmlCardBody({
     if (isHopeless) onDrawn?.();
   }, [isHopeless, onDrawn]);
   const isReadable = !isHopeless && read !== undefined;
-  useEffect(() => onReadable?.(isReadable), [isReadable, onReadable]);
+  useLayoutEffect(() => onReadable?.(isReadable), [isReadable, onReadable]);
   if (newest.body === undefined) return <BodyNotice words={cardViewFailed()} />;
   if (isStopped) {
     return (

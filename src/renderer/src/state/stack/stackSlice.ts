@@ -136,11 +136,9 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf 
       set(reconciled(state.cards, hold));
     },
     async bringBackCard(cardId) {
-      const { thisMac, readCards, focusCard } = get();
-      if (changesOff(thisMac)) return;
+      if (changesOff(get().thisMac)) return;
       await api.cards.minimize(cardId, false).catch(ignored);
-      await readCards();
-      focusCard(cardId);
+      get().focusCard(cardId);
     },
     async bringBackEveryCard() {
       const { cards, thisMac, readCards } = get();
