@@ -280,6 +280,11 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
     return resolved && { ...resolved.auth, usingOAuth: account.kind === 'subscription_oauth' };
   }
 
+  /** Whether an Amazon Bedrock account's AWS profile can't be used now. */
+  bedrockProfileUnavailable(accountId: string): boolean {
+    return this.#pi.isProfileUnavailable(accountId);
+  }
+
   /** The in-process accounts whose credential no longer answers. */
   async sweepLiveness(): Promise<readonly DeadSignIn[]> {
     const accounts = this.list().filter(

@@ -1,6 +1,7 @@
 import { settingFrom } from '../../shared/common/environment.ts';
 import { CLAUDE_PROVIDER_ID, CODEX_PROVIDER_ID } from '../../shared/providers.ts';
 import { askedFromAView } from '../actor.ts';
+import { readClaudeBedrockSetup } from '../claude/access/workSettings.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import { ClaudeAuthBackend } from '../claude/signIn.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -34,6 +35,8 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
   const opensHere = () => host.app.ownWindow && !askedFromAView();
   const configDir = defaultClaudeConfigDir(hostEnv());
   const catalogBaseUrl = settingFrom(process.env, 'MODEL_CATALOG_URL');
+  /** Only a development run puts something in the place of what the person has. */
+  const standIn = (name: string) => (host.app.packaged ? undefined : settingFrom(process.env, name));
   const custom = new CustomApiBackend();
   const accounts = new AccountVault({
     custom,
@@ -43,6 +46,12 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
       modelsPath: paths.modelsPath,
       opensHere,
       now,
+      bedrock: {
+        setup: () => readClaudeBedrockSetup(configDir),
+        env: hostEnv,
+        standInUrl: standIn('BEDROCK_URL'),
+        awsCli: standIn('AWS_CLI'),
+      },
       ...(catalogBaseUrl === undefined ? {} : { catalogBaseUrl }),
     }),
     claude: new ClaudeAuthBackend({ configDir, keychain: host.keychain, opensHere, now }),

@@ -1,17 +1,15 @@
 import { createHash } from 'node:crypto';
 import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AuthPrompt, Credential } from '@earendil-works/pi-ai';
+import type { ApiKeyCredential, AuthPrompt, Credential, Provider } from '@earendil-works/pi-ai';
 import { isLapsedRefresh } from '../../shared/authFailure.ts';
-import {
-  accountBedrockLater,
-  accountBedrockLaterNote,
-  signInNoConnection,
-} from '../../shared/i18n/messages.ts';
+import { signInNoConnection } from '../../shared/i18n/messages.ts';
 import { BEDROCK_PROVIDER_ID, providerOf } from '../../shared/providers.ts';
 import type { CredentialStamp, SignInType } from '../../shared/records/account.ts';
 import { orAborted } from '../common/orAborted.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
+import { storedBedrockAccess } from '../pi/bedrock/bedrockAccess.ts';
+import type { BedrockAccountOptions } from '../pi/bedrock/bedrockProvider.ts';
 import { CredentialFile } from '../pi/credentialFile.ts';
 import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
 import type {
@@ -40,6 +38,8 @@ export interface PiAccountBackendOptions {
   readonly catalogBaseUrl?: string;
   /** Whether the person who signs in sits at this computer, whose browser can lead back to the app. */
   readonly opensHere?: () => boolean;
+  /** What a Bedrock account finds on this computer. */
+  readonly bedrock?: Omit<BedrockAccountOptions, 'profileSigned'>;
   readonly now?: () => number;
 }
 
@@ -53,6 +53,8 @@ export class PiAccountBackend implements AccountBackend {
   readonly #signIns = new Map<string, Promise<void>>();
   /** Credentials whose renewal has lapsed, by account, as they were last written. */
   readonly #lapsed = new Map<string, string>();
+  /** The Bedrock accounts whose AWS profile could not sign the last request. */
+  readonly #unsigning = new Set<string>();
 
   constructor(options: PiAccountBackendOptions) {
     this.#options = options;
@@ -60,12 +62,7 @@ export class PiAccountBackend implements AccountBackend {
   }
 
   authTypes(providerId: string): readonly SignInType[] {
-    return providerId === BEDROCK_PROVIDER_ID ? [] : (providerOf(providerId)?.signIn ?? []);
-  }
-
-  unavailable(providerId: string): { readonly note: string; readonly detail: string } | undefined {
-    if (providerId !== BEDROCK_PROVIDER_ID) return undefined;
-    return { note: accountBedrockLaterNote(), detail: accountBedrockLater() };
+    return providerOf(providerId)?.signIn ?? [];
   }
 
   async login(request: SignInRequest): Promise<void> {
@@ -95,7 +92,10 @@ export class PiAccountBackend implements AccountBackend {
       return isSetAside(account) ? { state: 'degraded', reason: 'unknown' } : { state: 'unsigned' };
     }
     const stamp = stampOf(account, credential);
-    if (credential.type === 'api_key') return { state: 'healthy', authType: 'api_key', stamp };
+    if (credential.type === 'api_key') {
+      const ofBedrock = account.providerId === BEDROCK_PROVIDER_ID ? bedrockHealth(credential) : {};
+      return { state: 'healthy', authType: 'api_key', stamp, ...ofBedrock };
+    }
     if (stamp.written !== undefined && this.#lapsed.get(account.accountId) === stamp.written) {
       return { state: 'needs_reauth', reason: REFRESH_TOKEN_LAPSED, stamp };
     }
@@ -143,6 +143,11 @@ export class PiAccountBackend implements AccountBackend {
     return this.#runtimeOf(account);
   }
 
+  /** Whether a Bedrock account's AWS profile can't be used now, as the last request showed. */
+  isProfileUnavailable(accountId: string): boolean {
+    return this.#unsigning.has(accountId);
+  }
+
   /** The runtimes made so far. */
   async runtimes(): Promise<readonly ModelRuntime[]> {
     const made = await Promise.allSettled(this.#runtimes.values());
@@ -160,14 +165,29 @@ export class PiAccountBackend implements AccountBackend {
     const known = this.#runtimes.get(accountId);
     if (known !== undefined) return known;
     const { modelsPath, catalogBaseUrl } = this.#options;
-    const made = createModelRuntime({
-      authPath: authPathOf(account),
-      modelsPath,
-      ...(catalogBaseUrl === undefined ? {} : { catalogBaseUrl }),
-    });
+    const made = this.#clientsOf(account).then((clients) =>
+      createModelRuntime({
+        authPath: authPathOf(account),
+        modelsPath,
+        clients,
+        ...(catalogBaseUrl === undefined ? {} : { catalogBaseUrl }),
+      }),
+    );
     this.#runtimes.set(accountId, made);
     made.catch(() => this.#runtimes.delete(accountId));
     return made;
+  }
+
+  async #clientsOf({ providerId, accountId }: AccountRef): Promise<readonly Provider[]> {
+    const { bedrock } = this.#options;
+    if (providerId !== BEDROCK_PROVIDER_ID || bedrock === undefined) return [];
+    // The AWS library is for those alone who have such an account.
+    const { bedrockAccountProvider } = await import('../pi/bedrock/bedrockProvider.ts');
+    const profileSigned = (isSigned: boolean) => {
+      if (isSigned) this.#unsigning.delete(accountId);
+      else this.#unsigning.add(accountId);
+    };
+    return [await bedrockAccountProvider({ ...bedrock, profileSigned })];
   }
 
   async #signIn(request: SignInRequest): Promise<void> {
@@ -203,6 +223,13 @@ export class PiAccountBackend implements AccountBackend {
     const byCode = question.options.find(({ id }) => id === 'device_code');
     return byCode === undefined || this.#options.opensHere?.() ? question.default : byCode.id;
   }
+}
+
+/** Settings that can serve nothing need a new sign-in. */
+function bedrockHealth(credential: ApiKeyCredential): Partial<CredentialHealth> {
+  const access = storedBedrockAccess(credential);
+  if (access === undefined) return { state: 'needs_reauth' };
+  return access.address ? { sentThrough: new URL(access.address.baseUrl).host } : {};
 }
 
 function authPathOf({ dir }: AccountRef): string {

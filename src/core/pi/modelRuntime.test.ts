@@ -62,7 +62,9 @@ test('a runtime serves what its own store signs in to, whatever the environment 
   assert.equal((await runtime.getAuth('groq'))?.auth.apiKey, '$SAVED', 'a key is no name of a variable');
   assert.equal(await runtime.getAuth('openrouter'), undefined);
   assert.equal(await runtime.getAuth('amazon-bedrock'), undefined);
-  assert.deepEqual(runtime.getModels('amazon-bedrock'), []);
+  const [stock] = runtime.getModels('amazon-bedrock');
+  assert.ok(stock);
+  assert.equal(runtime.getModel('amazon-bedrock', stock.id), undefined);
 });
 
 test('the live catalog is laid over the built-in one, and nothing waits for it', async () => {

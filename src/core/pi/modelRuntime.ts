@@ -54,7 +54,8 @@ export async function createModelRuntime(options: ModelRuntimeOptions): Promise<
   const refresh = refreshCatalog(runtime, catalogs, options.onCatalogRefreshed);
   catalogRefreshes.add(refresh);
   void refresh.then(() => catalogRefreshes.delete(refresh));
-  return withHonestReasoning(runtime);
+  const hasBedrock = options.clients?.some(({ id }) => id === BEDROCK_PROVIDER_ID) === true;
+  return withHonestReasoning(runtime, (providerId) => hasBedrock || providerId !== BEDROCK_PROVIDER_ID);
 }
 
 /** Resolves once every live fetch started so far has settled, however it ended. */
@@ -96,16 +97,14 @@ class LiveCatalogs implements ModelsStore {
 
 /**
  * Every client that signs in with a key, taking it from the account's own store alone. Amazon Bedrock would
- * also find sign-ins of the computer: without a client of the account's own it serves nothing.
+ * also find sign-ins of the computer: without a client of the account's own its models are listed and serve nobody.
  */
 function ownKeyClients(runtime: ModelRuntime): readonly Provider[] {
   return runtime.getProviders().flatMap((provider) => {
     const { apiKey } = provider.auth;
     if (apiKey === undefined) return [];
     const client = { ...provider, auth: { ...provider.auth, apiKey: storedKeyOnly(apiKey) } };
-    return provider.id === BEDROCK_PROVIDER_ID
-      ? { ...client, auth: { apiKey: noKey(apiKey) }, getModels: () => [], getAllModels: () => [] }
-      : client;
+    return provider.id === BEDROCK_PROVIDER_ID ? { ...client, auth: { apiKey: noKey(apiKey) } } : client;
   });
 }
 
@@ -137,10 +136,10 @@ function registerClients(runtime: ModelRuntime, clients: readonly Provider[]): v
 }
 
 /** A provider may refuse any request that names an effort, so a model without one is served as not reasoning. */
-function withHonestReasoning(runtime: ModelRuntime): ModelRuntime {
+function withHonestReasoning(runtime: ModelRuntime, isServed: (providerId: string) => boolean): ModelRuntime {
   return overlay(runtime, {
     getModel: (providerId, modelId) => {
-      const model = runtime.getModel(providerId, modelId);
+      const model = isServed(providerId) ? runtime.getModel(providerId, modelId) : undefined;
       return model?.reasoning && !takesAnEffort(model) ? { ...model, reasoning: false } : model;
     },
   });

@@ -1,7 +1,7 @@
 import type * as Ai from '@earendil-works/pi-ai';
 import type * as Agent from '@earendil-works/pi-coding-agent';
 
-interface RuntimeLibrary {
+export interface RuntimeLibrary {
   readonly agent: typeof Agent;
   readonly ai: typeof Ai;
 }

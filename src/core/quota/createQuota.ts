@@ -64,8 +64,7 @@ export function createQuota(ground: QuotaGround) {
           accounts,
           monthlyEstimate: (accountId, at) =>
             usage.monthlyAccountEstimate(accountId, BEDROCK_PROVIDER_ID, at),
-          // No account can have an AWS profile yet.
-          isProfileUnavailable: () => false,
+          isProfileUnavailable: (accountId) => accounts.bedrockProfileUnavailable(accountId),
         },
         readAt,
       ),
