@@ -8,7 +8,7 @@ import type {
   Provider,
 } from '@earendil-works/pi-ai';
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent';
-import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
+import { BEDROCK_PROVIDER_ID, OPENCODE_GO_PROVIDER_ID } from '../../shared/providers.ts';
 import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { overlay } from '../common/overlay.ts';
 import type { ModelRef, PromptPicture, ThinkingLevel } from '../session/contract.ts';
@@ -49,7 +49,11 @@ export async function createModelRuntime(options: ModelRuntimeOptions): Promise<
     refreshOnCreate: false,
     ...(options.catalogBaseUrl === undefined ? {} : { catalogBaseUrl: options.catalogBaseUrl }),
   });
-  registerClients(runtime, [...ownKeyClients(runtime), ...(options.clients ?? [])]);
+  const { withOpenCodeGoDecisions } = await import('./decisions/openCodeGoDecisions.ts');
+  const own = ownKeyClients(runtime).map((client) =>
+    client.id === OPENCODE_GO_PROVIDER_ID ? withOpenCodeGoDecisions(client) : client,
+  );
+  registerClients(runtime, [...own, ...(options.clients ?? [])]);
   await runtime.refresh({ allowNetwork: false });
   const refresh = refreshCatalog(runtime, catalogs, options.onCatalogRefreshed);
   catalogRefreshes.add(refresh);

@@ -58,7 +58,7 @@ async function world(
     },
   });
   const account = { providerId: 'amazon-bedrock', accountId: 'a1', dir: join(folder, 'a1') };
-  const signIn = async (...answers: ConstructorParameters<typeof SignInPerson>) => {
+  const signIn = async (...answers: readonly string[]) => {
     const person = new SignInPerson(...answers);
     const failure = await backend.login({ ...account, type: 'api_key', bridge: person }).then(
       () => undefined,

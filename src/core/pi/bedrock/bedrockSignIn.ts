@@ -20,13 +20,11 @@ import {
   bedrockSignInByKey,
   bedrockSignInByProfile,
   bedrockSignInNoKey,
-  bedrockSignInNotThere,
   bedrockSignInOrganization,
   bedrockSignInSend,
   bedrockSignInStraightToAws,
   bedrockSuggested,
   bedrockUnreachable,
-  coreSignInCancelled,
 } from '../../../shared/i18n/messages.ts';
 import type { CustomApiMode } from '../../../shared/records/customApi.ts';
 import { type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
@@ -130,15 +128,12 @@ async function askAddress(
       });
   const network = classifyCustomApiAddresses(addresses);
   if (network === undefined) throw new Error(bedrockAddressRefused({ host }));
-  const answer = await person.prompt({
+  // Whoever doesn't want that cancels the sign-in.
+  await person.prompt({
     type: 'select',
     message: APPROVALS[network]({ host }),
-    options: [
-      { id: 'send', label: bedrockSignInSend() },
-      { id: 'not', label: bedrockSignInNotThere() },
-    ],
+    options: [{ id: 'send', label: bedrockSignInSend() }],
   });
-  if (answer !== 'send') throw new Error(coreSignInCancelled());
   return { baseUrl: url.href.replace(/\/$/, ''), network };
 }
 
