@@ -204,10 +204,10 @@ test('a host that hides a repository is told apart from an address that leads no
 
 test('a folder that is added twice at once, by two of its paths, is one project', async () => {
   const { code, registry } = projects('twice');
-  mkdirSync(join(code, 'shop'));
-  symlinkSync(join(code, 'shop'), join(code, 'link'));
+  mkdirSync(join(code, 'shop '));
+  symlinkSync(join(code, 'shop '), join(code, 'link'));
   const added = await Promise.all(
-    ['shop', 'link', 'shop/'].map((path) => registry.setup({ kind: 'adopt', path: `${code}/${path}` })),
+    ['shop ', 'link', 'shop /'].map((path) => registry.setup({ kind: 'adopt', path: `${code}/${path}` })),
   );
   assert.deepEqual(added.map(({ created }) => created).toSorted(), [false, false, true]);
   assert.equal(registry.list().length, 1);

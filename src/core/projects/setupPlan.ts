@@ -59,7 +59,9 @@ export class SetupPlans {
 
   async #adopt({ path: given, name }: Spec<'adopt'>): Promise<SetupPlan> {
     const { fleet } = this.#options;
-    const typed = given.trim().replace(/^~(?=$|[/\\])/, homedir());
+    // A folder's own name can end in a space, and a typed path in one too many.
+    const isPath = isAbsolute(given) && (await isThere(given));
+    const typed = isPath ? given : given.trim().replace(/^~(?=$|[/\\])/, homedir());
     if (await fleet.holdsAsName(typed)) throw new Error(projectsAlreadyInFleet({ path: given }));
     const folder = isAbsolute(typed) ? await unlessMissing(realpath(typed)) : undefined;
     if (folder === undefined || !(await stat(folder)).isDirectory()) {

@@ -44,7 +44,7 @@ async function cutShort(work: string, taskId: string, request: object, moment: M
 }
 
 test('a start that is cut short is finished by the next, and leaves nothing half made', async () => {
-  const { standing, ...request } = project('starts');
+  const { standing, ...place } = project('starts');
   const before = standing();
   const moments: readonly Moment[] = [
     ['DIE_AFTER', ' fetch '],
@@ -52,8 +52,9 @@ test('a start that is cut short is finished by the next, and leaves nothing half
     ['DIE_BEFORE', ' config --file '],
   ];
   await Promise.all(
-    moments.map(async (moment, place) => {
-      const taskId = `start-${place}`;
+    moments.map(async (moment, number) => {
+      const taskId = `start-${number}`;
+      const request = { ...place, branch: `fix/${number}` };
       await cutShort('await workspace.createTaskWorktree(taskId, request);', taskId, request, moment);
       const workspace = workspaceService(dataOf(taskId), { pool: false });
       assert.equal(await workspace.findTaskWorktree(taskId), undefined);

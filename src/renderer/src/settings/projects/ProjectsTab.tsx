@@ -51,7 +51,8 @@ export function ProjectsTab() {
   };
   /** Shows the words of what was done, at the page where a repository is now. */
   const showAt = async (repoId: string | null, words: string) => {
-    const { repos } = await reread();
+    // What was done is done, also where it can't be read again just now.
+    const { repos } = await reread().catch(() => held);
     const repo = repos.find(({ id }) => id === repoId);
     setPage(repo ? { projectId: repo.projectId, repoId: repo.id } : null);
     setNotice(words);
