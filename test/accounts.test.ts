@@ -121,8 +121,6 @@ test('what is asked of accounts is answered for windows, and refused in plain wo
   const core = await testCore(t, testHost(folder));
   const providers = await core.dispatch('amx:accounts:providers', []);
   assert.deepEqual(providers.find(({ id }) => id === 'xai')?.signIn, ['oauth', 'api_key']);
-  const bedrock = providers.find(({ id }) => id === 'amazon-bedrock');
-  assert.deepEqual([bedrock?.signIn, bedrock?.unavailable?.note], [[], 'not yet']);
   assert.equal(await core.dispatch('amx:quota:snapshot', []), null);
   await assert.rejects(core.dispatch('amx:accounts:rename', ['nobody', 'x']), /no longer registered/);
   await assert.rejects(

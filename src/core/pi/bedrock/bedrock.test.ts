@@ -71,7 +71,7 @@ async function world(
     const model = runtime.getModel('amazon-bedrock', 'us.anthropic.claude-opus-5-5');
     assert.ok(model);
     const said = { role: 'user' as const, content: 'Ahoy?', timestamp: 1 };
-    return runtime.completeSimple(model, { messages: [said] });
+    return runtime.completeSimple(model, { messages: [said] }, { reasoning: 'high' });
   };
   return { bedrock, backend, account, signIn, ask };
 }
@@ -97,6 +97,11 @@ test('each way signs with what the account has, whatever the shell holds', async
       ['stop', [{ type: 'text', text: 'Aye, captain.' }], 12, 4],
       reply.errorMessage,
     );
+    assert.deepEqual(bedrock.asked.at(-1)?.body.thinking, {
+      type: 'adaptive',
+      display: 'summarized',
+      block_binding: { prefix_mismatch_behavior: 'drop_block' },
+    });
     for (const request of bedrock.asked) {
       assert.match(String(request.authorization), authorization);
       assert.equal(request.httpVersion, '1.1');

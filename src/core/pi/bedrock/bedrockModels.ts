@@ -50,6 +50,7 @@ export function bedrockNamesIn(region: string, ids: readonly string[]): readonly
 function thinkingWays(model: Model<Api> | undefined): NonNullable<Model<'anthropic-messages'>['compat']> {
   const { forceAdaptiveThinking, supportsTemperature } = (model as Model<'anthropic-messages'>)?.compat ?? {};
   return {
+    supportsEagerToolInputStreaming: false,
     ...(forceAdaptiveThinking !== undefined && { forceAdaptiveThinking }),
     ...(supportsTemperature !== undefined && { supportsTemperature }),
   };

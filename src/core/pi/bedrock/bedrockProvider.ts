@@ -32,6 +32,7 @@ export async function bedrockAccountProvider(options: BedrockAccountOptions): Pr
         return createBedrockClient(access, options);
       },
       hasKey: access?.key !== undefined,
+      region: access?.region,
       settled(failure) {
         if (access?.profile) options.profileSigned?.(!(failure instanceof BedrockProfileError));
       },
@@ -54,7 +55,9 @@ export async function bedrockAccountProvider(options: BedrockAccountOptions): Pr
                 models.map(({ id }) => id),
               );
               const client = createBedrockClient(access, options);
-              return answeringBedrockModels(client, names, signal);
+              const found = await answeringBedrockModels(client, names, signal);
+              if (access.profile) options.profileSigned?.(true);
+              return found;
             },
             signProfileIn: (profile, signal) =>
               signAwsProfileIn(profile, { env: options.env(), program: options.awsCli, signal }),

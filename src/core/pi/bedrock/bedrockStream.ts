@@ -17,12 +17,19 @@ import { bedrockDiagnostic, bedrockFailureWords } from './bedrockFailure.ts';
 const BEDROCK_VERSION = 'bedrock-2023-05-31';
 /** Bedrock refuses a request that names one which it doesn't know. */
 const KNOWN_BETAS: ReadonlySet<string> = new Set(['interleaved-thinking-2025-05-14']);
+/**
+ * Their thoughts are signed for the instructions and tools of that moment, and refuse the whole request once these have
+ * changed, unless it asks for them to be dropped. Older models know no such wish.
+ */
+const BINDS_THOUGHTS = /claude-(?:opus-4-[78]|(?:opus|sonnet|haiku|fable)-5)/;
+const THOUGHT_BINDING_BETA = 'thinking-binding-controls-2026-08-01';
 /** The runtime asks for a key before it words a request; the client alone signs. */
 const NO_CREDENTIAL = 'kept-by-the-account';
 
 export interface BedrockRoad {
   readonly client: () => BedrockRuntimeClient;
   readonly hasKey: boolean;
+  readonly region: string | undefined;
   /** Hears how each request came out; of a failure, its error. */
   readonly settled?: (failure?: unknown) => void;
 }
@@ -33,7 +40,7 @@ export interface BedrockRoad {
  */
 export function streamFromBedrock(
   { ai }: Pick<RuntimeLibrary, 'ai'>,
-  { client, hasKey, settled }: BedrockRoad,
+  { client, hasKey, region, settled }: BedrockRoad,
   ...[model, context, { headers: _, signal, ...options } = {}]: readonly [
     Model<Api>,
     TranscriptContext,
@@ -63,7 +70,7 @@ export function streamFromBedrock(
             modelId: model.id,
             contentType: 'application/json',
             accept: 'application/json',
-            body: bodyFor(String(init?.body), new Headers(init?.headers)),
+            body: bodyFor(String(init?.body), new Headers(init?.headers), { id: model.id, region }),
           });
           const { body } = await client().send(request, signal ? { abortSignal: signal } : {});
           return body ?? [];
@@ -88,11 +95,27 @@ export function streamFromBedrock(
 }
 
 /** The address names the model, and the operation says that the answer is streamed. */
-function bodyFor(text: string, headers: Headers): string {
-  const { model: _, stream: __, ...request } = JSON.parse(text);
+function bodyFor(
+  text: string,
+  headers: Headers,
+  { id, region = '' }: { readonly id: string; readonly region: string | undefined },
+): string {
+  const { model: _, stream: __, thinking, ...request } = JSON.parse(text);
   const betas = (headers.get('anthropic-beta') ?? '').split(/,\s*/).filter((beta) => KNOWN_BETAS.has(beta));
+  // The government's regions refuse what is newer than they are.
+  const isGovernment = region.startsWith('us-gov-');
+  const dropsStale = !isGovernment && thinking?.type === 'adaptive' && BINDS_THOUGHTS.test(id);
+  if (dropsStale) betas.push(THOUGHT_BINDING_BETA);
+  const { display, ...plainThinking } = Object(thinking);
   return JSON.stringify({
     ...request,
+    ...(thinking && {
+      thinking: {
+        ...plainThinking,
+        ...(display && !isGovernment && { display }),
+        ...(dropsStale && { block_binding: { prefix_mismatch_behavior: 'drop_block' } }),
+      },
+    }),
     anthropic_version: BEDROCK_VERSION,
     ...(betas.length > 0 && { anthropic_beta: betas }),
   });
