@@ -11,6 +11,7 @@ import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts'
 import type { QuotaProviderView } from '../../src/shared/records/quota.ts';
 import { Vendors } from '../../test/standins/vendors.ts';
 import { atMost, type Figure, medianMs } from '../figures.ts';
+import { ownEndpointFigures } from '../ownEndpointFigures.ts';
 
 const ACCOUNTS = 20;
 const SLOWEST_MS = 200;
@@ -45,6 +46,8 @@ export default async function* (): AsyncGenerator<Figure> {
   });
   const ratio = (await medianMs(read, ROUNDS)) / SLOWEST_MS;
   yield atMost(`models: reading ${ACCOUNTS} accounts, by the slowest vendor`, ratio, 'times', 1.5);
+
+  yield* ownEndpointFigures();
 
   const preview = previewOver(MODELS);
   yield atMost(`models: a preview over ${MODELS} models`, await medianMs(preview, PREVIEWS), 'ms', 20);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Api, Model, ModelThinkingLevel } from '@earendil-works/pi-ai';
 import type { AgentSession, ModelRuntime } from '@earendil-works/pi-coding-agent';
+import { isCustomApiProvider } from '../../shared/providers.ts';
 import type {
   CrewmateSpec,
   ModelSession,
@@ -13,6 +14,7 @@ import type { BoundTool } from '../tools/boundTool.ts';
 import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import { tokenCounter } from './conversationSize.ts';
 import { atSpeed } from './crewSpeed.ts';
+import { customPictureContext } from './customApi/pictureContext.ts';
 import { ModelCalls } from './modelCalls.ts';
 import { PiQuestionSession } from './questionSession.ts';
 import { openRecord } from './record.ts';
@@ -98,6 +100,7 @@ async function openRolling(
       cacheWarming: 'off',
     }),
   });
+  if (isCustomApiProvider(model.provider)) noteLostPictures(session);
   if (spec.role === 'seat') await serveInstructionsAlone(session, resources);
   return new PiRollingSession({
     spec,
@@ -124,6 +127,13 @@ function toolsOf(spec: SeatSpec | CrewmateSpec): SessionTools {
   const { commands, owner: ownerId, cwd, shell, tools } = spec;
   const bash = createShellTool({ commands, ownerId, cwd, ...(shell && { shell }) });
   return { builtIn: BUILT_IN_TOOLS, own: [...tools, bash] };
+}
+
+function noteLostPictures({ agent, sessionManager }: AgentSession): void {
+  const { transformContext } = agent;
+  const noted = customPictureContext(sessionManager);
+  agent.transformContext = async (messages, signal) =>
+    noted((await transformContext?.(messages, signal)) ?? messages);
 }
 
 /** The runtime adds facts of its own to a system prompt. The seat's is served exactly as it is fingerprinted. */

@@ -137,7 +137,12 @@ export class CustomConnections {
       // Nothing goes on to the old server, and nothing begins on the new one before it is enabled.
       accounts.setEnabled(id, false);
       await backend.settled(id);
-      backend.save(ref, saved);
+      try {
+        backend.save(ref, saved);
+      } catch (error) {
+        accounts.setEnabled(id, there.enabled);
+        throw error;
+      }
       accounts.rename(id, label);
       accounts.setEnabled(id, !paused);
       accounts.noteModelList(id);

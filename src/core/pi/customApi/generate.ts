@@ -51,12 +51,12 @@ export async function generateCustomApi(
   { protocol, model, context, maxOutput, signal }: CustomApiRequest,
 ): Promise<AssistantMessage> {
   const { instructions, messages, tools = [] } = context;
-  const first = { role: 'system' as const, content: instructions, toolsAdded: [...tools], timestamp: 0 };
+  const { normalizeContext } = await import('@earendil-works/pi-ai/utils/transcript');
   const send = await customApiSender({ transport, protocol });
   let failure: CustomApiError | undefined;
   const answer = await send(
     customModel('', { baseUrl: '', protocol }, model),
-    { messages: [first, ...messages] } as TranscriptContext,
+    normalizeContext({ systemPrompt: instructions, messages: [...messages], tools: [...tools] }),
     { ...(maxOutput && { maxTokens: maxOutput }), ...(signal && { signal }) },
     (error) => {
       failure = error;
@@ -204,12 +204,13 @@ class Exchange {
     return this.#failure;
   }
 
-  /** What nobody counted or priced is told as no number, never as nothing. */
-  #settle({ usage }: AssistantMessage): void {
-    if (!this.#reading.isCounted) {
-      Object.assign(usage, { input: NaN, output: NaN, totalTokens: NaN });
-      usage.cost.total = NaN;
-    } else if (!this.#road.isPriced) usage.cost.total = NaN;
+  /**
+   * What nobody counted or priced costs no number, never nothing. The runtime estimates the size of a conversation whose
+   * counts are zero; by a zero it would also take an answer that was cut for one to ask for again.
+   */
+  #settle({ usage, stopReason }: AssistantMessage): void {
+    if (!this.#reading.isCounted || !this.#road.isPriced) usage.cost.total = NaN;
+    if (!this.#reading.isCounted && stopReason === 'length') usage.output = NaN;
   }
 
   #fail(answer: AssistantMessage, isAborted: boolean): void {
