@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { type CustomApiFailureCategory, customApiFailureWords } from '../../../../shared/customApiFailure.ts';
 import {
   accountsCustomApiAddressMissing,
+  accountsCustomApiCertificateUndecided,
   accountsCustomApiKeyMissing,
   accountsCustomApiListed,
   accountsCustomApiModelMissing,
@@ -18,6 +19,7 @@ import {
   type FormPlace,
   type FormSeed,
   formOf,
+  isApproved,
   placeCustomApiFailure,
 } from './connectionForm.ts';
 
@@ -141,13 +143,13 @@ function wordsFor(failure: CustomApiFailureCategory, { way, key, keepsKey }: Con
     : customApiFailureWords(failure);
 }
 
-function missingIn(
-  { label, baseUrl, models }: ConnectionForm,
-  isWhole: boolean,
-): FormErrors['fields'] | undefined {
+function missingIn(form: ConnectionForm, isWhole: boolean): FormErrors['fields'] | undefined {
+  const { label, baseUrl, models, pem } = form;
   const missing = {
     ...(isWhole && label.trim() === '' && { name: accountsCustomApiNameMissing() }),
     ...(baseUrl.trim() === '' && { address: accountsCustomApiAddressMissing() }),
+    ...(pem !== '' &&
+      !isApproved(form, 'certificates') && { certificates: accountsCustomApiCertificateUndecided() }),
     ...(isWhole && models.every(({ id }) => id.trim() === '') && { model: accountsCustomApiModelMissing() }),
   };
   return Object.keys(missing).length > 0 ? missing : undefined;
