@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { GitHub } from './standins/github/github.ts';
 import { repositoriesFolder, repository, write } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
+import { ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
@@ -14,12 +15,14 @@ const shop = join(folder, 'code', 'Web Shop');
 
 /** The projects in the Settings of a home, before somebody who picks "Web Shop" in every dialog. */
 async function openProjects(t: TestContext, dataFolder: string) {
-  const home = await TalkingHome.start(dataFolder, 'http://127.0.0.1:9/v1');
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const home = await TalkingHome.start(dataFolder, `${server.url}/v1`);
   t.after(() => home.core.dispose());
   const { window, person, until } = await openWindow(t, home, { 'amx:app:choose-folder': () => shop });
   const press = async (place: string, words: string) => {
     const button = `[...document.querySelectorAll('${place} button')].find((one) =>
-      one.textContent.includes(${JSON.stringify(words)}) && !one.disabled)`;
+      one.textContent.includes(${JSON.stringify(words)}) && !one.disabled && one.ariaDisabled !== 'true')`;
     await until(button);
     await person.read(`${button}.click()`);
   };

@@ -263,6 +263,8 @@ test('another address leads new work there, and a task’s copy goes on pushing 
   assert.equal(registry.get(repo.id)?.name, 'web', 'a refusal changes nothing');
   const local = await registry.setup({ kind: 'init', name: 'Local' });
   assert.throws(() => registry.setRunsOn(local.repo.id, 'mini'), /^Error: Local: Kept on this computer only/);
+  rmSync(local.repo.path, { recursive: true });
+  await assert.rejects(registry.configure(local.repo.id, { origin: address }), /There is no folder/);
 });
 
 test('repositories share a project, leave it with their open tasks, and find their own again', async () => {

@@ -7,6 +7,7 @@ import {
   projectsFolderWrong,
   projectsGone,
   projectsKeptHere,
+  projectsNoFolder,
   projectsPersonalFixed,
 } from '../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
@@ -148,7 +149,12 @@ export class RepoRegistry {
     const { name: typed, origin, requireChecks, ...choices } = patch;
     const before = this.changeable(id);
     const name = typed === undefined ? before.name : projectName(typed);
-    if (origin !== undefined) refuseSignInIn(origin);
+    if (origin !== undefined) {
+      refuseSignInIn(origin);
+      if ((await unlessMissing(stat(before.path))) === undefined) {
+        throw new Error(projectsNoFolder({ path: before.path }));
+      }
+    }
     if (name !== before.name) {
       await this.#fleet.rename(before.path, before.name, name);
       this.#options.repos.update(id, { name });
