@@ -50,7 +50,9 @@ test('the sign-in goes to the API alone: no redirect is followed and no other ad
     response.writeHead(302, { location: 'http://127.0.0.1:9/elsewhere' }).end();
   });
   await assert.rejects(made.json({ path: '/user' }), { failure: 'refused' });
-  await assert.rejects(made.json({ path: 'http://127.0.0.1:9/user' }), { beforeSend: true });
+  for (const path of ['http://127.0.0.1:9/user', '/repos/../user', '/repos/acme/%2E%2e/forks?x=1']) {
+    await assert.rejects(made.json({ path }), { beforeSend: true }, path);
+  }
   assert.deepEqual(seen, [['/api/v3/user', 'Bearer key']]);
 });
 

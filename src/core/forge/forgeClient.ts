@@ -163,6 +163,13 @@ export class ForgeClient {
     if (address?.origin !== base.origin) {
       throw new ForgeError('refused', `${place} isn't asked at another address.`, { beforeSend: true });
     }
+    // An owner or a name of dots would lead the request to something else than it is about.
+    if (
+      path.startsWith('/') &&
+      address.pathname !== base.pathname.replace(/\/$/, '') + path.replace(/[?#].*/s, '')
+    ) {
+      throw new ForgeError('refused', `Not sent: the path "${path}" leads elsewhere.`, { beforeSend: true });
+    }
     return address;
   }
 }

@@ -62,7 +62,7 @@ function withSmallerPage(path: string, api: ForgeApi, fits: number): string {
   query.set(api.perPageParam, String(length));
   // An offset stays where it is; a page's number grows as pages shrink.
   if (api.pageParam === 'page') {
-    const before = (Number(query.get('page') ?? 1) - 1) * asked;
+    const before = (Math.max(Number(query.get('page')) || 1, 1) - 1) * asked;
     query.set('page', String(before / length + 1));
   }
   return `${place}?${query}`;

@@ -37,11 +37,10 @@ export function parseApiRequest(method: string, path: string, bodyBytes: number)
     throw refusal('GraphQL is not served here: use the REST API');
   }
   if (path.includes('#')) throw refusal(`the path "${path}" has a fragment`);
-  const [place = '', ...queries] = path.split('?');
-  if (queries.length > 1) throw refusal(`the path "${path}" has two queries`);
+  const [place = '', query = ''] = path.split(/\?(.*)/s);
   const segments = place.slice(1).split('/');
   for (const segment of segments) checkSegment(segment, path);
-  return { method: asked, write, segments, query: canonicalQuery(queries[0] ?? '') };
+  return { method: asked, write, segments, query: canonicalQuery(query) };
 }
 
 /** Refuses a request before it leaves. */

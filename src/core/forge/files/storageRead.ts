@@ -17,10 +17,14 @@ export async function readStorageTail(options: StorageOptions, maxBytes: number)
   const { body } = await ask(options, await options.address(), {});
   const chunks: Uint8Array[] = [];
   let size = 0;
-  for await (const chunk of body ?? []) {
-    chunks.push(chunk);
-    size += chunk.length;
-    while (size - (chunks[0]?.length ?? 0) >= maxBytes) size -= chunks.shift()?.length ?? 0;
+  try {
+    for await (const chunk of body ?? []) {
+      chunks.push(chunk);
+      size += chunk.length;
+      while (size - (chunks[0]?.length ?? 0) >= maxBytes) size -= chunks.shift()?.length ?? 0;
+    }
+  } catch {
+    throw brokeOff(options);
   }
   return Buffer.concat(chunks).toString();
 }
@@ -53,11 +57,15 @@ export async function storageRanges(options: StorageOptions): Promise<ArchiveRan
         await answer.body?.cancel();
         throw new WholeArchiveSentError();
       }
-      const bytes = Buffer.from(await answer.arrayBuffer());
-      if (bytes.length === end - start) return bytes;
-      throw new ForgeError('transient', `${options.place}'s storage broke off`);
+      const bytes = await answer.arrayBuffer().catch(() => undefined);
+      if (bytes?.byteLength === end - start) return Buffer.from(bytes);
+      throw brokeOff(options);
     },
   };
+}
+
+function brokeOff({ place }: StorageOptions): ForgeError {
+  return new ForgeError('transient', `${place}'s storage broke off`);
 }
 
 async function ask(

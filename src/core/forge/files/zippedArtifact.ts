@@ -42,6 +42,16 @@ export class ZippedArtifact {
   }
 
   static async open(ranges: ArchiveRanges): Promise<ZippedArtifact> {
+    try {
+      return await ZippedArtifact.#open(ranges);
+    } catch (error) {
+      if (error instanceof ForgeError || error instanceof WholeArchiveSentError) throw error;
+      const why = error instanceof Error ? error.message : String(error);
+      throw new ForgeError('refused', `The archive can't be read: ${why}`, { cause: error });
+    }
+  }
+
+  static async #open(ranges: ArchiveRanges): Promise<ZippedArtifact> {
     const reader = new ReadAhead(ranges);
     const zip = await fromRandomAccessReaderPromise(reader, ranges.size, {
       lazyEntries: true,
@@ -115,7 +125,10 @@ export class ZippedArtifact {
 
 /** Where one file of an artifact is kept: under its own name, whatever folders it lay in. */
 export function keptFileName({ name }: ZipEntry): string {
-  return name.split(/[/\\]/).at(-1) ?? name;
+  const own = name.split(/[/\\]/).at(-1) ?? '';
+  if (/^\.{0,2}$|\p{Cc}/u.test(own))
+    throw refusal(`No file can be kept under the name ${JSON.stringify(own)}`);
+  return own;
 }
 
 /** A failure of the archive's in the words of what was asked of it. */

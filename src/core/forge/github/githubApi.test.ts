@@ -40,6 +40,7 @@ test('a raw request is placed by whose it is, and sent in the project’s own sp
     ['POST', '/user/keys', undefined],
     ['GET', '/user/keys', undefined],
     ['GET', '/search/code?q=site+in:name', '/search/code?q=site+in%3Aname'],
+    ['GET', '/search/issues?q=why?', '/search/issues?q=why%3F'],
   ];
   for (const [method, path, sent = path, ...marks] of cases) {
     const route = api.route(method, path, 0);
@@ -98,14 +99,18 @@ test('no raw write merges, or moves or deletes the default branch', async () => 
     ['PUT', '/PULLS/1/update-branch'],
     ['PUT', '/contents/a.txt', { message: 'x' }],
     ['PUT', '/contents/a.txt', { branch: 'refs/heads/main' }],
+    ['PUT', '/contents/a.txt', { branch: 'heads/main' }],
     ['DELETE', '/contents/a.txt?branch=main', { branch: 'zw/task-1' }],
     ['POST', '/merges', { base: 'main', head: 'zw/task-1' }],
+    ['POST', '/merges?base=main', { head: 'zw/task-1' }],
     ['POST', '/merge-upstream', { branch: 'main' }],
+    ['POST', '/merge-upstream?branch=main', { branch: 'zw/task-1' }],
     ['PATCH', '/git/refs/heads/main', { sha: 'a', force: true }],
     ['DELETE', '/git/refs/heads/m%61in'],
     ['POST', '/branches/main/rename', { new_name: 'old' }],
     ['POST', '/code-scanning/alerts/1/autofix/commits', { target_ref: 'refs/heads/main' }],
     ['PATCH', '', { default_branch: 'zw/task-1' }],
+    ['PATCH', '?default_branch=zw%2Ftask-1', {}],
     ['DELETE', ''],
   ];
   for (const call of refused) {

@@ -29,11 +29,6 @@ export function githubApi(client: ForgeClient, project: ApiOfProject): ForgeApi 
     nextPath: (link) => nextPagePath(link, apiBase),
 
     async call(method, path, body) {
-      const base = new URL(apiBase).pathname.replace(/\/$/, '');
-      // The address parser must not lead a path elsewhere than it was placed.
-      if (URL.parse(apiBase + path)?.pathname !== base + path.replace(/\?.*/s, '')) {
-        throw refusal(`the path "${path}" leads elsewhere`);
-      }
       const sent = body === undefined ? {} : { body };
       const answer = await client.send({
         method,

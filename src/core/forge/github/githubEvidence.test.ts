@@ -110,6 +110,7 @@ test('an artifact is listed and read in parts, whichever records its archive has
     }
   }
   assert.equal(keptFileName({ name: '../../.ssh\\key', size: 1 }), 'key');
+  for (const name of ['.', 'a/..', 'a\0b']) assert.throws(() => keptFileName({ name, size: 1 }), /No file/);
 });
 
 test('an artifact that may not be taken is refused before its archive is asked for', async (t) => {
@@ -125,6 +126,9 @@ test('an artifact that may not be taken is refused before its archive is asked f
   await assert.rejects(workflows.artifact(7, 2, 'whole'), /64 MiB/);
   await assert.rejects(workflows.artifact(8, 2, 'parts'), /not of run 8/);
   assert.ok(!github.requests.some(({ asked }) => asked.endsWith('/zip')));
+  const { archive: parts } = await workflows.artifact(7, 3, 'parts');
+  github.meet(/^GET \/artifacts/, () => undefined);
+  await assert.rejects(parts.bytes(0, 9), { name: 'ForgeError', failure: 'transient' });
   github.meet(/^GET \/artifacts/, () => ({ status: 200, body: 'whole' }));
   const error = await workflows.artifact(7, 2, 'parts').catch((failed: unknown) => failed);
   assert.match(String(archiveFailure(error, 'list')), /did not send the part of the archive asked for/);
@@ -135,6 +139,15 @@ test('an artifact that may not be taken is refused before its archive is asked f
   assert.ok(file);
   await assert.rejects(artifact.read(file).then(buffer), /damaged/);
   await assert.rejects(buffer(artifact.archiveOf([file])), /damaged/);
+
+  const leading = Buffer.from(archive.toString('latin1').replaceAll('a.txt', '../xy'), 'latin1');
+  for (const hostile of [leading, Buffer.from('no archive at all, whatever it was named')]) {
+    const ranges = {
+      size: hostile.length,
+      bytes: async (from: number, to: number) => hostile.subarray(from, to),
+    };
+    await assert.rejects(ZippedArtifact.open(ranges), { name: 'ForgeError', failure: 'refused' });
+  }
 });
 
 test('an upload leaves once, whole, and answers with GitHub’s own address alone', async (t) => {

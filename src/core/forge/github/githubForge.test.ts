@@ -254,7 +254,11 @@ test('a contribution is opened from the fork, and a fork is made once', async (t
   const change = await contributing.openChange(CHANGE);
   assert.equal(change.headRepo, 'bob/Web');
   assert.deepEqual(await contributing.changeFor('zw/task-1'), change);
-  // The project's own branch of that name has no change.
+  // The project's own branch of that name has no change, and one from a fork that the owner has beside it is not its.
+  assert.equal(await forgeOf('ada').changeFor('zw/task-1'), null);
+  const from = github.make('acme/Web-next', {}, web);
+  push(from, 'zw/task-1', 'from beside it');
+  web.open({ ...CHANGE, login: 'ada', from, base: 'main', draft: false });
   assert.equal(await forgeOf('ada').changeFor('zw/task-1'), null);
   const { headRepo, maintainerCanModify } = await contributing.pull(1);
   assert.deepEqual([headRepo, maintainerCanModify], ['bob/Web', true]);

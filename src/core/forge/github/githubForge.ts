@@ -151,9 +151,7 @@ export class GitHubForge implements Forge {
     const query = `head=${encodeURIComponent(`${owner}:${branch}`)}&state=open&per_page=1`;
     const [pull] = await this.#client.read({ path: `${this.#path}/pulls?${query}` }, pullsSchema);
     if (pull === undefined) return null;
-    const headOwner = pull.head.user?.login ?? pull.head.repo?.full_name.split('/')[0];
-    const isOfBranch = pull.head.ref === branch && headOwner?.toLowerCase() === owner.toLowerCase();
-    return isOfBranch ? changeOf(pull) : null;
+    return pull.head.ref === branch && this.#isFromHere(pull) ? changeOf(pull) : null;
   }
 
   async openChange({ branch, title, body, base, draft }: NewChange): Promise<ForgeChange> {
@@ -164,7 +162,8 @@ export class GitHubForge implements Forge {
     return this.#writing(async () => {
       const path = `${this.#path}/pulls`;
       const pull = await this.#client.read({ method: 'POST', path, body: opening }, pullSchema);
-      return changeOf(pull);
+      if (pull.head.ref === branch) return changeOf(pull);
+      throw new ForgeError('transient', `${this.place} gave no answer about ${branch}`);
     });
   }
 
@@ -421,6 +420,14 @@ export class GitHubForge implements Forge {
   /** Whose branches changes are opened from. */
   #headOwner(): string {
     return this.location.source?.fullName.split('/')[0] ?? this.#owner;
+  }
+
+  /** An owner can have a fork of the project beside it, with branches of the same names. */
+  #isFromHere({ head, base }: Pick<GitHubPull, 'head' | 'base'>): boolean {
+    const { source } = this.location;
+    if (source === undefined) return head.repo !== null && head.repo.id === base.repo?.id;
+    const owner = head.user?.login ?? head.repo?.full_name.split('/')[0];
+    return owner?.toLowerCase() === this.#headOwner().toLowerCase();
   }
 
   async #rulesets(branch: string) {

@@ -8,33 +8,37 @@ export const GITHUB_WRITES: WriteGrammar = {
   merges: ({ rest }) => MERGES.test(rest.join('/')),
 
   async branchOf(write, defaultBranch, refuse) {
-    const { rest, method, data } = write;
+    const { rest, method } = write;
     const [first = '', second = '', third = ''] = rest.map((segment) => segment.toLowerCase());
     if (first === '') {
-      const makesAnotherDefault = data.default_branch !== undefined;
+      const makesAnotherDefault = valuesOf(write, 'default_branch').length > 0;
       return method === 'DELETE' || makesAnotherDefault ? refuse() : undefined;
     }
-    if (first === 'contents') return await writtenBranch(write, defaultBranch);
-    if (first === 'merges') return branchNamed(data.base);
-    if (first === 'merge-upstream') return branchNamed(data.branch) ?? defaultBranch();
+    if (first === 'contents') return branchIn(write, 'branch', defaultBranch);
+    if (first === 'merges') return branchIn(write, 'base', defaultBranch);
+    if (first === 'merge-upstream') return branchIn(write, 'branch', defaultBranch);
     if (first === 'git' && second === 'refs' && third === 'heads') return rest.slice(3).join('/');
     if (first === 'branches' && rest.at(-1)?.toLowerCase() === 'rename') return rest.slice(1, -1).join('/');
-    if (AUTOFIX.test(rest.join('/'))) return branchNamed(data.target_ref) ?? defaultBranch();
+    if (AUTOFIX.test(rest.join('/'))) return branchIn(write, 'target_ref', defaultBranch);
     return undefined;
   },
 };
 
-/** A file goes to the default branch unless the request names another, in its body or its query. */
-async function writtenBranch(
-  { data, query }: GuardedWrite,
+/** The branch that a field names, in the body or the query; the default branch where that isn't clear. */
+async function branchIn(
+  write: GuardedWrite,
+  field: string,
   defaultBranch: () => Promise<string>,
 ): Promise<string> {
-  const named = [data.branch, query.get('branch')].flatMap((name) => branchNamed(name) ?? []);
-  const [branch] = named;
-  const isClear = branch !== undefined && named.every((name) => name === branch);
-  return isClear ? branch : defaultBranch();
+  const [branch, ...others] = valuesOf(write, field).map(branchNamed);
+  return branch !== undefined && others.every((name) => name === branch) ? branch : defaultBranch();
+}
+
+/** GitHub reads some fields from the query as well. */
+function valuesOf({ data, query }: GuardedWrite, field: string): readonly unknown[] {
+  return [data[field], ...query.getAll(field)].filter((value) => value !== undefined);
 }
 
 function branchNamed(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value.replace(/^refs\/heads\//, '') : undefined;
+  return typeof value === 'string' && value !== '' ? value.replace(/^(?:refs\/)?heads\//, '') : undefined;
 }

@@ -52,6 +52,17 @@ test('a look tells each run that failed since the last one, once, also when it e
   assert.match((await look()).join(), /^Run 2 .* ended failure, .*"Run tests"\.$/);
   assert.deepEqual([await look(), mark], [[], { before: 39, ended: [] }]);
 
+  // A run that begins while the pages are read moves one of them on to the next page.
+  for (let id = 41; id < 66; id += 1) run(id, { conclusion: id === 46 ? 'failure' : 'success' });
+  const moving = async (path: string) => {
+    const page = await read(path);
+    if (path.endsWith('/runs?per_page=20')) run(66, { conclusion: 'success' });
+    return page;
+  };
+  const { told } = await lookAtRuns('workflow_run_failed', filter, moving, mark);
+  assert.deepEqual([told.length, told[0]?.slice(0, 6)], [1, 'Run 46']);
+  web.runs.splice(0, 26);
+
   run(40, { conclusion: 'success' });
   const finished = await lookAtRuns('workflow_run_finished', filter, read, mark);
   assert.match(finished.told.join(), /^Run 40 .* ended success, attempt 1, at version \w+\.$/);

@@ -86,15 +86,16 @@ export async function lookAtRuns(
 
 /** The runs after one, the newest first; at least one page of them is read. */
 async function runsSince(read: LookReader, repository: string, before: number): Promise<readonly Run[]> {
-  const runs: Run[] = [];
+  // A run that begins between two pages moves the others on, and the next page tells one of them again.
+  const runs = new Map<number, Run>();
   const path = `/repos/${repository}/actions/runs`;
   let pages = 0;
   for await (const { workflow_runs } of pagesOf(read, path, runsSchema)) {
-    runs.push(...workflow_runs);
+    for (const run of workflow_runs) runs.set(run.id, run);
     pages += 1;
     if (pages === PAGES_READ || workflow_runs.some(({ id }) => id <= before)) break;
   }
-  return before === Number.POSITIVE_INFINITY ? runs : runs.filter(({ id }) => id > before);
+  return [...runs.values()].filter(({ id }) => before === Number.POSITIVE_INFINITY || id > before);
 }
 
 /** A run of the rule's that still goes on keeps the mark before it, so that its end is told. */
