@@ -7,6 +7,7 @@ import { GitHub } from '../../../../test/standins/github/github.ts';
 import type { HostedArtifact } from '../../../../test/standins/github/hostedRuns.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { ForgeWriteError } from '../failures.ts';
+import { storageRanges } from '../files/storageRead.ts';
 import { archiveFailure, keptFileName, ZippedArtifact } from '../files/zippedArtifact.ts';
 import { githubAttachmentUrl } from './githubAttachments.ts';
 import { GitHubForge } from './githubForge.ts';
@@ -126,9 +127,13 @@ test('an artifact that may not be taken is refused before its archive is asked f
   await assert.rejects(workflows.artifact(7, 2, 'whole'), /64 MiB/);
   await assert.rejects(workflows.artifact(8, 2, 'parts'), /not of run 8/);
   assert.ok(!github.requests.some(({ asked }) => asked.endsWith('/zip')));
-  const { archive: parts } = await workflows.artifact(7, 3, 'parts');
-  github.meet(/^GET \/artifacts/, () => undefined);
-  await assert.rejects(parts.bytes(0, 9), { name: 'ForgeError', failure: 'transient' });
+  const breaksOff = async () => {
+    const body = new ReadableStream({ pull: (reader) => reader.error(new Error('terminated')) });
+    return new Response(body, { status: 206, headers: { 'content-range': 'bytes 0-1/9' } });
+  };
+  const address = async () => new URL('https://storage.test');
+  const broken = await storageRanges({ place: 'GitHub', address, fetch: breaksOff });
+  await assert.rejects(broken.bytes(0, 2), { name: 'ForgeError', failure: 'transient' });
   github.meet(/^GET \/artifacts/, () => ({ status: 200, body: 'whole' }));
   const error = await workflows.artifact(7, 2, 'parts').catch((failed: unknown) => failed);
   assert.match(String(archiveFailure(error, 'list')), /did not send the part of the archive asked for/);
