@@ -36,16 +36,16 @@ export async function storageRanges(options: StorageOptions): Promise<ArchiveRan
     const headers = { Range: `bytes=${start}-${end - 1}` };
     let answer = await ask(options, address, headers, LAPSED);
     if (LAPSED.has(answer.status)) {
-      await answer.body?.cancel();
+      await leaveUnread(answer);
       address = await options.address();
       answer = await ask(options, address, headers);
     }
     if (answer.status === 206) return answer;
-    await answer.body?.cancel();
+    await leaveUnread(answer);
     throw new WholeArchiveSentError();
   };
   const first = await part(0, 1);
-  await first.body?.cancel();
+  await leaveUnread(first);
   const size = Number(/\/(\d+)$/.exec(first.headers.get('content-range') ?? '')?.[1]);
   if (!Number.isSafeInteger(size)) throw new WholeArchiveSentError();
   return {
@@ -54,7 +54,7 @@ export async function storageRanges(options: StorageOptions): Promise<ArchiveRan
       const answer = await part(start, end);
       const range = `bytes ${start}-${end - 1}/${size}`;
       if (answer.headers.get('content-range') !== range) {
-        await answer.body?.cancel();
+        await leaveUnread(answer);
         throw new WholeArchiveSentError();
       }
       const bytes = await answer.arrayBuffer().catch(() => undefined);
@@ -62,6 +62,11 @@ export async function storageRanges(options: StorageOptions): Promise<ArchiveRan
       throw brokeOff(options);
     },
   };
+}
+
+/** A body that broke off by itself needs no more. */
+async function leaveUnread({ body }: Response): Promise<void> {
+  await body?.cancel().catch(() => {});
 }
 
 function brokeOff({ place }: StorageOptions): ForgeError {
@@ -83,7 +88,7 @@ async function ask(
     throw new ForgeError('transient', `${place}'s storage could not be reached`);
   }
   if (answer.ok || bearable.has(answer.status)) return answer;
-  await answer.body?.cancel();
+  await leaveUnread(answer);
   throw new ForgeError(
     answer.status >= 500 ? 'transient' : 'refused',
     `${place}'s storage answered ${answer.status}`,
