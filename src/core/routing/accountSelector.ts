@@ -68,6 +68,12 @@ export class AccountSelector implements TaskAccounts {
     return this.#pick(taskId, providerId, modelId, placed);
   }
 
+  /** The account that a task on the model would get now; nothing where the provider leaves no choice. */
+  accountFor({ provider, id }: ModelRef, placed: PlacedWork): string | undefined {
+    const hasChoice = this.#options.pool.list(provider).length > 1;
+    return hasChoice ? this.#pick('', provider, id, placed).accountId : undefined;
+  }
+
   async reselectForResume(
     taskId: string,
     accountId: string,

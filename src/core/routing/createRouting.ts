@@ -52,6 +52,7 @@ export function createRouting(ground: RoutingGround) {
     quota,
     slots: modelSlots,
     placedWork,
+    accountFor: (model, placed) => selector.accountFor(model, placed),
     availableModels: () => accounts.availableModels(),
     poolRead: () => serving().every(({ id }) => accounts.modelsOf(id).length > 0),
     readings() {
@@ -70,7 +71,7 @@ export function createRouting(ground: RoutingGround) {
       }),
     now,
   });
-  const selector = new AccountSelector({
+  const selector: AccountSelector = new AccountSelector({
     pool: accounts,
     quota,
     flagshipAccountId: () => settings.getSteerwrightAccount(),

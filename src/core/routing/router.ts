@@ -1,4 +1,4 @@
-import { offeringKey, servedProviderOf } from '../../shared/modelNames.ts';
+import { offeringKey, servedModelKey, servedModelOf, servedProviderOf } from '../../shared/modelNames.ts';
 import type { Slot } from '../../shared/records/modelSlotsView.ts';
 import type { CatalogModelView, ModelsCatalogView, QuotaProviderView } from '../../shared/records/quota.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
@@ -37,6 +37,8 @@ export interface RouterOptions {
   /** Whether every account here has said what it serves. */
   readonly poolRead?: () => boolean;
   readonly placedWork?: Pick<PlacedWorkScores, 'data' | 'catalog'>;
+  /** The account that a task on the model would get; nothing where there is no choice. */
+  readonly accountFor?: (model: ModelRef, placed: PlacedWork) => string | undefined;
   readonly withheld?: () => readonly WithheldModels[];
   readonly now: () => number;
 }
@@ -189,16 +191,15 @@ export class Router implements TaskRouter {
     levelsOf = this.#options.slots?.levels(),
   ): RouteDecision {
     const { settings } = this.#options;
-    const catalog = this.#catalog(options);
+    const placements = available.flatMap(({ provider, id }) =>
+      (levelsOf?.({ provider, id }) ?? [DEFAULT_LEVEL]).map((slot) => ({ provider, id, slot })),
+    );
+    const catalog = this.#catalog(options, new Set(placements.map(offeringKey)));
     const read = new Set(catalog.map(({ provider }) => servedProviderOf(provider)));
     return route({
       catalog,
       available,
-      slotted:
-        levelsOf &&
-        available.flatMap(({ provider, id }) =>
-          levelsOf({ provider, id }).map((slot) => ({ provider, id, slot })),
-        ),
+      slotted: placements,
       unowned: options.pool?.unowned ?? available.filter(({ provider }) => !read.has(provider)),
       pins: settings.getRoutingSettings().pins,
       bucket,
@@ -213,12 +214,18 @@ export class Router implements TaskRouter {
     );
   }
 
-  /** What is left for each model, by the accounts that would serve it. */
-  #catalog({ pool, placed }: PreparedRouteOptions): readonly CatalogModelView[] {
-    const { quota, readings, placedWork, now } = this.#options;
+  /** What is left for each model, and for one that can be chosen by the very account that would serve it. */
+  #catalog(
+    { pool, placed }: PreparedRouteOptions,
+    choosable: ReadonlySet<string>,
+  ): readonly CatalogModelView[] {
+    const { quota, readings, placedWork, accountFor, now } = this.#options;
     if (pool) return pool.catalog;
     const models = quota.latestModels()?.models ?? [];
-    return placedWork && readings ? placedWork.catalog(models, readings(), now(), undefined, placed) : models;
+    if (placedWork === undefined || readings === undefined) return models;
+    const boundTo = (model: ModelRef) =>
+      choosable.has(servedModelKey(model)) ? accountFor?.(servedModelOf(model), placed) : undefined;
+    return placedWork.catalog(models, readings(), now(), boundTo, placed);
   }
 
   #withheldAt(level: Slot): RouteResult['withheld'] {

@@ -71,7 +71,7 @@ async function homeWith(t: TestContext, ordered: Order = (list) => list) {
     record.close();
     return rows.map(({ reasons_json }) => String(reasons_json));
   };
-  return { ...core.services, accountReasons };
+  return { ...core.services, accountReasons, folder };
 }
 
 const VERIFIED = { basis: 'SCR-1', basis_verified: true } as const;
@@ -122,6 +122,26 @@ test('twelve tasks in a row get a model and an account, each with its reason, ho
     });
     assert.equal(taskRouter.servedChoice('never routed'), undefined);
   }
+});
+
+test('a provider is weighed by the account that would serve, not by the one kept for the steerwright', async (t) => {
+  const { taskRouter, taskAccounts, settings, accounts, folder } = await homeWith(t);
+  const rankedBy = async (taskId: string) => {
+    taskRouter.decide(taskId, '', { kind: 'research' }, await taskRouter.prepare());
+    const served = await taskAccounts.selectForSpawn(taskId, PROVIDER, 'gpt-6.1-sol');
+    const record = new DatabaseSync(join(folder, DATABASE_FILE), { readOnly: true });
+    const row = record.prepare('SELECT facts_json FROM routing_decisions WHERE task_id = ?').get(taskId);
+    record.close();
+    const { candidates } = JSON.parse(String(row?.facts_json));
+    const { accountId, percentRemaining } = candidates.find(({ id }: { id: string }) => id === 'gpt-6.1-sol');
+    return [served, accountId, percentRemaining];
+  };
+  assert.deepEqual(await rankedBy('kept'), ['Home', 'Home', 64]);
+  accounts.setPin('Work');
+  assert.deepEqual(await rankedBy('pinned'), ['Work', 'Work', 60]);
+  accounts.setPin('Home');
+  settings.setSteerwrightAccount('Home');
+  assert.deepEqual(await rankedBy('pinned and kept'), ['Home', 'Home', 64], 'the captain put it first');
 });
 
 test('a preview records nothing, and says whether a named model is there', async (t) => {
