@@ -87,6 +87,22 @@ test('one read runs at a time, and what the person asks for is never older than 
   assert.deepEqual([told, broadcasts()], [[80, 70], 2]);
 });
 
+test('a press joins the read that waits its turn, which may then ask the person', async () => {
+  const { start, reads } = world();
+  const service = start();
+  const again = service.refresh('interval').then(() => service.refresh('interval'));
+  const waiting = service.refreshAfter('interval');
+  const asked = service.refresh('demand');
+  reads[0]?.end(80);
+  await new Promise(setImmediate);
+  for (const { end } of reads) end(70);
+  assert.deepEqual((await Promise.all([again, waiting, asked])).map(leftIn), [70, 70, 70]);
+  assert.deepEqual(
+    reads.map(({ reason }) => reason),
+    ['interval', 'demand'],
+  );
+});
+
 test('a failed read and a restart keep the last reading, with its models ranked', async (t) => {
   t.mock.method(console, 'error', () => {});
   const { start, reads } = world();

@@ -31,7 +31,7 @@ export class QuotaService implements Quota {
   #isClosed = false;
   #running: RunningRead | undefined;
   /** The read that begins once the running one has ended. */
-  #next: Promise<QuotaSnapshotView | undefined> | undefined;
+  #next: { reason: RefreshReason; readonly ended: RunningRead['ended'] } | undefined;
 
   constructor(options: QuotaServiceOptions) {
     this.#options = options;
@@ -49,7 +49,7 @@ export class QuotaService implements Quota {
   }
 
   refresh(reason: RefreshReason): Promise<QuotaSnapshotView | undefined> {
-    if (this.#running === undefined) return this.#start(reason);
+    if (this.#running === undefined) return this.refreshAfter(reason);
     // What runs behind the person's back may have been read before they asked.
     const isOlder = reason === 'demand' && this.#running.reason !== 'demand';
     return isOlder ? this.refreshAfter(reason) : this.#running.ended;
@@ -57,12 +57,19 @@ export class QuotaService implements Quota {
 
   /** Reads once more after a read that is under way, which may not know yet what has changed. */
   refreshAfter(reason: RefreshReason): Promise<QuotaSnapshotView | undefined> {
+    if (this.#next) {
+      // Only a read that the person asked for may ask them in turn.
+      if (reason === 'demand') this.#next.reason = reason;
+      return this.#next.ended;
+    }
     if (this.#running === undefined) return this.#start(reason);
-    this.#next ??= this.#running.ended.then(() => {
+    const ended = this.#running.ended.then(() => {
+      const { reason: asked = reason } = this.#next ?? {};
       this.#next = undefined;
-      return this.#start(reason);
+      return this.#start(asked);
     });
-    return this.#next;
+    this.#next = { reason, ended };
+    return ended;
   }
 
   /** Lists the models anew over the last reading, without asking any vendor. */

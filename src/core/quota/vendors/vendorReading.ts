@@ -1,4 +1,5 @@
 import type { QuotaProviderView } from '../../../shared/records/quota.ts';
+import { asRecord } from '../fields.ts';
 import type { QuotaAnswer, QuotaHttp } from '../quotaHttp.ts';
 
 /** What a reader is given of an account's sign-in. */
@@ -18,14 +19,17 @@ export type VendorReader = (http: QuotaHttp, credential: QuotaCredential, now: n
 /** The vendor's own refusal of the credential, which alone shows that it is bad. */
 export const VENDOR_REJECTED = 'vendor_rejected';
 
-/** Reads an accepted answer with `parse`. Every other one says only what its status says. */
+/**
+ * Reads an accepted answer with `parse`. Every other one says only what its status says, and one that is no record, as a
+ * page that stands in while a service is down, says nothing.
+ */
 export function outcomeOf(
   { status, json, retryAfter }: QuotaAnswer,
   parse: (json: unknown) => RowOutcome,
 ): RowOutcome {
   switch (status) {
     case 200:
-      return parse(json);
+      return asRecord(json) ? parse(json) : unreadAnswer();
     case 401:
       return { status: 'auth_required', reason: VENDOR_REJECTED, windows: [] };
     case 429:
@@ -36,8 +40,12 @@ export function outcomeOf(
         ...(retryAfter !== undefined && { retryAfter }),
       };
     default:
-      return { status: 'unavailable', reason: 'vendor_error', windows: [] };
+      return unreadAnswer();
   }
+}
+
+function unreadAnswer(): RowOutcome {
+  return { status: 'unavailable', reason: 'vendor_error', windows: [] };
 }
 
 export function bearer({ apiKey = '' }: QuotaCredential): { readonly authorization: string } {

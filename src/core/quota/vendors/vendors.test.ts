@@ -55,6 +55,11 @@ test("Codex's windows are named by their length, and by their place only without
   assert.deepEqual(parseCodexUsage('an apology', NOW), { windows: [] });
 });
 
+test('a page in the place of an answer proves nothing of the sign-in or of what is left', async () => {
+  const page = await readCodexUsage(answering(undefined), key, NOW);
+  assert.deepEqual(page, { status: 'unavailable', reason: 'vendor_error', windows: [] });
+});
+
 test('Codex tells of its credits and saved resets as well', async () => {
   const read = async (more: object) => {
     const { credits, savedResets } = await readCodexUsage(answering(more), key, NOW);
