@@ -58,12 +58,13 @@ export function accountHandlers(services: AccountServices) {
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
       changed(accountId, () => homeQuota.setKeepGoingOnCredits(accountId, on)),
     'amx:accounts:use-saved-reset': async (accountId, options) => {
+      const readAgain = () => void quota.refreshAfter('interval');
       if (currentActor()?.kind === 'steerwright')
-        return { outcome: savedResets.redeemInBackground(accountId) };
+        return { outcome: savedResets.redeemInBackground(accountId, readAgain) };
       const use = (bridge?: AuthInteractionBridge) => savedResets.redeem(accountId, bridge);
       // Codex takes as long as its service and the person do, which holds up no other change.
       const used = await whilePersonAnswers(() => (options ? signIns.run(use, options.signInId) : use()));
-      void quota.refreshAfter('interval');
+      readAgain();
       return used;
     },
     'amx:accounts:disconnect': async (accountId) => {

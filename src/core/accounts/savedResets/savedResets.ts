@@ -69,9 +69,9 @@ export class SavedResets {
   }
 
   /** The same for who can show no sign-in and doesn't wait: a refusal reaches the captain as a line. */
-  redeemInBackground(accountId: string): 'ran' | 'sign-in' {
+  redeemInBackground(accountId: string, used: () => void): 'ran' | 'sign-in' {
     if (!this.codexSignedIn(accountId)) return 'sign-in';
-    this.redeem(accountId).catch((error: unknown) => {
+    this.redeem(accountId).then(used, (error: unknown) => {
       this.#options.tell(error instanceof Error ? error.message : String(error));
     });
     return 'ran';
