@@ -53,14 +53,20 @@ test('only a run from source asks another address in GitHub’s place', () => {
 test('an opening waits for what must come first, a read does not', async () => {
   const asked: string[] = [];
   let token: string | undefined;
-  const knownHosts = () => [{ host: 'code.acme.test', kind: 'gitlab' } as const];
+  const knownHosts = () =>
+    [
+      { host: 'code.acme.test', kind: 'gitlab' },
+      { host: 'git.acme.test', kind: 'github' },
+    ] as const;
+  const addressOf = (host: string) => (host === 'git.acme.test' ? `${host}:8443` : host);
   const forges = new HomeForges({
-    signIns: { token: async () => token, rejected() {}, knownHosts },
+    signIns: { token: async () => token, rejected() {}, knownHosts, addressOf },
     endpoints: { github: 'https://api.github.com' },
     namingRule: () => null,
     beforeAct: async () => void asked.push('before'),
     fetch: async (address, init) => {
-      asked.push(`${init?.method} ${new URL(String(address)).pathname}`);
+      const { host, pathname } = new URL(String(address));
+      asked.push(`${init?.method} ${host === 'api.github.com' ? '' : host}${pathname}`);
       return new Response('{}', { status: 404 });
     },
   });
@@ -72,5 +78,7 @@ test('an opening waits for what must come first, a read does not', async () => {
   await assert.rejects(forge.pull(1), { failure: 'not-found' });
   await assert.rejects(forge.openChange({ branch: 'a', title: 'A', body: '', base: 'main' }), ForgeError);
   assert.deepEqual(asked, ['GET /repos/acme/web/pulls/1', 'before', 'POST /repos/acme/web/pulls']);
+  assert.equal(await forges.accountForge('git.acme.test').findProject('acme/web'), null);
+  assert.equal(asked.at(-1), 'GET git.acme.test:8443/api/v3/repos/acme/web');
   assert.throws(() => forges.accountForge('code.acme.test'), /can't work with GitLab projects yet/);
 });

@@ -19,6 +19,8 @@ export interface ForgeSignInSource {
   token(host: string): Promise<string | undefined>;
   /** The host refused the sign-in. */
   rejected(host: string): void;
+  /** The host with its port, where it has one. */
+  addressOf(host: string): string;
   /** The servers of the person's own; the public hosts are known anyway. */
   knownHosts(): readonly KnownForgeHost[];
 }
@@ -70,7 +72,7 @@ export class HomeForges {
     return new GitHubForge(location, {
       token: () => signIns.token(host),
       onSignInRejected: () => signIns.rejected(host),
-      apiBaseUrl: githubApiBaseFor(host, endpoints),
+      apiBaseUrl: githubApiBaseFor(signIns.addressOf(host), endpoints),
       namingRule,
       knownAnswers: this.#knownAnswers,
       ...(fetch && { fetch }),

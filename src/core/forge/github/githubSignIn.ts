@@ -13,6 +13,8 @@ const SCOPES = 'repo workflow';
 const REQUEST_LIMIT_MS = 30_000;
 /** What GitHub means by an interval where it names none, and how much longer it wants to be left alone when it says so. */
 const INTERVAL_MS = 5_000;
+/** No answer makes the app ask without a pause. */
+const SHORTEST_INTERVAL_MS = 1_000;
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -67,7 +69,7 @@ async function requestDeviceCode(options: GitHubSignInOptions): Promise<DeviceCo
     userCode: code.user_code,
     verificationUri: `${options.oauthBaseUrl}/login/device`,
     deviceCode: code.device_code,
-    intervalMs: code.interval === undefined ? INTERVAL_MS : code.interval * 1000,
+    intervalMs: intervalOf(code) ?? INTERVAL_MS,
     lifeMs: code.expires_in * 1000,
   };
 }
@@ -91,15 +93,19 @@ async function pollForToken(
     signal.throwIfAborted();
     const token = tokenSchema.safeParse(answer).data;
     if (token !== undefined) return granted(token);
-    const { error, interval } = refusalSchema.safeParse(answer).data ?? {};
-    if (error === 'slow_down')
-      intervalMs = interval === undefined ? intervalMs + INTERVAL_MS : interval * 1000;
+    const refusal = refusalSchema.safeParse(answer).data;
+    const error = refusal?.error;
+    if (error === 'slow_down') intervalMs = intervalOf(refusal) ?? intervalMs + INTERVAL_MS;
     else if (error === 'expired_token') break;
     else if (error !== undefined && error !== 'authorization_pending') {
       throw new Error(forgesRefused({ host: GITHUB_NAME }), { cause: new Error(error) });
     }
   }
   throw new Error(forgesCodeExpired());
+}
+
+function intervalOf({ interval }: { readonly interval?: number | undefined } = {}): number | undefined {
+  return interval === undefined ? undefined : Math.max(interval * 1000, SHORTEST_INTERVAL_MS);
 }
 
 async function refreshSignIn(refreshToken: string, options: GitHubSignInOptions): Promise<Renewal> {

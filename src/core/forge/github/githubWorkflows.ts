@@ -100,9 +100,9 @@ export function githubWorkflows(client: GitHubClient, options: WorkflowsOptions)
  * GitHub keeps logs and artifacts at Azure's blob storage and under names of its own, an Enterprise Server at its own
  * address.
  */
-export function isStorageOf(host: string, { protocol, hostname, host: named }: URL): boolean {
+export function isStorageOf(host: string, { protocol, hostname }: URL): boolean {
   if (protocol !== 'https:') return false;
-  return named === host || /\.(?:blob\.core\.windows\.net|githubusercontent\.com)$/.test(hostname);
+  return hostname === host || /\.(?:blob\.core\.windows\.net|githubusercontent\.com)$/.test(hostname);
 }
 
 function jobOf(job: z.infer<typeof jobSchema>): WorkflowJob {

@@ -169,6 +169,17 @@ test('a code that is refused or given up leaves no sign-in, and a 403 proves not
     signIns.signInWithCode('github.com', { stopped: stop.signal, showCode: refuse }),
     /GitHub refused the sign-in/,
   );
+  github.meet(/device\/code/, () => ({
+    ...{ status: 200, body: { device_code: 'd', user_code: 'u', expires_in: 3, interval: 0 } },
+  }));
+  for (let time = 0; time < 3; time += 1) {
+    github.meet(/access_token/, () => ({ status: 200, body: { error: 'authorization_pending' } }));
+  }
+  const ignore = () => {};
+  await assert.rejects(
+    signIns.signInWithCode('github.com', { stopped: stop.signal, showCode: ignore }),
+    /expired/,
+  );
   const giveUp = () => stop.abort(new Error('given up'));
   await assert.rejects(
     signIns.signInWithCode('github.com', { stopped: stop.signal, showCode: giveUp }),

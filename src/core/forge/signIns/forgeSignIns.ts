@@ -70,7 +70,7 @@ export class ForgeSignIns {
       cli,
       now,
       providerOf: (host) => this.#providerOf(host),
-      whoAmI: (host, token) => this.#whoAmI(this.#addressOf(host), token, store.read(host)?.kind),
+      whoAmI: (host, token) => this.#whoAmI(this.addressOf(host), token, store.read(host)?.kind),
     });
     const push = () => options.push(this.view());
     this.#kept.health.onChange(push);
@@ -196,9 +196,15 @@ export class ForgeSignIns {
       return kind === undefined ? [] : { host, kind };
     });
 
+  /** The host with the port that it was signed in to at, where there is one. */
+  addressOf(host: string): string {
+    const port = this.#options.store.read(host)?.port;
+    return port === undefined ? host : `${hostNameOf(host)}:${port}`;
+  }
+
   /** The hosts where git signs in as the app does, each with its port when it has one. */
   gitHosts(): readonly string[] {
-    return this.#options.store.hosts().map((host) => this.#addressOf(host));
+    return this.#options.store.hosts().map((host) => this.addressOf(host));
   }
 
   view(): ForgesView {
@@ -228,11 +234,6 @@ export class ForgeSignIns {
 
   #kindOf(host: string, given?: ForgeKind): ForgeKind | undefined {
     return kindOfHost(host, this.knownHosts()) ?? given;
-  }
-
-  #addressOf(host: string): string {
-    const port = this.#options.store.read(host)?.port;
-    return port === undefined ? host : `${host}:${port}`;
   }
 
   #providerOf(host: string): ForgeSignInProvider | undefined {
