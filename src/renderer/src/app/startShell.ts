@@ -25,10 +25,10 @@ export async function startShell(): Promise<void> {
   guardStrayFileDrops();
   followLostFocus([
     {
-      land: (left) => !hasEnded(left) && focusRegion('card'),
+      land: (left) => leadsToCard(left) && focusRegion('card'),
       isWaiting: (left) => {
         const state = shellStore.getState();
-        if (state.view !== 'home' || isGateOpen(state) || hasEnded(left)) return false;
+        if (state.view !== 'home' || isGateOpen(state) || !leadsToCard(left)) return false;
         return shownEntry(state) !== undefined;
       },
     },
@@ -50,13 +50,13 @@ function beginInMessage(): void {
   });
 }
 
-/** Whether the focus was in an entry of the card stack that is over, and not only put aside. */
-function hasEnded(left: Element | null): boolean {
+/**
+ * Whether who was there goes on at the card stack: from a card that they put aside, and from a panel. Everybody else writes
+ * next, and their letters must not run a card's commands.
+ */
+function leadsToCard(left: Element | null): boolean {
   const id = left?.closest<HTMLElement>('[data-entry-id]')?.dataset.entryId;
-  return id !== undefined && !visibleOrAside(id);
-}
-
-function visibleOrAside(id: string): boolean {
+  if (id === undefined) return left?.matches('[data-window-region^="panel:"]') ?? false;
   const { cards, records } = shellStore.getState();
   return [...cards, ...records].some((entry) => entry.id === id);
 }

@@ -88,8 +88,18 @@ test('a first start leads from the question to a key, and then to the message', 
     true,
     'the message waits for the welcome, which is on its way',
   );
+  const said = { title: 'Welcome', body: '<p>Aboard.</p>', meta: '', actions: [] } as const;
+  const welcome = {
+    id: 'welcome',
+    author: 'steerwright',
+    priority: 30,
+    createdAt: 1,
+    status: 'ready',
+  } as const;
+  page.window.push('amx:cards', [{ ...welcome, ...said }]);
   fence.resolve({ ok: true });
-  await until('document.activeElement.tagName === "TEXTAREA"');
   await until('!document.querySelector("[data-first-run-gate]")');
+  await until('document.querySelector("[data-stage-entry=shown] [data-drawn=true]")');
+  await until('document.activeElement.dataset.messageField === "main-message"');
   assert.equal(await person.read('document.querySelector(".window-stage").inert'), false);
 });
