@@ -5,6 +5,10 @@ import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
 import { NEW_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { presetKeymap } from '../../../shared/records/keymap.ts';
+import {
+  DEFAULT_LOCAL_ORCHESTRATOR_SETTING,
+  type LocalOrchestratorSetting,
+} from '../../../shared/records/steerwrightSeat.ts';
 
 const ACCOUNT: AccountView = {
   id: 'a',
@@ -19,18 +23,28 @@ const ACCOUNT: AccountView = {
 
 test('a first start leads from the question to a key, and then to the message', async (t) => {
   let accounts: AccountView[] = [];
+  let local: LocalOrchestratorSetting = DEFAULT_LOCAL_ORCHESTRATOR_SETTING;
   let signInId = '';
   const typed = Promise.withResolvers<string>();
   const fence = Promise.withResolvers<{ ok: true }>();
   const answers: HomeAnswers = {
     'amx:settings:keys:get': () => ({ saved: presetKeymap('vim'), unreadable: false }),
     'amx:cards:list': () => [],
-    'amx:app:first-run': () => ({ ...NEW_FIRST_RUN, gateOpen: accounts.length === 0, untouched: true }),
+    'amx:app:first-run': () => ({
+      ...NEW_FIRST_RUN,
+      gateOpen: accounts.length === 0 && !local.enabled,
+      untouched: true,
+    }),
     'amx:app:fence': () => fence.promise,
     'amx:accounts:list': () => accounts,
     'amx:accounts:providers': () =>
       ['xai', ...'abcdefgh'].map((id) => ({ id, name: `Grok ${id}`, signIn: ['oauth', 'api_key'] })),
-    'amx:settings:local-orchestrator:get': () => null,
+    'amx:settings:local-orchestrator:get': () => local,
+    'amx:settings:local-orchestrator:set': (setting) => {
+      local = setting;
+      page.window.push('amx:models:changed', { ok: true });
+      return setting;
+    },
     'amx:accounts:add': async (providerId, _type, options) => {
       signInId = options?.signInId ?? '';
       const question = { promptId: 'p', providerId, message: 'Paste your Grok key.' };
@@ -102,4 +116,15 @@ test('a first start leads from the question to a key, and then to the message', 
   await until('document.querySelector("[data-stage-entry=shown] [data-drawn=true]")');
   await until('document.activeElement.dataset.messageField === "main-message"');
   assert.equal(await person.read('document.querySelector(".window-stage").inert'), false);
+
+  accounts = [];
+  page.window.push('amx:models:changed', { ok: true });
+  await until(choice('here'));
+  await person.click('[data-gate-choice="here"]');
+  await until('document.querySelector("[data-connect-provider=local]")');
+  await person.click('[data-connect-provider="local"]');
+  await until('document.activeElement.matches(".local-seat input")');
+  await person.press('x');
+  await person.press('Enter');
+  await until('document.activeElement.dataset.messageField === "main-message"');
 });
