@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { plainLine } from './plainLine.ts';
 import { type Block, readAnswer } from './readAnswer.ts';
 import type { Span } from './readSpans.ts';
 
@@ -60,6 +61,13 @@ const cases: readonly (readonly [text: string, drawn: string])[] = [
 
 test('an answer is read as the markdown that models write, and all else stays as it is written', () => {
   for (const [text, expected] of cases) assert.equal(drawn(readAnswer(text)), expected, text);
+});
+
+test('the line above the message holds the words alone', () => {
+  const line =
+    'Here is **the loop** for `a`: ```ts for (const a of [1]) go(); ``` Then [read](https://a.example).';
+  assert.equal(plainLine(line), 'Here is the loop for a: ts for (const a of [1]) go(); Then read.');
+  assert.equal(plainLine('So: ```ts for (const a…'), 'So: for (const a…');
 });
 
 test('what nobody would write is read in no time either', () => {
