@@ -14,7 +14,7 @@ import {
   type TaskCopyRequest,
   type TaskWorkspace,
 } from './workspace.ts';
-import { forgetWorktree, moveWorktree, registeredLink, worktreeLink } from './worktreeFolder.ts';
+import { exists, forgetWorktree, moveWorktree, registeredLink, worktreeLink } from './worktreeFolder.ts';
 
 type AssignedBase = NonNullable<TaskCopyRequest['base']>;
 
@@ -36,7 +36,7 @@ export async function makeCopy(
   const cwd = copyFolder(worktreesDir, taskId);
   const commonDir = await commonDirOf(repoDir);
   await trash.leftoversForgotten;
-  if ((await worktreeLink(cwd))?.commonDir === commonDir) {
+  if (await isCopyOf(commonDir, cwd)) {
     const [own = branch] = (await taskBranches(repoDir, taskId)).keys();
     const copy = { taskId, cwd, branch: own, repoDir };
     await attachedLink(copy, trash);
@@ -56,6 +56,15 @@ export async function makeCopy(
     { ...request, commonDir },
     await startBase(repoDir),
   );
+}
+
+/** Whether a repository's copy lies there. One that has moved since still knows its copies by their places. */
+async function isCopyOf(commonDir: string, cwd: string): Promise<boolean> {
+  const link = await worktreeLink(cwd);
+  if (link?.commonDir === commonDir) return true;
+  const isElsewhere = link !== undefined && (await exists(link.ownDir));
+  if (isElsewhere || !(await holdsFiles(cwd))) return false;
+  return (await registeredLink(commonDir, cwd)) !== undefined;
 }
 
 async function newCopy(

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { WITHOUT_HOOKS } from '../git/appGit.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
@@ -10,7 +11,14 @@ import type { Pool } from './pool.ts';
 import { saveWork } from './savedWork.ts';
 import type { Trash } from './trash.ts';
 import { keptRefFor, type RemovedCopy, type TaskCopy, UnsavedCopyError } from './workspace.ts';
-import { exists, moveWorktree, projectFolder, type WorktreeLink, worktreeLink } from './worktreeFolder.ts';
+import {
+  exists,
+  moveWorktree,
+  projectFolder,
+  registeredLink,
+  type WorktreeLink,
+  worktreeLink,
+} from './worktreeFolder.ts';
 
 interface SavedCopy {
   /** The task's branches with the heads that are saved by now. */
@@ -32,16 +40,15 @@ export async function removeCopy(
   const { trash, pool, worktreesDir } = ground;
   const { taskId } = copy;
   const cwd = copyFolder(worktreesDir, taskId);
-  const found = await worktreeLink(cwd);
-  const repoDir = found ? projectFolder(found) : copy.repoDir;
-  const saved = await savedCopy(ground, { ...copy, cwd, repoDir }).catch((error: unknown) => {
+  const unsaved = (error: unknown) => {
     throw new UnsavedCopyError(taskId, error);
-  });
-  if (saved === undefined) {
+  };
+  const repoDir = await repositoryOf(cwd, copy.repoDir).catch(unsaved);
+  if (repoDir === undefined) {
     await trash.throwAway(cwd);
     return { kept: null };
   }
-  const { branches, link, hadWork } = saved;
+  const { branches, link, hadWork } = await savedCopy(ground, { ...copy, cwd, repoDir }).catch(unsaved);
   if (pool && link && !hadWork) await park(pool, trash, { taskId, cwd, repoDir, link });
   else await trash.throwAway(cwd);
   for (const [branch, head] of keepBranch ? [] : branches) await deleteBranch(repoDir, branch, head);
@@ -49,11 +56,27 @@ export async function removeCopy(
   return { kept: await commitAt(repoDir, keptRefFor(taskId)) };
 }
 
-/** Nothing when there is no repository any more that could hold the work. */
-async function savedCopy(ground: CopiesGround, copy: TaskCopy): Promise<SavedCopy | undefined> {
+/**
+ * The repository that a copy belongs to, or nothing when it is gone. One whose folder has another name by now is found
+ * beside its former place.
+ */
+async function repositoryOf(cwd: string, recorded: string): Promise<string | undefined> {
+  const link = await worktreeLink(cwd);
+  const repoDir = link ? projectFolder(link) : recorded;
+  if (!(await repositoryGone(repoDir))) return repoDir;
+  const around = dirname(repoDir);
+  for (const entry of await readdir(around, { withFileTypes: true })) {
+    const beside = join(around, entry.name);
+    if (!entry.isDirectory()) continue;
+    // What can't be read there is somebody else's.
+    if (await registeredLink(join(beside, '.git'), cwd).catch(() => undefined)) return beside;
+  }
+  return undefined;
+}
+
+async function savedCopy(ground: CopiesGround, copy: TaskCopy): Promise<SavedCopy> {
   const { cwd, repoDir, taskId } = copy;
   const { trash, namingRule } = ground;
-  if (await repositoryGone(repoDir)) return undefined;
   const link = (await holdsFiles(cwd)) ? await attachedLink(copy, trash) : undefined;
   const [branches, head, tree] = await Promise.all([
     taskBranches(repoDir, taskId),

@@ -313,6 +313,24 @@ test('work that can not be saved just now stays where it is', async () => {
   assert.deepEqual(readdirSync(paths.worktreesDir), []);
 });
 
+test('a project whose folder was renamed keeps its copies and their work', async () => {
+  const { root, workspace, repoDir } = home();
+  const [ends, goesOn] = [
+    await workspace.createTaskWorktree('ends', { repoDir }),
+    await workspace.createTaskWorktree('goes-on', { repoDir }),
+  ];
+  for (const { cwd } of [ends, goesOn]) write(join(cwd, 'unique'), 'mine');
+  write(join(root, 'projects/a file'), '');
+  const renamed = join(root, 'projects/web shop');
+  renameSync(repoDir, renamed);
+  const { kept } = await workspace.removeTaskWorktree(ends);
+  assert.equal(git(renamed, 'show', `${kept}:unique`), 'mine');
+  assert.equal((await workspace.createTaskWorktree('goes-on', { repoDir: renamed })).acquired, undefined);
+  assert.equal(git(goesOn.cwd, 'status', '--porcelain'), '?? unique');
+  await workspace.removeTaskWorktree(goesOn);
+  assert.equal(git(renamed, 'branch'), '* main');
+});
+
 test('a copy whose project is gone goes too, and nothing is made anew', async () => {
   const { paths, workspace, repoDir } = home();
   const origin = { url: 'https://code.example/shop' };
