@@ -5,7 +5,7 @@ import { canWriteLater } from './recordFaults.ts';
 const IN_MEMORY = ':memory:';
 /** While it is opened or closed nobody is served, so another program's writing is waited for. */
 const PATIENCE_MS = 5_000;
-/** Everybody waits with a write, so it waits no longer for another program than takes no notice. */
+/** A write holds up everybody: it waits for another program only as long as nobody notices. */
 const WRITE_PATIENCE_MS = 250;
 
 /**

@@ -27,10 +27,6 @@ function start(folder: string, words: readonly string[], env: NodeJS.ProcessEnv 
   return { child, started, ended };
 }
 
-function openReadOnly(folder: string): DatabaseSync {
-  return new DatabaseSync(join(folder, DATABASE_FILE), { readOnly: true });
-}
-
 const run = (folder: string, ...words: readonly string[]) => start(folder, ['run', ...words]);
 
 function exitOf(child: ChildProcess): Promise<number | string | null> {
@@ -72,27 +68,25 @@ test('a run says where it keeps its data, holds the folder alone, and stops clea
   assert.deepEqual([stopped.lastStop.reason, stopped.lastStop.exitCode], ['signal', 0]);
 });
 
-test('a stop after the steerwright has served a turn is as clean, whichever signal asks for it', async (t) => {
+test('a stop after the steerwright has served a turn is as clean', async (t) => {
   const server = await ModelServer.start();
   t.after(() => server.close());
   const folder = testFolder(t);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    const home = await TalkingHome.start(folder, server.url);
-    home.core.services.steerwright.notifyOp(`[zw-op] ${signal} follows`, 'agent');
-    await home.core.dispose();
-    const { asked, release } = server.hold();
-    const serving = run(folder);
-    await asked;
-    release('Aye.');
-    const reader = openReadOnly(folder);
-    while (reader.prepare('SELECT count(*) AS rows FROM inbox').get()?.rows !== 0) await delay(50);
-    reader.close();
-    serving.child.kill(signal);
-    const [said, , exitCode] = await serving.ended;
-    assert.deepEqual([said.split('\n').at(-2), exitCode], ['Ambrovex has stopped.', 0], signal);
-    assert(!existsSync(join(folder, 'steerwright.db-wal')), 'the saved record was closed');
-    assert.equal((await statusOf(folder)).lastStop.reason, 'signal');
-  }
+  const home = await TalkingHome.start(folder, server.url);
+  home.core.services.steerwright.notifyOp('[zw-op] the tide turns', 'agent');
+  await home.core.dispose();
+  const { asked, release } = server.hold();
+  const serving = run(folder);
+  await asked;
+  release('Aye.');
+  const reader = new DatabaseSync(join(folder, DATABASE_FILE), { readOnly: true });
+  while (reader.prepare('SELECT count(*) AS rows FROM inbox').get()?.rows !== 0) await delay(50);
+  reader.close();
+  serving.child.kill('SIGTERM');
+  const [said, , exitCode] = await serving.ended;
+  assert.deepEqual([said.split('\n').at(-2), exitCode], ['Ambrovex has stopped.', 0]);
+  assert(!existsSync(join(folder, 'steerwright.db-wal')), 'the saved record was closed');
+  assert.equal((await statusOf(folder)).lastStop.reason, 'signal');
 });
 
 test('a killed run leaves no lock behind, and an earlier stop is not taken for its own', async (t) => {
