@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { ForgeError } from '../failures.ts';
 import { takeReleaseFile } from './releaseFile.ts';
 
 test('a release takes plain files of the working copy, and nothing that a link leads to', async (t) => {
@@ -30,9 +31,11 @@ test('a release takes plain files of the working copy, and nothing that a link l
     [join(folder, 'private/key.txt')]: 'never a link',
     'dist/empty': 'is no plain file',
     pipe: 'is no plain file',
+    'a\0b': "can't be opened",
+    [`dist/${'x'.repeat(300)}`]: "can't be opened (ENAMETOOLONG)",
   };
   for (const [path, words] of Object.entries(refusals)) {
-    const refused = (error: Error) => error.message.includes(words);
+    const refused = (error: unknown) => error instanceof ForgeError && error.message.includes(words);
     await assert.rejects(takeReleaseFile(copy, path), refused, path);
   }
 });

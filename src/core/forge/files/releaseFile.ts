@@ -4,6 +4,7 @@ import { constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { basename, extname, resolve, sep } from 'node:path';
 import type { Readable } from 'node:stream';
+import { errorCode } from '../../common/errorCode.ts';
 import { pathWithin } from '../../common/pathWithin.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { ForgeError } from '../failures.ts';
@@ -40,6 +41,16 @@ export interface ReleaseFile {
 
 /** Opens a plain file of a task's working copy; no link leads out of it, whichever part of the path is one. */
 export async function takeReleaseFile(workingCopy: string, file: string): Promise<ReleaseFile> {
+  try {
+    return await opened(workingCopy, file);
+  } catch (error) {
+    if (error instanceof ForgeError) throw error;
+    // Such as a file that this account may not read, or a name that no file can have.
+    throw refusal(`${file} can't be opened (${errorCode(error) ?? error})`);
+  }
+}
+
+async function opened(workingCopy: string, file: string): Promise<ReleaseFile> {
   const path = resolve(workingCopy, file);
   if (!path.startsWith(resolve(workingCopy) + sep)) throw leadsOut(file);
   const found = await unlessMissing(lstat(path));

@@ -111,6 +111,7 @@ test('an address or a full name means one project', () => {
     ['https://github.com/acme/web.git', false, 'acme/web'],
     ['acme/web', false, 'acme/web'],
     ['web', false, undefined],
+    ['https://github.com/acme/100%', false, undefined],
     ['the web / shop thing', false, undefined],
   ];
   for (const [written, nested, fullName] of cases)

@@ -2,6 +2,7 @@
 
 import { parseUrl } from '../../../shared/common/parseUrl.ts';
 import { hostOfAddress } from '../../../shared/forge/forgeOf.ts';
+import { decodedSegment } from '../api/apiRequest.ts';
 
 const SHORT_SSH = /^[^@/\s]+@[^:/\s]+:(?!\/\/)(.+)$/;
 const FULL_NAME = /^[\w.-]+(?:\/[\w.-]+)+$/;
@@ -38,5 +39,5 @@ function pathIn(written: string): string {
   const short = SHORT_SSH.exec(written)?.[1];
   if (short !== undefined) return short;
   const url = written.includes('://') ? parseUrl(written) : undefined;
-  return url === undefined ? written : decodeURI(url.pathname).slice(1);
+  return url === undefined ? written : (decodedSegment(url.pathname) ?? url.pathname).slice(1);
 }
