@@ -1,6 +1,7 @@
 import type { HostCapabilities } from '../core/host.ts';
 import { openMainWindow, serveOwnAddresses } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
+import { WINDOW_SCRIPT } from './pageFiles.ts';
 import type { AddressHandler, WebView } from './webview/webview.ts';
 import type { WindowApp } from './windowApp.ts';
 import type { Theme } from './windowTheme.ts';
@@ -27,7 +28,8 @@ export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'rela
 
 /**
  * Opens the app's window, and the core behind it. The browser starts first: while it does, there is time to load
- * everything else, and what the page asks meanwhile waits for it.
+ * everything else. The core starts once the page has its script, which runs meanwhile: earlier, it would take the time
+ * that the first frame needs.
  */
 export async function openApp({
   webView,
@@ -38,14 +40,20 @@ export async function openApp({
   theme = 'dark',
 }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
-  webView.serveAddresses(serveOwnAddresses(pages, frames.promise, theme));
+  const scriptServed = Promise.withResolvers<void>();
+  const serve = serveOwnAddresses(pages, frames.promise, theme);
+  webView.serveAddresses(async (request) => {
+    const answer = await serve(request);
+    if (request.address === WINDOW_SCRIPT) scriptServed.resolve();
+    return answer;
+  });
   const opening = openMainWindow(webView, pages, packaged);
   // Whoever waits for the window hears that it did not open.
   opening.catch(() => {});
   const { createWindowApp } = await import('./windowApp.ts');
   const app = createWindowApp({ webView, host: await host(), openPage, pages });
   frames.resolve(app.serveFrames);
-  const started = app.shell.start();
+  const started = scriptServed.promise.then(() => app.shell.start());
   started.catch(() => {});
   const close = async () => {
     await webView.dispose();

@@ -6,6 +6,7 @@ import type { AddressAnswer } from './webview/webview.ts';
 /** Where the pages and their script lie as built. */
 export const PAGES_FOLDER = join(import.meta.dirname, '../../out/pages');
 export const WINDOW_PAGE = 'app-page://window/index.html';
+export const WINDOW_SCRIPT = 'app-page://window/main.js';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css; charset=utf-8',

@@ -28,8 +28,10 @@ async function openedApp(t: TestContext) {
       outside.push(address);
     },
   });
-  await app.started;
   t.after(() => app.close());
+  // The core starts with the page.
+  await webView.load('app-page://window/main.js');
+  await app.started;
   const [window] = webView.windows;
   assert(window);
   return { app, webView, window, outside, folder };

@@ -231,10 +231,12 @@ export class ChromiumWebView implements WebView {
     const { requestId, frameId, resourceType, request } = paused;
     const address = ownAddress(request.url);
     const window = this.#openWindows().find((each) => each.isTopFrame(frameId));
-    const leaves = resourceType === 'Document' && window && !window.admits(address ?? request.url);
-    if (leaves || address === null) {
+    const isPage = resourceType === 'Document' && window !== undefined;
+    const leaves = isPage && !window.admits(address ?? request.url);
+    const isLost = isPage && !leaves && (await window.prepared.then(() => false).catch(() => true));
+    if (leaves || isLost || address === null) {
       // An aborted navigation leaves the page standing; a blocked one would put the browser's words in its place.
-      const errorReason = leaves ? 'Aborted' : 'BlockedByClient';
+      const errorReason = leaves || isLost ? 'Aborted' : 'BlockedByClient';
       ignoreEnd(pipe.browser.send('Fetch.failRequest', { requestId, errorReason }));
       return;
     }

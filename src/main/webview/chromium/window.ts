@@ -50,6 +50,8 @@ export class ChromiumWindow implements WebWindow {
   readonly options: WindowOptions;
   /** Resolves when the page has begun. */
   filled: Promise<void>;
+  /** Resolves when the browser has taken in what begins each document: a page that is served earlier lacks it. */
+  prepared: Promise<unknown> = Promise.resolve();
   readonly #surroundings: WindowSurroundings;
   readonly #listeners = new WindowListeners();
   readonly #outbox = new Outbox((messages) => this.#deliver(messages));
@@ -207,7 +209,6 @@ export class ChromiumWindow implements WebWindow {
 
     // The document that the window begins with would show its address for a title.
     ignoreEnd(session.send('Page.stopLoading'));
-    // A page that is loaded before its process took these in would begin without them.
     const ready: Promise<unknown>[] = [];
     if (this.options.pageScript !== undefined) {
       const source = linkSource(this.options.pageScript);
@@ -221,8 +222,9 @@ export class ChromiumWindow implements WebWindow {
       keys: this.#keys,
       hear: (message) => this.#hearDocument(message),
     });
-    await Promise.all([...ready, this.#watch.ready]);
-    await this.#load();
+    this.prepared = Promise.all([...ready, this.#watch.ready]);
+    // The browser starts the page's process while that of the empty one takes the scripts in.
+    await Promise.all([this.prepared, this.#load()]);
     this.#isFilled = true;
   }
 
