@@ -1,8 +1,8 @@
 // Bundles what runs in pages into out/pages, each bundle when one of its sources has changed since:
 //
 //   preload.js    the page script of every window
-//   window/       the window's page: index.html, main.js, the parts that it loads later, its icon, and the typefaces in
-//                 fonts/; of each script the map to its sources, by which faults are logged
+//   window/       the window's page: index.html, start.js, main.js, the parts that it loads later, its icon, and the
+//                 typefaces in fonts/; of each script the map to its sources, by which faults are logged
 //   lib/          the modules that frames load, with the digest of each in lib.json
 //   gallery/      with --gallery, the design kit with every control in every state
 
@@ -184,7 +184,7 @@ async function makeBundle({ name, options, copies = {}, others, pinned, late }: 
       output === 'window/index.html' ? windowPage(String(content), sheet?.text ?? '') : content,
     );
   }
-  const made = outputFiles.map(({ path }) => relative(PAGES, path));
+  const made = [...outputFiles.map(({ path }) => relative(PAGES, path)), ...Object.keys(copies)];
   for (const old of globSync(`${name}/*.{js,map,mjs}`, { cwd: PAGES })) {
     const isWanted = late && Date.now() - changedAt(relative(ROOT, join(PAGES, old))) < OLD_PARTS_KEPT_MS;
     if (!made.includes(old) && !isWanted) rmSync(join(PAGES, old), { force: true });
@@ -229,6 +229,7 @@ function pageFiles(page: string): Readonly<Record<string, string>> {
   return {
     [`${page}/index.html`]: 'src/renderer/index.html',
     [`${page}/icon.svg`]: 'src/renderer/icon.svg',
+    [`${page}/start.js`]: 'src/renderer/start.js',
     ...fonts,
   };
 }
