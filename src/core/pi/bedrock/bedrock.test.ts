@@ -8,6 +8,7 @@ import { testFolder } from '../../../../test/standins/testCore.ts';
 import { PiAccountBackend } from '../../accounts/piAccountBackend.ts';
 import { usageFromMessage } from '../usage.ts';
 import { bedrockProfileIdentity, bedrockSignInEnv } from './awsProfiles.ts';
+import { BedrockProfileError, bedrockFailureWords } from './bedrockFailure.ts';
 import type { BedrockAccountOptions } from './bedrockProvider.ts';
 
 const AWS_FILES = `[profile harbour]
@@ -174,6 +175,14 @@ test('a refused key signs the account out, and other refusals keep their names a
   }
   bedrock.refusal = cases[0][0];
   assert.equal((await signIn('key', 'us-west-2', 'k', 'aws')).failure, 'Amazon Bedrock refused this key.');
+});
+
+test('a profile that cannot sign says so once, and why where AWS tells it', () => {
+  const words = (cause: Error) => bedrockFailureWords(new BedrockProfileError('harbour', cause), false);
+  const own = "The AWS profile harbour can't sign requests now. Sign in to AWS again.";
+  assert.equal(words(new Error('The session has expired.')), own);
+  const refusal = Object.assign(new Error('No access.'), { name: 'AccessDeniedException' });
+  assert.equal(words(refusal), `${own} AccessDeniedException: No access.`);
 });
 
 test('profiles of one AWS sign-in are told as one, and the AWS program gets none of the shell', () => {

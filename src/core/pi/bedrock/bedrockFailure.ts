@@ -69,10 +69,11 @@ export function bedrockFailureWords(error: unknown, hasKey: boolean): string {
   if (hasKey && refusesBedrockKey(error)) return '401 Amazon Bedrock refused this key.';
   const [outer] = causesOf(error);
   const refusal = bedrockProfileFailure(error);
-  const words = refusal
-    ? [refusal.status, `${refusal.name}:`, refusal.message].filter(Boolean).join(' ')
-    : (outer?.message ?? String(error));
-  return redactSecretWords(outer instanceof BedrockProfileError ? `${outer.message} ${words}` : words);
+  const words = refusal && [refusal.status, `${refusal.name}:`, refusal.message].filter(Boolean).join(' ');
+  const own = outer?.message ?? String(error);
+  return redactSecretWords(
+    outer instanceof BedrockProfileError && words ? `${own} ${words}` : (words ?? own),
+  );
 }
 
 /** Tells that nothing was inferred, so that no usage without a price is recorded. */
