@@ -3,11 +3,13 @@ import { buildModelsCatalog } from '../../src/core/quota/modelsCatalog.ts';
 import { createQuotaFetcher } from '../../src/core/quota/quotaFetcher.ts';
 import { createQuotaHttp } from '../../src/core/quota/quotaHttp.ts';
 import { vendorReaders } from '../../src/core/quota/vendors/vendorReaders.ts';
+import { AccountSelector } from '../../src/core/routing/accountSelector.ts';
 import { NO_PLACED_WORK, PlacedWorkScores } from '../../src/core/routing/placedWorkScores.ts';
 import { Router } from '../../src/core/routing/router.ts';
 import { openInMemoryDatabase } from '../../src/core/storage/database.ts';
 import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
 import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
+import { servedProviderOf } from '../../src/shared/modelNames.ts';
 import type { QuotaProviderView } from '../../src/shared/records/quota.ts';
 import { Vendors } from '../../test/standins/vendors.ts';
 import { atMost, type Figure, medianMs } from '../figures.ts';
@@ -77,18 +79,47 @@ function previewOver(count: number): () => void {
     return { provider, label: '', accountId: `${place}`, status: 'ok', stale: false, windows };
   });
   const catalog = buildModelsCatalog(models, rows, new Date(now).toISOString());
+  const accounts = rows.map(({ accountId: id = '', provider }) => ({
+    id,
+    label: id,
+    kind: 'api_key' as const,
+    enabled: true,
+    createdAt: now,
+    providerId: servedProviderOf(provider),
+  }));
+  const modelsOf = Map.groupBy(models, ({ provider }) => provider);
+  const placedWork = new PlacedWorkScores({
+    settings,
+    usage: { usedOn: () => 0 },
+    readPlaced: async () => NO_PLACED_WORK,
+  });
+  const decisions = new DecisionStore(openInMemoryDatabase());
+  const selector = new AccountSelector({
+    pool: {
+      list: (provider) => accounts.filter(({ providerId }) => providerId === provider),
+      get: (accountId) => accounts.find(({ id }) => id === accountId),
+      connectedSync: () => true,
+      withheldReason: () => undefined,
+      pinnedAccount: () => undefined,
+      onChange: () => () => {},
+      modelsOf: (accountId) => modelsOf.get(accounts[Number(accountId)]?.providerId ?? '') ?? [],
+    },
+    quota: { latest: () => ({ generatedAt: new Date(now).toISOString(), fetchedAt: now, providers: rows }) },
+    flagshipAccountId: () => '0',
+    decisions,
+    placedWork,
+    readPlaced: async () => NO_PLACED_WORK,
+    now: () => now,
+  });
   const router = new Router({
-    decisions: new DecisionStore(openInMemoryDatabase()),
+    decisions,
     settings,
     quota: { latestModels: () => catalog },
     readings: () => rows,
     availableModels: () => models,
     slots: new ModelSlots({ settings, accounts: () => [] }),
-    placedWork: new PlacedWorkScores({
-      settings,
-      usage: { usedOn: () => 0 },
-      readPlaced: async () => NO_PLACED_WORK,
-    }),
+    placedWork,
+    accountsFor: (placed) => selector.accountsFor(placed),
     now: () => now,
   });
   return () => void router.preview('', { kind: 'research' }, { placed: NO_PLACED_WORK, images: true });

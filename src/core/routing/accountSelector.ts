@@ -7,7 +7,7 @@ import { allowanceOf } from '../quota/modelsCatalog.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { ModelRef } from '../session/contract.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
-import { NO_PLACED_WORK, type PlacedWork, type PlacedWorkScores } from './placedWorkScores.ts';
+import { boundsOn, NO_PLACED_WORK, type PlacedWork, type PlacedWorkScores } from './placedWorkScores.ts';
 import type { AccountPick, TaskAccounts } from './routing.ts';
 import { type AccountCandidate, selectAccount } from './selectAccount.ts';
 
@@ -68,10 +68,22 @@ export class AccountSelector implements TaskAccounts {
     return this.#pick(taskId, providerId, modelId, placed);
   }
 
-  /** The account that a task on the model would get now; nothing where the provider leaves no choice. */
-  accountFor({ provider, id }: ModelRef, placed: PlacedWork): string | undefined {
-    const hasChoice = this.#options.pool.list(provider).length > 1;
-    return hasChoice ? this.#pick('', provider, id, placed).accountId : undefined;
+  /**
+   * Answers the account that a task on a model would get now; nothing where the provider leaves no choice. Many models
+   * are told apart by nothing that counts here, and then one pick stands for them all.
+   */
+  accountsFor(placed: PlacedWork): (model: ModelRef) => string | undefined {
+    const { pool } = this.#options;
+    const offers = new Map<string, readonly ((modelId: string) => string)[]>();
+    const picked = new Map<string, string | undefined>();
+    return ({ provider, id }) => {
+      const offer = offers.get(provider) ?? pool.list(provider).map((account) => this.#offerOf(account));
+      offers.set(provider, offer);
+      if (offer.length < 2) return undefined;
+      const key = JSON.stringify([provider, ...offer.map((boundsOf) => boundsOf(id))]);
+      if (!picked.has(key)) picked.set(key, this.#pick('', provider, id, placed).accountId);
+      return picked.get(key);
+    };
   }
 
   async reselectForResume(
@@ -171,6 +183,14 @@ export class AccountSelector implements TaskAccounts {
         if (accountId !== undefined) this.#selections().set(accountId, this.#options.now());
       },
     };
+  }
+
+  /** What bounds a model on an account that lists it. */
+  #offerOf({ id }: AccountRecord): (modelId: string) => string {
+    const listed = new Set(this.#options.pool.modelsOf(id).map((model) => model.id));
+    const row = this.#rowOf(id);
+    const boundsOf = row ? boundsOn(row) : () => '';
+    return (modelId) => (listed.has(modelId) ? `by ${boundsOf(modelId)}` : 'unlisted');
   }
 
   #candidate({ id, label, enabled }: AccountRecord, modelId: string | undefined, placed: PlacedWork) {

@@ -52,7 +52,7 @@ export function createRouting(ground: RoutingGround) {
     quota,
     slots: modelSlots,
     placedWork,
-    accountFor: (model, placed) => selector.accountFor(model, placed),
+    accountsFor: (placed) => selector.accountsFor(placed),
     availableModels: () => accounts.availableModels(),
     poolRead: () => serving().every(({ id }) => accounts.modelsOf(id).length > 0),
     readings() {

@@ -146,15 +146,10 @@ export class PlacedWorkScores {
 
   /** Most models of an account are bounded by the same windows, and then they are scored once. */
   #readerOf(row: QuotaProviderView, now: number, placed: Pick<PlacedWork, 'charges'>) {
-    const windows = classifyProviderWindows(row.provider, row.windows);
+    const boundsOf = boundsOn(row);
     const known = new Map<string, AllowanceScore['left']>();
     return (modelId: string): AllowanceScore['left'] => {
-      const bounds =
-        windows.scoped.size === 0
-          ? ''
-          : windowsOfModel(modelId, windows)
-              .map(({ id }) => id)
-              .join();
+      const bounds = boundsOf(modelId);
       const left = known.get(bounds) ?? this.score(row, now, placed, modelId).left;
       known.set(bounds, left);
       return left;
@@ -183,6 +178,16 @@ export class PlacedWorkScores {
     // Somebody used the account elsewhere, which says nothing of the work here.
     return used > 0 ? drop / used : undefined;
   }
+}
+
+/** Answers the same for models that the same windows of an account bound. */
+export function boundsOn(row: QuotaProviderView): (modelId: string) => string {
+  const windows = classifyProviderWindows(row.provider, row.windows);
+  if (windows.scoped.size === 0) return () => '';
+  return (modelId) =>
+    windowsOfModel(modelId, windows)
+      .map(({ id }) => id)
+      .join();
 }
 
 /** The saved name of an account's window. */

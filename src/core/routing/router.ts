@@ -37,8 +37,8 @@ export interface RouterOptions {
   /** Whether every account here has said what it serves. */
   readonly poolRead?: () => boolean;
   readonly placedWork?: Pick<PlacedWorkScores, 'data' | 'catalog'>;
-  /** The account that a task on the model would get; nothing where there is no choice. */
-  readonly accountFor?: (model: ModelRef, placed: PlacedWork) => string | undefined;
+  /** Answers the account that a task on a model would get; nothing where there is no choice. */
+  readonly accountsFor?: (placed: PlacedWork) => (model: ModelRef) => string | undefined;
   readonly withheld?: () => readonly WithheldModels[];
   readonly now: () => number;
 }
@@ -219,12 +219,13 @@ export class Router implements TaskRouter {
     { pool, placed }: PreparedRouteOptions,
     choosable: ReadonlySet<string>,
   ): readonly CatalogModelView[] {
-    const { quota, readings, placedWork, accountFor, now } = this.#options;
+    const { quota, readings, placedWork, accountsFor, now } = this.#options;
     if (pool) return pool.catalog;
     const models = quota.latestModels()?.models ?? [];
     if (placedWork === undefined || readings === undefined) return models;
+    const accountOf = accountsFor?.(placed);
     const boundTo = (model: ModelRef) =>
-      choosable.has(servedModelKey(model)) ? accountFor?.(servedModelOf(model), placed) : undefined;
+      choosable.has(servedModelKey(model)) ? accountOf?.(servedModelOf(model)) : undefined;
     return placedWork.catalog(models, readings(), now(), boundTo, placed);
   }
 
