@@ -331,17 +331,21 @@ test('a listing reads every page, and says when it stopped early', async (t) => 
   );
   assert.deepEqual(await forge.findProject('acme/web'), few[0]);
   assert.equal(await forge.findProject('acme/none'), null);
-  let item: unknown;
+  let item: object | undefined;
   github.meet(/user\/repos/, (carryOut) => {
     const answer = carryOut();
-    [item] = answer.body as unknown[];
+    [item] = answer.body as object[];
     return answer;
   });
   await forge.listProjects();
-  const full = () => ({ status: 200, body: Array.from({ length: 100 }, () => item) });
-  for (let page = 0; page < 10; page += 1) github.meet(/user\/repos/, full);
+  // Between two pages a push brings another project to the front.
+  const full = (page: number) => () => ({
+    status: 200,
+    body: Array.from({ length: 100 }, (_, at) => ({ ...item, full_name: `acme/${page * 99 + at}` })),
+  });
+  for (let page = 0; page < 10; page += 1) github.meet(/user\/repos/, full(page));
   const { projects, complete } = await forge.listProjects();
-  assert.deepEqual([projects.length, complete], [1_000, false]);
+  assert.deepEqual([projects.length, complete], [991, false]);
 });
 
 test('a reading that changed nothing since is answered from here, one that did is new', async (t) => {

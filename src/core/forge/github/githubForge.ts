@@ -321,14 +321,18 @@ export class GitHubForge implements Forge {
   }
 
   async listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }> {
-    const projects: ForgeProject[] = [];
+    // A push between two pages moves the others on, and the next page tells one of them again.
+    const listed = new Map<string, ForgeProject>();
+    let read = 0;
+    const told = (complete: boolean) => ({ projects: [...listed.values()], complete });
     const pages = this.#client.pages('/user/repos?sort=pushed', projectsSchema, (page) => page);
     for await (const page of pages) {
-      projects.push(...page.map(forgeProjectOf));
+      for (const project of page.map(forgeProjectOf)) listed.set(project.fullName, project);
       if (page.length < PAGE_LENGTH) break;
-      if (projects.length >= MAX_LISTED) return { projects, complete: false };
+      read += page.length;
+      if (read >= MAX_LISTED) return told(false);
     }
-    return { projects, complete: true };
+    return told(true);
   }
 
   async findProject(fullName: string): Promise<ForgeProject | null> {
