@@ -17,6 +17,8 @@ export interface AccountCredentialsOptions {
   /** The folder of the computer's Claude login. */
   readonly claudeConfigDir: string;
   readonly keychain?: HostKeychain | undefined;
+  /** Hears of the login that an account's credential is of, where that is known. */
+  readonly sawLogin?: (accountId: string, login: string | undefined) => void;
   readonly now: () => number;
 }
 
@@ -84,14 +86,16 @@ export class AccountCredentials implements Required<QuotaAuth> {
     configDir: string,
     allowPrompt: boolean,
   ): Promise<QuotaCredential | undefined> {
-    const { vault, keychain, now } = this.#options;
+    const { vault, keychain, sawLogin, now } = this.#options;
     const read = await readClaudeStore(configDir, { keychain, allowPrompt, now: now() });
     if (read.state !== 'present') {
       if (read.state === 'unreadable') this.#missing.set(accountId, keychainFailureOutcome(read.reason));
       return undefined;
     }
     const { label } = read.identity;
-    vault.noteCredentialRead(accountId, claudeCredentialStamp(read), label === undefined ? {} : { label });
+    const stamp = claudeCredentialStamp(read);
+    vault.noteCredentialRead(accountId, stamp, label === undefined ? {} : { label });
+    sawLogin?.(accountId, stamp.login);
     return { apiKey: read.auth.accessToken, usingOAuth: true };
   }
 

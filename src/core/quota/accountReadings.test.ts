@@ -131,3 +131,18 @@ test("a session's refusal counts until a reading shows that more is left", () =>
   held.readings.pushed.record('a', refusal);
   assert.equal(left(held.read(five(3))), 3, 'the hold ended, and the refusal with it');
 });
+
+test('nothing that was known of one login is held against the next', () => {
+  const { readings, read, pass } = world();
+  const left = (row: QuotaProviderView) => leftIn(row)[0]?.[1];
+  const refusal = { status: 'rejected', windowId: 'five_hour', resetsAt: NOW + 2 * HOUR_MS } as const;
+  readings.sawLogin('a', 'first');
+  readings.pushed.record('a', refusal);
+  pass(1);
+  readings.sawLogin('a', undefined);
+  assert.equal(left(read(claude())), 0);
+  readings.sawLogin('a', 'second');
+  assert.deepEqual(read(failed).windows, [], 'what was not read is not spent');
+  assert.equal(left(read(claude())), 40);
+  assert.equal(left(read(failed)), 40);
+});

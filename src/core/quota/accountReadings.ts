@@ -18,11 +18,24 @@ export class AccountReadings {
   readonly #options: AccountReadingsOptions;
   readonly #slowed = new SlowedReads();
   #leftAlone: ReadonlySet<string> = new Set();
+  readonly #logins = new Map<string, string>();
+  /** The accounts whose last reading was of another login. */
+  readonly #unread = new Set<string>();
 
   constructor(options: AccountReadingsOptions) {
     this.#options = options;
     this.pushed = new PushedReadings(options.now);
   }
+
+  /** Another login has an allowance of its own: what is known of the one before says nothing of it. */
+  readonly sawLogin = (accountId: string, login: string | undefined): void => {
+    if (login === undefined) return;
+    const before = this.#logins.get(accountId) ?? login;
+    this.#logins.set(accountId, login);
+    if (before === login) return;
+    this.pushed.forget(accountId);
+    this.#unread.add(accountId);
+  };
 
   /** Begins a read: the accounts whose vendor can be asked now. */
   due(accounts: readonly QuotaAccount[]): readonly QuotaAccount[] {
@@ -48,12 +61,15 @@ export class AccountReadings {
   };
 
   #standing(row: QuotaProviderView, readAt: number): QuotaProviderView {
-    return this.pushed.laidOver(carriedOver(row, this.#options.latest(), readAt), readAt);
+    const isOfAnother = this.#unread.has(row.accountId ?? '');
+    const known = isOfAnother ? row : carriedOver(row, this.#options.latest(), readAt);
+    return this.pushed.laidOver(known, readAt);
   }
 
   /** The vendor took the account's credential and told what is left. */
   #accepted(accountId: string, windows: readonly QuotaWindowView[]): void {
     const { vault } = this.#options;
+    this.#unread.delete(accountId);
     vault.noteAccepted(accountId);
     this.pushed.accepted(accountId, windows);
     const left = limitingWindow(windows)?.percentRemaining;

@@ -37,13 +37,14 @@ export function createQuota(ground: QuotaGround) {
   const { host, accounts, modelSlots, quotaSnapshots, usage, ticker, events, closing } = ground;
   const { now } = ticker;
   const ended = new AbortController();
+  const accountReadings = new AccountReadings({ vault: accounts, latest: () => quota.latest(), now });
   const credentials = new AccountCredentials({
     vault: accounts,
     claudeConfigDir: defaultClaudeConfigDir(hostEnv()),
     keychain: host.keychain,
+    sawLogin: accountReadings.sawLogin,
     now,
   });
-  const accountReadings = new AccountReadings({ vault: accounts, latest: () => quota.latest(), now });
   const models = () => accounts.availableModels();
   const readVendors = createQuotaFetcher({
     auth: { ...credentials, accounts: () => accountReadings.due(credentials.accounts()) },

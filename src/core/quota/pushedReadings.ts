@@ -28,6 +28,10 @@ export class PushedReadings {
     this.#accounts.set(accountId, windows.set(reading.windowId, { ...reading, at: this.#now() }));
   }
 
+  forget(accountId: string): void {
+    this.#accounts.delete(accountId);
+  }
+
   /** The account's allowance came back: it is refused no longer, whatever was said when it was. */
   endRefused(accountId: string): void {
     const windows = this.#accounts.get(accountId);
