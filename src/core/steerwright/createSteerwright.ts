@@ -15,6 +15,7 @@ import type { HostApp } from '../host.ts';
 import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
 import { allowanceByModel } from '../quota/allowanceByModel.ts';
 import type { Quota } from '../quota/quota.ts';
+import type { QuotaService } from '../quota/quotaService.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
@@ -40,7 +41,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
   readonly savedResets: Pick<SavedResets, 'redeem'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
-  readonly quota: Quota;
+  readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
   readonly decisions: Pick<DecisionStore, 'recordAccount'>;
   readonly repos: Pick<RepoStore, 'list'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -87,7 +88,8 @@ export function createSteerwright(ground: SteerwrightGround) {
       savedResetsOf: (accountId) =>
         quota.latest()?.providers.find((row) => row.accountId === accountId)?.savedResets?.available ?? 0,
       redeemSavedReset: (accountId) => savedResets.redeem(accountId),
-      readAllowance: async () => void (await quota.refresh('demand')),
+      // A read that is under way may be older than the reset that was just used.
+      readAllowance: async () => void (await quota.refreshAfter('demand')),
       recordDecision: ({ accountId, reasons }) => {
         const provider = accounts.get(accountId)?.providerId ?? '';
         decisions.recordAccount({ taskId: STEERWRIGHT_OWNER, provider, accountId, reasons });
