@@ -88,7 +88,8 @@ test('a credential is renewed only after its vendor refused it, and only proof a
   }
 });
 
-test('accounts are read at once, keep their order, and cost each other nothing', async () => {
+test('accounts are read at once, keep their order, and cost each other nothing', async (t) => {
+  t.mock.method(console, 'error', () => {});
   const started: string[] = [];
   const all = Promise.withResolvers<void>();
   const prompts: boolean[] = [];
@@ -108,7 +109,10 @@ test('accounts are read at once, keep their order, and cost each other nothing',
     readers: () => readCodexUsage,
     models: () => [],
     now: () => NOW,
-    overlay: (row) => (row.accountId === 'quick' ? { ...row, plan: 'laid over' } : undefined),
+    overlay(row) {
+      if (row.accountId === 'slow') throw new Error('The disk is full.');
+      return row.accountId === 'quick' ? { ...row, plan: 'laid over' } : undefined;
+    },
     pushed: () => [
       {
         provider: 'amazon-bedrock',

@@ -39,7 +39,13 @@ export function createQuotaFetcher(
       const read = { auth, http, reader, now: fetchedAt, allowPrompt: reason === 'demand' };
       const outcome = await readAccount(account, read).catch(() => unread('sensor_error'));
       const row = rowOf(account, outcome, fetchedAt);
-      return overlay?.(row, fetchedAt) ?? row;
+      try {
+        return overlay?.(row, fetchedAt) ?? row;
+      } catch (error) {
+        // As on a full disk, where what the reading proves can't be saved.
+        console.error('[quota] What was read of an account could not be weighed:', error);
+        return row;
+      }
     };
     const rows = await Promise.all(auth.accounts().map(readRow));
     const providers = [...rows, ...(pushed?.(fetchedAt) ?? [])];
