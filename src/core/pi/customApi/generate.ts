@@ -163,7 +163,9 @@ class Exchange {
   ): Promise<AsyncGenerator<Uint8Array>> {
     const { transport, protocol } = this.#road;
     const { max_tokens, max_completion_tokens, max_output_tokens } = payload;
-    const asked = Number(max_tokens ?? max_completion_tokens ?? max_output_tokens ?? model.maxTokens);
+    // Where no bound was sent, the model may write until its window is full.
+    const most = this.#road.isUnbounded ? model.contextWindow : model.maxTokens;
+    const asked = Number(max_tokens ?? max_completion_tokens ?? max_output_tokens ?? most);
     try {
       const { body } = await transport.request(customApiDialects[protocol].path, payload, signal, onHead);
       return this.#whole(body, FRAMES_BESIDE_TOKENS + asked);
@@ -194,7 +196,8 @@ class Exchange {
     } catch (error) {
       const { category } = this.#note(error);
       // The answer was there already; what the server still kept the line open for was not part of it.
-      if (category === 'stalled' && reading.isFinished) this.#failure = undefined;
+      const isLate = category === 'stalled' || category === 'timeout';
+      if (isLate && reading.isFinished) this.#failure = undefined;
       else throw error;
     }
   }

@@ -135,7 +135,8 @@ test('a name that leads elsewhere, now or at the next request, gets nothing', as
   );
   const answers = [['127.0.0.1'], ['10.0.0.1']];
   const moving = transportTo(server.port, {}, { resolve: async () => answers.shift() ?? [] });
-  await moving.request('models');
+  // An answer that was read to its end could leave its line open, to where the name led before.
+  await (await moving.request('models')).json();
   await fails(moving.request('models'), 'destination');
   assert.equal(server.heard.length, 1);
   assert.equal(classifyCustomApiAddresses(['100.64.0.9', 'fd00::5']), 'private');
@@ -187,6 +188,8 @@ test('a request ends when its caller wants that, when the connection closes, or 
   await fails(transportTo(silent.port, turn, { limits }).request('chat'), 'stalled');
   const begun = await transportTo(talking.port, turn, { limits }).request('chat');
   await fails(all(begun.body), 'stalled');
+  const brief = { limits: { ...CUSTOM_API_LIMITS, turnBytes: 7 } };
+  await fails(all((await transportTo(talking.port, turn, brief).request('chat')).body), 'oversized');
   const nobody = { limits, resolve: () => new Promise<never>(() => {}) };
   await fails(transportTo(silent.port, {}, nobody).request('models'), 'timeout');
 

@@ -1,12 +1,13 @@
 import {
   type ClientRequest,
+  Agent as HttpAgent,
   request as httpRequest,
   type IncomingMessage,
   type RequestOptions,
   validateHeaderName,
   validateHeaderValue,
 } from 'node:http';
-import { Agent, request as httpsRequest } from 'node:https';
+import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import { isIP, type TcpNetConnectOpts } from 'node:net';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import type { CustomApiCredential, CustomApiInput } from '../../../shared/records/customApi.ts';
@@ -22,7 +23,7 @@ import { createCustomApiTokens } from './tokenCommand.ts';
 /** The most that a check reads of one answer. */
 export const CHECK_BODY_LIMIT_BYTES = 1_048_576;
 
-/** How long each step may take. A model on a small computer can think for minutes before its first word. */
+/** How long each step may take, and how much a turn may bring. A model on a small computer can think for minutes before its first word. */
 export const CUSTOM_API_LIMITS = {
   resolveMs: 15_000,
   /** One whole request of a check. */
@@ -31,6 +32,8 @@ export const CUSTOM_API_LIMITS = {
   turnIdleMs: 300_000,
   /** A server whose first address doesn't answer is tried at the next one. */
   connectMs: 3_000,
+  /** Far beyond what any model writes: an answer that never ends would fill the memory. */
+  turnBytes: 134_217_728,
 } as const;
 
 export interface CustomApiTransportOptions extends Destination {
@@ -168,7 +171,7 @@ export function createCustomApiTransport(
         const chunks = bodyOf(
           response,
           watch,
-          generation === 'check' ? CHECK_BODY_LIMIT_BYTES : Infinity,
+          generation === 'check' ? CHECK_BODY_LIMIT_BYTES : limits.turnBytes,
           failure,
         );
         return { ...head, body: chunks, json: () => jsonOf(chunks) };
@@ -268,17 +271,18 @@ function connectionTo(
       ? undefined
       : // Given alone, they would take the place of the known authorities.
         createSecureContext({ ca: [...getCACertificates('default'), ...certificates] });
-  const agent = base.protocol === 'https:' ? new Agent() : undefined;
+  // The program's common ones keep lines open, which would lead past the next check, and may go through a proxy.
+  const agent = base.protocol === 'https:' ? new HttpsAgent() : new HttpAgent();
   return () => {
     // An address is connected to without a lookup.
     if (isIP(host)) check([host]);
     return {
+      agent,
       protocol: base.protocol,
       host,
       port: base.port,
       lookup: checkedLookup(resolve, check),
       autoSelectFamilyAttemptTimeout: tryMs,
-      ...(agent && { agent }),
       ...(trusted && { secureContext: trusted }),
     };
   };
