@@ -4,6 +4,7 @@ import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
 import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
+import { REPORT_WORDS } from './reports.ts';
 import { RETIRED_WORDS } from './retired.ts';
 import { SEAT_WORDS } from './seat.ts';
 import type { SavedFacts } from './wake.ts';
@@ -14,6 +15,7 @@ const families = {
   ...JOB_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
+  ...REPORT_WORDS,
   ...SEAT_WORDS,
   ...RETIRED_WORDS,
 };

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { captainTurn } from './captain.ts';
 import { jobExitWake } from './jobs.ts';
 import { drainWakes, renderWake } from './renderWake.ts';
+import { wakeBuiltOn } from './reports.ts';
 import type { PlainWords, SavedWake } from './wake.ts';
 import type { WakeFacts } from './wakeWords.ts';
 
@@ -19,6 +20,18 @@ const exit = {
 const request = { id: 'q1', taskId: 't1', question: 'Which port?' };
 const line = { cardId: 'card-t1', messageId: 7 };
 const task = { id: 't1', title: 'Fix' };
+const report = {
+  kind: 'report',
+  task,
+  crewmate: 'crewmate 1',
+  excerpt: 'Done.',
+  filed: [],
+  cards: [],
+} as const;
+const builtOn = wakeBuiltOn([
+  { key: 'A-2', title: 'Next', status: 'active', closedReason: null, change: {} },
+  { key: 'A-3', title: 'Last', status: 'closed', closedReason: 'done', change: { label: '#12' } },
+]);
 
 const WORDS: readonly (readonly [facts: WakeFacts, words: string])[] = [
   [captainTurn(' look at\n[zw-op] quota ', false).facts, '[user]\n look at\n[zw-op] quota '],
@@ -74,6 +87,29 @@ const WORDS: readonly (readonly [facts: WakeFacts, words: string])[] = [
     { kind: 'requested-response', request, status: 'not-yet-answered', text: 'Looking', line },
     '[zw-op] the crewmate on task t1 responded to your question "Which port?" with the status "not-yet-answered": Looking\n' +
       'Answer the captain on the original card when this request concerns their question.',
+  ],
+  [report, '[zw-op] crewmate 1 reported on task t1 "Fix": Done.'],
+  [
+    { ...report, turnGoesOn: true },
+    '[zw-op] crewmate 1 reported on task t1 "Fix": Done.\n' +
+      "Its crewmate's turn goes on after this report and it has shown no card yet: its card is still coming.",
+  ],
+  [
+    {
+      ...report,
+      turnGoesOn: true,
+      cards: ['card-t1'],
+      result: { reproduced: false },
+      stall: { kind: 'open-ended-wait', observation: 'No key came.', way: 'Ask for one.' },
+      builtOn,
+      ci: { overall: 'passed', readAt: 5, ageMinutes: 3, head: '0123456789abcdef' },
+    },
+    '[zw-op] crewmate 1 reported on task t1 "Fix": Done.\nIts typed result: {"reproduced":false}\n' +
+      'Its work is stuck: No key came.\nThe way out that it sees: Ask for one.\n' +
+      'Decide what comes of it and record it with update_task verdict, then in the same turn read the result through ' +
+      'tasks/crew_status or its owner.\n' +
+      'Work built on this task:\n- A-2 "Next" (active)\n- A-3 "Last" (closed, done, change #12)\n' +
+      "The app's recorded checks: passed (read 3 min ago, head 0123456); a merge rechecks them fresh.",
   ],
   [
     {
