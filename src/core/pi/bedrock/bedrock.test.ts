@@ -175,6 +175,9 @@ test('a refused key signs the account out, and other refusals keep their names a
   }
   bedrock.refusal = cases[0][0];
   assert.equal((await signIn('key', 'us-west-2', 'k', 'aws')).failure, 'Amazon Bedrock refused this key.');
+  bedrock.refusal = { status: 403, name: 'ExpiredTokenException', message: 'The security token is expired.' };
+  const { failure } = await signIn('profile', 'us-west-2', 'aws', 'harbour');
+  assert.match(failure ?? '', /^The AWS profile harbour can't sign requests now/);
 });
 
 test('a profile that cannot sign says so once, and why where AWS tells it', () => {

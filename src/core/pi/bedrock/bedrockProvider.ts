@@ -6,7 +6,7 @@ import { signAwsProfileIn } from './awsProfiles.ts';
 import { bedrockAccess, bedrockEnv, bedrockModels, storedBedrockAccess } from './bedrockAccess.ts';
 import { answeringBedrockModels } from './bedrockCheck.ts';
 import { type BedrockAround, createBedrockClient } from './bedrockClient.ts';
-import { BedrockProfileError } from './bedrockFailure.ts';
+import { BedrockProfileError, refusesBedrockKey } from './bedrockFailure.ts';
 import { bedrockNamesIn, claudeModelsOnBedrock } from './bedrockModels.ts';
 import { type BedrockSetup, signInToBedrock } from './bedrockSignIn.ts';
 import { type BedrockRoad, streamFromBedrock } from './bedrockStream.ts';
@@ -34,7 +34,8 @@ export async function bedrockAccountProvider(options: BedrockAccountOptions): Pr
       hasKey: access?.key !== undefined,
       region: access?.region,
       settled(failure) {
-        if (access?.profile) options.profileSigned?.(!(failure instanceof BedrockProfileError));
+        const isRefused = failure instanceof BedrockProfileError || refusesBedrockKey(failure);
+        if (access?.profile) options.profileSigned?.(!isRefused);
       },
     };
     return streamFromBedrock(library, road, model, context, request);

@@ -160,7 +160,10 @@ async function answeringModels(
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof BedrockProfileError) throw error;
-    if (refusesBedrockKey(error)) throw new Error(bedrockKeyRefused(), { cause: error });
+    if (refusesBedrockKey(error)) {
+      if (profile !== undefined) throw new BedrockProfileError(profile, error);
+      throw new Error(bedrockKeyRefused(), { cause: error });
+    }
     const failure = bedrockConnectionFailure(error);
     if (failure === undefined) throw error;
     throw new Error(CONNECTION_WORDS[failure]({ host: hostOf(access) }), { cause: error });
