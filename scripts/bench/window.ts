@@ -59,7 +59,7 @@ export default async function* (): AsyncGenerator<Figure> {
       const empty = await emptyPageMs(emptyProfile);
       ratios.push((await windowMs(dataFolder)) / empty);
     }
-    yield atMost('window first frame', median(ratios), 'times an empty page', 1.5);
+    yield atMost('window first frame', median(ratios), 'times an empty page', 1.4);
 
     const { view, window, person } = await openWindow(join(root, 'app'));
     const times = await person.read(REQUEST_TIMES);
