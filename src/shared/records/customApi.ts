@@ -121,6 +121,8 @@ export type CustomApiInput = z.infer<typeof customApiInputSchema>;
 /** A connection as its form sends it. What is saved already and secret stays where it is: the form only names it. */
 export const customApiDraftSchema = z.strictObject({
   ...shared,
+  /** The entry of the connection file that is approved with it; an edit leaves the saved one as it is. */
+  file: shared.file,
   credential: z.discriminatedUnion('kind', [
     ...customApiCredentialSchema.options,
     z.strictObject({ kind: z.literal('saved') }),

@@ -17,7 +17,7 @@ export type CheckFailures = ReadonlyMap<string, CustomApiFailureCategory>;
 
 /**
  * Checks a connection's models in their order, those that are proven already for free, and ends at the first that fails.
- * Rejects when it is called off, and then proves nothing more.
+ * Rejects with the signal's reason when it is called off, and then proves nothing more.
  */
 export async function checkPass(
   connection: SavedConnection,
@@ -28,10 +28,10 @@ export async function checkPass(
     if (!isWanted(model) || isChecked(connection, model)) continue;
     try {
       const proof = await checkCustomApiModel({ ...connection.input, model }, signal);
-      if (signal.aborted) throw new CustomApiError('cancelled');
+      signal.throwIfAborted();
       prove(model.id, proof);
     } catch (error) {
-      if (signal.aborted) throw new CustomApiError('cancelled');
+      signal.throwIfAborted();
       return new Map([[model.id, error instanceof CustomApiError ? error.category : 'malformed']]);
     }
   }

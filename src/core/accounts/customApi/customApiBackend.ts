@@ -20,6 +20,9 @@ export class CustomApiBackend implements AccountBackend {
   /** By account, the newest last: sessions go on with the connection that they began with. */
   readonly #live = new Map<string, readonly Live[]>();
 
+  /** Called before anything of a connection that is disconnected goes: a late check would write its key anew. */
+  onLogout: (accountId: string) => void = () => {};
+
   authTypes = () => [];
 
   async login(): Promise<never> {
@@ -27,6 +30,7 @@ export class CustomApiBackend implements AccountBackend {
   }
 
   async logout({ accountId, providerId }: AccountRef): Promise<undefined> {
+    this.onLogout(accountId);
     await this.settled(accountId);
     this.#connections.delete(accountId);
     setCustomCompaction(providerId, []);

@@ -132,6 +132,18 @@ test('a newer check calls the running one off, whose late proof is not kept', as
   assert(second.models[0]?.checked);
 });
 
+test('a check ends with its connection, of which nothing is written anew', async (t) => {
+  const { accountsDir, server, connections, accounts, draft } = await world(t);
+  const id = await saved(connections, draft, true);
+  const held = server.hold();
+  const check = assert.rejects(connections.recheck(id), { category: 'closed' });
+  await held.asked;
+  await accounts.remove(id);
+  await check;
+  held.release('late');
+  assert.deepEqual([server.requests.length, readdirSync(accountsDir)], [1, ['registry.json']]);
+});
+
 test('a saved key goes along to the server that it was approved for, and to no other', async (t) => {
   const { connections, accounts, draft, server } = await world(t);
   const replaces = await saved(connections, draft);
@@ -204,6 +216,10 @@ test('the connection file changes names and limits by itself, and where requests
   const before = server.requests.length;
   await apply(file({ baseUrl: `${elsewhere.url}/v1` }));
   assert.deepEqual([view()?.file?.state, accounts.availableModels()], ['changed', []]);
+  const models = [{ ...priced, context: 32_768 }];
+  await saved(connections, { ...draft, models, credential: { kind: 'saved' }, replaces: id });
+  await apply(file({ baseUrl: `${elsewhere.url}/v1` }));
+  assert.equal(view()?.file?.state, 'changed', 'an edit approves no new address');
   await apply([]);
   assert.equal(view()?.file?.state, 'missing');
   await apply([{ name: 'harbour', warnings: [] }]);

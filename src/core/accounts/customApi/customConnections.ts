@@ -29,7 +29,7 @@ import { followDefinition } from './followDefinition.ts';
 import { isChecked, isUsable, type SavedConnection } from './savedConnection.ts';
 
 export interface CustomConnectionsOptions {
-  readonly backend: Pick<CustomApiBackend, 'connection' | 'save' | 'settled'>;
+  readonly backend: Pick<CustomApiBackend, 'connection' | 'save' | 'settled' | 'onLogout'>;
   readonly accounts: {
     list(): readonly AccountRecord[];
     get(accountId: string): AccountRecord | undefined;
@@ -57,6 +57,7 @@ export class CustomConnections {
   constructor(options: CustomConnectionsOptions) {
     this.#options = options;
     this.#drafts = new Drafts(options.resolve ?? resolveBySystem);
+    options.backend.onLogout = (accountId) => this.#endPass(accountId, 'closed');
   }
 
   views(): readonly CustomApiView[] {
@@ -125,13 +126,14 @@ export class CustomConnections {
     if (!paused && !isUsable(connection)) throw new Error(customApiNotChecked());
     const { accounts, backend } = this.#options;
     const { label, file } = connection.input;
-    const definition = this.#file.find(({ name }) => name === file)?.definition;
+    const definition = connection.definition ?? this.#file.find(({ name }) => name === file)?.definition;
     const saved = { ...connection, ...(definition && { definition }) };
     const there = replaces === undefined ? undefined : accounts.get(replaces);
     const id = there?.id ?? randomUUID();
     const providerId = there?.providerId ?? `zw-custom-${randomBytes(8).toString('hex')}`;
     const ref = accounts.refOf({ id, providerId });
-    this.#passes.get(id)?.abort();
+    this.#endPass(id, 'cancelled');
+    this.#endPass(draftId, 'cancelled');
     this.#failures.delete(id);
     if (there) {
       // Nothing goes on to the old server, and nothing begins on the new one before it is enabled.
@@ -182,7 +184,7 @@ export class CustomConnections {
 
   /** Ends the checks that run. */
   close(): void {
-    for (const pass of this.#passes.values()) pass.abort();
+    for (const key of this.#passes.keys()) this.#endPass(key, 'closed');
   }
 
   async #follow(account: AccountRecord, before: SavedConnection, next: SavedConnection): Promise<void> {
@@ -231,7 +233,7 @@ export class CustomConnections {
     only: readonly string[] | undefined,
     prove: Parameters<typeof checkPass>[1]['prove'],
   ): Promise<CheckFailures> {
-    this.#passes.get(key)?.abort();
+    this.#endPass(key, 'cancelled');
     const pass = new AbortController();
     this.#passes.set(key, pass);
     try {
@@ -239,6 +241,10 @@ export class CustomConnections {
     } finally {
       if (this.#passes.get(key) === pass) this.#passes.delete(key);
     }
+  }
+
+  #endPass(key: string, why: 'cancelled' | 'closed'): void {
+    this.#passes.get(key)?.abort(new CustomApiError(why));
   }
 
   #accounts(): readonly AccountRecord[] {

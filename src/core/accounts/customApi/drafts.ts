@@ -66,7 +66,9 @@ export class Drafts {
       createCustomApiTransport(transportOptions(input, 'check')).close();
       if (needs.length > 0) return { ...told, mode, needs };
       const draftId = randomUUID();
-      const connection = { input, proofs: saved?.proofs ?? {} };
+      // An edit approves nothing of what the connection file says by now.
+      const definition = draft.file === undefined ? saved?.definition : undefined;
+      const connection = { input, proofs: saved?.proofs ?? {}, ...(definition && { definition }) };
       this.set(draftId, { connection, replaces: draft.replaces });
       return { ...told, mode, draftId };
     } catch (error) {
@@ -90,10 +92,12 @@ function inputOf(
     saved && URL.parse(saved.baseUrl)?.origin === URL.parse(draft.baseUrl)?.origin ? saved : undefined;
   const keptCredential = credential.kind === 'saved' ? kept?.credential : credential;
   if (!keptCredential) throw new CustomApiError('key-needed');
+  const file = draft.file ?? saved?.file;
   return {
     ...draft,
     models: [...new Map(draft.models.map((model) => [model.id, model])).values()],
     mode,
+    ...(file !== undefined && { file }),
     credential: keptCredential,
     ...(exception && mode === 'public' && { exception }),
     headers: headers.map(({ name, value, secret }) => {

@@ -37,7 +37,13 @@ test('a saved connection goes through the form unchanged, and its secrets stay a
   });
 });
 
-test('an approval is for the key that was there when it was given', () => {
+test('an approval is for the address and the key that were there when it was given', () => {
+  const { label, protocol, baseUrl } = SAVED;
+  const definition = { label, protocol, baseUrl, headers: [], models: [] };
+  const again = (address: string) =>
+    formOf({ saved: SAVED, file: { name: 'harbour', definition: { ...definition, baseUrl: address } } });
+  assert(isApproved(again(baseUrl), 'http'));
+  assert(!isApproved(again('http://elsewhere.corp/v1'), 'http'));
   const form = { ...formOf({}), key: 'old', approvals: { http: 'old' } };
   assert(isApproved(form, 'http'));
   assert(!isApproved({ ...form, key: 'new' }, 'http'));

@@ -89,11 +89,15 @@ export function formOf({ saved, file }: FormSeed): ConnectionForm {
     })),
     pem: saved?.certificates?.pem ?? '',
     fingerprints: saved?.certificates?.fingerprints ?? [],
-    approvals: {
-      ...(saved?.certificates && { certificates: '' }),
-      ...(saved?.httpApproved && { http: '' }),
-      ...(saved?.exception && { exception: '' }),
-    },
+    // They were given for the saved address: the file may name another one now.
+    approvals:
+      saved?.baseUrl === from?.baseUrl
+        ? {
+            ...(saved?.certificates && { certificates: '' }),
+            ...(saved?.httpApproved && { http: '' }),
+            ...(saved?.exception && { exception: '' }),
+          }
+        : {},
     models: (from?.models ?? []).map((model) => modelRow(model)),
   };
 }
@@ -159,7 +163,7 @@ export function draftOf(form: ConnectionForm, { saved, file }: FormSeed): Custom
       isApproved(form, 'certificates') && { certificates: { pem, fingerprints: [...fingerprints] } }),
     models: form.models.map(modelOf),
     ...(saved && { replaces: saved.accountId }),
-    ...((file ?? saved?.file) && { file: file?.name ?? saved?.file?.name }),
+    ...(file && { file: file.name }),
   };
 }
 
