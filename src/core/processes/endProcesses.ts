@@ -7,6 +7,8 @@ const END_GRACE_MS = 2_000;
 /** After this long the system itself can't end what is left. */
 const GIVE_UP_MS = 10_000;
 const LOOK_MS = 10;
+/** A program that is just being started shows no environment yet, and only the next look finds it. */
+const CLEAR_LOOKS = 2;
 
 /**
  * Ends the processes that `isMeant` picks with everything that runs below them, asked first and by force where that
@@ -20,10 +22,16 @@ export async function endProcesses(
   /** A child that has lost its parent still belongs to what is ended. */
   const met = new Map<number, string>();
   const isLeft = (one: ListedProcess) => met.get(one.pid) === one.started || isMeant(one);
-  for (;;) {
+  for (let clearLooks = 0; clearLooks < CLEAR_LOOKS; ) {
     const left = withDescendants(listProcesses(variable), isLeft);
     const passed = performance.now() - begun;
-    if (left.length === 0 || passed >= GIVE_UP_MS) return;
+    if (passed >= GIVE_UP_MS) return;
+    if (left.length === 0) {
+      clearLooks += 1;
+      await wait(LOOK_MS);
+      continue;
+    }
+    clearLooks = 0;
     const isForced = passed >= END_GRACE_MS;
     for (const { pid, started } of left) {
       if (isForced) signal(pid, 'SIGKILL');

@@ -1,8 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { text } from 'node:stream/consumers';
+import type { Readable } from 'node:stream';
 import type { Channel } from './channel.ts';
+
+const LAST_WORDS_MS = 50;
 
 export interface ToolAnswer {
   readonly text: string;
@@ -71,7 +74,9 @@ export class Tools {
     }
     const stop = () => endGroup(shell);
     signal.addEventListener('abort', stop, { once: true });
-    const output = await text(shell.stdout);
+    // What the command leaves running can keep its output open.
+    shell.on('exit', () => setTimeout(() => shell.stdout.destroy(), LAST_WORDS_MS));
+    const output = await textOf(shell.stdout);
     signal.removeEventListener('abort', stop);
     return { text: output };
   }
@@ -99,6 +104,13 @@ export class Tools {
     }));
     this.#channel.say({ type: 'system', subtype: 'background_tasks_changed', tasks });
   }
+}
+
+async function textOf(stream: Readable): Promise<string> {
+  const chunks: Buffer[] = [];
+  stream.on('data', (chunk: Buffer) => chunks.push(chunk));
+  await once(stream, 'close');
+  return Buffer.concat(chunks).toString();
 }
 
 function endGroup({ pid }: ChildProcess): void {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import {
   blocksOf,
   CLIENT_INTERRUPT_NOTICE,
@@ -7,15 +6,12 @@ import {
 } from '../../session/records/sessionFile.ts';
 
 /**
- * Where a conversation goes on when nobody answered its last prompts, read from the client's own file: behind the entry
+ * Where a conversation goes on when nobody answered its last prompts, by the client's own record of it: behind the entry
  * with this id, or with null from nothing. Undefined when it goes on as it is. `givenUp` names prompts that were
  * interrupted only because they failed.
  */
-export async function answeredEnd(
-  path: string,
-  givenUp: ReadonlySet<string>,
-): Promise<string | null | undefined> {
-  const lines = (await readFile(path, 'utf8')).split('\n');
+export function answeredEnd(transcript: string, givenUp: ReadonlySet<string>): string | null | undefined {
+  const lines = transcript.split('\n');
   let end: string | null | undefined;
   /** The entry that the chain goes on with; at first whichever comes last. */
   let next: unknown;

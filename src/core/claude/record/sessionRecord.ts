@@ -1,4 +1,5 @@
 import { randomUUID, type UUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import type { SessionClock } from '../../clock/sessionClock.ts';
@@ -83,6 +84,13 @@ export interface ServedTurn {
   readonly contract?: ContractStamp | undefined;
 }
 
+export interface TakenUp {
+  /** Nothing when no prompt of it was ever answered. */
+  readonly conversation?: ClientConversation;
+  /** Whether the client wrote that entry down. */
+  readonly holds: (entryId: string) => boolean;
+}
+
 export interface ClaudeSessionRecordParts {
   readonly sessionId: string;
   readonly cwd: string;
@@ -145,15 +153,17 @@ export class ClaudeSessionRecord {
 
   /**
    * How a client takes the conversation up: without the prompts at its end that nobody answered, since their owner sends
-   * them again. Nothing when no prompt ever was. `givenUp` names those that were interrupted because they failed.
+   * them again. `givenUp` names those that were interrupted because they failed.
    */
-  async takenUp(givenUp: ReadonlySet<string>): Promise<ClientConversation | undefined> {
+  async takenUp(givenUp: ReadonlySet<string>): Promise<TakenUp> {
     const { sessionId } = this.#parts;
     const source = this.#source();
-    if (source === undefined) return { startAs: sessionId };
-    const end = await answeredEnd(source, givenUp);
-    if (end === null) return undefined;
-    return { resume: sessionId, ...(end === undefined ? {} : { upTo: end }) };
+    if (source === undefined) return { conversation: { startAs: sessionId }, holds: () => false };
+    const transcript = await readFile(source, 'utf8');
+    const holds = (entryId: string) => transcript.includes(entryId);
+    const end = answeredEnd(transcript, givenUp);
+    if (end === null) return { holds };
+    return { conversation: { resume: sessionId, ...(end === undefined ? {} : { upTo: end }) }, holds };
   }
 
   /** The client takes no id twice, so a conversation that begins again does so under another. */

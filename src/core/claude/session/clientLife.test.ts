@@ -146,6 +146,22 @@ test('no command runs on behind a client that was killed, and the next client wa
   assert.deepEqual(events.at(-1), { type: 'turn_closed', text: 'false' });
 });
 
+test('what a killed client had not written down yet is told to the next one', async (t) => {
+  const { crewmate, server, client } = await startClaudeWorld(t);
+  const { session, next } = await crewmate();
+  await session.prompt('hello');
+  const closed = next('turn_closed');
+  server.answer('The word is heron.');
+  const answered = session.prompt('which word?');
+  await closed;
+  process.kill(client.conversations.at(-1)?.pid ?? 0, 'SIGKILL');
+  await answered;
+  await session.prompt('say it again');
+  const said = server.requests.at(-1)?.turns ?? [];
+  assert.match(said.at(-1)?.text ?? '', /which word\?(.|\n)*The word is heron\.(.|\n)*say it again$/);
+  assert.equal(said.length, 3);
+});
+
 test('a missing client refuses the prompt, and settings that send work elsewhere start none', async (t) => {
   let isThere = true;
   let settings: object = {};

@@ -24,7 +24,7 @@ import {
   zwEventsFromClaudeMessage,
 } from '../events/normaliser.ts';
 import { claudeModelName } from '../models.ts';
-import { GO_ON_WORDS } from '../modelWords.ts';
+import { GO_ON_WORDS, unkeptTurnWords } from '../modelWords.ts';
 import { type ClaudeSessionRecord, pushed, type ServedState, type Words } from '../record/sessionRecord.ts';
 import { LET_GO_LIMIT_MS } from '../storeLease.ts';
 import type { Attachment } from './attachment.ts';
@@ -41,6 +41,14 @@ const END_LIMIT_MS = 10_000;
 export interface Renewal {
   readonly from: string;
   readonly changed: readonly RenewalCause[];
+}
+
+/** The last prompt that was answered, and where the conversation holds the answer. */
+interface AnsweredPrompt {
+  readonly record: ClaudeSessionRecord;
+  readonly entry: string;
+  readonly asked: string;
+  readonly answer: string;
 }
 
 type SafeStop = Parameters<NonNullable<ModelSession['stopSafely']>>[0];
@@ -83,6 +91,9 @@ export class ClaudeRollingSession implements ModelSession {
   /** Settles once the last client has exited and its writes are kept. */
   #gone: Promise<void> = Promise.resolve();
   #turn: Turn | undefined;
+  #answered: AnsweredPrompt | undefined;
+  /** Tells the next client of it, when the last one died before it had written it down. */
+  #unkept: string | undefined;
   #undelivered: string[] = [];
   /** The ids of prompts that failed before any answer. */
   readonly #givenUp = new Set<string>();
@@ -264,7 +275,10 @@ export class ClaudeRollingSession implements ModelSession {
       const end = turn.beginRound();
       // The next client goes on with the conversation, which holds no prompt that nobody answered.
       const isKnown = turn.isAnswered && this.#record.isHeldByClient;
-      await this.#push(turn, 'prompt', isKnown ? { text: GO_ON_WORDS } : prompt);
+      const { text, pictures } = isKnown ? { text: GO_ON_WORDS } : prompt;
+      const unkept = this.#unkept;
+      this.#unkept = undefined;
+      await this.#push(turn, 'prompt', { text: unkept ? `${unkept}\n\n${text}` : text, pictures });
       for (const steer of turn.heldSteers.splice(0)) await this.#push(turn, 'steer', steer);
       if ((await end) === 'settled') return;
     }
@@ -320,7 +334,11 @@ export class ClaudeRollingSession implements ModelSession {
   }
 
   async #takeUp(): Promise<ClientConversation> {
-    const conversation = await this.#record.takenUp(this.#givenUp);
+    const { conversation, holds } = await this.#record.takenUp(this.#givenUp);
+    const last = this.#answered;
+    if (last?.record === this.#record && !holds(last.entry)) {
+      this.#unkept = unkeptTurnWords(last.asked, last.answer);
+    }
     if (conversation !== undefined) return conversation;
     const left = this.#record;
     this.#record = this.#parts.newRecord();
@@ -473,6 +491,7 @@ export class ClaudeRollingSession implements ModelSession {
   async #settle(turn: Turn, { record, state }: Attachment): Promise<void> {
     this.#tellClosed(turn);
     this.#leave(turn);
+    this.#answered = answeredPrompt(turn, record);
     const contract = record === this.#record ? this.#stamp : undefined;
     const { messages, lastSaid } = turn;
     await record.keep({ messages, lastSaid, totals: state.usage.totals, contract });
@@ -616,6 +635,12 @@ function beginsWork(message: ClientMessage): boolean {
   if (message.type !== 'system') return false;
   if (message.subtype === 'session_state_changed') return message.state === 'running';
   return message.subtype === 'init';
+}
+
+function answeredPrompt(turn: Turn, record: ClaudeSessionRecord): AnsweredPrompt | undefined {
+  const { messages, lastSaid: entry, outcome } = turn;
+  if (entry === undefined || !outcome?.text || messages.length === 0) return undefined;
+  return { record, entry, asked: messages.map(({ text }) => text).join('\n'), answer: outcome.text };
 }
 
 /** Of the main conversation; the client also notes why there was none, in the model's name. */
