@@ -31,6 +31,7 @@ export function converse(args: string[], configDir: string, folder: string, orde
   const transcript = new Transcript(configDir, process.cwd(), sessionId, !values['no-session-persistence']);
   if (values.resume !== undefined) transcript.resume(upToIn(values));
   else if (existsSync(transcript.path)) throw new Error(`Session ID ${sessionId} is already in use.`);
+  transcript.writesAtEnd = orders.writesAtEnd === true;
   process.on('exit', transcript.finish);
   const tools = new Tools(channel);
   let conversation: Conversation | undefined;

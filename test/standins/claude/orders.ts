@@ -8,6 +8,8 @@ export interface Orders {
   readonly failsToStart?: string;
   /** Starts, and never says a word, not even its version. */
   readonly saysNothing?: boolean;
+  /** Writes down what was said only as it ends, so that nothing is left of it when it is killed. */
+  readonly writesAtEnd?: boolean;
   /** What it lists when a program asks for its models. */
   readonly models?: readonly { readonly value: string; readonly displayName: string }[];
   /** Never answers an interrupt. */

@@ -21,6 +21,8 @@ export class Transcript {
   readonly #kept: boolean;
   readonly entries: Entry[] = [];
   #unwritten = '';
+  /** Nothing is written before the client ends. */
+  writesAtEnd = false;
 
   constructor(configDir: string, cwd: string, sessionId: string, kept: boolean) {
     const folder = cwd.replace(/[^a-zA-Z0-9]/g, '-');
@@ -70,7 +72,7 @@ export class Transcript {
     const entry: Entry = { uuid, parentUuid, type: role, message: { role, content }, ...facts };
     this.entries.push(entry);
     if (!this.#kept) return;
-    if (this.#unwritten === '') setTimeout(this.finish, WRITE_DELAY_MS);
+    if (this.#unwritten === '' && !this.writesAtEnd) setTimeout(this.finish, WRITE_DELAY_MS);
     const line = { ...entry, sessionId: this.#sessionId, timestamp: new Date().toISOString() };
     this.#unwritten += `${JSON.stringify(line)}\n`;
   }

@@ -148,14 +148,14 @@ test('no command runs on behind a client that was killed, and the next client wa
 
 test('what a killed client had not written down yet is told to the next one', async (t) => {
   const { crewmate, server, client } = await startClaudeWorld(t);
-  const { session, next } = await crewmate();
+  const { session } = await crewmate();
   await session.prompt('hello');
-  const closed = next('turn_closed');
+  await session.detach?.();
+  client.order({ writesAtEnd: true });
   server.answer('The word is heron.');
-  const answered = session.prompt('which word?');
-  await closed;
+  await session.prompt('which word?');
   process.kill(client.conversations.at(-1)?.pid ?? 0, 'SIGKILL');
-  await answered;
+  await session.detach?.();
   await session.prompt('say it again');
   const said = server.requests.at(-1)?.turns ?? [];
   assert.match(said.at(-1)?.text ?? '', /which word\?(.|\n)*The word is heron\.(.|\n)*say it again$/);
