@@ -169,7 +169,7 @@ class JobGiver {
     const place = turns.findLastIndex(({ role, text }) => role === 'user' && askedIn(text));
     const job = askedIn(turns[place]?.text ?? '');
     if (job === undefined || job === LAST) return 'Aye.';
-    if (turns.slice(place).some(({ text }) => text.includes(`ran ${job}`))) return `Did ${job}`;
+    if (turns.some(({ text }) => text.includes(`ran ${job}`))) return `Did ${job}`;
     this.#commands += 1;
     const note = (what: string) => `echo ${what} ${this.#commands} >> log`;
     // A finished command may leave something running, though not for longer than the app runs.
