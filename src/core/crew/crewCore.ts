@@ -126,7 +126,11 @@ export interface InterruptSource {
 }
 
 export interface CrewConversations {
-  /** Opens the task's first conversation; nothing is left behind when it rejects. */
+  /**
+   * Opens the task's first conversation on what its dispatch recorded: working copy, account, model, and as `difficulty`
+   * the level that the model was found at. The brief is the first row of the task's lane by then, and the first turn
+   * serves it. Nothing is left behind when it rejects.
+   */
   open(task: TaskRecord): Promise<TaskRuntime>;
   /** Opens the task's conversation again, or answers the one that is open. */
   resumeTask(taskId: string): Promise<TaskRuntime | undefined>;

@@ -8,7 +8,7 @@ import {
   titleAndKey,
 } from '../../shared/records/task.ts';
 import type { TaskEventData } from '../../shared/records/taskEvent.ts';
-import type { WorkShape } from '../../shared/records/workShape.ts';
+import type { IntelligenceLevel, WorkShape } from '../../shared/records/workShape.ts';
 import { DROPPED_BEFORE_START_ACTIVITY, NO_LONGER_WANTED } from '../../shared/words/taskDrop.ts';
 import type { TaskCloses } from './closes.ts';
 import type { TaskFiling } from './filing.ts';
@@ -31,6 +31,8 @@ export interface Dispatch {
   readonly assignee: string;
   readonly model?: { readonly provider: string; readonly id: string } | undefined;
   readonly reasoning?: string | undefined;
+  /** The level at which the model was found, which can be another than the work asks for. */
+  readonly level?: IntelligenceLevel | undefined;
   readonly actor?: TaskActor;
 }
 
@@ -118,7 +120,7 @@ export class TaskStarts {
   /** Records where a claimed task's work lies, and who does it. A task that closed meanwhile is refused. */
   dispatch(taskId: string, start: Dispatch): void {
     const writer = this.#writer;
-    const { repoDir, worktreeDir, branch, elsewhere = false, accountId, assignee, reasoning } = start;
+    const { repoDir, worktreeDir, branch, elsewhere = false, accountId, assignee, reasoning, level } = start;
     const model = start.model ? `${start.model.provider}/${start.model.id}` : null;
     writer.write(() => {
       const task = writer.mustGet(taskId);
@@ -135,6 +137,7 @@ export class TaskStarts {
         accountId,
         assignee,
         model,
+        ...(level && { difficulty: level }),
         startNotice: null,
         stoppedAt: null,
         backlogSince: null,
