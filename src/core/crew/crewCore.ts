@@ -33,6 +33,13 @@ export interface RelayWoken {
   readonly recovery?: string;
 }
 
+/** A report as it was taken from a turn. */
+export interface TurnReport {
+  readonly at: number;
+  readonly text: string;
+  readonly declared: ReportDeclaration;
+}
+
 /** One turn of a crewmate, from its first prompt on. Its end is heard more than once and handled once, on this object. */
 export interface CrewTurn {
   readonly startedAt: number;
@@ -44,6 +51,8 @@ export interface CrewTurn {
   readonly filed: Set<string>;
   readonly withdrawn: Set<string>;
   readonly cards: Set<string>;
+  /** The last report that it made by a call of the tool. */
+  report?: TurnReport;
   relay?: RelayWoken;
   ended?: true;
 }
@@ -51,6 +60,8 @@ export interface CrewTurn {
 /** The live record of one task's crewmate, from its conversation's opening to its close. */
 export interface TaskRuntime {
   readonly taskId: string;
+  /** As the steerwright knows the crewmate: "crewmate 1". */
+  readonly label: string;
   readonly session: ModelSession;
   readonly spec: CrewmateSpec;
   readonly accountId: string | undefined;
@@ -160,6 +171,26 @@ export interface CrewTurnTaking {
     summary: string | undefined,
     declared: ReportDeclaration | undefined,
   ): Promise<string>;
+}
+
+/** Takes what crewmates report, and decides who hears of it. The turn is that of the task's live record. */
+export interface CrewReports {
+  /** Answers what the report tool tells the crewmate; rejects, with nothing recorded, with what it must mend first. */
+  take(
+    taskId: string,
+    text: string,
+    summary: string | undefined,
+    declared: ReportDeclaration | undefined,
+  ): Promise<string>;
+  /**
+   * Sorts what a turn reported that ended by itself: its last call, else its closing text, the words of its last message
+   * after its last tool call. `alongside`, such as the rows' `ack`, is written with the sort and its wake, or not at all.
+   */
+  turnEnded(taskId: string, closingText: string | undefined, alongside?: () => void): void;
+  /** Records why a turn failed at its provider, and answers the report that it had made by then, for `outageFailedWake`. */
+  turnFailed(taskId: string, problem: string): string | undefined;
+  /** Opens the crewmate's next turn when the one before failed after it had reported; nothing otherwise. */
+  openingNote(taskId: string): string | undefined;
 }
 
 export interface CrewWatching {
