@@ -232,3 +232,9 @@ export interface TaskEnd {
   readonly text?: string;
   readonly error?: string;
 }
+
+/**
+ * The matter (`ref`) of the one row that a task's brief has on its lane. While it lies there, nothing else of the lane is
+ * served without it, and it goes first.
+ */
+export const BRIEF_REF = 'brief';
