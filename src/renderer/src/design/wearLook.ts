@@ -2,6 +2,7 @@ import { themeOf, themeRule } from '../../../shared/looks/themes.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
 
 const colors = new WeakMap<Document, CSSStyleSheet>();
+const followers = new Set<() => void>();
 
 /** Draws a document in a saved look: its base, colour theme, fonts, size and wash. */
 export function wearLook(root: HTMLElement, look: Appearance): void {
@@ -19,6 +20,13 @@ export function wearLook(root: HTMLElement, look: Appearance): void {
     if (value === undefined) root.style.removeProperty(name);
     else root.style.setProperty(name, value);
   }
+  for (const follow of followers) follow();
+}
+
+/** Calls after each change of the look, for what is drawn with colours that it has read. Answers what ends that. */
+export function followLook(follow: () => void): () => void {
+  followers.add(follow);
+  return () => followers.delete(follow);
 }
 
 /** Draws everything larger or smaller, in percent. Measures in `vw` and `vh` must go through the window's tokens. */

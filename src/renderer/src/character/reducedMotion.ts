@@ -1,0 +1,8 @@
+// Waits for the crew on stage.
+
+const LESS_MOTION = matchMedia('(prefers-reduced-motion: reduce)');
+
+/** Whether the person's system asks for less motion, now. */
+export function prefersReducedMotion(): boolean {
+  return LESS_MOTION.matches;
+}
