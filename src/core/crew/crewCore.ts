@@ -1,9 +1,9 @@
 // Waits for the crew.
 
 import type { TurnImage } from '../../shared/records/attachment.ts';
-import type { TaskRecord } from '../../shared/records/task.ts';
+import type { CloseReason, TaskActor, TaskRecord } from '../../shared/records/task.ts';
 import type { CrewmateSpec, ModelSession } from '../session/contract.ts';
-import type { ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
+import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 
 /*
@@ -13,8 +13,8 @@ import type { WakeBody } from '../wakes/wake.ts';
 
 /** A steer that was handed into a running turn, until the turn has read it. */
 export interface UnreadSteer {
-  /** A digest of its words. */
-  readonly sha: string;
+  /** Its words as the session was handed them. */
+  readonly text: string;
   readonly since: number;
   /** Its row on the task's lane, which stays there until the words are read. */
   readonly row: number;
@@ -162,15 +162,8 @@ export interface CrewConversations {
 export interface CrewTurnTaking {
   /** Whether the lane may be served now: nothing prepares, opens, runs, stops or holds the crewmate. */
   mayServe(taskId: string): boolean;
-  /** Serves rows of the task's lane as its crewmate's next turn. */
-  serve(taskId: string, rows: readonly number[]): Promise<void>;
-  /** What the report tool answers the crewmate. */
-  recordReportFromSession(
-    task: TaskRecord,
-    text: string,
-    summary: string | undefined,
-    declared: ReportDeclaration | undefined,
-  ): Promise<string>;
+  /** Serves what is due on the task's lane as its crewmate's next turn, if the lane may be served now. */
+  serveLane(taskId: string): Promise<void>;
 }
 
 /** Takes what crewmates report, and decides who hears of it. The turn is that of the task's live record. */
@@ -195,11 +188,20 @@ export interface CrewReports {
 
 export interface CrewWatching {
   sweepTaskLane(taskId: string, now: number): Promise<void>;
-  sweepGates(now: number): Promise<void>;
   deliverJobResult(taskId: string, wake: WakeBody): void;
 }
 
+/** What keeps a task's lane from being served although its crewmate is idle. */
+export interface CrewHolds {
+  laneHold(taskId: string): LaneHold | undefined;
+}
+
+/** The tools that one member of the crew gives a task's crewmate. Each call reads the task's state afresh. */
+export type CrewToolPart = (task: TaskRecord) => CrewmateToolDelegate;
+
 export interface CrewStarting {
+  /** Starts the queued tasks whose wait has ended. */
+  sweepGates(now: number): Promise<void>;
   /** Does nothing when the task is being started already. */
   dispatchQueuedTask(taskId: string): Promise<void>;
   /** A refusal is words, never a rejection. */
@@ -226,8 +228,8 @@ export interface TaskEnding {
 
 export interface TaskEnd {
   readonly status: 'done' | 'dropped';
-  readonly reason: string;
-  readonly actor: 'captain' | 'steerwright' | 'crewmate' | 'system';
+  readonly reason: CloseReason;
+  readonly actor: TaskActor;
   /** The closing sentence. */
   readonly text?: string;
   readonly error?: string;
