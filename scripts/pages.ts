@@ -4,7 +4,8 @@
 //   window/       the window's page: index.html, start.js, main.js, the parts that it loads later, its icon, and the
 //                 typefaces in fonts/; of each script the map to its sources, by which faults are logged
 //   lib/          the modules that frames load, with the digest of each in lib.json
-//   gallery/      with --gallery, the design kit with every control in every state
+//   gallery/      with --gallery, the design kit with every control in every state; and in stage-gallery/, every piece
+//                 of the stage at any moment
 
 import { createHash } from 'node:crypto';
 import {
@@ -134,17 +135,25 @@ const BUNDLES: readonly Bundle[] = [
   },
 ];
 
-const GALLERY: Bundle = {
-  name: 'gallery',
-  options: { ...PAGE, entryPoints: { 'gallery/main': './src/renderer/src/design/gallery.tsx' } },
-  copies: pageFiles('gallery'),
-  others: 'src/shared/looks/*.ts',
-};
+/** Pages for those who work on the app. */
+const GALLERIES: readonly Bundle[] = [
+  gallery('gallery', './src/renderer/src/design/gallery.tsx'),
+  gallery('stage-gallery', './src/renderer/src/stageGallery/main.tsx'),
+];
+
+function gallery(name: string, source: string): Bundle {
+  return {
+    name,
+    options: { ...PAGE, entryPoints: { [`${name}/main`]: source } },
+    copies: pageFiles(name),
+    others: 'src/shared/looks/*.ts',
+  };
+}
 
 /** Answers the folder that holds the pages, each bundle made anew where a source has changed. */
 export async function makePages(withGallery = false): Promise<string> {
   makeCatalog();
-  await Promise.all([...BUNDLES, ...(withGallery ? [GALLERY] : [])].map(makeBundle));
+  await Promise.all([...BUNDLES, ...(withGallery ? GALLERIES : [])].map(makeBundle));
   return PAGES;
 }
 

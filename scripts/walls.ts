@@ -37,6 +37,7 @@ const PAGE_ROOMS = [
   'firstRun',
   'app',
   'main',
+  'stageGallery',
 ];
 
 /** A house comes before the one it stands in. Folders that aren't named may import anything. */

@@ -1,0 +1,4 @@
+import type { StagePieces } from './pieces.ts';
+
+/** All that the gallery plays. Who draws something on the stage lists its pieces in a file here, and adds it. */
+export const EVERY_PIECE: StagePieces = {};
