@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 
 /** Stands before a task's typed result wherever a model reads one. */
-const RESULT_WORDS = 'Its typed result:';
+export const RESULT_WORDS = 'Its typed result:';
 
 /** A task whose work is built on the reporting one's. */
 const builtOnTask = z.object({

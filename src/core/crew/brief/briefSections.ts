@@ -1,0 +1,79 @@
+// Waits for the crew to start tasks.
+
+import type { IntentConstraint, SpawnIntent } from '../../../shared/records/taskIntent.ts';
+import type { Deliverable, Delivery, Rigor } from '../../../shared/records/workShape.ts';
+
+/** What every kind of brief says of how the work ends. */
+export interface BriefedWork {
+  readonly delivery: Delivery;
+  /** A change, unless this says otherwise. */
+  readonly deliverable?: Deliverable | undefined;
+  readonly rigor?: Rigor | undefined;
+}
+
+/** Opens the brief of a step for which the captain gave no words of their own. */
+export const NO_WORDS_FOR_THIS_TASK =
+  "The user gave no words for this task. The goal below is the steerwright's reading of what they want.";
+
+const WORDS_OPENING = "The user's words, verbatim. They outrank everything that follows:";
+
+/** A brief out of its parts, without those that have nothing to say. */
+export function joinBrief(parts: readonly (string | undefined)[]): string {
+  return parts.filter((part) => part !== undefined && part !== '').join('\n\n');
+}
+
+/** The captain's words exactly as they were given, or that there are none, and then the goal. */
+export function openingWithGoal({ userWords, goal }: SpawnIntent): string {
+  const opening = userWords === '' ? NO_WORDS_FOR_THIS_TASK : `${WORDS_OPENING}\n${userWords}`;
+  return `${opening}\n\nGoal: ${goal}`;
+}
+
+/** What the steerwright added to the goal. */
+export function constraintsAndNote({ constraints = [], deliveryNote }: SpawnIntent): string {
+  const lines = constraints.map((constraint) => `- ${constraintWords(constraint)}`);
+  return joinBrief([
+    lines.length > 0 ? ['Constraints:', ...lines].join('\n') : undefined,
+    deliveryNote && `Delivery note: ${deliveryNote}`,
+  ]);
+}
+
+const PLAN_FIRST = 'plan first: present your plan';
+
+function constraintWords({ kind, text = '' }: IntentConstraint): string {
+  switch (kind) {
+    case 'tests-required':
+      return 'tests required: the work has tests that fail without it.';
+    case 'read-only':
+      return 'read-only: change nothing, neither files nor anything outside this computer.';
+    // Saved by earlier versions. A plan is a step of its own now.
+    case 'plan-first':
+      return text === ''
+        ? `${PLAN_FIRST} before you change anything.`
+        : `${PLAN_FIRST} and wait for the user's choice (${text})`;
+    default:
+      return text || kind;
+  }
+}
+
+const DELIVERY_WORDS: Readonly<Record<Delivery, string>> = {
+  'direct-pr': 'finished work goes out as a pull request of its own.',
+  'queue-pr': 'finished work waits for its approval and goes out together with other approved work.',
+  'local-only': 'work merges on a local branch and never leaves the machine.',
+};
+
+const RIGOR_WORDS: Readonly<Record<Rigor, string>> = {
+  quick: 'Rigor: Quick (quick) - do what was asked, and check just that.',
+  standard: 'Rigor: Default (standard)',
+  reviewed: 'Rigor: Careful (reviewed) - the change is reviewed before it merges.',
+};
+
+const ANSWER_WORDS = [
+  "Deliverable: this task's deliverable is an answer, not a change: commit nothing, push nothing, and open no pull request.",
+  'Rigor: none - this task ships nothing',
+].join('\n');
+
+/** How the work is handed over. It is the last that a follow-up's brief says. */
+export function workLines({ delivery, deliverable, rigor = 'standard' }: BriefedWork): string {
+  if (deliverable === 'answer') return ANSWER_WORDS;
+  return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;
+}
