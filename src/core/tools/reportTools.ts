@@ -2,10 +2,10 @@
 
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
+import { ORDINARY_NOTE_READ_ACK } from '../wakes/ordinaryNote.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { ReportDeclaration } from './crewmateToolDelegate.ts';
 import { optionalText, required, wholeValue } from './fields.ts';
-import { ORDINARY_NOTE_READ_ACK } from './ordinaryNote.ts';
 
 const reportSchema = z.object({
   text: required('text').describe('What you did, found or need, for the steerwright.'),

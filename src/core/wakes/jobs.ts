@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import type { JobExit } from '../jobs/jobManager.ts';
+import { formatDurationShort } from '../../shared/common/duration.ts';
+import type { JobExit, RunningJob } from '../jobs/jobManager.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 import type { TypedWake } from './wake.ts';
 
@@ -21,6 +22,11 @@ export const JOB_WORDS = {
       return tail === undefined ? end : `${end}. Output tail:\n${tail}`;
     },
   ),
+  'check-back-ask': kindWords(
+    { command: z.string(), runMs: z.number(), boundMs: z.number() },
+    ({ command, runMs, boundMs }) =>
+      `Your background job "${command}" has been running for ${formatDurationShort(runMs)}. After ${formatDurationShort(boundMs)} it no longer counts as your task moving. If you expect it to take longer, report with check_back and say when to wake you.`,
+  ),
 };
 
 /** The end of a background job, for whoever started it. */
@@ -29,4 +35,16 @@ export function jobExitWake(
   to: 'steerwright' | 'crewmate',
 ): TypedWake {
   return { facts: { kind: 'job-exit', to, jobId, command, exitCode, tail: tail || undefined } };
+}
+
+/** Asks a crewmate once, for each of its long jobs, when to look at it again. */
+export function checkBackAsk(
+  { jobId, command, startedAt }: RunningJob,
+  now: number,
+  boundMs: number,
+): TypedWake {
+  return {
+    facts: { kind: 'check-back-ask', command, runMs: now - startedAt, boundMs },
+    once: `check-back-ask:${jobId}:${startedAt}`,
+  };
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
+import { wakeTask } from './tasks.ts';
 
 /** Stands before a task's typed result wherever a model reads one. */
 export const RESULT_WORDS = 'Its typed result:';
@@ -16,11 +17,13 @@ const builtOnTask = z.object({
 type BuiltOnTask = z.infer<typeof builtOnTask>;
 
 const report = {
-  task: z.object({ id: z.string(), title: z.string() }),
+  task: wakeTask,
   /** As the steerwright knows it: "crewmate 1". */
   crewmate: z.string(),
   /** The report's words. */
   excerpt: z.string(),
+  /** When it was made: the same words again are another report. */
+  at: z.number().optional(),
   /** The ids of the follow-up tasks that the turn filed, and of the cards that it showed. */
   filed: z.array(z.string()).readonly(),
   cards: z.array(z.string()).readonly(),
@@ -37,7 +40,21 @@ const report = {
 };
 
 /** What crewmates report. */
-export const REPORT_WORDS = { report: kindWords(report, reportWords) };
+export const REPORT_WORDS = {
+  report: kindWords(report, reportWords),
+  'review-verdict': kindWords(
+    {
+      /** The review, not the work that it is about. */
+      task: wakeTask,
+      crewmate: z.string(),
+      verdict: z.string(),
+      findings: z.string(),
+      at: z.number().optional(),
+    },
+    ({ task, crewmate, verdict, findings }) =>
+      `${OPERATIONAL} ${crewmate} reported on review task ${task.id} "${task.title}": verdict: ${verdict}\n${findings}`,
+  ),
+};
 
 /** The tasks built on a reporting one, as its wake names them. */
 export function wakeBuiltOn(

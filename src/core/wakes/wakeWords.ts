@@ -1,5 +1,8 @@
 import type { z } from 'zod';
 import { CAPTAIN_WORDS } from './captain.ts';
+import { CHECK_WORDS } from './checks.ts';
+import { CREWMATE_WORDS } from './crewmate.ts';
+import { DEPENDENCY_WORDS } from './dependencies.ts';
 import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
 import { PROJECT_WORDS } from './projects.ts';
@@ -7,16 +10,23 @@ import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
 import { RETIRED_WORDS } from './retired.ts';
 import { SEAT_WORDS } from './seat.ts';
+import { START_WORDS } from './starts.ts';
+import { TURN_WORDS } from './turns.ts';
 import type { SavedFacts } from './wake.ts';
 
 /** Every kind, by the name that saved rows know it under. Each family adds one line. */
 const families = {
   ...CAPTAIN_WORDS,
+  ...CHECK_WORDS,
+  ...CREWMATE_WORDS,
+  ...DEPENDENCY_WORDS,
   ...JOB_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,
   ...SEAT_WORDS,
+  ...START_WORDS,
+  ...TURN_WORDS,
   ...RETIRED_WORDS,
 };
 

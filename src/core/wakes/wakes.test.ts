@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { captainTurn } from './captain.ts';
-import { jobExitWake } from './jobs.ts';
+import { checksSettledWake, manualHoldWords } from './checks.ts';
+import { replyWordsSpan } from './crewmate.ts';
+import { dependencyClosedWake, waitMovedWake } from './dependencies.ts';
+import { checkBackAsk, jobExitWake } from './jobs.ts';
+import { ORDINARY_NOTE_READ_GUIDANCE } from './ordinaryNote.ts';
 import { drainWakes, renderWake } from './renderWake.ts';
 import { wakeBuiltOn } from './reports.ts';
-import type { PlainWords, SavedWake } from './wake.ts';
+import { deadWaitWake, nothingMergedWake, systemWaitWake } from './starts.ts';
+import { modelMovedWake, outageFailedWake, recoveredWake } from './turns.ts';
+import type { PlainWords, SavedWake, TypedWake } from './wake.ts';
 import type { WakeFacts } from './wakeWords.ts';
 
 const card = { id: 'card-t1', title: 'How to mock' };
@@ -127,6 +133,145 @@ const WORDS: readonly (readonly [facts: WakeFacts, words: string])[] = [
       '- the captain said "ship it"; you called settle_task, emit_card; you said "Shipped"\n- the turn failed',
   ],
 ];
+
+const keyed = { id: 't1', key: 'A-1', title: 'Fix' };
+const other = { id: 't2', key: 'A-2', title: 'Next' };
+const reading = { head: '0123456789abcdef', count: 2, waitedMs: 7_260_000, change: '#12' };
+const checks = [
+  { name: 'build', state: 'pending' },
+  { name: 'lint', state: 'queued' },
+];
+
+/** What the crew's wakes say, as far as others act on the very words. */
+const CREW_WORDS: readonly (readonly [wake: TypedWake, words: string | RegExp])[] = [
+  [
+    outageFailedWake({ ...task, crewmate: 'crewmate 1' }, 'upstream 500', 'All green'),
+    /^\[zw-op\] crewmate 1's turn on task t1 "Fix" failed at the provider: upstream 500\n.*\n.*All green$/s,
+  ],
+  [
+    recoveredWake({ ...task, crewmate: 'crewmate 1' }, 2),
+    /^\[zw-op\] crewmate 1 on task t1 "Fix" .* 2 failed turns/,
+  ],
+  [{ facts: { kind: 'task-failed', task, error: 'gone' } }, '[zw-op] task t1 "Fix" failed: gone'],
+  [
+    { facts: { kind: 'guidance-set-aside', task, attempts: 3, guidance: 'Stop' } },
+    '[zw-op] guidance for task t1 "Fix" could not be delivered after 3 attempts and was set aside: Stop. You can interrupt the task or spawn a follow-up.',
+  ],
+  [
+    modelMovedWake(keyed, { asked: 'Opus', answers: 'Sonnet', category: 'cyber', named: false }),
+    '[zw-op] A-1 "Fix" now answers on Sonnet, not on Opus, the model it asked for: ' +
+      "Claude Code moved it after Opus's safeguards stopped a reply (cyber). " +
+      "The app's routing chose Opus; the captain named no model.",
+  ],
+  [
+    { facts: { kind: 'queued-started', task, model: 'xai/grok', unavailable: 'Opus' } },
+    '[zw-op] queued task t1 "Fix" started - its wait ended. A crewmate is working on it now, on xai/grok: Opus was not available.',
+  ],
+  [
+    deadWaitWake(keyed, other, 'failed'),
+    '[zw-op] queued task t1 A-1 "Fix" waits on A-2 "Next", which was failed, so its wait can never end; the dead edge is blocks A-2 -> A-1.',
+  ],
+  [
+    {
+      facts: {
+        kind: 'reasoning-wait',
+        task,
+        requested: 'premium',
+        empty: false,
+        pictures: false,
+        served: 'high',
+      },
+    },
+    '[zw-op] task t1 "Fix" needs a premium model and none has quota right now; it waits on the premium quota reset unless you say otherwise, and a high model could serve it now.',
+  ],
+  [
+    { facts: { kind: 'reasoning-wait', task, requested: 'high', empty: true, pictures: false } },
+    '[zw-op] task t1 "Fix" needs a high model and no model is placed at high, so no quota reset will start it; it waits until one is placed at high in Settings → Intelligence → Models unless you say otherwise, and the default model could serve it now.',
+  ],
+  [
+    systemWaitWake(keyed, ['macos', 'linux'], [{ name: 'Ship', system: 'windows' }]),
+    /requires macOS or Linux, and no computer runs it: Ship runs Windows\. /,
+  ],
+  [
+    nothingMergedWake(keyed, [other, { ...other, id: 't3', closed: 'failed' }]),
+    /closed with nothing merged \(A-2 "Next" \(done\), A-2 "Next" \(failed\)\), so nothing has shipped/,
+  ],
+  [
+    checksSettledWake({ head: reading.head, since: 5 }, { ...reading, outcome: 'timed-out', checks }),
+    'The checks on #12 at 0123456 are still running after 2h 1m: build (pending), lint (queued). ' +
+      'The app stopped watching them: read them with check_change, and report a blocker if they never finish.',
+  ],
+  [
+    checksSettledWake({ head: reading.head, since: 5 }, { ...reading, outcome: 'passed', checks: [] }),
+    /finished at 0123456/,
+  ],
+  [
+    dependencyClosedWake({ ...keyed, key: '', status: 'dropped', delivery: null }, 'blocks'),
+    /^t1 "Fix", which your task waited for, is dropped\./,
+  ],
+  [
+    { facts: { kind: 'card-closed', card } },
+    'The user closed your card "How to mock" (card-t1) without choosing.',
+  ],
+  [
+    { facts: { kind: 'card-closed', card, read: true } },
+    `Got it on your note "How to mock" (card-t1). ${ORDINARY_NOTE_READ_GUIDANCE}`,
+  ],
+  [
+    { facts: { kind: 'card-closed', card, read: true, duplicateOf: 'card-t1-a' } },
+    'Got it on your note "How to mock" (card-t1).',
+  ],
+];
+
+test('the crew and its crewmates hear what happened in words that say whose it is', () => {
+  for (const [wake, words] of CREW_WORDS) {
+    const text = renderWake(wake);
+    if (typeof words === 'string') assert.equal(text, words);
+    else assert.match(text, words);
+  }
+});
+
+test('a fact has one name, however it is told and whenever', () => {
+  const names = (...wakes: readonly TypedWake[]) => wakes.map(({ once }) => once);
+  assert.deepEqual(
+    names(
+      systemWaitWake(keyed, ['macos', 'linux'], []),
+      systemWaitWake(keyed, ['linux', 'macos'], []),
+      waitMovedWake(keyed, other),
+      checksSettledWake({ head: 'abc', since: 5 }, { ...reading, outcome: 'timed-out', checks }),
+      checkBackAsk({ jobId: 'j1', command: 'make', startedAt: 7 }, 9, 10),
+    ),
+    [
+      'system-wait:linux+macos',
+      'system-wait:linux+macos',
+      'wait-moved:t1:t2',
+      'check-watch:abc:5:end',
+      'check-back-ask:j1:7',
+    ],
+  );
+});
+
+test("the captain's own words are found in what a crewmate is served", () => {
+  const words = 'Stop.\nThen "go on"';
+  const wakes: readonly TypedWake[] = [
+    { facts: { kind: 'crewmate-tab-line', words } },
+    { facts: { kind: 'thread-reply', card, words, messageId: 7 } },
+  ];
+  for (const wake of wakes) {
+    const { from, to } = replyWordsSpan(wake) ?? assert.fail(`no words in ${wake.facts.kind}`);
+    assert.equal(renderWake(wake).slice(from, to), words);
+  }
+  assert.equal(replyWordsSpan({ facts: { kind: 'card-closed', card } }), undefined);
+});
+
+test('checks that a person must start are named as a blocker', () => {
+  assert.equal(
+    manualHoldWords(['approve', 'deploy']),
+    'approve, deploy wait for a person to start them where the project lives, and hold the merge until then. ' +
+      'Nothing is running, so no wake comes for them: report that as a blocker naming each job, and the captain ' +
+      'starts them, or passes the hold with a checks override.',
+  );
+});
 
 for (const [facts, words] of WORDS) {
   test(`a "${facts.kind}" wake reads: ${words.split('\n')[0]}`, () => {

@@ -1,5 +1,3 @@
-// Waits for the list of computers.
-
 import {
   deviceWordsComputer,
   deviceWordsFoundAll,

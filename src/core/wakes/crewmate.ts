@@ -1,0 +1,60 @@
+import { z } from 'zod';
+import { kindWords } from './kindWords.ts';
+import { ORDINARY_NOTE_READ_GUIDANCE } from './ordinaryNote.ts';
+import type { PlainWords, SavedWake } from './wake.ts';
+
+const card = z.object({ id: z.string(), title: z.string() });
+
+/** Opens what the captain typed to a crewmate itself. */
+export const CREWMATE_TAB_STEER_LEAD = 'The user writes to you directly:\n';
+
+/** What the captain does with a crewmate's cards, and says to it. */
+export const CREWMATE_WORDS = {
+  'card-closed': kindWords(
+    {
+      card,
+      /** The captain pressed Got it. */
+      read: z.boolean().optional(),
+      /** The card that this one repeats. */
+      duplicateOf: z.string().optional(),
+    },
+    ({ card: { id, title }, read, duplicateOf }) => {
+      if (!read) return `The user closed your card "${title}" (${id}) without choosing.`;
+      const gotIt = `Got it on your note "${title}" (${id}).`;
+      return duplicateOf === undefined ? `${gotIt} ${ORDINARY_NOTE_READ_GUIDANCE}` : gotIt;
+    },
+  ),
+  'thread-reply': kindWords(
+    {
+      card,
+      words: z.string(),
+      /** The line in the card's thread. */
+      messageId: z.number().optional(),
+    },
+    ({ card: { id, title }, words, messageId }) =>
+      `${threadReplyLead(id, title)}${words}` +
+      (messageId === undefined
+        ? ''
+        : `\n\nIt is message ${messageId} there. The card returns to them once that message has your answer in the thread.`),
+  ),
+  'crewmate-tab-line': kindWords({ words: z.string() }, ({ words }) => CREWMATE_TAB_STEER_LEAD + words),
+};
+
+/** Where the captain's own words stand in the text that is made of the wake; nothing for any other wake. */
+export function replyWordsSpan({ facts }: SavedWake | PlainWords): { from: number; to: number } | undefined {
+  const tabLine = CREWMATE_WORDS['crewmate-tab-line'].facts.safeParse(facts);
+  if (facts?.kind === 'crewmate-tab-line' && tabLine.success)
+    return spanAfter(CREWMATE_TAB_STEER_LEAD, tabLine.data.words);
+  const reply = CREWMATE_WORDS['thread-reply'].facts.safeParse(facts);
+  if (facts?.kind !== 'thread-reply' || !reply.success) return undefined;
+  const { card, words } = reply.data;
+  return spanAfter(threadReplyLead(card.id, card.title), words);
+}
+
+function threadReplyLead(id: string, title: string): string {
+  return `The user replied under your card "${title}" (${id}):\n`;
+}
+
+function spanAfter(lead: string, words: string): { from: number; to: number } {
+  return { from: lead.length, to: lead.length + words.length };
+}

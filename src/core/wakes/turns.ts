@@ -1,0 +1,115 @@
+import { z } from 'zod';
+import { kindWords, OPERATIONAL } from './kindWords.ts';
+import {
+  aboutCrewmate,
+  aboutTask,
+  type WakeKeyedTask,
+  type WakeTask,
+  wakeKeyedTask,
+  wakeTask,
+} from './tasks.ts';
+import type { TypedWake } from './wake.ts';
+
+/** Where a model's runtime gave an answer to another model than the one that was asked. */
+const modelMove = {
+  task: wakeKeyedTask,
+  /** The models, each by the name that the steerwright knows it under. */
+  asked: z.string(),
+  answers: z.string(),
+  /** What the runtime says of the answer that its safeguards stopped. */
+  category: z.string().optional(),
+  /** The captain named the model that was asked. */
+  named: z.boolean(),
+};
+
+/** What becomes of crewmates' turns, for the steerwright. */
+export const TURN_WORDS = {
+  'outage-failed': kindWords(
+    {
+      task: wakeTask,
+      crewmate: z.string(),
+      error: z.string(),
+      /** What the crewmate had reported in the turn by then. */
+      report: z.string().optional(),
+    },
+    ({ task, crewmate, error, report }) =>
+      `${OPERATIONAL} ${crewmate}'s turn on task ${task.id} "${task.title}" failed at the provider: ${error}\n` +
+      `Its guidance is kept and tried again by itself.${report === undefined ? '' : `\n${keptReportWords(report)}`}`,
+  ),
+  'outage-recovered': kindWords(
+    { task: wakeTask, crewmate: z.string(), failures: z.number() },
+    ({ task, crewmate, failures }) =>
+      `${aboutCrewmate(crewmate, task)} is answered by the provider again, after ${times(failures, 'failed turn')}. It goes on by itself.`,
+  ),
+  'lane-stuck': kindWords(
+    { task: wakeTask, crewmate: z.string(), refusal: z.string(), refusals: z.number() },
+    ({ task, crewmate, refusal, refusals }) =>
+      `${aboutCrewmate(crewmate, task)} is stuck: the provider refused the same request ${refusals} times in a row with the same words: ${refusal}\n` +
+      'Its guidance is kept and tried again, but the same request will hardly pass. Steer the crewmate with another approach, or interrupt it.',
+  ),
+  'task-failed': kindWords(
+    { task: wakeTask, error: z.string() },
+    ({ task, error }) => `${aboutTask(task)} failed: ${error}`,
+  ),
+  'guidance-set-aside': kindWords(
+    { task: wakeTask, attempts: z.number(), guidance: z.string() },
+    ({ task, attempts, guidance }) =>
+      `${OPERATIONAL} guidance for task ${task.id} "${task.title}" could not be delivered after ${attempts} attempts and was set aside: ${guidance}. You can interrupt the task or spawn a follow-up.`,
+  ),
+  'steer-unread': kindWords(
+    { task: wakeTask, crewmate: z.string(), words: z.string() },
+    ({ task, crewmate, words }) =>
+      `${aboutCrewmate(crewmate, task)} has not read what was said to it in its running turn. It is kept, and opens the crewmate's next turn: ${words}`,
+  ),
+  'model-moved': kindWords(modelMove, ({ task, asked, answers, category, named }) => {
+    const stopped = category === undefined ? '' : ` (${category})`;
+    const chosen = named
+      ? `The captain named ${asked}.`
+      : `The app's routing chose ${asked}; the captain named no model.`;
+    return (
+      `${OPERATIONAL} ${task.key} "${task.title}" now answers on ${answers}, not on ${asked}, the model it asked for: ` +
+      `Claude Code moved it after ${asked}'s safeguards stopped a reply${stopped}. ${chosen}`
+    );
+  }),
+};
+
+/** The first failure of an outage; the report is what the failed turn had reported. */
+export function outageFailedWake(
+  task: WakeTask & { readonly crewmate: string },
+  error: string,
+  report?: string,
+): TypedWake {
+  const { id, title, crewmate } = task;
+  return { facts: { kind: 'outage-failed', task: { id, title }, crewmate, error, report } };
+}
+
+export function recoveredWake(task: WakeTask & { readonly crewmate: string }, failures: number): TypedWake {
+  const { id, title, crewmate } = task;
+  return { facts: { kind: 'outage-recovered', task: { id, title }, crewmate, failures } };
+}
+
+/** Told once for each model that a task's crewmate is moved to. */
+export function modelMovedWake(
+  task: WakeKeyedTask,
+  move: Omit<z.infer<z.ZodObject<typeof modelMove>>, 'task'>,
+): TypedWake {
+  return { facts: { kind: 'model-moved', task, ...move }, once: `model-moved:${move.asked}:${move.answers}` };
+}
+
+/** Names to the steerwright a report that was made in a turn that failed afterwards. */
+export function keptReportWords(report: string): string {
+  return `It had reported in that turn, and the report is kept: ${report}`;
+}
+
+/** Opens a crewmate's turn after one that failed once it had reported. */
+export function keptReportNote(report: string): string {
+  return (
+    'Your last turn failed after you had reported. The report is kept:\n' +
+    `${report}\n` +
+    'Check it first, against what is there now. Report again only what has changed, and repeat nothing that the failed turn did without a look at what came of it.'
+  );
+}
+
+function times(count: number, what: string): string {
+  return `${count} ${what}${count === 1 ? '' : 's'}`;
+}
