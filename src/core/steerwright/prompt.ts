@@ -1,15 +1,12 @@
 import { createHash } from 'node:crypto';
 import { digestOf } from '../common/digest.ts';
+import { STEERWRIGHT_OPENING } from '../common/redactObserveText.ts';
 import type { ContractStamp } from '../session/contract.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CAPTAIN_SAYS, OPERATIONAL } from '../wakes/kindWords.ts';
 
 type ServedTool = Pick<BoundTool, 'name'>;
-
-/** How the steerwright's instructions begin. Whoever takes them out of shown texts knows them by it. */
-export const STEERWRIGHT_OPENING =
-  "You are the steerwright aboard Ambrovex, the user's calm desktop second-in-command.";
 
 export const STEERWRIGHT_PERSONA = [
   STEERWRIGHT_OPENING,
