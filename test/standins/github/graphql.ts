@@ -1,5 +1,5 @@
+import type { Answer } from '../hosts/answer.ts';
 import type { HostedProject } from './hostedProject.ts';
-import type { Answer } from './restRoutes.ts';
 
 interface Sent {
   readonly query?: string;

@@ -1,6 +1,6 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage } from 'node:http';
+import type { Answer } from '../hosts/answer.ts';
 import type { HostedProject } from './hostedProject.ts';
-import type { Answer } from './restRoutes.ts';
 
 /** Where GitHub sends those who fetch a log or an archive. */
 export const STORAGE = 'results.blob.core.windows.net';
@@ -83,25 +83,20 @@ export function storedAt(kind: 'logs' | 'artifacts', id: number): Answer {
   return { status: 302, headers: { location: `https://${STORAGE}/${kind}/${id}?sig=signed` } };
 }
 
-/** Answers as the storage does: in parts, where a range is asked for. */
-export function serveStored(
+/** What the storage holds at a signed address. */
+export function stored(
   projects: readonly HostedProject[],
-  { url = '', headers }: IncomingMessage,
-  response: ServerResponse,
-): void {
-  const [, kind, id] = /^\/(logs|artifacts)\/(\d+)\?sig=signed$/.exec(url) ?? [];
+  { pathname, search }: URL,
+  headers: IncomingMessage['headers'],
+): Answer {
+  const [, kind, id] = /^\/(logs|artifacts)\/(\d+)\?sig=signed$/.exec(pathname + search) ?? [];
   const runs = projects.flatMap((project) => project.runs);
   const bytes =
     kind === 'logs'
       ? runs.flatMap(({ jobs }) => jobs).find((job) => String(job.id) === id)?.log
       : runs.flatMap(({ artifacts }) => artifacts).find((artifact) => String(artifact.id) === id)?.archive;
-  if (bytes === undefined || headers.authorization !== undefined) return void response.writeHead(403).end();
-  const whole = Buffer.from(bytes);
-  const [, from, to] = /^bytes=(\d+)-(\d+)$/.exec(headers.range ?? '') ?? [];
-  if (from === undefined) return void response.writeHead(200).end(whole);
-  const part = whole.subarray(Number(from), Number(to) + 1);
-  const range = `bytes ${from}-${Number(from) + part.length - 1}/${whole.length}`;
-  response.writeHead(206, { 'content-range': range }).end(part);
+  if (bytes === undefined || headers.authorization !== undefined) return { status: 403 };
+  return { status: 200, bytes: Buffer.from(bytes) };
 }
 
 function endOf({ conclusion }: Pick<HostedRun, 'conclusion'>) {

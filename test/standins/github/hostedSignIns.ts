@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { Answer } from './restRoutes.ts';
+import type { Answer } from '../hosts/answer.ts';
 
 interface DeviceAsk {
   readonly userCode: string;

@@ -1,4 +1,5 @@
-import type { HostedCheck, HostedComment, HostedProject, HostedPull, HostedStatus } from './hostedProject.ts';
+import type { HostedComment } from '../hosts/hostedRepository.ts';
+import type { HostedCheck, HostedProject, HostedPull, HostedStatus } from './hostedProject.ts';
 
 // Each of these is a part of what GitHub answers, in its own names and types.
 

@@ -1,5 +1,7 @@
 import { git } from '../gitRepos.ts';
-import type { HostedProject, HostedPull, MergeMethod, NewProject } from './hostedProject.ts';
+import { type Answer, created, ok, page } from '../hosts/answer.ts';
+import type { MergeMethod, NewProject } from '../hosts/hostedRepository.ts';
+import type { HostedProject, HostedPull } from './hostedProject.ts';
 import {
   artifactAnswer,
   type HostedJob,
@@ -17,12 +19,6 @@ import {
   statusAnswer,
   wholeProjectAnswer,
 } from './restAnswers.ts';
-
-export interface Answer {
-  readonly status: number;
-  readonly body?: unknown;
-  readonly headers?: Readonly<Record<string, string>>;
-}
 
 /** The fields that requests here can carry. */
 interface Sent {
@@ -287,26 +283,6 @@ export function refused(message: string, status: number, field?: string): Answer
 
 export function missing(message = 'Not Found'): Answer {
   return refused(message, 404);
-}
-
-function ok(body: unknown): Answer {
-  return { status: 200, body };
-}
-
-function created(body: unknown): Answer {
-  return { status: 201, body };
-}
-
-/** One page of a list, with a link to the next one while there is any. */
-function page(items: readonly unknown[], query: URLSearchParams, usualLength = 30): Answer {
-  const length = Math.min(Number(query.get('per_page') ?? usualLength), Math.max(100, usualLength));
-  const number = Number(query.get('page') ?? 1);
-  const rest = items.slice((number - 1) * length);
-  return {
-    status: 200,
-    body: rest.slice(0, length),
-    ...(rest.length > length && { headers: { 'x-next-page': String(number + 1) } }),
-  };
 }
 
 function counted(field: string, items: readonly unknown[], query: URLSearchParams, more = {}): Answer {
