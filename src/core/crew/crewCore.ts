@@ -184,6 +184,8 @@ export interface CrewReports {
   turnFailed(taskId: string, problem: string): string | undefined;
   /** Opens the crewmate's next turn when the one before failed after it had reported; nothing otherwise. */
   openingNote(taskId: string): string | undefined;
+  /** A clock pass: wakes the crewmates that asked to look again by now at what they wait for. */
+  wakeCheckBacks(now: number): void;
 }
 
 export interface CrewWatching {

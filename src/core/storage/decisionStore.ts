@@ -37,6 +37,16 @@ export interface ChosenModel extends Omit<RoutingDecision, 'choice' | 'candidate
   readonly at: number;
 }
 
+/** Why somebody was or wasn't told of a crewmate: how its report was sorted, or what was done while it sat idle. */
+export interface SupervisionOutcome {
+  readonly taskId: string;
+  readonly rule: string;
+  readonly verdict: 'captain' | 'routine';
+  readonly summary: string;
+  /** What went out, with the words that a model is served for it. */
+  readonly wake?: { readonly facts: { readonly kind: string }; readonly words: string } | undefined;
+}
+
 const routingFacts = z.object({ named: z.literal(true).optional() });
 const level = z.enum(INTELLIGENCE_LEVELS);
 
@@ -84,6 +94,28 @@ export class DecisionStore {
         JSON.stringify(reasons),
         JSON.stringify({ kind: 'routing-candidates', named, candidates }),
       );
+    });
+  }
+
+  /** Records the outcome and then does what was decided, in one step: both are kept, or neither. */
+  recordSupervision(outcome: SupervisionOutcome, act: () => void = () => {}): void {
+    const { taskId, rule, verdict, summary, wake } = outcome;
+    this.#db.transaction(() => {
+      prepared(
+        this.#db,
+        `INSERT INTO supervision_outcomes (at, task_id, rule, verdict, words, facts_json, summary, wake_kind)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(
+        this.#now(),
+        taskId,
+        rule,
+        verdict,
+        wake?.words ?? null,
+        wake === undefined ? null : JSON.stringify(wake.facts),
+        summary,
+        wake?.facts.kind ?? null,
+      );
+      act();
     });
   }
 

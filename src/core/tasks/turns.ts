@@ -101,9 +101,11 @@ export class TaskTurns {
     );
   }
 
-  recordTurnFailure(taskId: string, text: string): void {
+  /** `report` is what the turn had reported by then. */
+  recordTurnFailure(taskId: string, text: string, report?: string): void {
+    const data = { problem: text, ...(report !== undefined && { report }) };
     this.#writer.write(() =>
-      this.#writer.addEvent({ taskId, actor: 'host', kind: 'turn_failed', text, data: { problem: text } }),
+      this.#writer.addEvent({ taskId, actor: 'host', kind: 'turn_failed', text, data }),
     );
   }
 

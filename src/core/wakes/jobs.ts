@@ -4,7 +4,7 @@ import type { JobExit, RunningJob } from '../jobs/jobManager.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 import type { TypedWake } from './wake.ts';
 
-/** What became of background jobs. */
+/** What became of background jobs, and of what crewmates wait for. */
 export const JOB_WORDS = {
   'job-exit': kindWords(
     {
@@ -21,6 +21,11 @@ export const JOB_WORDS = {
       const end = `${label} background job ${jobId} finished: "${command}" exited ${exitCode}`;
       return tail === undefined ? end : `${end}. Output tail:\n${tail}`;
     },
+  ),
+  'check-back-due': kindWords(
+    { waitingFor: z.string() },
+    ({ waitingFor }) =>
+      `You asked to be woken now, since you waited for this: ${waitingFor}. Look how it stands and carry on, or report when to wake you again.`,
   ),
   'check-back-ask': kindWords(
     { command: z.string(), runMs: z.number(), boundMs: z.number() },

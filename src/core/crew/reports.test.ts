@@ -1,0 +1,256 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { TestCards } from '../../../test/standins/testCards.ts';
+import { DecisionStore } from '../storage/decisionStore.ts';
+import { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { NewTask } from '../tasks/filing.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import type { CrewTurn } from './crewCore.ts';
+import { CrewReportIntake } from './reports.ts';
+
+const CARD_COMING = 'its card is still coming';
+const MINUTE_MS = 60_000;
+
+/** A crewmate at work on task "t1", and everything that its reports reach. */
+class ReportingCrew {
+  readonly world: TestCards;
+  readonly inbox: InboxStore;
+  readonly intake: CrewReportIntake;
+  readonly crewmate: { label: string; clientJobs: number; turn?: CrewTurn } = {
+    label: 'crewmate 1',
+    clientJobs: 0,
+  };
+  isJobRunning = false;
+
+  constructor(t: TestContext, task: Partial<NewTask> = {}) {
+    const world = new TestCards(t);
+    const { service, db } = world.tasks;
+    const now = () => world.tasks.now;
+    this.world = world;
+    this.inbox = new InboxStore(db, now);
+    this.intake = new CrewReportIntake({
+      now,
+      tasks: service,
+      cards: world.cards,
+      inbox: this.inbox,
+      decisions: new DecisionStore(db, now),
+      broadcast: (event) => world.events.push(event),
+      jobs: { hasRunningJobs: () => this.isJobRunning },
+      runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
+      isCutOff: () => false,
+    });
+    world.tasks.file('t1', task);
+    service.starts.claimForDispatch('t1');
+    this.begin();
+  }
+
+  begin(): CrewTurn {
+    this.world.tasks.now += MINUTE_MS;
+    const startedAt = this.world.tasks.now;
+    const turn = {
+      startedAt,
+      lastEventAt: startedAt,
+      rows: new Set<number>(),
+      filed: new Set<string>(),
+      withdrawn: new Set<string>(),
+      cards: new Set<string>(),
+    };
+    this.crewmate.turn = turn;
+    return turn;
+  }
+
+  report(text: string, declared = {}): Promise<string> {
+    this.world.tasks.now += 1;
+    return this.intake.take('t1', text, undefined, declared);
+  }
+
+  /** The turn ends, as its session tells it. */
+  end(closingText?: string): void {
+    this.world.tasks.now += 1;
+    this.world.closeOut();
+    this.intake.turnEnded('t1', closingText);
+    delete this.crewmate.turn;
+  }
+
+  /** What the steerwright is served. */
+  heard(): readonly string[] {
+    return this.inbox.pending(STEERWRIGHT_RECIPIENT).map(renderWake);
+  }
+
+  sorts(): readonly unknown[] {
+    return this.world.tasks.db
+      .prepare('SELECT rule FROM supervision_outcomes ORDER BY id')
+      .all()
+      .map(({ rule }) => rule);
+  }
+}
+
+test('a crewmate that stops is heard once, and its record has the very words', async (t) => {
+  const crew = new ReportingCrew(t);
+  assert.match(await crew.report('The door is mended.'), /^Reported\./);
+  assert.deepEqual(crew.heard(), [], 'its turn goes on');
+  crew.end('Done.');
+  assert.deepEqual(crew.heard(), ['[zw-op] crewmate 1 reported on task t1 "Task t1": The door is mended.']);
+  const [outcome] = crew.world.tasks.db.prepare('SELECT * FROM supervision_outcomes').all();
+  assert.deepEqual(
+    [outcome?.rule, outcome?.verdict, outcome?.words, outcome?.wake_kind],
+    ['stopped', 'captain', crew.heard()[0], 'report'],
+  );
+  assert.equal(crew.world.tasks.task('t1').outcome, 'The door is mended.');
+  const told = crew.world.events.filter(({ type }) => type === 'task_report');
+  assert.deepEqual(told, [{ type: 'task_report', taskId: 't1', text: 'The door is mended.' }]);
+
+  crew.begin();
+  await crew.report('The door is mended.');
+  crew.end();
+  assert.equal(crew.heard().length, 2, 'the same words after another turn are another report');
+});
+
+test('only what a turn ends with is a report, and neither silence nor garbled tool calls are', (t) => {
+  const crew = new ReportingCrew(t);
+  for (const text of [undefined, '', ' \n', 'to=functions.report {"text":"x"}']) {
+    crew.begin();
+    crew.end(text);
+  }
+  assert.deepEqual([crew.heard(), crew.sorts(), crew.world.tasks.task('t1').outcome], [[], [], null]);
+  crew.begin();
+  crew.end('Which port?');
+  assert.deepEqual([crew.heard().length, crew.sorts()], [1, ['stopped']]);
+});
+
+test('the steerwright hears at once of what it must do, and of the last word when the turn ends', async (t) => {
+  const crew = new ReportingCrew(t);
+  await assert.rejects(crew.report('Stuck', { needsSteerwright: ' ' }), /needs_steerwright needs a reason/);
+  assert.equal(crew.world.tasks.kinds('t1').includes('report'), false);
+  await crew.report('Start the other task', { needsSteerwright: 'it blocks me' });
+  assert.equal(crew.heard().length, 1);
+  assert.match(crew.heard()[0] ?? '', new RegExp(CARD_COMING));
+  await crew.report('Start both', { needsSteerwright: 'they block me' });
+  assert.equal(crew.heard().length, 1);
+  crew.end('Waiting.');
+  const [, last = ''] = crew.heard();
+  assert.match(last, /Start both$/);
+  assert.deepEqual(crew.sorts(), ['needs-steerwright', 'needs-steerwright']);
+});
+
+test("the captain's question under a card goes before what the steerwright is asked", async (t) => {
+  const crew = new ReportingCrew(t);
+  crew.world.emit();
+  crew.world.closeOut();
+  crew.world.cards.addMessage('card-t1-1', 'captain', 'Why?');
+  const answer = await crew.report('Start it', { needsSteerwright: 'it blocks me' });
+  assert.match(answer, /only if the captain's reply under your card has your answer by then/);
+  crew.end();
+  assert.deepEqual([crew.heard(), crew.sorts()], [[], ['thread-unanswered']]);
+});
+
+test('what still moves keeps a report quiet, but not the follow-ups that were filed', (t) => {
+  const crew = new ReportingCrew(t);
+  crew.isJobRunning = true;
+  crew.end('The build runs.');
+  crew.isJobRunning = false;
+  crew.crewmate.clientJobs = 1;
+  crew.begin();
+  crew.end('The build still runs.');
+  assert.deepEqual(crew.heard(), []);
+  crew.begin().filed.add('t2');
+  crew.end('Filed the rest.');
+  assert.deepEqual(
+    [crew.heard().length, crew.sorts()],
+    [1, ['still-moving', 'still-moving', 'filed-followups']],
+  );
+});
+
+test('a declared wait holds the task for the captain from the end of the turn until the next report', async (t) => {
+  const crew = new ReportingCrew(t);
+  crew.world.emit({ id: 'card-t1-note', actions: [] });
+  const wait = (cardId?: string, reason = 'name the port') => ({
+    wait: { reason, ...(cardId && { cardId }) },
+  });
+  const refused: readonly (readonly [declared: object, words: RegExp])[] = [
+    [{ ...wait('note'), finished: true }, /not both/],
+    [wait('note', ' '), /needs a reason/],
+    [wait('t1-note'), /"t1-note" is not an open card of yours\. Your open card is "card-t1-note"/],
+  ];
+  for (const [declared, words] of refused) await assert.rejects(crew.report('Waiting', declared), words);
+  assert.equal(crew.world.tasks.task('t1').delivery?.captainWait, undefined);
+
+  assert.match(await crew.report('Waiting', wait('note')), /waits on the captain/);
+  assert.equal(crew.world.tasks.task('t1').gate, null);
+  crew.end();
+  const gate = { kind: 'captain', ref: 'card-t1-note', reason: 'name the port' };
+  assert.deepEqual(crew.world.tasks.task('t1').gate, gate);
+
+  crew.world.cards.close('card-t1-note', { actor: 'crewmate', taskId: 't1' }, 'Old');
+  crew.begin();
+  assert.match(await crew.report('Waiting', wait('note')), /already closed, so the wait names no card/);
+  crew.end();
+  assert.deepEqual(crew.world.tasks.task('t1').gate, { kind: 'captain', reason: 'name the port' });
+  crew.begin();
+  crew.end('Found the port.');
+  assert.equal(crew.world.tasks.task('t1').gate, null);
+});
+
+test('a crewmate that waits for something outside is woken when it asked to be', async (t) => {
+  const crew = new ReportingCrew(t);
+  await crew.report('Shipped', { checkBack: { minutes: 30, waitingFor: 'the release' } });
+  crew.end();
+  assert.deepEqual(crew.sorts(), ['still-moving']);
+  const lane = () => crew.inbox.pending('t1').map(renderWake);
+  crew.intake.wakeCheckBacks(crew.world.tasks.now + 29 * MINUTE_MS);
+  assert.deepEqual(lane(), []);
+  for (const minutes of [30, 31]) crew.intake.wakeCheckBacks(crew.world.tasks.now + minutes * MINUTE_MS);
+  assert.equal(lane().length, 1);
+  assert.match(lane()[0] ?? '', /the release/);
+});
+
+test('a result that does not fit what was asked for is refused, unless the steerwright must act', async (t) => {
+  const result_schema = { type: 'object', required: ['summary'] };
+  const crew = new ReportingCrew(t, { shape: { result_schema } });
+  await assert.rejects(crew.report('Done'), { message: 'Report refused: result is missing.' });
+  await assert.rejects(crew.report('Done', { result: {} }), {
+    message: 'Report refused: result.summary is missing.',
+  });
+  await crew.report('Help', { needsSteerwright: 'no key' });
+  await crew.report('Done', { result: { summary: 'Aye' } });
+  crew.end();
+  assert.match(crew.heard().at(-1) ?? '', /Done\nIts typed result: \{"summary":"Aye"\}$/);
+});
+
+test('a report is kept over the failure of its turn until a turn comes through', async (t) => {
+  const crew = new ReportingCrew(t);
+  const row = crew.inbox.enqueue('t1', 'Mend the door');
+  const fail = () => {
+    crew.inbox.markDelivered([row]);
+    const kept = crew.intake.turnFailed('t1', 'upstream 500');
+    crew.inbox.releaseAfterProviderFailure([row]);
+    crew.begin();
+    return kept;
+  };
+  await crew.report('The door is mended.');
+  assert.equal(fail(), 'The door is mended.');
+  assert.match(crew.intake.openingNote('t1') ?? '', /The door is mended\./);
+  assert.equal(fail(), 'The door is mended.', 'also when the next turn fails before it says anything');
+  crew.inbox.ack([row]);
+  assert.equal(crew.intake.openingNote('t1'), undefined);
+});
+
+test("a sort, its wake and the end of the turn's rows are kept together or not at all", (t) => {
+  const crew = new ReportingCrew(t);
+  const failing = () => {
+    throw new Error('no room');
+  };
+  assert.throws(() => crew.intake.turnEnded('t1', 'Done.', failing), /no room/);
+  assert.deepEqual([crew.heard(), crew.sorts(), crew.world.tasks.task('t1').outcome], [[], [], null]);
+  crew.intake.turnEnded('t1', 'Done.');
+  assert.equal(crew.heard().length, 1);
+});
+
+test("a review's verdict is the steerwright's to read, whatever else is known", (t) => {
+  const crew = new ReportingCrew(t, { shape: { review_of: 't0' } });
+  crew.end('Verdict: findings\nThe lock is left open.');
+  assert.deepEqual(crew.heard(), [
+    '[zw-op] crewmate 1 reported on review task t1 "Task t1": verdict: findings\nThe lock is left open.',
+  ]);
+});

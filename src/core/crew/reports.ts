@@ -1,0 +1,297 @@
+// Waits for the crew.
+
+import { z } from 'zod';
+import { excerpt } from '../../shared/common/cutText.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { DecisionStore } from '../storage/decisionStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
+import { compileResultSchema } from '../tools/resultSchema.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import { wakeBuiltOn } from '../wakes/reports.ts';
+import { keptReportNote } from '../wakes/turns.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import type { CrewReports, CrewTurn, TurnReport } from './crewCore.ts';
+import { type CaptainWait, judgeDeclaration } from './declarations.ts';
+import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
+import { sortReport } from './sortReport.ts';
+
+export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
+  readonly tasks: TaskService;
+  readonly cards: Pick<CardService, 'snapshot' | 'stored'>;
+  readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'outage' | 'submitResponse'>;
+  readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
+  readonly broadcast: (event: ZwEvent) => void;
+}
+
+/** The most characters of a report that its wake carries; the record has the whole. */
+const EXCERPT_LIMIT = 12_000;
+/** What a model writes that mistakes its tool calls for words. */
+const TOOL_CALL_MARKUP = 'to=functions';
+const MINUTE_MS = 60_000;
+/** What a tool call carries is that already. */
+const json = z.json();
+
+const ONLY_WITH_YOUR_ANSWER =
+  "The steerwright hears it once your turn ends, only if the captain's reply under your card has your answer by then: answer it there first.";
+
+/**
+ * Takes what crewmates report, and has the steerwright hear it when the next move is its own. What counts as a report is a
+ * call of the tool, or the words that a turn without one ends with; never what was said on the way.
+ */
+export class CrewReportIntake implements CrewReports {
+  readonly #host: ReportsHost;
+
+  constructor(host: ReportsHost) {
+    this.#host = host;
+  }
+
+  /** The crewmate's tools that tell how its work stands. */
+  toolsFor({ id }: Pick<TaskRecord, 'id'>): CrewmateToolDelegate {
+    const { tasks } = this.#host;
+    return {
+      onReport: ({ text, summary, declaration }) => this.take(id, text, summary, declaration),
+      onProgress: async ({ text, plan }) => {
+        tasks.noteProgress(id, text, 'crewmate', plan);
+        const stands = plan === undefined && tasks.get(id)?.plan != null;
+        return stands
+          ? "Noted on your task's timeline; your last plan stands."
+          : "Noted on your task's timeline.";
+      },
+    };
+  }
+
+  async take(
+    taskId: string,
+    text: string,
+    summary: string | undefined,
+    declared: ReportDeclaration = {},
+  ): Promise<string> {
+    await refuseMisfit(this.#liveTask(taskId), declared);
+    const { tasks, cards } = this.#host;
+    // The task may have ended while its result was checked.
+    const task = this.#liveTask(taskId);
+    const { wait, also } = judgeDeclaration(task.id, declared, cards);
+    const turn = this.#host.runtimeOf(taskId)?.turn;
+    const report = { at: this.#host.now(), text, declared };
+    const asksNow = declared.needsSteerwright !== undefined && turn !== undefined && !turn.relay;
+    const isHeld = asksNow && cards.snapshot().some((card) => awaitsCrewmate(card, taskId));
+    tasks.atomic(() => {
+      this.#record(taskId, report, summary, wait);
+      if (asksNow && !isHeld) this.#sort(taskId, report, false, turn);
+    });
+    if (turn) turn.report = report;
+    if (turn && asksNow && !isHeld) {
+      const { needsSteerwright: request = '' } = declared;
+      const told = { filed: turn.filed.size, withdrawn: turn.withdrawn.size };
+      turn.relay = { request, report: text, at: report.at, ...told };
+    }
+    return ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : [])].join(' ');
+  }
+
+  turnEnded(taskId: string, closingText = '', alongside: () => void = () => {}): void {
+    const { tasks, runtimeOf, now } = this.#host;
+    const turn = runtimeOf(taskId)?.turn;
+    const isReport = closingText.trim() !== '' && !closingText.includes(TOOL_CALL_MARKUP);
+    const closing = isReport ? { at: now(), text: closingText.trim(), declared: {} } : undefined;
+    tasks.atomic(() => {
+      const task = tasks.get(taskId);
+      const report = turn?.report ?? closing;
+      if (task && !isClosedTask(task) && report) {
+        if (!turn?.report) this.#record(taskId, report);
+        this.#holdForCaptain(taskId);
+        this.#sort(taskId, report, !turn?.report);
+      }
+      alongside();
+    });
+  }
+
+  turnFailed(taskId: string, problem: string): string | undefined {
+    const report = this.#host.runtimeOf(taskId)?.turn?.report?.text ?? this.#keptReport(taskId);
+    this.#host.tasks.turns.recordTurnFailure(taskId, problem, report);
+    return report;
+  }
+
+  openingNote(taskId: string): string | undefined {
+    const report = this.#keptReport(taskId);
+    return report === undefined ? undefined : keptReportNote(report);
+  }
+
+  /** Wakes the crewmates that asked to look again by now at what they wait for. */
+  wakeCheckBacks(now: number): void {
+    const { tasks, inbox } = this.#host;
+    for (const { id, delivery } of tasks.listActive()) {
+      const { until, waitingFor = '' } = delivery?.checkBack ?? {};
+      if (until === undefined || until > now) continue;
+      tasks.atomic(() => {
+        tasks.delivery.recordCheckFacts(id, { checkBack: undefined });
+        inbox.enqueue(id, { facts: { kind: 'check-back-due', waitingFor } }, id, 'agent');
+      });
+    }
+  }
+
+  #liveTask(taskId: string): TaskRecord {
+    const task = this.#host.tasks.get(taskId);
+    if (task && !isClosedTask(task)) return task;
+    throw new Error('Your task is closed, so nothing was recorded. End your turn.');
+  }
+
+  /** What the last failed turn had reported, as long as no turn has come through since. */
+  #keptReport(taskId: string): string | undefined {
+    const { inbox, tasks } = this.#host;
+    if (inbox.outage(taskId).failures === 0) return undefined;
+    const failure = tasks.timeline(taskId).findLast(({ kind }) => kind === 'turn_failed');
+    const report = failure?.data?.report;
+    return typeof report === 'string' ? report : undefined;
+  }
+
+  /** What an earlier report declared to wait for ends with the next one. */
+  #record(taskId: string, { at, text, declared }: TurnReport, summary?: string, wait?: CaptainWait): void {
+    const { tasks, inbox, broadcast } = this.#host;
+    const { result, workWait, checkBack, recoveryWays, responses = [] } = declared;
+    const facts = {
+      ...(summary !== undefined && { summary }),
+      ...(result !== undefined && { result }),
+      ...(workWait && { workWait }),
+      ...(checkBack && { checkBack }),
+      ...(recoveryWays && { recoveryWays }),
+    };
+    const { captainWait, checkBack: standing } = tasks.get(taskId)?.delivery ?? {};
+    tasks.atomic(
+      () => {
+        tasks.turns.recordReport(taskId, text, facts);
+        for (const response of responses) inbox.submitResponse(response, taskId, text);
+        if (wait || captainWait)
+          tasks.delivery.recordCourse(taskId, { captainWait: wait && { at, ...wait } });
+        if (checkBack || standing) {
+          const { minutes, waitingFor } = checkBack ?? { minutes: 0, waitingFor: '' };
+          const due = { at, until: at + minutes * MINUTE_MS, waitingFor };
+          tasks.delivery.recordCheckFacts(taskId, { checkBack: checkBack && due });
+        }
+      },
+      () => broadcast({ type: 'task_report', taskId, text }),
+    );
+  }
+
+  /** Once its turn has ended, a crewmate that waits on the captain is held for them; one that no longer does is not. */
+  #holdForCaptain(taskId: string): void {
+    const { tasks } = this.#host;
+    const task = tasks.get(taskId);
+    const wait = task?.delivery?.captainWait;
+    if (wait) {
+      const { cardId: ref, reason } = wait;
+      tasks.placement.setGate(taskId, { kind: 'captain', ...(ref && { ref }), ...(reason && { reason }) });
+    } else if (task?.gate?.kind === 'captain' && task.gate.ref === undefined) {
+      tasks.placement.setGate(taskId, null);
+    }
+  }
+
+  /** Decides who hears of the report, and keeps why; `goingOn` is the turn that it was made in while that runs. */
+  #sort(taskId: string, report: TurnReport, isClosingText: boolean, goingOn?: CrewTurn): void {
+    const { tasks, decisions, inbox, runtimeOf } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return;
+    const runtime = runtimeOf(taskId);
+    const tell = (wake: TypedWake) =>
+      void inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'crewmate-report', taskId);
+    if (task.shape?.review_of !== undefined) {
+      // Its verdict is the steerwright's to read, and it is one when the review is done.
+      if (!goingOn) tell(verdictWake(task, crewmateOf(task, runtime), report));
+      return;
+    }
+    const turn = runtime?.turn;
+    const filedFollowups = unheardFollowups(turn).length > 0;
+    const weighed = { declared: report.declared, isClosingText, filedFollowups };
+    const { rule, verdict, wake: wakes, reason } = sortReport(gatherWitnesses(this.#host, task, weighed));
+    const wake = wakes ? this.#reportWake(task, runtime, report, goingOn !== undefined) : undefined;
+    decisions.recordSupervision(
+      {
+        taskId,
+        rule,
+        verdict,
+        summary: reason,
+        wake: wake && { facts: wake.facts, words: renderWake(wake) },
+      },
+      () => wake && tell(wake),
+    );
+  }
+
+  #reportWake(
+    task: TaskRecord,
+    runtime: LiveCrewmate | undefined,
+    { at, text, declared }: TurnReport,
+    turnGoesOn: boolean,
+  ): TypedWake {
+    const { id, title, delivery } = task;
+    const { workWait, recoveryWays: [way] = [], result } = declared;
+    const builtOn = wakeBuiltOn(
+      this.#host.tasks.graph
+        .liveWaiters(id)
+        .filter((waiter) => waiter.builtOn?.taskId === id)
+        .map((waiter) => ({
+          key: waiter.key || waiter.id,
+          title: waiter.title,
+          status: waiter.status,
+          closedReason: waiter.closedReason,
+          change: { label: waiter.delivery?.changeLabel },
+        })),
+    );
+    const { ci, ciAt, headSha } = delivery ?? {};
+    return {
+      facts: {
+        kind: 'report',
+        task: { id, title },
+        crewmate: crewmateOf(task, runtime),
+        excerpt: excerpt(text, EXCERPT_LIMIT),
+        at,
+        filed: unheardFollowups(runtime?.turn),
+        cards: [...(runtime?.turn?.cards ?? [])],
+        ...(turnGoesOn && { turnGoesOn }),
+        ...(result !== undefined && { result: json.parse(result) }),
+        ...(workWait && {
+          stall: {
+            kind: 'work-wait',
+            observation: workWait.observation,
+            way: way ? `${way.action}: ${way.approach}` : workWait.cheapestWay,
+          },
+        }),
+        ...(builtOn.length > 0 && { builtOn }),
+        ...(ci &&
+          ciAt !== undefined &&
+          headSha !== undefined && {
+            ci: { overall: ci, readAt: ciAt, ageMinutes: Math.floor((at - ciAt) / MINUTE_MS), head: headSha },
+          }),
+      },
+    };
+  }
+}
+
+/** A report that hands the task to the steerwright may lack the result that was asked for. */
+async function refuseMisfit({ shape }: TaskRecord, declared: ReportDeclaration): Promise<void> {
+  if (shape?.result_schema === undefined || declared.needsSteerwright !== undefined) return;
+  const misfit = (await compileResultSchema(shape.result_schema))(declared.result);
+  if (misfit !== undefined) throw new Error(`Report refused: ${misfit}.`);
+}
+
+/** The follow-ups of the turn that stand, and that no report in it has told of. */
+function unheardFollowups(turn: CrewTurn | undefined): readonly string[] {
+  if (turn === undefined) return [];
+  return [...turn.filed].slice(turn.relay?.filed ?? 0).filter((id) => !turn.withdrawn.has(id));
+}
+
+/** Also after a restart, when nothing holds the crewmate's conversation yet. */
+function crewmateOf({ id, key }: TaskRecord, runtime: LiveCrewmate | undefined): string {
+  return runtime?.label ?? `the crewmate on ${key || id}`;
+}
+
+/** A review says its verdict on the first line, and what it found after that. */
+function verdictWake({ id, title }: TaskRecord, crewmate: string, { at, text }: TurnReport): TypedWake {
+  const [first = '', ...rest] = text.trim().split('\n');
+  const verdict = first.replace(/^\W*verdict\W*/i, '');
+  const findings = excerpt(rest.join('\n').trim(), EXCERPT_LIMIT);
+  return { facts: { kind: 'review-verdict', task: { id, title }, crewmate, verdict, findings, at } };
+}
