@@ -18,6 +18,8 @@ export class TestCards {
   readonly threads: CardThread[] = [];
   readonly events: ZwEvent[] = [];
   readonly responded: string[] = [];
+  /** Hears what the captain chose and closed. */
+  hears: NonNullable<CardServiceHost['captainResponded']> = () => {};
   /** The tasks whose gate was looked at again. */
   readonly gated: string[] = [];
   readonly host: CardServiceHost;
@@ -39,7 +41,10 @@ export class TestCards {
       broadcastEvent: (event) => this.events.push(event),
       broadcastCards: (cards) => this.pushes.push(cards),
       broadcastThread: (thread) => this.threads.push(thread),
-      captainResponded: (card, how) => this.responded.push(`${card.id} ${how}`),
+      captainResponded: (card, how) => {
+        this.responded.push(`${card.id} ${how}`);
+        this.hears(card, how);
+      },
       ...instead,
     };
     this.cards = new CardService(this.host);

@@ -8,6 +8,7 @@ import {
   type SteerwrightOptions,
   type SteerwrightTurnOutcome,
 } from '../../src/core/steerwright/agent.ts';
+import { ANSWER_NOTICE_PREFIX } from '../../src/core/steerwright/answers/answerDeliveryCheck.ts';
 import { Flagship } from '../../src/core/steerwright/seat/flagship.ts';
 import { isSeatCard } from '../../src/core/steerwright/seat/pauseCards.ts';
 import type { SeatDecision } from '../../src/core/steerwright/seat/seat.ts';
@@ -93,7 +94,6 @@ export class TestSteerwright {
       context: {
         repos: () => new Map(),
         crew: () => new Map(),
-        openThreads: () => new Map(),
         quota: () => undefined,
       },
       emit: (event) => void this.events.push(event),
@@ -103,6 +103,7 @@ export class TestSteerwright {
       turnEnded: (outcome) => void this.outcomes.push(outcome),
     });
     agent.start();
+    this.stack.hears = (card, how) => agent.captainResponded(card, how);
     const stopFollowing = this.accounts.onChange(() => agent.onCutOffChanged());
     this.#t.after(() => {
       stopFollowing();
@@ -154,6 +155,9 @@ export class TestSteerwright {
       attachments: initAttachmentsDir(join(this.folder, 'attachments')),
       wakeSteerwright: () => {},
     });
+    actions.serves(ANSWER_NOTICE_PREFIX, ({ id }) =>
+      this.agent.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),
+    );
     actions.takesChoicesOn(isSeatCard, (click) => this.agent.seatCardPressed(click));
     actions.steerwrightReads((reply) => this.agent.converseAboutCard(reply));
     return actions;

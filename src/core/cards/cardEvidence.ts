@@ -135,6 +135,12 @@ export class CardEvidence {
     );
   }
 
+  /** When the version that the card now shows was offered. */
+  offeredAt(card: Card): number | undefined {
+    return this.#inOpening(card).findLast(({ kind, offerId }) => kind === 'offer' && offerId === card.offerId)
+      ?.recordedAt;
+  }
+
   /** The version that the captain last looked at in this opening. */
   lastLookedAt(card: Card): CardVersion | undefined {
     const opening = this.#inOpening(card);

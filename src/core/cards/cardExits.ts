@@ -66,8 +66,8 @@ export class CardExits {
     this.#stack.leave(card, undefined, () => {
       this.#stack.evidence.noteExit(card, 'captain', 'stage', { reason });
       this.#dropFiled(card);
+      this.#host.captainResponded?.(card, 'close');
     });
-    if (card.answering || card.asking) this.#host.captainResponded?.(card, 'close');
   }
 
   /** What closed the card stands as its author gave it: the captain only clears their screen. */

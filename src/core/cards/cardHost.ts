@@ -21,7 +21,7 @@ export interface CardServiceHost {
   readonly broadcastThread: (thread: CardThread) => void;
   /** Whether somebody takes the choices on the app's card of this id. */
   readonly isServed: (cardId: string) => boolean;
-  /** The captain answered or closed a card that answers or asks them. */
+  /** The captain chose on a card or closed it; what it writes is kept with that or not at all. */
   readonly captainResponded?: (card: Card, how: 'choice' | 'close') => void;
   /** Whether a crewmate's story note waits for its task's merge. */
   readonly holdsUntilMerge?: (card: Card) => boolean;

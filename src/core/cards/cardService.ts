@@ -87,6 +87,12 @@ export class CardService {
     return this.#stack.shown(cardId);
   }
 
+  /** When the version that the captain is shown of an open card was first offered. */
+  offeredAt(cardId: string): number | undefined {
+    const card = this.#stack.shown(cardId);
+    return card && this.#stack.evidence.offeredAt(card);
+  }
+
   /** The saved card, open or not. */
   stored(cardId: string): Card | undefined {
     return this.#host.cardStore.get(cardId);
@@ -235,8 +241,8 @@ export class CardService {
       const filed = tasks.capture.openCardTaskFor(id);
       if (filed) tasks.close(filed.id, { status: 'done', reason: 'answered', actor: by, text: label });
       alongside();
+      if (by === 'captain') this.#host.captainResponded?.(card, 'choice');
     });
-    if (by === 'captain' && (card.answering || card.asking)) this.#host.captainResponded?.(card, 'choice');
     return this.#host.closeAnsweredTask(card, actionId, by);
   }
 

@@ -1,7 +1,9 @@
+import type { Card } from '../../shared/cards/card.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { Listeners } from '../common/listeners.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -27,6 +29,8 @@ export interface CardsGround {
 /** The stack of cards, and what a choice on one sets off. */
 export function createCards(ground: CardsGround) {
   const { ticker, tasks, cardStore, inbox, overflow, attachments, events, broadcastEvent, closing } = ground;
+  /** Hear each choice and each close of the captain's, within its own write. */
+  const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
   const cards: CardService = new CardService({
     now: ticker.now,
     tasks,
@@ -34,6 +38,7 @@ export function createCards(ground: CardsGround) {
     syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
     settleFacts: () => undefined,
+    captainResponded: cardResponses.tell,
     isServed: (cardId) => cardActions.isServed(cardId),
     broadcastEvent,
     broadcastCards: (open) => events.emit('amx:cards', open),
@@ -48,5 +53,5 @@ export function createCards(ground: CardsGround) {
     attachments,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
-  return { cards, cardActions };
+  return { cards, cardActions, cardResponses };
 }

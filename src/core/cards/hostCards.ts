@@ -142,9 +142,10 @@ export class HostCards {
 
   /**
    * Raises a declared card. A decision without a task stands as a row of its own in the task graph until it is made; what
-   * is about the steerwright itself comes before every decision, and is none. Throws where a button would do nothing.
+   * is about the steerwright itself comes before every decision, and is none. Whatever `also` writes is kept with the card
+   * or not at all. Throws where a button would do nothing.
    */
-  raiseHostCard({ title, actions, ...card }: HostCard): void {
+  raiseHostCard({ title, actions, ...card }: HostCard, also?: () => void): void {
     const { id, taskId } = card;
     const { capture } = this.#host.tasks;
     if (actions.some(({ effect, until }) => !effect && !until) && !this.#host.isServed(id)) {
@@ -165,10 +166,11 @@ export class HostCards {
           : NOTE_CARD_PRIORITY,
       actions: actions.map(({ label, press: _, ...action }) => ({ ...action, ...keptLabel(label) })),
     } as const;
-    this.put(
-      written,
-      file ? () => capture.fileCardOperation({ cardId: id, title: written.title }) : undefined,
-    );
+    const record = () => {
+      if (file) capture.fileCardOperation({ cardId: id, title: written.title });
+      also?.();
+    };
+    this.put(written, file || also ? record : undefined);
   }
 
   withdrawHostCard(id: string, reason: string): void {

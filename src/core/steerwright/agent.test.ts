@@ -151,7 +151,7 @@ test('a failed turn gives back what it read for later, and two that ran on stop 
   );
 });
 
-test('what the app was closed in is offered until it is answered, whatever else is served before', async (t) => {
+test('what the app was closed in is answered by a turn of its own, after whatever waits', async (t) => {
   const { agent, start, tasks, inbox, sessions, served, cards } = steerwright(t);
   agent.notifyOp('[zw-op] tide', 'agent');
   await agent.converse('first');
@@ -166,10 +166,14 @@ test('what the app was closed in is offered until it is answered, whatever else 
   assert.deepEqual(served().at(-1)?.toSorted(), ['[user]\nsecond', '[zw-op] tide']);
   assert.match(sessions.newest.prompts[0]?.text ?? '', /replay: The app restarted while/);
   await sessions.newest.answer('Two.');
-  assert.match(cards()[FAILURE] ?? '', /Press Retry to ask again/);
-  next.retryConverse();
+  tasks.now += 3_000;
+  inbox.endOutage(STEERWRIGHT_RECIPIENT);
+  next.pokeInbox();
   await settled();
-  assert.deepEqual(served().at(-1), ['[user]\nfirst']);
+  assert.match(
+    served().at(-1)?.join() ?? '',
+    /^\[zw-op\] The user has no answer to their message .*: "first"/,
+  );
   await sessions.newest.answer('One.');
   assert.deepEqual([cards(), served().length], [{}, 3]);
 });
@@ -193,34 +197,18 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   await agent.dispose();
 
   tasks.now += 1_000;
-  home.start().retryConverse();
+  const next = home.start();
+  tasks.now += 3_000;
+  next.pokeInbox();
   await settled();
-  assert.ok(sessions.newest.prompts[0]?.text.includes(named));
+  await sessions.newest.answer('Hello.');
+  assert.ok(sessions.newest.prompts[1]?.text.includes(named));
   await sessions.newest.answer('A keeps the order.');
   assert.deepEqual(thread(), [
     ['captain', 'why A?'],
     ['steerwright', 'A keeps the order.'],
   ]);
   assert.equal(stack.cards.shown(id)?.awaiting, undefined);
-});
-
-test('a reply that the captain leaves behind after a restart holds its card no longer', async (t) => {
-  const home = new TestSteerwright(t);
-  const { stack, sessions, tasks } = home;
-  const note = (title: string) => stack.cards.addRecordedSteerwrightNote({ title, body: '<p>A or B</p>' });
-  const [unanswered, left, again] = [note('One'), note('Two'), note('Three')];
-  await home.reply(unanswered, 'why A?');
-  await sessions.newest.answer('');
-  await home.reply(left, 'why B?');
-  await home.reply(again, 'why C?');
-  await home.agent.dispose();
-
-  tasks.now += 1_000;
-  home.start();
-  await home.reply(again, 'and D?');
-  await sessions.newest.answer('');
-  const holds = [unanswered, left, again].map((id) => stack.cards.shown(id)?.awaiting);
-  assert.deepEqual(holds, ['answer', undefined, 'answer']);
 });
 
 test('an answer that can not be kept yet is kept later, before any other turn', async (t) => {

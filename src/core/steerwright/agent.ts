@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
+import type { Card } from '../../shared/cards/card.ts';
 import {
   cardReplyEmpty,
-  corePartMissing,
   steerwrightIsPaused,
   steerwrightMessageSaved,
   steerwrightMessageWaits,
@@ -10,11 +10,13 @@ import {
 import { wordedLine } from '../../shared/i18n/said.ts';
 import { type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
+import type { TakeBackResult } from '../../shared/records/conversation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { ReplyOutcome } from '../cards/cardReplies.ts';
+import type { HostCard } from '../cards/hostCard.ts';
 import { removeAll } from '../common/removeWhole.ts';
 import type { ModelRef, ModelSession } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
@@ -24,6 +26,10 @@ import { canWriteLater, isBusy } from '../storage/recordFaults.ts';
 import type { RecordedUsage } from '../storage/usage/usageStore.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
+import { AnswerDeliveryCheck } from './answers/answerDeliveryCheck.ts';
+import { AskEnding, type AskEndingGround } from './answers/askEnding.ts';
+import { openThreadRows } from './answers/openThreadRows.ts';
+import { TakeBack } from './answers/takeBack.ts';
 import { APP_CLOSED, AskCapture } from './asks.ts';
 import { type CaptainMessage, type CardReply, withNotes } from './captainMessage.ts';
 import type { ContextCards, ContextSources, MessagePlace } from './context/facts.ts';
@@ -62,13 +68,18 @@ export interface SteerwrightOptions {
   readonly tasks: TurnEndHost['tasks'] & ContextSources['tasks'];
   readonly inbox: LaneRows &
     TurnEndHost['inbox'] &
-    Pick<InboxStore, 'enqueueNews' | 'onEnqueue' | 'markDelivered' | 'transaction'>;
-  readonly cards: ContextCards & TurnEndCards & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
+    Pick<
+      InboxStore,
+      'awaitsResponse' | 'enqueueNews' | 'inFlight' | 'onEnqueue' | 'markDelivered' | 'transaction'
+    >;
+  readonly cards: ContextCards &
+    TurnEndCards &
+    AskEndingGround['cards'] & { readonly hostCards: FailureCards & CutOffOptions['cards'] };
   readonly attachments: Attachments;
   readonly tools: readonly SteerwrightTool[];
   readonly seat: Omit<SeatOptions, 'tools' | 'isBusy' | 'hear' | 'tellMoved'> &
     Omit<CutOffOptions, 'cards' | 'seat' | 'tell' | 'endWait'>;
-  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'openThreads' | 'quota'>;
+  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
   readonly now: () => number;
@@ -91,6 +102,9 @@ export class SteerwrightAgent {
   readonly #options: SteerwrightOptions;
   readonly #lane: SteerwrightLane;
   readonly #asks: AskCapture;
+  readonly #ending: AskEnding;
+  readonly #answers: AnswerDeliveryCheck;
+  readonly #takeBack: TakeBack;
   readonly #context: TurnContext;
   readonly #pictures: MessagePictures;
   readonly #seat: SteerwrightSeat;
@@ -105,8 +119,6 @@ export class SteerwrightAgent {
   #over: OverTurn | undefined;
   #windowEnd: ReturnType<typeof setTimeout> | undefined;
   #stopListening: () => void = () => {};
-  /** What the captain wrote earlier, they wrote without knowing what the last run left undone. */
-  #startedAt = 0;
   #disposed = false;
 
   constructor(options: SteerwrightOptions) {
@@ -114,15 +126,43 @@ export class SteerwrightAgent {
     this.#options = options;
     this.#lane = new SteerwrightLane(inbox, now, options.coalesceMs);
     this.#asks = new AskCapture(tasks);
+    const runningTurn = () => this.#turn;
+    this.#ending = new AskEnding({ tasks, cards, inbox, unread: () => this.#unread() });
+    this.#answers = new AnswerDeliveryCheck({
+      tasks,
+      inbox,
+      ending: this.#ending,
+      hostCards: cards.hostCards,
+      giveUp: (line) => cards.threads.giveUpAnswer(line),
+      askAgain: (askId) => this.#askAgain(askId),
+      canShow: options.tools.some(({ name }) => name === 'emit_card'),
+    });
+    this.#takeBack = new TakeBack({
+      tasks,
+      inbox,
+      hostCards: cards.hostCards,
+      now,
+      runningTurn,
+      tellTurn: (wake) => this.#runner.tell(wake),
+    });
     this.#pictures = new MessagePictures(options.attachments);
     this.#seat = new SteerwrightSeat({
       ...options.seat,
-      tools: bindSteerwrightTools(options.tools, { asks: this.#asks, runningTurn: () => this.#turn }),
+      tools: bindSteerwrightTools(options.tools, {
+        asks: this.#asks,
+        tasks,
+        now,
+        runningTurn,
+        nameRefusal: (askId) => this.#ending.nameRefusal(askId),
+      }),
       isBusy: () => this.#phase !== 'idle',
       hear: (event) => this.#runner.hear(event),
       tellMoved: (wake) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, SEAT_MOVED_REF),
     });
-    this.#context = new TurnContext({ ...options.context, tasks, cards, now }, this.#seat.lastAnsweredAt());
+    this.#context = new TurnContext(
+      { ...options.context, tasks, cards, now, openThreads: () => openThreadRows(this.#ending) },
+      this.#seat.lastAnsweredAt(),
+    );
     this.#cutOffs = new SeatCutOffs({
       ...options.seat,
       cards: cards.hostCards,
@@ -136,21 +176,17 @@ export class SteerwrightAgent {
 
   /** Files what an earlier run was cut off in, and from then on serves the lane. */
   start(): void {
-    const { tasks, inbox, cards, now } = this.#options;
+    const { tasks, inbox, cards } = this.#options;
     const { capture } = tasks;
-    this.#startedAt = now();
     this.#failures.resume(cards.shown(FAILURE_CARD_ID));
     returnCards(cards);
     const parked = this.#lane.parkedAskIds();
+    const cutOff = [...capture.listOpenAsks(), ...heldMessages(capture)].filter(({ id }) => !parked.has(id));
     tasks.atomic(() => {
-      const cutOff = capture.listOpenAsks().filter(({ id }) => !parked.has(id));
       this.#asks.reconcileStranded(parked);
-      for (const { id } of cutOff) {
-        capture.setAskDelivery(id, 'held');
-        capture.setReply(id, problemLine(APP_CLOSED));
-      }
+      for (const { id, reply } of cutOff) if (!reply) capture.setReply(id, problemLine(APP_CLOSED));
     });
-    if (this.#offered().length > 0) this.#failures.tellAppClosed();
+    this.#answers.reconcile(cutOff.map(({ id }) => id));
     this.#stopListening = inbox.onEnqueue(({ recipient }) => {
       // Whoever writes a row has more to do before a turn may begin with it.
       if (recipient === STEERWRIGHT_RECIPIENT) queueMicrotask(() => this.pokeInbox());
@@ -161,9 +197,7 @@ export class SteerwrightAgent {
   /** Accepts a message of the captain; settles once it is handed over, never at the end of its turn. */
   async converse(message: string | CaptainMessage): Promise<void> {
     const given: CaptainMessage = typeof message === 'string' ? { text: message } : message;
-    const { text, notes = [], images = [], replaces } = given;
-    // Taking a message back isn't here yet, and served beside its replacement it would count twice.
-    if (replaces !== undefined) throw new Error(corePartMissing());
+    const { text, notes = [], images = [] } = given;
     if (text.trim() === '' && notes.length + images.length === 0) throw new Error(cardReplyEmpty());
     const pictures = await this.#keep(images);
     await this.#handOver(given, this.#accept(given, pictures));
@@ -183,19 +217,38 @@ export class SteerwrightAgent {
     };
   }
 
+  /** The captain takes a message back, within a minute of sending it. */
+  takeBack(askId: string): TakeBackResult {
+    const { result, afterwards } = this.#takeBack.takeBack(askId);
+    afterwards();
+    return result;
+  }
+
+  /** Asks for the answers that ended work still owes. */
+  sweepAnswers(): void {
+    this.#answers.sweep();
+  }
+
+  /** The captain chose on a card, or closed a note. */
+  captainResponded(card: Card, how: 'choice' | 'close'): void {
+    this.#ending.captainResponded(card, how);
+  }
+
+  /** The card that says of a message that it got no answer. */
+  answerNotice(askId: string): HostCard | undefined {
+    const ask = this.#options.tasks.capture.getAsk(askId);
+    return ask && this.#answers.notice(ask);
+  }
+
   /** News for the steerwright; what its lane's newest row on the matter says already is not written again. */
   notifyOp(wake: WakeBody, origin: ServedWakeOrigin, ref?: string): void {
     this.#options.inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, origin, ref);
   }
 
-  /** The captain's Retry: what waits is served at once, and what was cut off with the app is served again. */
+  /** The captain's Retry: what waits is served at once. */
   retryConverse(): void {
-    const { tasks, inbox } = this.#options;
     this.#failures.retried();
-    tasks.atomic(() => {
-      for (const ask of this.#offered()) this.#lane.park(ask, savedPicturesOf(ask.attachments));
-      inbox.endOutage(STEERWRIGHT_RECIPIENT);
-    });
+    this.#options.inbox.endOutage(STEERWRIGHT_RECIPIENT);
     this.pokeInbox();
   }
 
@@ -342,13 +395,22 @@ export class SteerwrightAgent {
     return text;
   }
 
-  /** The messages that are offered on the failure card alone: no row and no running turn has them. */
-  #offered(): readonly AskRecord[] {
-    const parked = this.#lane.parkedAskIds();
-    const served = this.#turn?.messages ?? [];
-    return heldMessages(this.#options.tasks.capture).filter(
-      ({ id }) => !parked.has(id) && !served.includes(id),
-    );
+  /** The messages that no turn has read yet, or that wait for another one. */
+  #unread(): ReadonlySet<string> {
+    const read = new Set(this.#turn?.readByNow);
+    const { capture } = this.#options.tasks;
+    const waiting = [...this.#lane.parkedAskIds(), ...capture.listOpenAsks().map(({ id }) => id)];
+    return new Set(waiting.filter((askId) => !read.has(askId)));
+  }
+
+  /** Puts a message on the lane once more, as if it had never been served. */
+  #askAgain(askId: string): void {
+    const { capture } = this.#options.tasks;
+    const ask = capture.getAsk(askId);
+    if (ask === undefined || ask.takenBackAt !== null) return;
+    capture.setAskDelivery(askId, 'pending', null);
+    capture.forgetDelivery(askId);
+    this.#lane.park(ask, savedPicturesOf(ask.attachments));
   }
 
   /** The message's own copies of its pictures; nothing when they can't be kept. */
@@ -369,6 +431,7 @@ export class SteerwrightAgent {
       messageFiles = [],
       through,
       under,
+      replaces,
       visibleCardId,
       taskId,
       pastCardId,
@@ -376,8 +439,10 @@ export class SteerwrightAgent {
     } = given;
     const text = withNotes(given.text, given.notes);
     const onScreen = visibleCardId === undefined ? undefined : cards.shown(visibleCardId)?.taskId;
+    const isReplacement = replaces !== undefined && this.#takeBack.refusal(replaces) === undefined;
     const accepted = tasks.atomic(() => {
       const ask = this.#asks.open({
+        correctionOf: isReplacement ? replaces : null,
         text,
         captainText: captainText === undefined || captainText === text ? null : captainText,
         hintTaskId: taskId ?? onScreen ?? null,
@@ -388,8 +453,10 @@ export class SteerwrightAgent {
       });
       const picturesDropped = pictures === undefined;
       const row = this.#lane.park(ask, pictures ?? [], picturesDropped);
-      return { ask, row, picturesDropped, images: picturesDropped ? [] : (given.images ?? []) };
+      const replaced = isReplacement ? this.#takeBack.takeBack(replaces) : undefined;
+      return { ask, row, picturesDropped, images: picturesDropped ? [] : (given.images ?? []), replaced };
     });
+    accepted.replaced?.afterwards();
     const { onPhone } = given;
     this.#places.set(accepted.ask.id, { visibleCardId, taskId, pastCardId, project, onPhone });
     return accepted;
@@ -413,7 +480,19 @@ export class SteerwrightAgent {
     } catch (error) {
       console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
     }
+    // A turn that owes an answer may do nothing else, so further words have one of their own.
+    if (this.#turn?.retryOf !== undefined) return;
     await this.#runner.steer(message, () => inbox.ack([row]));
+    this.#stopIfTakenBack(ask.id);
+  }
+
+  /** The captain took the message back while the session was being handed its words. */
+  #stopIfTakenBack(askId: string): void {
+    const ask = this.#options.tasks.capture.getAsk(askId);
+    const turn = this.#turn;
+    if (!ask || ask.takenBackAt === null || !turn?.messages.includes(askId) || turn.takenBack.has(askId))
+      return;
+    this.#takeBack.stop(turn, ask);
   }
 
   /** Serves what is due now as one turn, and then looks at the lane again. */
@@ -485,7 +564,7 @@ export class SteerwrightAgent {
     if (this.#over === undefined) return;
     const { turnEnded } = this.#options;
     const { turn } = this.#over;
-    const tell = endTurn(this.#over, this.#ending());
+    const tell = endTurn(this.#over, this.#turnEnd());
     this.#over = undefined;
     tell();
     const { startedAt: at, trigger, asked, tools, closing: said, failure } = turn;
@@ -527,19 +606,26 @@ export class SteerwrightAgent {
    * but for the word that the conversation is another one.
    */
   async #readable(newest: number): Promise<readonly PicturedRow[]> {
-    const rows = this.#lane.due().filter(({ id, ref }) => id <= newest || ref === SEAT_MOVED_REF);
+    const rows = oneMatter(this.#lane.due().filter(({ id, ref }) => id <= newest || ref === SEAT_MOVED_REF));
     const read = await Promise.all(
       rows.map(async (row) => {
         try {
-          const said = factsOf(row, 'captain-turn') ?? factsOf(row, 'card-choice');
-          return [{ row, images: await this.#pictures.load(savedPicturesOf(said?.attachments ?? [])) }];
+          return [{ row, images: await this.#pictures.load(savedPicturesOf(this.#sentWith(row))) }];
         } catch (error) {
           this.#leaveWaiting(row, error);
           return [];
         }
       }),
     );
-    return read.flat();
+    // The captain may have taken a message back meanwhile.
+    const waiting = new Set(this.#lane.due().map(({ id }) => id));
+    return read.flat().filter(({ row }) => waiting.has(row.id));
+  }
+
+  #sentWith(row: InboxRow): AskRecord['attachments'] {
+    const retried = factsOf(row, 'answer-missing')?.askId;
+    if (retried !== undefined) return this.#options.tasks.capture.getAsk(retried)?.attachments ?? [];
+    return (factsOf(row, 'captain-turn') ?? factsOf(row, 'card-choice'))?.attachments ?? [];
   }
 
   /** A message is never served without its pictures: it waits, and the captain hears of it once. */
@@ -560,12 +646,15 @@ export class SteerwrightAgent {
       turn.reads(askId);
       this.#asks.select(askId);
     }
+    this.#answers.beginTurn(turn);
     this.#options.emit({ type: 'steerwright_state', busy: true });
   }
 
   /** Where the turn's newest message was written; after a restart, what its record still says of that. */
-  #placeOf({ rows, messages }: SteerwrightTurn): MessagePlace {
-    const asks = messages.flatMap((askId) => this.#options.tasks.capture.getAsk(askId) ?? []);
+  #placeOf({ rows, messages, owed }: SteerwrightTurn): MessagePlace {
+    const asks = [...new Set([...owed, ...messages])].flatMap(
+      (askId) => this.#options.tasks.capture.getAsk(askId) ?? [],
+    );
     const newest = asks.at(-1);
     return {
       ...(this.#places.get(newest?.id ?? '') ?? { taskId: newest?.hintTaskId ?? undefined }),
@@ -591,6 +680,7 @@ export class SteerwrightAgent {
 
   /** What the captain said while the turn was being prepared reaches it, in order, like what they say from now on. */
   async #steerWaiting(turn: SteerwrightTurn): Promise<void> {
+    if (turn.retryOf !== undefined) return;
     for (const row of this.#lane.due()) {
       const ask = this.#options.tasks.capture.getAsk(askIdOf(row) ?? '');
       if (ask === undefined) continue;
@@ -609,9 +699,16 @@ export class SteerwrightAgent {
     }
   }
 
-  #ending(): TurnEndHost {
-    const { tasks, inbox, cards, emit } = this.#options;
-    const [lane, asks, failures, startedAt] = [this.#lane, this.#asks, this.#failures, this.#startedAt];
-    return { tasks, inbox, cards, emit, lane, asks, failures, startedAt };
+  #turnEnd(): TurnEndHost {
+    const { tasks, inbox, cards, emit, now } = this.#options;
+    const [lane, asks, failures] = [this.#lane, this.#asks, this.#failures];
+    const [answers, takeBack] = [this.#answers, this.#takeBack];
+    return { tasks, inbox, cards, emit, now, lane, asks, failures, answers, takeBack };
   }
+}
+
+/** A turn that owes the answer to one message serves nothing else, so such a row waits while there are others. */
+function oneMatter(rows: readonly InboxRow[]): readonly InboxRow[] {
+  const others = rows.filter((row) => factsOf(row, 'answer-missing') === undefined);
+  return others.length > 0 ? others : rows.slice(0, 1);
 }

@@ -29,6 +29,8 @@ export interface AttachOptions {
   readonly created?: boolean;
   /** The message is about the task, which is not its work yet. */
   readonly tie?: boolean;
+  /** The question to the task's crewmate whose answer the message waits for. */
+  readonly requestId?: string | undefined;
 }
 
 const PROBLEM = 'hit a problem: ';
@@ -80,13 +82,14 @@ export class AskCapture {
   }
 
   /** Attaches the message that is served to a task; false when nobody's words are. */
-  attach(taskId: string, tool: string, { created, tie }: AttachOptions = {}): boolean {
+  attach(taskId: string, tool: string, { created, tie, requestId }: AttachOptions = {}): boolean {
     const ask = this.current();
     if (ask === undefined) return false;
     this.#tasks.capture.attachAsk(ask.id, taskId, {
       via: `tool:${tool}`,
       ...(created && { started: true }),
       ...(tie && { tie }),
+      ...(requestId !== undefined && { requestId }),
     });
     this.#touched(taskId);
     return true;

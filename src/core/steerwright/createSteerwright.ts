@@ -98,7 +98,6 @@ export function createSteerwright(ground: SteerwrightGround) {
     context: {
       repos: () => repoFacts(repos.list(), tasks.projects),
       crew: () => new Map(),
-      openThreads: () => new Map(),
       quota: () => quota.latest(),
     },
   });

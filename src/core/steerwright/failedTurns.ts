@@ -74,11 +74,6 @@ export class FailedTurns {
     this.#raise(problemWords(failure));
   }
 
-  /** Offers what the app's end cut off. */
-  tellAppClosed(): void {
-    this.#raise(saidMark(said('steerwrightAppClosed')));
-  }
-
   /** A turn ended well. Its card goes once nothing waits for another try. */
   answered(all: boolean): void {
     this.retried();

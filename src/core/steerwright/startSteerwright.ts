@@ -1,3 +1,4 @@
+import type { Card } from '../../shared/cards/card.ts';
 import { providerOf } from '../../shared/providers.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
@@ -9,15 +10,20 @@ import type { JobExit } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
+import { ANSWER_NOTICE_PREFIX } from './answers/answerDeliveryCheck.ts';
 import { FAILURE_CARD_ID, failureCard } from './failedTurns.ts';
 import type { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { isSeatCard } from './seat/pauseCards.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
 
+/** How often it is looked whether ended work left a message without its answer. */
+const ANSWER_CHECK_MS = 60_000;
+
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;
   readonly localSeat: LocalSeatSetting | undefined;
   readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
+  readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly ticker: SessionClock;
   /** Tells the windows to read again what the steerwright thinks with. */
@@ -29,10 +35,14 @@ export interface StartedSteerwright {
 
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
 export function startSteerwright(services: StartedSteerwright): void {
-  const { steerwright, localSeat, cardActions, inbox, ticker, modelsChanged, accounts, jobExits, closing } =
-    services;
+  const { steerwright, localSeat, cardActions, cardResponses, inbox, ticker } = services;
+  const { modelsChanged, accounts, jobExits, closing } = services;
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
+  closing.defer(cardResponses.subscribe((card, how) => steerwright.captainResponded(card, how)));
+  cardActions.serves(ANSWER_NOTICE_PREFIX, ({ id }) =>
+    steerwright.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),
+  );
   cardActions.serves(FAILURE_CARD_ID, ({ body }) => failureCard(body, () => steerwright.retryConverse()));
   cardActions.takesChoicesOn(isSeatCard, (click) => {
     const { afterwards, ...outcome } = steerwright.seatCardPressed(click);
@@ -54,5 +64,6 @@ export function startSteerwright(services: StartedSteerwright): void {
   steerwright.start();
   if (providerOf(steerwright.modelRef()?.provider ?? '')?.backend === 'pi') void warmUpRuntime();
   closing.defer(() => steerwright.dispose());
+  closing.defer(ticker.register('answers', ANSWER_CHECK_MS, () => steerwright.sweepAnswers()));
   closing.defer(ticker.register('steerwright-lane', TICK_PERIOD_MS, () => steerwright.pokeInbox()));
 }

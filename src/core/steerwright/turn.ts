@@ -5,6 +5,7 @@ import type { SessionEvent } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
+import { takenBackRefusal } from './answers/askEnding.ts';
 import { askIdOf } from './lane.ts';
 
 /** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
@@ -73,6 +74,12 @@ export class SteerwrightTurn {
   decision: string | undefined;
   failure: TurnFailure | undefined;
   folding = false;
+  /** The message whose answer the turn owes: it may show that, and do nothing else. */
+  retryOf: string | undefined;
+  /** The messages whose question to a crewmate was answered by what the turn serves. */
+  readonly answered: string[] = [];
+  /** The messages that the captain took back while the turn worked for them. */
+  readonly takenBack = new Set<string>();
   readonly #read: ReadMessage[] = [];
   readonly #steers: Steer[] = [];
   readonly #cards: ShownCard[] = [];
@@ -109,6 +116,33 @@ export class SteerwrightTurn {
   /** The messages that it has read, in that order. */
   get askIds(): readonly string[] {
     return this.#read.map(({ askId }) => askId);
+  }
+
+  /** Why a call that names no message may do nothing: the captain took one back that the turn had read. */
+  stoppedFor(): string | undefined {
+    const [takenBack] = this.takenBack;
+    if (takenBack === undefined) return undefined;
+    const others = this.readByNow.filter((askId) => !this.takenBack.has(askId));
+    const next =
+      others.length === 0 ? '' : ` What you do for another message names it: ask_id "${others.at(-1)}".`;
+    return takenBackRefusal(takenBack) + next;
+  }
+
+  /** What it has read so far: a message that came meanwhile is read by the next answer. */
+  get readByNow(): readonly string[] {
+    const steered = this.#steers.flatMap(({ askId, from }) => (from <= this.#answers.length ? askId : []));
+    return [...this.owed, ...steered];
+  }
+
+  /** The messages that its end is judged by: those that it read, and those whose answer fell to it. */
+  get owed(): readonly string[] {
+    const retried = this.retryOf === undefined ? [] : [this.retryOf];
+    return [...new Set([...this.askIds, ...retried, ...this.answered])];
+  }
+
+  /** The title of the last card that it showed. */
+  get shownCard(): string | undefined {
+    return this.#cards.at(-1)?.title;
   }
 
   /** What the captain said and chose of what the turn read. */

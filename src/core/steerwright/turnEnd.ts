@@ -6,6 +6,9 @@ import { redactSecretWords } from '../common/secretWords.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
+import type { AnswerDeliveryCheck } from './answers/answerDeliveryCheck.ts';
+import type { TakeBack } from './answers/takeBack.ts';
 import type { AskCapture } from './asks.ts';
 import type { FailedTurns } from './failedTurns.ts';
 import type { SteerwrightLane } from './lane.ts';
@@ -27,8 +30,9 @@ export interface TurnEndHost {
   readonly asks: AskCapture;
   readonly cards: TurnEndCards;
   readonly failures: FailedTurns;
-  /** When this run of the app began. */
-  readonly startedAt: number;
+  readonly answers: AnswerDeliveryCheck;
+  readonly takeBack: TakeBack;
+  readonly now: () => number;
   readonly emit: (event: ZwEvent) => void;
 }
 
@@ -48,22 +52,28 @@ export interface OverTurn {
 export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: TurnEndHost): () => void {
   const { tasks, inbox, asks, failures, emit } = host;
   const { failure } = turn;
-  const { replies, allAnswered } = tasks.atomic(() => {
+  const { replies, unanswered, allAnswered } = tasks.atomic(() => {
     answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
     const error = failure && redactSecretWords(failure.error);
     asks.endTurn({ askIds: turn.askIds, closing: turn.closing || null, error });
     const replies = keepReplies(turn, tasks.capture);
-    judgeMessages(turn, tasks.capture);
+    const unanswered = host.answers.endTurn(turn);
+    host.takeBack.turnEnded(turn);
     if (failure) giveBack(turn, failure, failuresInARow, host);
     else {
       inbox.ack(turn.wakeIds);
       inbox.endOutage(STEERWRIGHT_RECIPIENT);
     }
-    return { replies, allAnswered: failure === undefined && !leavesWaiting(turn, host) };
+    return {
+      replies,
+      unanswered,
+      allAnswered: failure === undefined && heldMessages(tasks.capture).length === 0,
+    };
   });
   return () => {
     returnCards(host.cards);
+    host.answers.tell(unanswered);
     for (const [askId, { text, problem }] of replies) {
       emit({ type: 'steerwright_reply', text, askId, ...(problem && { problem }) });
     }
@@ -73,10 +83,16 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
 }
 
 /** The closing words are the steerwright's line under each card that the captain wrote under. */
-function answerThreads({ askIds, closing }: SteerwrightTurn, { tasks, cards }: TurnEndHost): void {
+function answerThreads(
+  { owed, closing }: SteerwrightTurn,
+  { tasks, cards, answers, now }: TurnEndHost,
+): void {
   try {
-    const under = askIds.flatMap((askId) => tasks.capture.getAsk(askId)?.typedUnder?.cardId ?? []);
-    for (const cardId of new Set(under)) cards.threads.recordSteerwrightThreadAnswer(cardId, closing);
+    const under = owed.flatMap((askId) => tasks.capture.getAsk(askId)?.typedUnder?.cardId ?? []);
+    for (const cardId of new Set(under)) {
+      const isRecorded = cards.threads.recordSteerwrightThreadAnswer(cardId, closing);
+      if (isRecorded) answers.creditReply(cardId, owed, now());
+    }
   } catch (error) {
     console.error(THREAD_ANSWER_FAILED, error);
   }
@@ -110,20 +126,25 @@ function keepReplies(
     const shown = reply ?? (capture.getAsk(askId)?.reply ? next : undefined);
     return shown ? [[askId, shown] as const] : [];
   });
-  for (const [askId, reply] of replies) capture.setReply(askId, reply);
-  return replies;
+  const kept = [...replies, ...lateReplies(turn, capture)];
+  for (const [askId, reply] of kept) capture.setReply(askId, reply);
+  return kept;
 }
 
-/** Closing words answer a message for good. One whose turn failed is judged by the turn that serves it again. */
-function judgeMessages(turn: SteerwrightTurn, capture: TurnEndHost['tasks']['capture']): void {
-  const said = turn.replies().some(({ words }) => words !== undefined);
-  for (const askId of turn.askIds) {
-    if (turn.failure) capture.setAskDelivery(askId, 'held');
-    else if (said) {
-      capture.setAskDelivery(askId, 'covered');
-      capture.markAnswered(askId, null);
-    } else capture.setAskDelivery(askId, 'unresolved');
-  }
+/** What a turn says of messages that earlier ones read: the answer that it owed, and what it undid. */
+function lateReplies(
+  { rows, retryOf, shownCard, askIds, closing, failure }: SteerwrightTurn,
+  capture: TurnEndHost['tasks']['capture'],
+): readonly (readonly [askId: string, reply: ReplyLine])[] {
+  if (failure) return [];
+  const owed = retryOf !== undefined && shownCard !== undefined && !capture.getAsk(retryOf)?.reply;
+  const undone = rows.flatMap((row) => factsOf(row, 'taken-back')?.askId ?? []).at(-1);
+  return [
+    ...(owed ? [[retryOf, answerLine(shownCard)] as const] : []),
+    ...(undone !== undefined && askIds.length === 0 && closing !== ''
+      ? [[undone, answerLine(closing)] as const]
+      : []),
+  ];
 }
 
 /** What a failed turn read waits on the lane for another, longer after each failure. */
@@ -132,27 +153,10 @@ function giveBack(turn: SteerwrightTurn, { cutOff }: TurnFailure, inARow: number
   host.lane.failed([...turn.wakeIds, ...words], inARow, cutOff?.resetsAt);
 }
 
+/** Words that were taken back wait for nobody. */
 function parkAgain(askId: string, { tasks, lane }: TurnEndHost): readonly number[] {
   const ask = tasks.capture.getAsk(askId);
-  return ask ? [lane.park(ask, savedPicturesOf(ask.attachments))] : [];
-}
-
-/**
- * Whether messages of failed turns still wait for an answer. Once the captain has seen what the last run left undone, has
- * gone on and was answered, those that are only offered on the failure card wait no longer.
- */
-function leavesWaiting(turn: SteerwrightTurn, { tasks, lane, cards, startedAt }: TurnEndHost): boolean {
-  const { capture } = tasks;
-  const held = heldMessages(capture);
-  const hasGoneOn = turn.askIds.some((askId) => (capture.getAsk(askId)?.at ?? 0) >= startedAt);
-  if (!hasGoneOn) return held.length > 0;
-  const parked = lane.parkedAskIds();
-  for (const { id, typedUnder } of held) {
-    if (parked.has(id)) continue;
-    capture.setAskDelivery(id, 'unresolved');
-    if (typedUnder) cards.threads.giveUpAnswer(typedUnder);
-  }
-  return held.some(({ id }) => parked.has(id));
+  return ask?.takenBackAt === null ? [lane.park(ask, savedPicturesOf(ask.attachments))] : [];
 }
 
 /** The messages whose turn failed or was cut off. */

@@ -8,8 +8,9 @@ import type { ModelSession, SessionEvent } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { RecordedUsage } from '../storage/usage/usageStore.ts';
 import { CAPTAIN_SAYS } from '../wakes/kindWords.ts';
-import { drainWakes } from '../wakes/renderWake.ts';
+import { drainWakes, renderWake } from '../wakes/renderWake.ts';
 import { turnLine } from '../wakes/seat.ts';
+import type { TypedWake } from '../wakes/wake.ts';
 import type { MessagePlace } from './context/facts.ts';
 import { FRESH_CONVERSATION, type TurnContext } from './context/turnContext.ts';
 import type { SteerwrightSeat } from './seat/seat.ts';
@@ -123,6 +124,14 @@ export class TurnRunner {
     this.#handingOver.add(handed);
     await handed;
     this.#handingOver.delete(handed);
+  }
+
+  /** Hands the running turn a word of the app's. One that it can't take has to do without. */
+  tell(wake: TypedWake): void {
+    const { text } = frameServedInput([{ kind: 'wake', origin: 'agent', body: renderWake(wake) }]);
+    this.#running?.session.steer(text).catch((error: unknown) => {
+      console.error('[steerwright] The running turn could not be told:', error);
+    });
   }
 
   hear(event: SessionEvent): void {

@@ -5,6 +5,7 @@ import {
   type AskRecord,
   type AskReply,
   type AskTurnState,
+  NO_DELIVERY_FACTS,
   ownWordsOf,
 } from '../../shared/records/ask.ts';
 import type { LastTurn, LastTurnRound } from '../../shared/records/conversation.ts';
@@ -109,6 +110,18 @@ export function askOperations(writer: TaskWriter) {
       });
     },
 
+    /** The message needs an answer again: from here on only what is done for it later counts. */
+    fallsDue(askId: string, delivery: 'pending' | 'retrying'): void {
+      writer.write(() => {
+        const { deliveryFacts } = mustGet(askId);
+        const retryOf = String(deliveryFacts.entries.length);
+        patch(askId, { delivery, deliveryFacts: { ...deliveryFacts, retryOf } });
+      });
+    },
+
+    /** The message is asked anew, as if nothing had been done for it. */
+    forgetDelivery: (askId: string): void => patch(askId, { deliveryFacts: NO_DELIVERY_FACTS }),
+
     /** Ends a message with the card that answered it, or with none. */
     markAnswered: (askId: string, answerCardId: string | null): void =>
       patch(askId, { answerCardId, acceptedAt: writer.now }),
@@ -117,7 +130,8 @@ export function askOperations(writer: TaskWriter) {
     setReply: (askId: string, reply: AskReply): void => patch(askId, { reply }),
 
     /** From here on nothing is owed to the message. */
-    takeBackAsk: (askId: string): void => patch(askId, { takenBackAt: writer.now, delivery: 'covered' }),
+    takeBackAsk: (askId: string): void =>
+      patch(askId, { takenBackAt: writer.now, delivery: 'covered', acceptedAt: writer.now }),
 
     getAsk: (askId: string): AskRecord | undefined => asks.get(askId),
     /** The oldest first, as in every list of messages. */

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { ANSWER_WORDS } from './answers.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
@@ -16,6 +17,7 @@ import type { SavedFacts } from './wake.ts';
 
 /** Every kind, by the name that saved rows know it under. Each family adds one line. */
 const families = {
+  ...ANSWER_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
   ...CREWMATE_WORDS,

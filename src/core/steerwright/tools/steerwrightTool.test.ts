@@ -14,10 +14,10 @@ function starting(name = 'start_work', description = 'Starts work.'): Steerwrigh
     name,
     label: 'Start work',
     description,
-    parameters: z.object({ task: z.string(), ask_id: z.string().optional() }),
-    run: async ({ task }, { asks, turn }: Parameters<SteerwrightTool['run']>[1]) => {
-      turn.appLine = `Started ${task}`;
-      return `${turn.origin}: ${asks.attach(task, name) ? asks.current()?.text : 'nobody asked'}`;
+    parameters: z.object({ task: z.string() }),
+    run: async ({ task }, { asks, turn, took }: Parameters<SteerwrightTool['run']>[1]) => {
+      took({ kind: 'work', ref: task, work: [task], line: `Started ${task}` });
+      return `${turn.origin}: ${asks.current()?.text}`;
     },
   });
 }

@@ -1,12 +1,18 @@
+import { z } from 'zod';
 import type { BoundTool, Tool } from '../../tools/boundTool.ts';
 import type { AskCapture } from '../asks.ts';
 import type { SteerwrightTurn } from '../turn.ts';
+import { type CallSteps, callSteps, type StepsHost } from './callSteps.ts';
+import { ANSWER_ONLY_REFUSED_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
 
-/** What a tool of the steerwright's knows beside its arguments. */
-export interface SteerwrightCall {
-  /** The message that the call acts for, also after an await, and what ties it to tasks. */
-  readonly asks: Pick<AskCapture, 'attach' | 'current' | 'currentPictures' | 'startOrigin'>;
-  /** The turn that made the call: what came of it goes there. */
+/**
+ * What a tool of the steerwright's knows beside its arguments. One that acts goes three steps: it `ties` the message to
+ * the task before it asks anything of its owner, and once the call has taken effect it says with `took` what came of it.
+ */
+export interface SteerwrightCall extends CallSteps {
+  /** The message that the call acts for, also after an await. */
+  readonly asks: Pick<AskCapture, 'current' | 'currentPictures' | 'startOrigin'>;
+  /** The turn that made the call. */
   readonly turn: SteerwrightTurn;
   /** Aborts when the call is cancelled. */
   readonly signal: AbortSignal;
@@ -14,31 +20,56 @@ export interface SteerwrightCall {
 
 export type SteerwrightTool = Tool<SteerwrightCall>;
 
-export interface CallingAgent {
+export interface CallingAgent extends StepsHost {
   readonly asks: AskCapture;
   readonly runningTurn: () => SteerwrightTurn | undefined;
+  /** Why no tool may act for this message, if anything keeps it from that. */
+  readonly nameRefusal: (askId: string) => string | undefined;
 }
+
+const ASK_ID = z
+  .string()
+  .optional()
+  .describe("The id of the user's message that the call is for, where it isn't the newest one.");
 
 /** The tools as the seat's session is given them: each call acts for one message, within the turn that made it. */
 export function bindSteerwrightTools(
   tools: readonly SteerwrightTool[],
   agent: CallingAgent,
 ): readonly BoundTool[] {
-  return tools.map((tool) =>
-    agent.asks.withAskAttribution({
+  return tools.map((tool) => {
+    const acts = !LOOKING_TOOLS.has(tool.name);
+    return agent.asks.withAskAttribution({
       ...tool,
-      run: async (args, signal) => tool.run(args, admitted(args, signal, agent)),
-    }),
-  );
+      parameters: acts ? tool.parameters.extend({ ask_id: ASK_ID }) : tool.parameters,
+      run: async (args, signal) => {
+        const call = admitted(tool.name, args, signal, agent);
+        return tool.run(acts ? withoutAskId(args) : args, call);
+      },
+    });
+  });
 }
 
 /** Every call passes here before it has done anything. One that may not run throws why, in words for the model. */
-function admitted(args: unknown, signal: AbortSignal, { asks, runningTurn }: CallingAgent): SteerwrightCall {
+function admitted(tool: string, args: unknown, signal: AbortSignal, agent: CallingAgent): SteerwrightCall {
+  const { asks, runningTurn, nameRefusal } = agent;
   const turn = runningTurn();
   if (turn === undefined) throw new Error('The turn of this call has ended, so nothing was done.');
   const named = asks.namedBy(args);
-  if (named !== undefined && asks.current() === undefined) {
-    throw new Error(`No message has the id "${named}", so nothing was done.`);
+  const why =
+    named === undefined ? (LOOKING_TOOLS.has(tool) ? undefined : turn.stoppedFor()) : nameRefusal(named);
+  if (why !== undefined) throw new Error(why);
+  if (turn.retryOf !== undefined && ANSWER_ONLY_REFUSED_TOOLS.has(tool)) {
+    throw new Error(
+      `Nothing was done: this turn may only show the answer to message ${turn.retryOf}, or look something up. ` +
+        'Show it with a card, or say on one what keeps you from answering.',
+    );
   }
-  return { asks, turn, signal };
+  return { asks, turn, signal, ...callSteps(tool, turn, agent) };
+}
+
+function withoutAskId(args: unknown): unknown {
+  if (typeof args !== 'object' || args === null || !('ask_id' in args)) return args;
+  const { ask_id: _, ...others } = args;
+  return others;
 }
