@@ -179,6 +179,10 @@ test('a message is taken back as far as it got', async (t) => {
   const { home, say, call, end, wait, ask, newest, notices } = steerwright(t);
   const { tasks } = home;
   const takeBack = (text: string) => home.agent.takeBack(ask(text).id);
+  const replyTo = (text: string) => {
+    const { reply } = ask(text);
+    return reply && 'text' in reply ? reply.text : undefined;
+  };
   await say('file it');
   await call('spawn_crewmate', 't1');
   home.sessions.newest.refusesSteers = true;
@@ -196,10 +200,7 @@ test('a message is taken back as far as it got', async (t) => {
   assert.match(newest(), UNDO);
   assert.match(newest(), /spawn_crewmate on task t1/);
   await end('Took it back: dropped its task.');
-  assert.equal(
-    ask('file it').reply && 'text' in ask('file it').reply! && ask('file it').reply!.text,
-    'Took it back: dropped its task.',
-  );
+  assert.equal(replyTo('file it'), 'Took it back: dropped its task.');
 
   await say('light');
   await call('spawn_crewmate', 't3');
