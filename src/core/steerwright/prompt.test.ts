@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildSteerwrightSystemPrompt } from './prompt.ts';
+
+const CREW_TOOLS = [
+  'tasks',
+  'emit_card',
+  'spawn_crewmate',
+  'steer_crewmate',
+  'create_task',
+  'update_task',
+  'link_tasks',
+];
+const promptWith = (...names: readonly string[]) =>
+  buildSteerwrightSystemPrompt(names.map((name) => ({ name })));
+const waysIn = (prompt: string) => [...prompt.matchAll(/^\d\. \w+/gm)].map(([way]) => way);
+
+test('each way of a turn joins with its tools, and no tool is named that is not served', () => {
+  const serving: readonly (readonly [tools: readonly string[], ways: readonly string[]])[] = [
+    [[], ['1. answer', '2. ask']],
+    [CREW_TOOLS, ['1. answer', '2. ask', '3. steer', '4. spawn', '5. operate']],
+    [
+      [...CREW_TOOLS, 'settle_task'],
+      ['1. answer', '2. ask', '3. steer', '4. spawn', '5. settle', '6. operate'],
+    ],
+  ];
+  for (const [tools, ways] of serving) {
+    const prompt = promptWith(...tools);
+    assert.deepEqual(waysIn(prompt), ways);
+    const named = prompt.match(/\b[a-z]+_(?:task|tasks|card|crewmate)\b/g) ?? [];
+    assert.deepEqual(
+      named.filter((name) => !tools.includes(name)),
+      [],
+    );
+    assert.doesNotMatch(prompt, /\bbash\b|read tools|consult/i);
+  }
+});
