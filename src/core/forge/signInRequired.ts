@@ -1,4 +1,4 @@
-// Waits for the crew's starts.
+// Waits for the crew to start tasks.
 
 import { type KnownForgeHost, kindOfHost } from '../../shared/forge/forgeKinds.ts';
 import { forgeOf, forgePlace } from '../../shared/forge/forgeOf.ts';

@@ -121,6 +121,6 @@ function requireSuccess(dir: string, args: readonly string[], answer: ProgramAns
 }
 
 /** An address can carry a name, a password or a token in front of its host. */
-function withoutSignIns(words: string): string {
+export function withoutSignIns(words: string): string {
   return words.replace(/(\b[a-z][a-z\d+.-]*:\/\/)[^\s/@'"]+@/gi, '$1');
 }

@@ -47,5 +47,11 @@ export function createCapture(writer: TaskWriter, graph: TaskGraph, filing: Task
       }),
 
     originAbout: (taskId: string): TaskOriginLine | undefined => origins.about(taskId),
+
+    /** The message that asked for this very task. */
+    messageBehind(taskId: string): AskRecord | undefined {
+      const found = origins.find(taskId);
+      return found?.origin.kind === 'asked' && found.through === 0 ? found.origin.ask : undefined;
+    },
   };
 }

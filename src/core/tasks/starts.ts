@@ -175,6 +175,25 @@ export class TaskStarts {
     });
   }
 
+  /** Saves the brief that the work is filed or started with. */
+  saveBrief(taskId: string, brief: string): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      if (writer.mustGet(taskId).prompt !== brief) writer.patch(taskId, { prompt: brief });
+    });
+  }
+
+  /** Has the earlier attempt's record say which task goes on with its work on a stronger model. */
+  recordEscalation({ from, floor }: NonNullable<WorkShape['escalation']>, nextId: string): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const { id: taskId } = this.#graph.mustResolve(from);
+      const next = taskHandle(writer.mustGet(nextId));
+      const text = `Moved to a stronger model: ${LEVEL_NAMES[floor]}; continues as ${next}`;
+      writer.addEvent({ taskId, actor: 'steerwright', kind: 'escalated', text, feed: true, data: { next } });
+    });
+  }
+
   /** Has the task read as starting, in this phase, before anything else of its start is recorded. */
   beginStartAttempt(taskId: string, phase: StartAttempt['phase'] = 'preparing'): void {
     const writer = this.#writer;
@@ -319,6 +338,13 @@ export class TaskStarts {
     return part && `The parts of ${handle} did its work. Start those again, such as ${taskHandle(part)}.`;
   }
 }
+
+const LEVEL_NAMES: Readonly<Record<IntelligenceLevel, string>> = {
+  low: 'Simple',
+  medium: 'Normal',
+  high: 'Hard',
+  premium: 'Premium',
+};
 
 const NO_COPY = { repoDir: '', worktreeDir: '', branch: '', workspaceState: 'none' } as const;
 

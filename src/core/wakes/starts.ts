@@ -23,19 +23,24 @@ const reasoningWait = {
   served: z.enum(INTELLIGENCE_LEVELS).optional(),
 };
 
+const takenModel = {
+  /** The provider's id, a slash and the model's. */
+  model: z.string(),
+  /** The model that the captain named, where another took the work. */
+  unavailable: z.string().optional(),
+};
+
 /** What becomes of the starts of queued work. */
 export const START_WORDS = {
   'queued-started': kindWords(
-    {
-      task: wakeTask,
-      /** The provider's id, a slash and the model's. */
-      model: z.string(),
-      /** The model that the captain named, where another took the work. */
-      unavailable: z.string().optional(),
-    },
-    ({ task, model, unavailable }) =>
-      `${queued(task)} started - its wait ended. A crewmate is working on it now, on ${model}` +
-      (unavailable === undefined ? ', as the captain asked.' : `: ${unavailable} was not available.`),
+    { task: wakeTask, ...takenModel },
+    (facts) =>
+      `${queued(facts.task)} started - its wait ended. A crewmate is working on it now, on ${takenModelWords(facts)}`,
+  ),
+  /** Work that started without a wait, and for which the captain had named a model. */
+  'named-model-started': kindWords(
+    { task: wakeTask, ...takenModel },
+    (facts) => `${aboutTask(facts.task)}, which you started, is running now, on ${takenModelWords(facts)}`,
   ),
   'queued-start-failed': kindWords(
     { task: wakeTask, error: z.string() },
@@ -113,6 +118,12 @@ export function nothingMergedWake(
   const closed = waits.map((wait) => ({ ...wait, closed: wait.closed ?? 'done' }));
   const ids = waits.map(({ id }) => id).toSorted();
   return { facts: { kind: 'nothing-merged', task, waits: closed }, once: `nothing-merged:${ids.join(',')}` };
+}
+
+function takenModelWords({ model, unavailable }: z.infer<z.ZodObject<typeof takenModel>>): string {
+  return (
+    model + (unavailable === undefined ? ', as the captain asked.' : `: ${unavailable} was not available.`)
+  );
 }
 
 function reasoningWaitWords(level: string, empty: boolean, pictures: boolean): string {

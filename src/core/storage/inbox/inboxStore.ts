@@ -280,6 +280,11 @@ export class InboxStore {
     });
   }
 
+  /** Takes what was queued about one matter off a lane, as if it had never been queued. */
+  withdraw(recipient: string, ref: string): void {
+    this.#write('DELETE FROM inbox WHERE recipient = :recipient AND ref = :ref', { recipient, ref });
+  }
+
   deleteFor(recipient: string): void {
     this.#write('DELETE FROM inbox WHERE recipient = :recipient', { recipient });
   }

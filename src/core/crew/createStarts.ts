@@ -1,0 +1,108 @@
+// Waits for the crew to be put together.
+
+import type { AskRecord } from '../../shared/records/ask.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import { type Attachments, attachmentRefSchema } from '../attachments/attachments.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { QueueOfOne } from '../common/queueOfOne.ts';
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { QuotaGates } from '../quota/quota.ts';
+import type { TaskAccounts, TaskRouter } from '../routing/routing.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
+import type { CrewConversations, CrewStarting, TaskEnding } from './crewCore.ts';
+import { CrewIntake } from './intake.ts';
+import { type AssignedReview, assignReview } from './review.ts';
+import { copyForStart } from './startCopy.ts';
+import { StartGates } from './startGates.ts';
+import { carriesPictures, routeStart, waitsForLevel } from './startRoute.ts';
+import { CrewStarts } from './starts.ts';
+
+export interface StartsGround {
+  readonly tasks: TaskService;
+  readonly inbox: InboxStore;
+  readonly repos: Pick<RepoStore, 'get'>;
+  readonly cardStore: Pick<CardStore, 'newestAnswerForTask' | 'messages'>;
+  readonly attachments: Pick<Attachments, 'attachmentPath'>;
+  readonly workspace: WorkspaceService;
+  readonly closedCopies: Pick<ClosedCopies, 'remove'>;
+  readonly taskRouter: TaskRouter;
+  readonly taskAccounts: TaskAccounts;
+  readonly routeOrder: QueueOfOne;
+  readonly quotaGates: QuotaGates;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+}
+
+/** What starts ask of the rest of the crew. */
+export interface StartsHost {
+  readonly conversations: Pick<CrewConversations, 'open'>;
+  readonly ending: TaskEnding;
+  readonly tellSteerwright: (wake: TypedWake, taskId: string) => void;
+  readonly tellCaptain: (text: string, taskId: string) => void;
+}
+
+/** The way of work into the crew: filed, queued until its wait ends, and started. */
+export function createStarts(ground: StartsGround, host: StartsHost) {
+  const { tasks, inbox, repos, cardStore, attachments, workspace, closedCopies, quotaGates, ticker } = ground;
+  const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
+  const sources = {
+    ...{ tasks, repos, cards: cardStore },
+    mediaOf: () => ({ pictures: [], recordings: [] }),
+    filesOf: (message: AskRecord) => filesOf(message, attachments),
+  };
+  const shared = {
+    tasks,
+    brief: (work: DescribedWork, review?: AssignedReview) => taskBrief(work, sources, review),
+    assignReview: (builder: TaskRecord, assigned?: string) => assignReview(workspace, builder, assigned),
+    tellSteerwright: host.tellSteerwright,
+  };
+  const starts = new CrewStarts({
+    ...shared,
+    inbox,
+    conversations: host.conversations,
+    copyFor: (task) =>
+      copyForStart(task, { tasks, repos, workspace, knownHosts: () => forgeSignIns.knownHosts() }),
+    route: (current, ask) => routeStart(current, ask, { router, accounts, quotaGates, order }),
+    isPlaced: (level) => quotaGates.quotaGateRefValid(`bucket:${level}`),
+    removeCopy: (taskId) => closedCopies.remove(taskId),
+    tellCaptain: host.tellCaptain,
+  });
+  const gates = new StartGates({
+    ...shared,
+    quotaGates,
+    waitsForLevel: (task) => waitsForLevel(task, carriesPictures(task.id, tasks), router),
+    dispatch: (taskId) => starts.dispatchQueuedTask(taskId),
+    now: ticker.now,
+  });
+  const intake = new CrewIntake({
+    ...shared,
+    repos,
+    quotaGates,
+    startFiled: (taskId) => starts.startFiled(taskId),
+    ending: host.ending,
+  });
+  const starting: CrewStarting = {
+    sweepGates: (now) => gates.sweepGates(now),
+    dispatchQueuedTask: (taskId) => starts.dispatchQueuedTask(taskId),
+    startQueuedNow: (reference) => starts.startQueuedNow(reference),
+    startAgain: (taskId) => starts.startAgain(taskId),
+  };
+  return { intake, starts, gates, starting };
+}
+
+/** The pasted texts and the pictures of a message, where their copies lie. */
+function filesOf(
+  { messageFiles, attachments: pictures }: AskRecord,
+  { attachmentPath }: Pick<Attachments, 'attachmentPath'>,
+): readonly string[] {
+  const texts = messageFiles.flatMap(({ path }) => (typeof path === 'string' ? path : []));
+  const copies = pictures.flatMap((picture) => attachmentRefSchema.safeParse(picture).data ?? []);
+  return [...texts, ...copies.map(attachmentPath)];
+}

@@ -1,0 +1,169 @@
+// Waits for the crew to be put together.
+
+import type { ZwEvent } from '../../shared/records/event.ts';
+import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import type { Delivery } from '../../shared/records/workShape.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
+import type { TaskRepo } from '../tasks/policies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+/** For how long words that nobody has served still count as on their way. */
+export const SERVABLE_BOUND_MS = 60 * 60_000;
+
+/** One task as the steerwright reads it. */
+export interface CrewStatus {
+  readonly taskId: string;
+  readonly key: string;
+  readonly title: string;
+  readonly status: string;
+  readonly crewmate?: string;
+  readonly model?: string;
+  readonly branch?: string;
+  readonly repoName?: string;
+  /** Whether the task may merge on its own. */
+  readonly autonomy: boolean;
+  readonly lastReport?: string;
+  /** What a queued task waits on. */
+  readonly gate?: string;
+  readonly thread?: string;
+  readonly times: Readonly<Record<'filed' | 'changed', number>>;
+}
+
+export interface CrewCounts {
+  readonly working: number;
+  readonly idle: number;
+  readonly queued: number;
+}
+
+export interface CrewFactsHost {
+  readonly tasks: Pick<
+    TaskService,
+    'get' | 'graph' | 'listActive' | 'listLive' | 'onChange' | 'policiesOf' | 'resolve'
+  >;
+  readonly repos: { get(repoId: string): Pick<TaskRepo, 'name'> | undefined };
+  readonly cards: Pick<CardStore, 'newestForTask' | 'messages'>;
+  readonly inbox: Pick<InboxStore, 'deliverable'>;
+  readonly broadcast: (event: ZwEvent) => void;
+}
+
+/** Answers questions about the crew from its records and lanes. */
+export class CrewFacts {
+  readonly #host: CrewFactsHost;
+  #told = '';
+  #isDue = false;
+
+  constructor(host: CrewFactsHost) {
+    this.#host = host;
+  }
+
+  /** One task by its id or key, or everything that runs or is to start by itself. */
+  crewStatus(reference?: string): readonly CrewStatus[] {
+    const { tasks } = this.#host;
+    const asked =
+      reference === undefined ? tasks.listLive().filter(isCrewWork) : [tasks.resolve(reference) ?? []].flat();
+    return asked.map((task) => this.#statusOf(task));
+  }
+
+  crewCounts(): CrewCounts {
+    const { tasks } = this.#host;
+    const active = tasks.listActive().filter(({ kind }) => kind === 'work');
+    const working = active.filter(({ activity }) => activity === 'running' || activity === 'starting').length;
+    return { working, idle: active.length - working, queued: tasks.graph.count('open', 'work') };
+  }
+
+  broadcastCrewCounts(): void {
+    const counts = this.crewCounts();
+    this.#told = JSON.stringify(counts);
+    this.#host.broadcast({ type: 'crew_counts', ...counts });
+  }
+
+  /** Tells the counts from now on whenever they have changed. */
+  watch(): () => void {
+    return this.#host.tasks.onChange(() => {
+      if (this.#isDue) return;
+      this.#isDue = true;
+      setImmediate(() => {
+        this.#isDue = false;
+        if (JSON.stringify(this.crewCounts()) !== this.#told) this.broadcastCrewCounts();
+      });
+    });
+  }
+
+  activeTasksOnRepo(repoId: string): readonly TaskRecord[] {
+    return this.#host.tasks.listActive().filter((task) => task.repoId === repoId);
+  }
+
+  taskAutonomy(taskId: string): boolean {
+    const task = this.#host.tasks.get(taskId);
+    return task !== undefined && this.#host.tasks.policiesOf(task).autonomy.value;
+  }
+
+  taskDelivery(taskId: string): Delivery | undefined {
+    const task = this.#host.tasks.get(taskId);
+    return task && this.#host.tasks.policiesOf(task).delivery.value;
+  }
+
+  /** Whether the lane holds words that a turn is about to serve. What nobody served for long is not on its way. */
+  servesTurn(taskId: string, now: number): boolean {
+    return this.#host.inbox
+      .deliverable(taskId, INBOX_ATTEMPT_MAX)
+      .some(
+        ({ createdAt, nextAttemptAt = 0 }) => now - Math.max(createdAt, nextAttemptAt) < SERVABLE_BOUND_MS,
+      );
+  }
+
+  #statusOf(task: TaskRecord): CrewStatus {
+    const { id, title, assignee, model, branch, repoId, outcome, createdAt, updatedAt } = task;
+    const repo = repoId === null ? undefined : this.#host.repos.get(repoId);
+    const gate = task.status === 'open' ? this.#gateOf(task) : undefined;
+    const thread = this.#threadOf(id);
+    return {
+      taskId: id,
+      key: taskHandle(task),
+      title,
+      status: statusWord(task),
+      ...(assignee && { crewmate: assignee }),
+      ...(model && { model }),
+      ...(branch && { branch }),
+      ...(repo && { repoName: repo.name }),
+      autonomy: this.#host.tasks.policiesOf(task).autonomy.value,
+      ...(outcome && { lastReport: outcome }),
+      ...(gate && { gate }),
+      ...(thread && { thread }),
+      times: { filed: createdAt, changed: updatedAt },
+    };
+  }
+
+  #gateOf({ id, gate }: TaskRecord): string | undefined {
+    const waits = this.#host.tasks.graph.waitingOn(id).map(taskHandle);
+    if (waits.length > 0) return `starts when ${waits.join(' and ')} finishes`;
+    if (gate?.kind === 'at-time' && gate.until !== undefined) {
+      return `starts at ${new Date(gate.until).toISOString()}`;
+    }
+    return gate?.reason ?? gate?.kind;
+  }
+
+  #threadOf(taskId: string): string | undefined {
+    const { cards } = this.#host;
+    const card = cards.newestForTask(taskId);
+    const messages = card ? cards.messages(card.id) : [];
+    const last = messages.at(-1);
+    return (
+      last &&
+      `thread: ${messages.length} ${messages.length === 1 ? 'message' : 'messages'}, last from ${last.who}`
+    );
+  }
+}
+
+function isCrewWork({ kind, status, startPolicy }: TaskRecord): boolean {
+  return kind === 'work' && (status === 'active' || startPolicy === 'when-ready');
+}
+
+function statusWord(task: TaskRecord): string {
+  const { status, activity, startPolicy, closedReason, backlogSince } = task;
+  if (isClosedTask(task)) return status === 'done' ? 'completed' : (closedReason ?? status);
+  if (status === 'open') return startPolicy === 'when-ready' ? 'queued' : 'backlog';
+  return backlogSince === null ? (activity ?? 'idle') : 'backlog';
+}

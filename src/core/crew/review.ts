@@ -1,0 +1,33 @@
+// Waits for the crew to be put together.
+
+import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+import type { BriefedReview } from './brief/intentBrief.ts';
+
+/** The version of another task's work that a review is given. */
+export interface AssignedReview extends BriefedReview {
+  /** Whether the builder has edits that the version lacks; null when that can't be read. */
+  readonly uncommitted: boolean | null;
+}
+
+type ReviewedCopies = Pick<WorkspaceService, 'branchHead' | 'reviewChangedFiles' | 'taskWorkStatus'>;
+
+/** Gives a review what its builder has committed by now, or the version that it was given before. */
+export async function assignReview(
+  workspace: ReviewedCopies,
+  builder: TaskRecord,
+  assigned?: string,
+): Promise<AssignedReview> {
+  const { id: taskId, repoDir, branch, worktreeDir, delivery } = builder;
+  const head = assigned ?? (branch === '' ? null : await workspace.branchHead(repoDir, branch));
+  if (head === null) throw new Error(`${taskHandle(builder)} has committed nothing that could be reviewed.`);
+  const status =
+    worktreeDir === '' ? null : await workspace.taskWorkStatus({ taskId, cwd: worktreeDir, branch, repoDir });
+  return {
+    branch,
+    head,
+    files: await workspace.reviewChangedFiles(repoDir, head),
+    ...(delivery?.prUrl && { pullRequest: delivery.prUrl }),
+    uncommitted: status?.dirty ?? null,
+  };
+}

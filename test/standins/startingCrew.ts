@@ -1,0 +1,134 @@
+import { join } from 'node:path';
+import { QueueOfOne } from '../../src/core/common/queueOfOne.ts';
+import { createStarts } from '../../src/core/crew/createStarts.ts';
+import type { TaskRuntime } from '../../src/core/crew/crewCore.ts';
+import type { RoutePreview, RouteResult } from '../../src/core/routing/routing.ts';
+import { CardStore } from '../../src/core/storage/cards/cardStore.ts';
+import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
+import { renderWake } from '../../src/core/wakes/renderWake.ts';
+import type { TypedWake } from '../../src/core/wakes/wake.ts';
+import { workspaceService } from '../../src/core/workspace/workspaceService.ts';
+import type { RepoView } from '../../src/shared/records/repo.ts';
+import type { WorkShape } from '../../src/shared/records/workShape.ts';
+import { repository } from './gitRepos.ts';
+import { TestTasks } from './testTasks.ts';
+
+const SERVED: RouteResult = {
+  choice: { provider: 'xai', id: 'grok' },
+  bucket: 'high',
+  servedBucket: 'high',
+  rule: 'R8',
+  reasons: [],
+};
+
+/** Filing and starting over real tasks, lanes and working copies, with conversations that the test decides on. */
+export class StartingCrew {
+  readonly tasks = new TestTasks();
+  readonly inbox = new InboxStore(this.tasks.db, () => this.tasks.now);
+  readonly workspace;
+  readonly projectDir: string;
+  /** The tasks whose conversations were opened, in order. */
+  readonly opened: string[] = [];
+  readonly ended: string[] = [];
+  readonly told: string[] = [];
+  readonly notes: string[] = [];
+  /** The shapes that were routed. */
+  readonly routed: WorkShape[] = [];
+  route: Partial<RoutePreview> & { readonly result?: RouteResult } = {};
+  quotaScopes = new Map<string, boolean>();
+  open: (taskId: string) => Promise<void> = async () => {};
+  readonly members;
+
+  constructor(folder: string) {
+    const { tasks, inbox } = this;
+    this.projectDir = repository(join(folder, 'project'));
+    tasks.addRepo('r1', 'PRJ', { delivery: 'direct-pr' });
+    this.workspace = workspaceService(
+      {
+        worktreesDir: join(folder, 'worktrees'),
+        worktreeTrashDir: join(folder, 'trash'),
+        worktreePoolDir: join(folder, 'pool'),
+        defaultWorkspaceDir: join(folder, 'default'),
+      },
+      { pool: false },
+    );
+    const preview = (shape: WorkShape): RoutePreview => ({
+      result: SERVED,
+      reasons: [],
+      preferenceRank: 0,
+      requiresReasoningWait: false,
+      ...(shape.override_model_id && { named: { model: shape.override_model_id, served: true } }),
+      ...this.route,
+    });
+    const { service } = tasks;
+    this.members = createStarts(
+      {
+        tasks: service,
+        inbox,
+        repos: { get: (id) => this.#repo(id) },
+        cardStore: new CardStore(tasks.db),
+        attachments: { attachmentPath: ({ file }) => `/attachments/${file}` },
+        workspace: this.workspace,
+        closedCopies: { remove: async (taskId) => this.ended.push(`copy of ${taskId}`) > 0 },
+        taskRouter: {
+          prepare: async (options) => ({ ...options, placed: { running: [], drawn: [] } as never }),
+          preview: (_, shape) => preview(shape),
+          decide: (_id, _prompt, shape) => {
+            this.routed.push(shape);
+            return preview(shape).result;
+          },
+          holdsAtALevel: () => true,
+          servedChoice: () => undefined,
+        },
+        taskAccounts: {
+          selectForSpawn: async () => 'grok-1',
+          pickForSpawn: async () => ({ accountId: 'grok-1', record() {}, selected() {} }),
+          reselectForResume: async (_, accountId) => ({ accountId, changed: false }),
+          servingState: () => ({}),
+          servesNow: () => true,
+          labelOf: () => undefined,
+        },
+        routeOrder: new QueueOfOne(),
+        quotaGates: {
+          quotaGateRefValid: (ref) => this.quotaScopes.has(ref),
+          quotaGateCleared: (ref) => this.quotaScopes.get(ref) === true,
+        },
+        forgeSignIns: { knownHosts: () => [] },
+        ticker: { now: () => tasks.now },
+      },
+      {
+        conversations: {
+          open: async ({ id }) => {
+            this.opened.push(id);
+            await this.open(id);
+            return {} as TaskRuntime;
+          },
+        },
+        ending: {
+          end: async (id, { status, reason, actor, text }) => {
+            this.ended.push(id);
+            service.close(id, { status, reason, actor, ...(text && { text }) });
+          },
+        },
+        tellSteerwright: (wake: TypedWake, taskId) => {
+          if (wake.once && inbox.woken(taskId, wake.once)) return;
+          inbox.enqueueWake('steerwright', wake, 'agent', taskId);
+          this.told.push(renderWake({ ...wake, text: undefined }));
+        },
+        tellCaptain: (text) => void this.notes.push(text),
+      },
+    );
+  }
+
+  /** The brief that lies on a task's lane. */
+  brief(taskId: string): string {
+    const rows = this.inbox.allFor(taskId).filter(({ ref }) => ref === 'brief');
+    if (rows.length !== 1) throw new Error(`Task ${taskId} has ${rows.length} briefs on its lane`);
+    return rows.map(renderWake).join('');
+  }
+
+  #repo(id: string): RepoView | undefined {
+    const repo = this.tasks.repos.get(id);
+    return repo && ({ ...repo, path: this.projectDir, origin: null } as RepoView);
+  }
+}
