@@ -9,6 +9,8 @@ import { createCards } from './cards/createCards.ts';
 import { createClock } from './clock/createClock.ts';
 import { appPathsFor } from './common/paths.ts';
 import { createConversation } from './conversation/createConversation.ts';
+import { createCrew } from './crew/createCrew.ts';
+import { startCrew } from './crew/startCrew.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
@@ -77,6 +79,7 @@ export function createServices(ground: CoreGround) {
     .with(createCards)
     .with(createProjects, startProjects)
     .with(createConversation)
+    .with(createCrew, startCrew)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

@@ -1,4 +1,3 @@
-import type { TakeBackResult } from '../../shared/records/conversation.ts';
 import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
@@ -8,7 +7,6 @@ import type { ConversationThread } from './conversationThread.ts';
 export interface ConversationServices {
   readonly steerwright: {
     converse(message: PreparedTurn): Promise<void>;
-    takeBack(askId: string): TakeBackResult;
     isBusy(): boolean;
     isFolding(): boolean;
   };
@@ -23,7 +21,6 @@ export function conversationHandlers({ steerwright, conversation, tasks, overflo
       await steerwright.converse(prepareComposerTurn(turn, overflow));
       return OK;
     },
-    'amx:conversation:take-back': (askId) => steerwright.takeBack(askId),
     'amx:conversation:state': () => ({
       busy: steerwright.isBusy(),
       ...(steerwright.isFolding() && { folding: true }),

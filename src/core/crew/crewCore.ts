@@ -1,8 +1,6 @@
-// Waits for the crew.
-
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { CloseReason, TaskActor, TaskRecord } from '../../shared/records/task.ts';
-import type { CrewmateSpec, ModelSession } from '../session/contract.ts';
+import type { CrewmateSpec, ModelSession, SessionEvent } from '../session/contract.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 
@@ -54,6 +52,17 @@ export interface CrewTurn {
   /** The last report that it made by a call of the tool. */
   report?: TurnReport;
   relay?: RelayWoken;
+  /** The client began it by itself, without a prompt. */
+  ownAccord?: true;
+  /** The model has begun to answer, so it has read what the turn carries. */
+  answering?: true;
+  /** The words behind its last tool call, so far. */
+  closingText?: string;
+  /** Why the provider failed it. */
+  failure?: Extract<SessionEvent, { type: 'turn_failed' }>;
+  /** Somebody stopped it. */
+  interrupted?: true;
+  /** Nothing is handed into it any more. */
   ended?: true;
 }
 
@@ -69,6 +78,8 @@ export interface TaskRuntime {
   turn?: CrewTurn;
   /** What the client itself says it still runs, where background work is the client's. */
   clientJobs: number;
+  /** The conversation knows nothing of an earlier one, until a turn has told it. */
+  fresh?: true;
   /** An abort is under way: nothing is served and nobody opens another conversation. */
   stopping?: true;
 }

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import type { Card } from '../../shared/cards/card.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
 import type { CardService } from '../cards/cardService.ts';

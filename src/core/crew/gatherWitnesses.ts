@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { mergeEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';

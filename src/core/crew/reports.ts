@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { z } from 'zod';
 import { excerpt } from '../../shared/common/cutText.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';

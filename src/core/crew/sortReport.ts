@@ -1,5 +1,3 @@
-// Waits for the crew's reports.
-
 import type { MovingWitnesses, ReportVerdict, Witnesses } from './witnesses.ts';
 
 export interface ReportSort {

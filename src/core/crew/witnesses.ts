@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 /**
  * What is known of a task when somebody asks whose move it is. One gatherer reads them afresh from the task's record,
  * its delivery, the card stack, the lanes and the live crewmate; the report sort, the idle ladder and the work posture

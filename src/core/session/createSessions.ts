@@ -5,14 +5,16 @@ import type { ClaudeRateLimit } from '../claude/events/normaliser.ts';
 import { createClaudeSessionFactory } from '../claude/factory.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
+import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
+import { createModelRuntime } from '../pi/modelRuntime.ts';
 import { createPiSessionFactory } from '../pi/sessionFactory.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import { BoundsWatcher } from './boundsWatcher.ts';
 
 export interface SessionsGround {
-  readonly paths: Pick<AppPaths, 'userData'>;
+  readonly paths: Pick<AppPaths, 'userData' | 'modelsPath'>;
   readonly ticker: SessionClock;
   readonly agentPrograms: AgentPrograms;
 }
@@ -37,5 +39,12 @@ export function createSessions({ paths, ticker, agentPrograms }: SessionsGround)
     sessions: { pi: bounds.factory(pi), claude: bounds.factory(claude) },
     /** Told of each reading of an account's allowance that a Claude session gets while it works. */
     claudeRateLimits,
+    /** The in-process runtime of no account, for providers that need none. */
+    baseRuntime: madeOnce(() =>
+      createModelRuntime({
+        authPath: join(paths.userData, 'auth', 'auth.json'),
+        modelsPath: paths.modelsPath,
+      }),
+    ),
   };
 }

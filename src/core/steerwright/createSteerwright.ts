@@ -9,10 +9,9 @@ import type { SavedResets } from '../accounts/savedResets/savedResets.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
-import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostApp } from '../host.ts';
-import { createModelRuntime, type ModelRuntime } from '../pi/modelRuntime.ts';
+import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { allowanceByModel } from '../quota/allowanceByModel.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { QuotaService } from '../quota/quotaService.ts';
@@ -32,6 +31,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly sessions: SteerwrightOptions['seat']['factories'];
+  readonly baseRuntime: () => Promise<ModelRuntime>;
   readonly settings: SteerwrightOptions['seat']['settings'];
   readonly tasks: SteerwrightOptions['tasks'] & ToolOwners['tasks'];
   readonly inbox: SteerwrightOptions['inbox'];
@@ -42,23 +42,22 @@ export interface SteerwrightGround extends ToolOwners {
   readonly savedResets: Pick<SavedResets, 'redeem'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
-  readonly decisions: Pick<DecisionStore, 'recordAccount'> & ToolOwners['decisions'];
+  readonly decisions: Pick<DecisionStore, 'recordAccount'>;
   readonly repos: Pick<RepoStore, 'list'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { host, paths, ticker, sessions, settings, accounts, savedResets } = ground;
+  const { host, paths, ticker, sessions, baseRuntime, settings, accounts, savedResets } = ground;
   const { modelSlots, quota, decisions, usage } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
-  const baseStores = { authPath: join(paths.userData, 'auth', 'auth.json'), modelsPath: paths.modelsPath };
   const flagship = new Flagship({
     vault: accounts,
     settings,
     quota,
-    baseRuntime: madeOnce(() => createModelRuntime(baseStores)),
+    baseRuntime,
     now: ticker.now,
   });
   const agent = new SteerwrightAgent({

@@ -7,7 +7,6 @@ import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
-import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import { ANSWER_NOTICE_PREFIX } from './answers/answerDeliveryCheck.ts';
@@ -24,7 +23,6 @@ export interface StartedSteerwright {
   readonly localSeat: LocalSeatSetting | undefined;
   readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
-  readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly ticker: SessionClock;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
@@ -35,7 +33,7 @@ export interface StartedSteerwright {
 
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
 export function startSteerwright(services: StartedSteerwright): void {
-  const { steerwright, localSeat, cardActions, cardResponses, inbox, ticker } = services;
+  const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
   const { modelsChanged, accounts, jobExits, closing } = services;
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
@@ -57,8 +55,6 @@ export function startSteerwright(services: StartedSteerwright): void {
   localSeat?.apply().catch((error: unknown) => {
     console.error('[steerwright] The local seat could not be taken:', error);
   });
-  // What the last run's turns held is due again before anybody looks at a lane.
-  inbox.resetInFlight();
   const notifyOp: SteerwrightAgent['notifyOp'] = (wake, origin) => steerwright.notifyOp(wake, origin);
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, notifyOp })));
   steerwright.start();

@@ -36,8 +36,16 @@ export class TaskCloses {
   readonly #graph: TaskGraph;
   readonly #policies: TaskPolicyReads;
   readonly #afterMerge: AfterMerge;
+  readonly #closed: (taskId: string) => void;
 
-  constructor(writer: TaskWriter, graph: TaskGraph, policies: TaskPolicyReads, afterMerge: AfterMerge) {
+  constructor(
+    writer: TaskWriter,
+    graph: TaskGraph,
+    policies: TaskPolicyReads,
+    afterMerge: AfterMerge,
+    closed: (taskId: string) => void = () => {},
+  ) {
+    this.#closed = closed;
     this.#writer = writer;
     this.#graph = graph;
     this.#policies = policies;
@@ -62,6 +70,7 @@ export class TaskCloses {
       const closing = { note: text, error, facts };
       const said = text !== undefined || error !== undefined || facts !== undefined;
       endStartAttempt(writer, taskId);
+      this.#closed(taskId);
       writer.patch(taskId, {
         status,
         closedReason: reason,

@@ -2,6 +2,7 @@ import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { AppDatabase } from '../storage/database.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { operationTrail } from './activity.ts';
 import { ClosedCopies, type ClosedCopiesOptions } from './closedCopies.ts';
 import type { TaskRepos } from './policies.ts';
@@ -9,6 +10,7 @@ import { TaskService } from './taskService.ts';
 
 export interface TasksGround {
   readonly db: AppDatabase;
+  readonly inbox: Pick<InboxStore, 'purgeTask'>;
   /** The registered repositories. */
   readonly repos: TaskRepos;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -18,10 +20,17 @@ export interface TasksGround {
 }
 
 /** The one writer of task records, the trail that changes of settings leave there, and the copies of closed tasks. */
-export function createTasks({ db, repos, ticker, overflow, workspace, paths }: TasksGround) {
+export function createTasks({ db, inbox, repos, ticker, overflow, workspace, paths }: TasksGround) {
   const keepWhole = (text: string, kind: string) =>
     overflow.capWithOverflow(text, kind, { limit: 0, force: true });
-  const tasks = new TaskService({ db, repos, now: ticker.now, strict: true, keepWhole });
+  const tasks = new TaskService({
+    db,
+    repos,
+    now: ticker.now,
+    strict: true,
+    keepWhole,
+    closed: (taskId) => inbox.purgeTask(taskId),
+  });
   const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
   return { tasks, activityTrail: operationTrail(tasks), closedCopies };
 }

@@ -36,6 +36,8 @@ export interface TaskServiceOptions {
   /** Refuses to start over rows that lack what every task must have. */
   readonly strict?: boolean;
   readonly keepWhole?: KeepWhole;
+  /** Forgets what waits for a task that closes, within the same write and before anything tells of the close. */
+  readonly closed?: (taskId: string) => void;
 }
 
 export interface NoteOptions {
@@ -76,7 +78,14 @@ export class TaskService {
   readonly #editor: TaskEditor;
   readonly #tags: TaskTags;
 
-  constructor({ db, repos = NO_REPOS, now = Date.now, strict = false, keepWhole }: TaskServiceOptions) {
+  constructor({
+    db,
+    repos = NO_REPOS,
+    now = Date.now,
+    strict = false,
+    keepWhole,
+    closed,
+  }: TaskServiceOptions) {
     const writer = new TaskWriter(db, now);
     const policies = new TaskPolicyReads(writer, repos);
     const waits = new StartWaits(writer, policies);
@@ -88,7 +97,7 @@ export class TaskService {
     this.graph = new TaskGraph(writer, waits);
     this.#filing = new TaskFiling(writer, this.graph, this.projects);
     const afterMerge = new AfterMerge(writer, this.graph, this.#filing, this.projects);
-    this.#closes = new TaskCloses(writer, this.graph, policies, afterMerge);
+    this.#closes = new TaskCloses(writer, this.graph, policies, afterMerge, closed);
     this.#moves = new TaskMoves(writer, this.graph, policies, this.projects);
     this.moves = this.#moves;
     this.#editor = new TaskEditor(writer, this.#moves);

@@ -1,4 +1,5 @@
 import { isClosedTask, type TaskActivity, type TaskActor, type TaskPlan } from '../../shared/records/task.ts';
+import type { TaskEventData } from '../../shared/records/taskEvent.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
 import { reportSummary } from '../../shared/words/report.ts';
@@ -8,6 +9,15 @@ import type { TaskWriter } from './taskWriter.ts';
 
 /** Where and on what a conversation was seen to run; what it leaves out is not known. */
 export type SeenOfConversation = Partial<Omit<TaskSessionObservation, 'conversation' | 'observed_at'>>;
+
+/** Words that reached a crewmate beside its brief, as it was served them. */
+export interface Steer {
+  readonly actor: TaskActor;
+  readonly text: string;
+  /** The steerwright's decision behind it. */
+  readonly ref?: string | null;
+  readonly data: TaskEventData;
+}
 
 export interface Interrupt {
   readonly actor: TaskActor;
@@ -93,6 +103,25 @@ export class TaskTurns {
   /** The newest typed result that a report of the task carried. */
   latestResult(taskId: string): { readonly at: number; readonly value: unknown } | undefined {
     return this.#writer.events.latestResult(taskId);
+  }
+
+  recordSteer(taskId: string, { ref = null, ...steer }: Steer): void {
+    this.#writer.write(() => this.#writer.addEvent({ taskId, kind: 'steered', ref, ...steer }));
+  }
+
+  /** The conversation goes on with another model or on another account than the last start chose. */
+  goOnWith(
+    taskId: string,
+    { model, accountId }: { readonly model: string; readonly accountId: string | null },
+  ): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const before = writer.mustGet(taskId).model;
+      writer.patch(taskId, { model, accountId });
+      if (before === model) return;
+      const text = `goes on with ${model}${before === null ? '' : `, no longer with ${before}`}`;
+      writer.addEvent({ taskId, actor: 'host', kind: 'note', text, data: { news: false, model, before } });
+    });
   }
 
   recordInterrupt(taskId: string, { actor, ...data }: Interrupt): void {

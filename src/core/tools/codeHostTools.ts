@@ -1,5 +1,3 @@
-// Waits for the crew's tools for code hosts.
-
 import { z } from 'zod';
 import { crewmateTool } from './crewmateTool.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import {
   CHECK_CHANGE_TOOL,
   OPEN_CHANGE_TOOL,

@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import type { ErrorObject } from 'ajv';
 
 type JsonSchema = Readonly<Record<string, unknown>>;
@@ -18,10 +16,10 @@ export async function compileResultSchema(schema: unknown): Promise<ResultCheck>
   const { $schema: dialect, ...rules } = schema;
   // Schemas of the older drafts say for a list's first places what newer ones say for all of them.
   const isOlder = typeof dialect === 'string' && dialect.includes('draft-0');
-  const { default: Ajv } = isOlder ? await import('ajv') : await import('ajv/dist/2020.js');
+  const Ajv = isOlder ? (await import('ajv')).Ajv : (await import('ajv/dist/2020.js')).Ajv2020;
   let fits: import('ajv').ValidateFunction;
   try {
-    fits = new Ajv.default({ strict: false, logger: false }).compile(rules);
+    fits = new Ajv({ strict: false, logger: false }).compile(rules);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     throw new Error(`result_schema can't be used, so no report could ever fit it: ${reason}.`);

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { z } from 'zod';
 import { crewmateTool } from './crewmateTool.ts';
 

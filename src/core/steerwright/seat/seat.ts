@@ -6,11 +6,9 @@ import {
 import { wordedLine } from '../../../shared/i18n/said.ts';
 import { providerOf } from '../../../shared/providers.ts';
 import { STEERWRIGHT_OWNER } from '../../../shared/records/event.ts';
-import type { SummaryPoint } from '../../../shared/records/summaryPoint.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
-import { SESSION_COMPACTION } from '../../session/compaction.ts';
+import { compactionRule } from '../../session/compaction.ts';
 import type {
-  CompactionRule,
   ModelRef,
   ModelSession,
   ResumeHandle,
@@ -401,9 +399,4 @@ function isSame(seated: Stand, { model, binding, local }: Stand): boolean {
     (binding.backend === 'claude' ||
       (seated.binding.backend === 'pi' && seated.binding.runtime === binding.runtime))
   );
-}
-
-function compactionRule(point: SummaryPoint): CompactionRule {
-  if (point === 'automatic') return SESSION_COMPACTION;
-  return point === 'model' ? {} : { maxContextTokens: point };
 }

@@ -5,7 +5,6 @@ import { CardGlyph } from '../conversation/CardGlyph.tsx';
 import { RoundMark } from '../conversation/RoundMark.tsx';
 import { captainWords, type RoundReply, throughWords } from '../conversation/roundWords.ts';
 import { useRestWords } from '../design/index.ts';
-import { RevertControl } from './RevertControl.tsx';
 import { useLeaving } from './useLeaving.ts';
 import { useWholeWords } from './useWholeWords.ts';
 
@@ -51,7 +50,7 @@ export function LastTurnRound(props: LastTurnRoundProps) {
     >
       {round.kind === 'message' ? (
         <>
-          <MessageWords round={round} older={older} />
+          <MessageWords round={round} />
           <Reply reply={reply} busy={busy} />
         </>
       ) : (
@@ -61,7 +60,7 @@ export function LastTurnRound(props: LastTurnRoundProps) {
   );
 }
 
-function MessageWords({ round, older }: { readonly round: RoundOf<'message'>; readonly older: boolean }) {
+function MessageWords({ round }: { readonly round: RoundOf<'message'> }) {
   const words = captainWords(round);
   const { line, shown } = useWholeWords<HTMLDivElement>(words);
   const through = throughWords(round);
@@ -74,7 +73,6 @@ function MessageWords({ round, older }: { readonly round: RoundOf<'message'>; re
       )}
       {round.takenBack && <span className="last-turn-aside">{conversationReverted()}</span>}
       {through && <span className="last-turn-aside">{through}</span>}
-      {!older && <RevertControl askId={round.askId} />}
       <span className="last-turn-bubble" data-taken-back={round.takenBack} title={words} dir="auto">
         {shown}
       </span>

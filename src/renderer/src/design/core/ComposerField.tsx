@@ -10,8 +10,7 @@ export interface ComposerFieldProps
   /** How many lines the field grows to before it scrolls. */
   readonly lineCap: number;
   readonly canSend: boolean;
-  /** `withKey` tells that Ctrl or ⌘ was held where Enter alone would have sent the message. */
-  readonly onSend: (withKey?: boolean) => void;
+  readonly onSend: () => void;
   /** Told whether the text now takes more than one line. */
   readonly onWrapChange?: (wrapped: boolean) => void;
   /** Told whether the caret is now in a fenced block of code, where Enter begins a line. */
@@ -72,10 +71,9 @@ export function ComposerField({
         const { key, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event;
         if (event.defaultPrevented || key !== 'Enter' || isComposing(nativeEvent)) return;
         const always = ctrlKey || metaKey;
-        const inFence = caretInFence(event.currentTarget);
-        if (shiftKey || altKey || (!always && inFence)) return;
+        if (shiftKey || altKey || (!always && caretInFence(event.currentTarget))) return;
         event.preventDefault();
-        if (canSend && !event.repeat) onSend(always && !inFence);
+        if (canSend && !event.repeat) onSend();
       }}
     />
   );

@@ -1,0 +1,197 @@
+import { isCustomApiProvider } from '../../shared/providers.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { AccountVault } from '../accounts/accountVault.ts';
+import { noteFailedTurn } from '../accounts/failedTurn.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { QueueOfOne } from '../common/queueOfOne.ts';
+import type { JobManager } from '../jobs/jobManager.ts';
+import type { ModelRuntime } from '../pi/modelRuntime.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
+import type { SessionBinding, SessionFactory } from '../session/contract.ts';
+import type { DecisionStore } from '../storage/decisionStore.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { UsageStore } from '../storage/usage/usageStore.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { keyedTask } from '../wakes/tasks.ts';
+import { modelMovedWake } from '../wakes/turns.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
+import { crewmateSessionSpec } from './crewmateSpec.ts';
+import { CrewSupervisor } from './crewSupervisor.ts';
+import { CrewReportIntake } from './reports.ts';
+import { CrewSessions } from './sessions.ts';
+import { CrewStands, type CrewStandsOptions } from './stand.ts';
+import { CrewSteer } from './steer.ts';
+import { CrewEnding } from './taskEnding.ts';
+import { crewmateToolsFor } from './toolHooks.ts';
+import { CrewTurns } from './turns.ts';
+import { CrewTurnEnds } from './turnsEnd.ts';
+import { CrewWatch } from './watch.ts';
+
+export interface CrewGround {
+  readonly paths: AppPaths;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly tasks: TaskService;
+  readonly closedCopies: ClosedCopies;
+  readonly inbox: InboxStore;
+  readonly cards: CardService;
+  readonly settings: SettingsStore;
+  readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
+  readonly usage: Pick<UsageStore, 'record'>;
+  readonly workspace: WorkspaceService;
+  readonly jobs: JobManager;
+  readonly agentPrograms: AgentPrograms;
+  readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
+  readonly baseRuntime: () => Promise<ModelRuntime>;
+  readonly accounts: AccountVault;
+  readonly taskRouter: TaskRouter;
+  readonly taskAccounts: TaskAccounts;
+  readonly reasoningChoice: ReasoningChoice;
+  readonly speedChoice: CrewStandsOptions['speed'];
+  readonly routeOrder: QueueOfOne;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
+/** The home's crew: every crewmate's conversation, its turns, and what reaches it. */
+export function createCrew(ground: CrewGround) {
+  const { paths, ticker, tasks, inbox, cards, settings, usage, workspace, jobs, accounts } = ground;
+  const { broadcastEvent: broadcast } = ground;
+  const { now } = ticker;
+  const live = new Map<string, TaskRuntime>();
+  const notify = (wake: TypedWake, taskId: string) =>
+    inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
+  const tell = (text: string, taskId?: string) =>
+    broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) });
+
+  const holds: CrewHolds = { laneHold: () => undefined };
+  const reports = new CrewReportIntake({
+    tasks,
+    cards,
+    inbox,
+    jobs,
+    decisions: ground.decisions,
+    broadcast,
+    now,
+    runtimeOf: (taskId) => live.get(taskId),
+    isCutOff: (accountId) => accounts.cutOff(accountId) !== undefined,
+  });
+  const toolParts: readonly CrewToolPart[] = [(task) => reports.toolsFor(task)];
+
+  const stands = new CrewStands({
+    bind: (accountId, providerId) => bindingOf(ground, accountId, providerId),
+    router: ground.taskRouter,
+    accounts: ground.taskAccounts,
+    reasoning: ground.reasoningChoice,
+    speed: ground.speedChoice,
+    listedModels: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? accounts.modelsOf(id) : [])),
+    inOrder: (work) => ground.routeOrder.run(work),
+    moved: (taskId, { provider, id }, accountId) =>
+      tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),
+  });
+  const ending: CrewEnding = new CrewEnding({
+    tasks,
+    jobs,
+    cards,
+    broadcast,
+    agentPrograms: ground.agentPrograms,
+    closedCopies: ground.closedCopies,
+    sessions: { letGo: (taskId) => sessions.letGo(taskId) },
+    begun: (taskId) => turns.begun(taskId),
+    sweepGates: () => {},
+  });
+  const sessions: CrewSessions = new CrewSessions({
+    runtimes: live,
+    factories: ground.sessions,
+    stands,
+    tasks,
+    ending,
+    tell,
+    specFor: (task, stand) =>
+      crewmateSessionSpec(task, stand, {
+        paths,
+        settings,
+        commands: jobs,
+        toolsFor: (of) => crewmateToolsFor(of, toolParts),
+        instructionsFor: () => 'You are a crewmate aboard Ambrovex: a coding agent with a task of its own.',
+      }),
+    hear: (runtime, event) => turns.hear(runtime, event),
+    begun: (taskId) => turns.begun(taskId),
+    serveLane: (taskId) => turns.serveLane(taskId),
+  });
+  const ends = new CrewTurnEnds({
+    inbox,
+    tasks,
+    reports,
+    ending,
+    notify,
+    now,
+    noteFailure: (accountId, failure) =>
+      failure.cutOff?.resetsAt ??
+      ((accountId && noteFailedTurn(accounts, accountId, failure)?.resetsAt) || undefined),
+    renew: ({ taskId }) => void sessions.letGo(taskId),
+    closeOutCards: (taskId) => cards.closeOut({ actor: 'crewmate', taskId }),
+    isClosing: () => sessions.isClosing,
+  });
+  const turns: CrewTurns = new CrewTurns({
+    inbox,
+    tasks,
+    sessions,
+    holds,
+    ends,
+    broadcast,
+    now,
+    installDependencies: (cwd) => workspace.installDependencies(cwd),
+    openingNote: (taskId) => reports.openingNote(taskId),
+    recordSteers: (taskId, rows) => steer.recordServed(taskId, rows),
+    picturesOf: () => [],
+    recordUsage: ({ taskId, accountId, session }, used) => {
+      const model = session.modelRef();
+      usage.record({ taskId, accountId, at: now(), usage: used, ...(model && { model }) });
+    },
+    modelMoved: ({ taskId }, { model, fallback }) => {
+      const task = tasks.get(taskId);
+      if (!task || !fallback) return;
+      const { from: asked, category } = fallback;
+      const named = task.shape?.override_model_id !== undefined;
+      notify(modelMovedWake(keyedTask(task), { asked, answers: model, category, named }), taskId);
+    },
+  });
+  const wake = (taskId: string) => sessions.wake(taskId);
+  const steer: CrewSteer = new CrewSteer({
+    inbox,
+    tasks,
+    holds,
+    turns,
+    wake,
+    runtimeOf: (taskId) => live.get(taskId),
+  });
+  const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });
+  const supervisor = new CrewSupervisor(
+    { live, sessions, steer, turns, watch, reports, ending },
+    { tasks, inbox, serves: (accountId) => accounts.servesSync(accountId) },
+  );
+  return { supervisor, crewEnding: ending };
+}
+
+/** What a conversation on the account runs on; without one, what serves the provider without any. */
+async function bindingOf(
+  { accounts, baseRuntime }: Pick<CrewGround, 'accounts' | 'baseRuntime'>,
+  accountId: string | null,
+  providerId: string,
+): Promise<SessionBinding> {
+  if (accountId !== null) {
+    if (accounts.binding(accountId)?.via === 'default-login') return { backend: 'claude', accountId };
+    return { backend: 'pi', runtime: await accounts.runtimeFor(accountId), accountId };
+  }
+  if (isCustomApiProvider(providerId)) {
+    throw new Error('This custom model needs its checked connection; it cannot use another account.');
+  }
+  return { backend: 'pi', runtime: await baseRuntime() };
+}

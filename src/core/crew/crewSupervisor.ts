@@ -1,0 +1,52 @@
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewReports, CrewTasks, TaskEnding } from './crewCore.ts';
+import type { CrewSessions } from './sessions.ts';
+import type { CrewSteer } from './steer.ts';
+import type { CrewTurns } from './turns.ts';
+import type { CrewWatch } from './watch.ts';
+
+/** Each member owns one concern of the crew's work, and asks the others through what it is built over. */
+export interface CrewMembers {
+  /** The live crewmates. */
+  readonly live: CrewTasks;
+  readonly sessions: CrewSessions;
+  readonly steer: CrewSteer;
+  readonly turns: CrewTurns;
+  readonly watch: CrewWatch;
+  readonly reports: CrewReports;
+  readonly ending: TaskEnding;
+}
+
+export interface CrewSupervisorHost {
+  readonly tasks: Pick<TaskService, 'listActive'>;
+  readonly inbox: Pick<InboxStore, 'endOutage'>;
+  readonly serves: (accountId: string) => boolean;
+}
+
+/** The one owner of every crewmate. Whoever reaches crew work does so through its members. */
+export class CrewSupervisor {
+  readonly members: CrewMembers;
+  readonly #host: CrewSupervisorHost;
+
+  constructor(members: CrewMembers, host: CrewSupervisorHost) {
+    this.members = members;
+    this.#host = host;
+  }
+
+  /** An account serves again: what backed off on it is served at once. */
+  accountChanged(accountId: string): void {
+    const { tasks, inbox, serves } = this.#host;
+    if (!serves(accountId)) return;
+    for (const task of tasks.listActive()) {
+      if (task.accountId !== accountId) continue;
+      inbox.endOutage(task.id);
+      void this.members.turns.serveLane(task.id);
+    }
+  }
+
+  /** Ends every crewmate's conversation for a quit. */
+  disposeAll(): Promise<void> {
+    return this.members.sessions.disposeAll();
+  }
+}

@@ -1,0 +1,45 @@
+import { join } from 'node:path';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import { type AppPaths, crewmateSessionsDir, crewmateTempDir } from '../common/paths.ts';
+import { resolveCommitName, withCommitName } from '../git/commitName.ts';
+import type { CommandRunner } from '../jobs/jobManager.ts';
+import { compactionRule } from '../session/compaction.ts';
+import type { CrewmateSpec } from '../session/contract.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import { serveAnswerFiles } from '../tools/answerFiles.ts';
+import type { BoundTool } from '../tools/boundTool.ts';
+import type { CrewStand } from './stand.ts';
+
+export interface CrewmateSpecSources {
+  readonly paths: AppPaths;
+  readonly settings: Pick<SettingsStore, 'getSummaryPoint'>;
+  readonly commands: CommandRunner;
+  readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
+  readonly instructionsFor: (task: TaskRecord, tools: readonly BoundTool[]) => string;
+}
+
+/** What a crewmate's session is opened with. */
+export async function crewmateSessionSpec(
+  task: TaskRecord,
+  { binding, model, thinking, speed }: CrewStand,
+  { paths, settings, commands, toolsFor, instructionsFor }: CrewmateSpecSources,
+): Promise<CrewmateSpec> {
+  const { id, worktreeDir, repoDir } = task;
+  const cwd = worktreeDir || repoDir;
+  const tools = toolsFor(task);
+  return {
+    role: 'crewmate',
+    owner: id,
+    binding,
+    model,
+    ...(thinking && { thinking }),
+    ...(speed && { speed }),
+    instructions: { base: instructionsFor(task, tools) },
+    cwd,
+    shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
+    tools: serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),
+    sessionsDir: crewmateSessionsDir(paths, id),
+    commands,
+    compaction: () => compactionRule(settings.getSummaryPoint()),
+  };
+}

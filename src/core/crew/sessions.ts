@@ -1,0 +1,241 @@
+import { isClosedTask, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
+import { redactSecretWords } from '../common/secretWords.ts';
+import { singleFlight } from '../common/singleFlight.ts';
+import {
+  type CrewmateSpec,
+  crewmateResumeToken,
+  type ModelSession,
+  type SessionBackend,
+  type SessionEvent,
+  type SessionFactory,
+} from '../session/contract.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewConversations, InterruptSource, TaskEnding, TaskRuntime } from './crewCore.ts';
+import type { CrewStand, CrewStands } from './stand.ts';
+
+/** How long a quit waits for the turns that it cuts, so that what they used is still written down. */
+export const QUIT_SETTLE_MS = 5_000;
+
+export interface CrewSessionsHost {
+  readonly runtimes: Map<string, TaskRuntime>;
+  readonly factories: Partial<Record<SessionBackend, SessionFactory>>;
+  readonly stands: Pick<CrewStands, 'recorded' | 'reopened'>;
+  readonly tasks: Pick<TaskService, 'get' | 'turns'>;
+  readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
+  readonly hear: (runtime: TaskRuntime, event: SessionEvent) => void;
+  /** Settles once a turn that is being prepared has begun, or has come to nothing. */
+  readonly begun: (taskId: string) => Promise<void>;
+  readonly serveLane: (taskId: string) => Promise<void>;
+  readonly ending: TaskEnding;
+  readonly tell: (text: string, taskId: string) => void;
+}
+
+/** The one owner of crewmates' conversations: at most one for a task, whoever asks and however often. */
+export class CrewSessions implements CrewConversations {
+  readonly #host: CrewSessionsHost;
+  /** Conversations that end, by their task: a working copy goes only after them. */
+  readonly #leaving = new Map<string, Promise<void>>();
+  /** Those whose turn was stopped: they stand still until somebody speaks to them. */
+  readonly #paused = new Set<string>();
+  #closing = false;
+  readonly #opened = singleFlight((taskId: string) => this.#open(taskId));
+
+  constructor(host: CrewSessionsHost) {
+    this.#host = host;
+  }
+
+  async open(task: TaskRecord): Promise<TaskRuntime> {
+    const runtime = await this.#opened(task.id);
+    // The start has more to write down before the first turn begins.
+    queueMicrotask(() => void this.#host.serveLane(task.id));
+    return runtime;
+  }
+
+  async resumeTask(taskId: string): Promise<TaskRuntime | undefined> {
+    const { runtimes, tasks } = this.#host;
+    const runtime = runtimes.get(taskId);
+    if (runtime?.stopping || this.#leaving.has(taskId)) {
+      throw new Error(`Task ${taskId} already has a crewmate that is stopping.`);
+    }
+    if (runtime) return runtime;
+    return tasks.get(taskId)?.status === 'active' ? this.#opened(taskId) : undefined;
+  }
+
+  async interruptCrewmate(
+    taskId: string,
+    mode: 'interrupt' | 'cancel',
+    source: InterruptSource,
+    closing?: string,
+  ): Promise<void> {
+    const { tasks, begun, ending, tell } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return;
+    const record = (effect: string, error?: string) =>
+      tasks.turns.recordInterrupt(taskId, { ...source, mode, effect, ...(error && { error }) });
+    const isLive = this.#host.runtimes.has(taskId);
+    record(mode === 'cancel' && !isLive ? 'cancelled-record' : 'requested');
+    // A turn that is still being prepared is stopped as it begins; a cancelled one never does.
+    if (mode === 'interrupt') await begun(taskId);
+    const runtime = this.#host.runtimes.get(taskId);
+    if (runtime?.session.isStreaming()) {
+      try {
+        await this.#stopTurn(runtime);
+        record('aborted-turn');
+      } catch (error) {
+        record('abort-failed', redactSecretWords(error instanceof Error ? error.message : String(error)));
+        // What a cancel ends, it ends by force.
+        if (mode === 'interrupt') throw error;
+      }
+    } else if (mode === 'interrupt') {
+      record('no-turn');
+    }
+    if (mode === 'interrupt') {
+      tell(`Task "${task.title}" interrupted: it can still be told what to do`, taskId);
+      return;
+    }
+    await ending.end(taskId, {
+      status: 'dropped',
+      reason: 'cancelled',
+      actor: source.actor,
+      ...(closing && { text: closing }),
+    });
+  }
+
+  async releaseConversation(taskId: string): Promise<boolean> {
+    const runtime = this.#host.runtimes.get(taskId);
+    if (runtime === undefined) return false;
+    await this.letGo(taskId);
+    return true;
+  }
+
+  /** Ends the task's conversation, if there is one, and settles once nothing of it is left. */
+  async letGo(taskId: string): Promise<void> {
+    const runtime = this.#host.runtimes.get(taskId);
+    this.#paused.delete(taskId);
+    if (runtime) {
+      this.#host.runtimes.delete(taskId);
+      const gone = endOf(runtime.session).finally(() => this.#leaving.delete(taskId));
+      this.#leaving.set(taskId, gone);
+    }
+    await this.#leaving.get(taskId);
+  }
+
+  conversationHeld(taskId: string): boolean {
+    return this.#host.runtimes.has(taskId);
+  }
+
+  conversationBusy(taskId: string): boolean {
+    const runtime = this.#host.runtimes.get(taskId);
+    return runtime !== undefined && isWorking(runtime);
+  }
+
+  accountHasActiveTurns(accountId: string): boolean {
+    return [...this.#host.runtimes.values()].some(
+      (runtime) => runtime.accountId === accountId && isWorking(runtime),
+    );
+  }
+
+  /** Whether nothing of the conversation stands in the way of a turn. */
+  isFree(taskId: string): boolean {
+    const runtime = this.#host.runtimes.get(taskId);
+    if (this.#closing || this.#paused.has(taskId) || this.#leaving.has(taskId)) return false;
+    return runtime === undefined || !(runtime.stopping || isWorking(runtime));
+  }
+
+  /** Somebody spoke to the crewmate: it goes on. */
+  wake(taskId: string): void {
+    this.#paused.delete(taskId);
+  }
+
+  /**
+   * Ends every conversation for a quit; the tasks stay as they are, for the next start. A client that doesn't answer is
+   * waited for no longer than the bound.
+   */
+  async disposeAll(limitMs = QUIT_SETTLE_MS): Promise<void> {
+    this.#closing = true;
+    const ends = [...this.#host.runtimes.values()].map(({ session }) => endOf(session));
+    const late = Promise.withResolvers<void>();
+    const timer = setTimeout(late.resolve, limitMs);
+    await Promise.race([Promise.all([...ends, ...this.#leaving.values()]), late.promise]);
+    clearTimeout(timer);
+  }
+
+  get isClosing(): boolean {
+    return this.#closing;
+  }
+
+  async #stopTurn(runtime: TaskRuntime): Promise<void> {
+    if (runtime.turn) runtime.turn.interrupted = true;
+    this.#paused.add(runtime.taskId);
+    runtime.stopping = true;
+    try {
+      await runtime.session.abort();
+    } catch (error) {
+      if (runtime.turn) delete runtime.turn.interrupted;
+      this.#paused.delete(runtime.taskId);
+      throw error;
+    } finally {
+      delete runtime.stopping;
+    }
+  }
+
+  async #open(taskId: string): Promise<TaskRuntime> {
+    const { runtimes, stands, factories, specFor, hear } = this.#host;
+    const task = this.#live(taskId);
+    const { sessionFile } = task;
+    const stand = await (sessionFile === null ? stands.recorded(task) : stands.reopened(task));
+    const factory = factories[stand.binding.backend];
+    if (factory === undefined) {
+      throw new Error(`No backend is registered to serve account "${stand.binding.accountId ?? ''}".`);
+    }
+    const spec = await specFor(this.#live(taskId), stand);
+    const session = await factory.open(sessionFile === null ? spec : { ...spec, resumeToken: sessionFile });
+    try {
+      this.#live(taskId);
+      stand.opened();
+    } catch (error) {
+      await endOf(session);
+      throw error;
+    }
+    const runtime: TaskRuntime = {
+      taskId,
+      label: task.assignee ?? `the crewmate on ${task.key}`,
+      session,
+      spec,
+      accountId: stand.binding.accountId,
+      unread: [],
+      clientJobs: 0,
+      ...(tokenOf(session) !== sessionFile && { fresh: true }),
+    };
+    runtimes.set(taskId, runtime);
+    session.subscribe((event) => hear(runtime, event));
+    return runtime;
+  }
+
+  /** Asked after each wait: a task that closed meanwhile gets no conversation. */
+  #live(taskId: string): TaskRecord {
+    const task = this.#host.tasks.get(taskId);
+    if (task === undefined) throw new Error(`Task ${taskId} is gone.`);
+    if (isClosedTask(task)) throw new Error(`${titleAndKey(task)} closed while it was being opened.`);
+    if (this.#closing) throw new Error('The app is closing.');
+    return task;
+  }
+}
+
+/** What reopens the conversation that the session is in now. */
+export function tokenOf(session: ModelSession): string | null {
+  const handle = session.resume();
+  return handle === undefined ? null : crewmateResumeToken(handle);
+}
+
+/** A client can also go on by itself, behind a turn of ours. */
+function isWorking({ turn, session }: TaskRuntime): boolean {
+  return turn !== undefined || session.isStreaming();
+}
+
+async function endOf(session: ModelSession): Promise<void> {
+  session.dispose();
+  await session.closed().catch((error: unknown) => {
+    console.error('[crew] A conversation did not end well:', error);
+  });
+}

@@ -1,0 +1,42 @@
+import type { AccountChange } from '../accounts/accountReader.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import type { Listeners } from '../common/listeners.ts';
+import { routeJobExit } from '../fanOuts.ts';
+import type { JobExit } from '../jobs/jobManager.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { jobExitWake } from '../wakes/jobs.ts';
+import type { CrewSupervisor } from './crewSupervisor.ts';
+import type { CrewEnding } from './taskEnding.ts';
+
+export interface StartedCrew {
+  readonly supervisor: CrewSupervisor;
+  readonly crewEnding: Pick<CrewEnding, 'watch'>;
+  readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
+  readonly inbox: Pick<InboxStore, 'resetInFlight'>;
+  readonly tasks: Pick<TaskService, 'listActive'>;
+  readonly cards: Pick<CardService, 'closeOut'>;
+  readonly ticker: SessionClock;
+  readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
+  readonly closing: AsyncDisposableStack;
+}
+
+/** Takes up what the last run left, and from then on serves the tasks' lanes. */
+export function startCrew(services: StartedCrew): void {
+  const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobExits, closing } = services;
+  const { watch } = supervisor.members;
+  // What the last run's turns held is due again before anybody looks at a lane.
+  inbox.resetInFlight();
+  // What crewmates showed in turns that the last run cut would stay hidden.
+  for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
+  closing.defer(() => supervisor.disposeAll());
+  closing.defer(crewEnding.watch());
+  closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));
+  const deliverJobResult: typeof watch.deliverJobResult = (taskId, wake) =>
+    watch.deliverJobResult(taskId, wake);
+  closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, deliverJobResult })));
+  closing.defer(ticker.register('crew-lanes', TICK_PERIOD_MS, () => watch.sweepInbox()));
+  void watch.sweepInbox();
+}

@@ -1,0 +1,180 @@
+import type { TurnImage } from '../../shared/records/attachment.ts';
+import { isClosedTask, type TaskActor, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
+import { redactSecretWords } from '../common/secretWords.ts';
+import type { InboxRow } from '../storage/inbox/inboxRow.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { renderWake } from '../wakes/renderWake.ts';
+import type { WakeBody } from '../wakes/wake.ts';
+import {
+  BRIEF_REF,
+  type CrewHolds,
+  type CrewSteering,
+  type LaneHold,
+  type SteerDelivery,
+  type SteerOptions,
+  type SteerSource,
+  SUPERVISOR_STEER,
+  type TaskRuntime,
+} from './crewCore.ts';
+import type { CrewTurns } from './turns.ts';
+
+export interface CrewSteerHost {
+  readonly inbox: Pick<InboxStore, 'allFor' | 'enqueue' | 'enqueueSteerOnce' | 'get' | 'transaction'>;
+  readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'timeline'>;
+  readonly holds: CrewHolds;
+  readonly turns: Pick<CrewTurns, 'handOver' | 'serveLane'>;
+  readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
+  /** Somebody spoke to the crewmate: it goes on. */
+  readonly wake: (taskId: string) => void;
+}
+
+/**
+ * Brings words to a crewmate. They are on its task's lane before anything else happens, so that none is lost whatever
+ * ends in between; whoever sends them hears where they went from there.
+ */
+export class CrewSteer implements CrewSteering {
+  readonly #host: CrewSteerHost;
+  /** Who said the rows that aren't on the timeline yet. */
+  readonly #sources = new Map<number, SteerSource>();
+
+  constructor(host: CrewSteerHost) {
+    this.#host = host;
+  }
+
+  async steerCrewmate(
+    taskId: string,
+    words: string,
+    actor: 'steerwright' | 'captain',
+    { source, behind = false }: SteerOptions = {},
+  ): Promise<SteerDelivery> {
+    const said = { actor, via: 'tool', decision: null, cardId: null, ...source };
+    return this.#steer(taskId, words, said, behind);
+  }
+
+  async steerInternal(
+    taskId: string,
+    wake: WakeBody,
+    source: SteerSource = SUPERVISOR_STEER,
+  ): Promise<SteerDelivery> {
+    return this.#steer(taskId, wake, source, false);
+  }
+
+  async steerFromCrewmateTab(
+    taskId: string,
+    text: string,
+    _pictures: readonly TurnImage[] = [],
+  ): Promise<{ readonly ok: boolean; readonly text?: string }> {
+    const words = text.trim();
+    if (words === '' || this.#host.tasks.get(taskId) === undefined) return { ok: false };
+    const wake = { facts: { kind: 'crewmate-tab-line', words } } as const;
+    const source = { actor: 'captain', via: 'crewmate-tab', decision: null, cardId: null } as const;
+    try {
+      await this.#steer(taskId, wake, source, true);
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, text: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  heldSteerText(taskId: string, hold: LaneHold): string {
+    const kept = `Your words are kept and reach the crewmate of task ${taskId} as soon as`;
+    if (hold.kind === 'cost-limit') {
+      const holder = hold.holder === taskId ? 'it' : `task ${hold.holder}`;
+      return `${kept} its hold ends: ${holder} passed its $${hold.limitUsd} cost limit, and the captain decides on card ${hold.cardId}.`;
+    }
+    return `${kept} a model takes the task on its computer: ${MODEL_HOLDS[hold.cause]}.`;
+  }
+
+  /** Keeps on the timeline what these rows say, as far as it isn't there yet. The crewmate is served them now. */
+  recordServed(taskId: string, rows: readonly InboxRow[]): void {
+    const steers = rows.filter(({ ref }) => ref === taskId);
+    if (steers.length === 0) return;
+    const told = new Set(
+      this.#host.tasks.timeline(taskId).flatMap(({ kind, data }) => (kind === 'steered' ? data?.row : [])),
+    );
+    for (const row of steers) {
+      if (told.has(row.id)) this.#sources.delete(row.id);
+      else this.#record(taskId, row, this.#sources.get(row.id) ?? sourceOf(row), 'mid-turn');
+    }
+  }
+
+  async #steer(taskId: string, body: WakeBody, source: SteerSource, behind: boolean): Promise<SteerDelivery> {
+    const { inbox, tasks, turns, runtimeOf, wake } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) throw new Error(`There is no task ${taskId}.`);
+    if (isClosedTask(task)) throw new Error(closedRefusal(task));
+    const { row, waits } = tasks.atomic(() => {
+      const id = this.#enqueue(taskId, body, source);
+      const queued = inbox.get(id);
+      if (queued === undefined) throw new Error(`The words for task ${taskId} could not be kept.`);
+      const held = this.#waits(task);
+      if (held) this.#record(taskId, queued, source, held);
+      return { row: queued, waits: held };
+    });
+    wake(taskId);
+    if (waits) return waits;
+    this.#sources.set(row.id, source);
+    const taken = () => this.#record(taskId, row, source, 'mid-turn');
+    const handed = turns
+      .handOver(runtimeOf(taskId), row, taken)
+      .then((isHanded) => (isHanded ? undefined : turns.serveLane(taskId)));
+    if (behind) {
+      handed.catch((error: unknown) => console.error('[crew] A steer waits for the next sweep:', error));
+      return 'recorded-sending';
+    }
+    await handed;
+    const now = inbox.get(row.id);
+    return now === undefined || now.deliveredAt !== undefined ? 'mid-turn' : 'recorded-sending';
+  }
+
+  #enqueue(taskId: string, body: WakeBody, { actor }: SteerSource): number {
+    const { inbox } = this.#host;
+    if (typeof body !== 'string' && body.once !== undefined) {
+      return inbox.enqueueSteerOnce(taskId, { ...body, once: body.once });
+    }
+    return inbox.enqueue(taskId, body, taskId, actor === 'captain' ? 'captain' : 'agent');
+  }
+
+  /** What the words wait for on the lane; nothing when they can be served now. */
+  #waits({ id, status }: TaskRecord): 'recorded-queued' | 'recorded-held' | undefined {
+    const { inbox, holds, runtimeOf } = this.#host;
+    const isUnread = inbox.allFor(id).some(({ ref }) => ref === BRIEF_REF);
+    if (status === 'open' || (isUnread && !runtimeOf(id))) return 'recorded-queued';
+    return holds.laneHold(id) && 'recorded-held';
+  }
+
+  #record(taskId: string, row: InboxRow, source: SteerSource, outcome: SteerDelivery): void {
+    const { actor, via, decision, cardId } = source;
+    this.#sources.delete(row.id);
+    this.#host.tasks.turns.recordSteer(taskId, {
+      actor: TIMELINE_ACTOR[actor],
+      ref: decision,
+      text: redactSecretWords(renderWake(row)),
+      data: { via, decision, cardId, outcome, row: row.id },
+    });
+  }
+}
+
+const MODEL_HOLDS = {
+  unread: 'its sign-ins have not said yet which models they serve',
+  update: 'it must be updated first',
+  none: 'no other model there can take it',
+} as const;
+
+const TIMELINE_ACTOR: Readonly<Record<SteerSource['actor'], TaskActor>> = {
+  captain: 'captain',
+  steerwright: 'steerwright',
+  supervisor: 'host',
+};
+
+/** What the row alone tells of who said it, after the run that knew more has ended. */
+function sourceOf({ origin }: InboxRow): SteerSource {
+  return origin === 'captain'
+    ? { actor: 'captain', via: 'tool', decision: null, cardId: null }
+    : SUPERVISOR_STEER;
+}
+
+function closedRefusal(task: TaskRecord): string {
+  return `${titleAndKey(task)} is closed, so its crewmate can't be steered any more. Use start_again to have the work taken up anew.`;
+}

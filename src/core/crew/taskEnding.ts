@@ -1,0 +1,79 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
+import type { CardService } from '../cards/cardService.ts';
+import { singleFlight } from '../common/singleFlight.ts';
+import type { JobManager } from '../jobs/jobManager.ts';
+import type { AgentPrograms } from '../processes/agentPrograms.ts';
+import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { TaskEnd, TaskEnding } from './crewCore.ts';
+import type { CrewSessions } from './sessions.ts';
+
+export interface CrewEndingHost {
+  readonly tasks: Pick<TaskService, 'get' | 'close' | 'onChange'>;
+  readonly jobs: Pick<JobManager, 'killForOwner'>;
+  readonly sessions: Pick<CrewSessions, 'letGo'>;
+  /** Settles once a turn that is being prepared has begun, or has come to nothing. */
+  readonly begun: (taskId: string) => Promise<void>;
+  readonly cards: Pick<CardService, 'retireTaskCards'>;
+  readonly agentPrograms: Pick<AgentPrograms, 'endFor'>;
+  readonly closedCopies: Pick<ClosedCopies, 'remove'>;
+  readonly broadcast: (event: ZwEvent) => void;
+  /** Whatever waited on the task may go on. */
+  readonly sweepGates: () => void;
+}
+
+/**
+ * Ends what works for a task once its record is closed, by whomever: a cancel, a failure, an answer that the captain
+ * accepted, or the drop of the task that it is a part of. The record's close comes first and takes the lane with it, in
+ * one write; the working copy goes last, when nothing can write in it any more.
+ */
+export class CrewEnding implements TaskEnding {
+  readonly #host: CrewEndingHost;
+  readonly #left = singleFlight((taskId: string) => this.#leave(taskId));
+
+  constructor(host: CrewEndingHost) {
+    this.#host = host;
+  }
+
+  /** Closes the task, unless it is closed, and settles once nothing of its crewmate is left. */
+  async end(taskId: string, { status, reason, actor, text, error }: TaskEnd): Promise<void> {
+    const said = { ...(text && { text }), ...(error && { error }) };
+    if (this.#host.tasks.close(taskId, { status, reason, actor, ...said })) await this.#left(taskId);
+  }
+
+  /** From now on every close of started work ends its crewmate. */
+  watch(): () => void {
+    const { tasks } = this.#host;
+    return tasks.onChange(({ events }) => {
+      for (const { taskId, kind, data } of events) {
+        if (kind !== 'status' || (data?.status !== 'dropped' && data?.status !== 'done')) continue;
+        const task = tasks.get(taskId);
+        if (task && isClosedTask(task) && hadCrewmate(task)) void this.#left(taskId);
+      }
+    });
+  }
+
+  async #leave(taskId: string): Promise<void> {
+    const { tasks, jobs, sessions, begun, cards, agentPrograms, closedCopies, broadcast, sweepGates } =
+      this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return;
+    jobs.killForOwner(taskId);
+    const gone = sessions.letGo(taskId);
+    cards.retireTaskCards(taskId, task.closedReason ?? task.status, { keepNotes: task.status === 'done' });
+    const status = task.closedReason === 'cancelled' ? 'cancelled' : (task.closedReason ?? task.status);
+    broadcast({ type: 'task_finished', taskId, status, title: task.title });
+    await gone;
+    // What was being prepared may have opened a conversation meanwhile, or still installs packages.
+    await begun(taskId);
+    await sessions.letGo(taskId);
+    await agentPrograms.endFor(taskId);
+    await closedCopies.remove(taskId);
+    sweepGates();
+  }
+}
+
+function hadCrewmate({ kind, startedAt }: TaskRecord): boolean {
+  return kind === 'work' && startedAt !== null;
+}

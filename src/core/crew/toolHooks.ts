@@ -1,0 +1,16 @@
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { BoundTool } from '../tools/boundTool.ts';
+import { bindTools } from '../tools/crewmateTool.ts';
+import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
+import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
+import type { CrewToolPart } from './crewCore.ts';
+
+/** A task's crewmate is served the tools that the crew's members can answer for it, and no other. */
+export function crewmateToolsFor(task: TaskRecord, parts: readonly CrewToolPart[]): readonly BoundTool[] {
+  const { id: taskId, worktreeDir, repoDir } = task;
+  const delegate: CrewmateToolDelegate = Object.assign(
+    { taskId, cwd: worktreeDir || repoDir },
+    ...parts.map((part) => part(task)),
+  );
+  return bindTools(CREWMATE_TOOLS, delegate);
+}

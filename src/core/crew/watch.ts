@@ -1,0 +1,85 @@
+import { isClosedTask } from '../../shared/records/task.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { laneText, renderWake } from '../wakes/renderWake.ts';
+import type { TypedWake, WakeBody } from '../wakes/wake.ts';
+import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
+
+export interface CrewWatchHost {
+  readonly inbox: Pick<
+    InboxStore,
+    | 'allFor'
+    | 'deleteFor'
+    | 'enqueueNews'
+    | 'isServiceRecipient'
+    | 'markEscalated'
+    | 'recipientsWithRows'
+    | 'spent'
+    | 'transaction'
+  >;
+  readonly tasks: Pick<TaskService, 'get'>;
+  readonly turns: Pick<CrewTurnTaking, 'serveLane'>;
+  /** Somebody spoke to the crewmate: it goes on. */
+  readonly wake: (taskId: string) => void;
+  readonly notify: (wake: TypedWake, taskId: string) => void;
+  readonly tell: (text: string, taskId?: string) => void;
+}
+
+/** What the crew does between turns: it serves what waits on the tasks' lanes, and tells what can't be served. */
+export class CrewWatch implements CrewWatching {
+  readonly #host: CrewWatchHost;
+
+  constructor(host: CrewWatchHost) {
+    this.#host = host;
+  }
+
+  /** One lane after another, so that a start with many of them doesn't open every conversation at once. */
+  async sweepInbox(): Promise<void> {
+    const { inbox } = this.#host;
+    for (const recipient of inbox.recipientsWithRows()) {
+      if (!inbox.isServiceRecipient(recipient)) await this.sweepTaskLane(recipient);
+    }
+  }
+
+  async sweepTaskLane(taskId: string): Promise<void> {
+    const { inbox, tasks, turns, tell } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) {
+      const guidance = laneText(inbox.allFor(taskId));
+      inbox.deleteFor(taskId);
+      tell(`Guidance for a task that no longer exists was never delivered - the task is gone: ${guidance}`);
+      return;
+    }
+    this.#setAside(taskId, task.title);
+    await turns.serveLane(taskId);
+  }
+
+  /** A job's end is its crewmate's next turn. One that outlived its task is only told. */
+  deliverJobResult(taskId: string, wake: WakeBody): void {
+    const { inbox, tasks, turns, tell } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) {
+      tell(`A background job finished after task ${taskId} ended; its output was set aside.`, taskId);
+      return;
+    }
+    // The end of a task ends its jobs.
+    if (isClosedTask(task)) return;
+    inbox.enqueueNews(taskId, wake, 'agent');
+    this.#host.wake(taskId);
+    void turns.serveLane(taskId);
+  }
+
+  #setAside(taskId: string, title: string): void {
+    const { inbox, notify } = this.#host;
+    for (const row of inbox.spent(taskId, INBOX_ATTEMPT_MAX)) {
+      inbox.transaction(() => {
+        inbox.markEscalated(row.id);
+        const task = { id: taskId, title };
+        const { attempts } = row;
+        const facts = { kind: 'guidance-set-aside', task, attempts, guidance: renderWake(row) } as const;
+        notify({ facts }, taskId);
+      });
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
+import { type Core, startCore } from '../../src/core/index.ts';
+import type { ZwEvent } from '../../src/shared/records/event.ts';
+import type { ModelServer } from './modelServer.ts';
+import { testHost } from './testCore.ts';
+
+/** Registers the model server as a provider that needs no account. */
+export function serveModels(userData: string, server: ModelServer): void {
+  const standin = {
+    baseUrl: `${server.url}/v1`,
+    apiKey: 'k',
+    api: 'openai-completions',
+    models: [{ id: 'm1' }],
+  };
+  mkdirSync(join(userData, 'auth'), { recursive: true });
+  writeFileSync(join(userData, 'auth', 'models.json'), JSON.stringify({ providers: { standin } }));
+}
+
+/** A home whose crewmates talk to a model server, on a folder that outlives it. */
+export class CrewHome {
+  readonly core: Core;
+  readonly events: ZwEvent[] = [];
+  readonly #waiting = new Set<() => void>();
+
+  private constructor(core: Core) {
+    this.core = core;
+    core.events.subscribe((...push) => {
+      if (push[0] === 'amx:event') this.events.push(push[1]);
+      this.#lookAgain();
+    });
+    core.services.tasks.onChange(() => this.#lookAgain());
+  }
+
+  static async start(userData: string): Promise<CrewHome> {
+    return new CrewHome(await startCore(testHost(userData)));
+  }
+
+  /** Starts a task as a commission does: claimed, with a working copy, its dispatch and its brief in one write. */
+  async commission(id: string, brief: string, repoDir: string): Promise<void> {
+    const { tasks, workspace, inbox, supervisor } = this.core.services;
+    tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null });
+    if (!tasks.starts.claimForDispatch(id)) throw new Error(`Task ${id} is being started already.`);
+    const copy = await workspace.createTaskWorktree(id, { repoDir });
+    tasks.atomic(() => {
+      tasks.starts.dispatch(id, {
+        repoDir: copy.repoDir,
+        worktreeDir: copy.cwd,
+        branch: copy.branch,
+        accountId: null,
+        assignee: 'crewmate 1',
+        model: { provider: 'standin', id: 'm1' },
+      });
+      inbox.enqueue(id, brief, BRIEF_REF);
+    });
+    const task = tasks.get(id);
+    if (task) await supervisor.members.sessions.open(task);
+  }
+
+  /** Resolves as soon as it holds, looking again whenever the core tells something. */
+  until(holds: () => boolean): Promise<void> {
+    return new Promise((resolve) => {
+      const look = () => {
+        if (!holds()) return;
+        this.#waiting.delete(look);
+        resolve();
+      };
+      this.#waiting.add(look);
+      look();
+    });
+  }
+
+  #lookAgain(): void {
+    for (const look of this.#waiting) queueMicrotask(look);
+  }
+
+  activity(taskId: string) {
+    return this.core.services.tasks.get(taskId)?.activity;
+  }
+}
