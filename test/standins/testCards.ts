@@ -1,4 +1,3 @@
-import type { TestContext } from 'node:test';
 import { closeAnsweredTask } from '../../src/core/cards/answerTasks.ts';
 import { syncCaptainGate } from '../../src/core/cards/captainGate.ts';
 import type { CardServiceHost } from '../../src/core/cards/cardHost.ts';
@@ -25,7 +24,7 @@ export class TestCards {
   readonly host: CardServiceHost;
   cards: CardService;
 
-  constructor(t: TestContext, instead: Partial<CardServiceHost> = {}) {
+  constructor(t: { readonly after: (end: () => void) => void }, instead: Partial<CardServiceHost> = {}) {
     const { service } = this.tasks;
     this.host = {
       now: () => this.tasks.now,

@@ -1,0 +1,84 @@
+import type { CrewTurn } from '../../src/core/crew/crewCore.ts';
+import { CrewReportIntake } from '../../src/core/crew/reports.ts';
+import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
+import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
+import type { NewTask } from '../../src/core/tasks/filing.ts';
+import { renderWake } from '../../src/core/wakes/renderWake.ts';
+import { TestCards } from './testCards.ts';
+
+const MINUTE_MS = 60_000;
+
+/** A crewmate at work on task "t1", and everything that its reports reach. */
+export class ReportingCrew {
+  readonly world: TestCards;
+  readonly inbox: InboxStore;
+  readonly intake: CrewReportIntake;
+  readonly crewmate: { label: string; clientJobs: number; turn?: CrewTurn } = {
+    label: 'crewmate 1',
+    clientJobs: 0,
+  };
+  isJobRunning = false;
+
+  constructor(t: { readonly after: (end: () => void) => void }, task: Partial<NewTask> = {}) {
+    const world = new TestCards(t);
+    const { service, db } = world.tasks;
+    const now = () => world.tasks.now;
+    this.world = world;
+    this.inbox = new InboxStore(db, now);
+    this.intake = new CrewReportIntake({
+      now,
+      tasks: service,
+      cards: world.cards,
+      inbox: this.inbox,
+      decisions: new DecisionStore(db, now),
+      broadcast: (event) => world.events.push(event),
+      jobs: { hasRunningJobs: () => this.isJobRunning },
+      runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
+      isCutOff: () => false,
+    });
+    world.tasks.file('t1', task);
+    service.starts.claimForDispatch('t1');
+    this.begin();
+  }
+
+  begin(): CrewTurn {
+    this.world.tasks.now += MINUTE_MS;
+    const startedAt = this.world.tasks.now;
+    const turn = {
+      startedAt,
+      lastEventAt: startedAt,
+      rows: new Set<number>(),
+      filed: new Set<string>(),
+      withdrawn: new Set<string>(),
+      cards: new Set<string>(),
+    };
+    this.crewmate.turn = turn;
+    return turn;
+  }
+
+  report(text: string, declared = {}): Promise<string> {
+    this.world.tasks.now += 1;
+    return this.intake.take('t1', text, undefined, declared);
+  }
+
+  /** The turn ends, as its session tells it. */
+  end(closingText?: string): void {
+    this.world.tasks.now += 1;
+    this.world.closeOut();
+    this.intake.turnEnded('t1', closingText);
+    delete this.crewmate.turn;
+  }
+
+  /** What the steerwright is served. */
+  heard(): readonly string[] {
+    return this.inbox.pending(STEERWRIGHT_RECIPIENT).map(renderWake);
+  }
+
+  sorts(): readonly unknown[] {
+    return this.world.tasks.db
+      .prepare('SELECT rule FROM supervision_outcomes ORDER BY id')
+      .all()
+      .map(({ rule }) => rule);
+  }
+}
