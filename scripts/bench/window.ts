@@ -92,7 +92,8 @@ async function emptyPageMs(profile: string): Promise<number> {
     'data:text/html,<title>Ambrovex</title><h1>Ambrovex</h1>',
   );
   if (!launched) throw new Error('there is no browser');
-  const options = { headless: true, env, onStrayPage: () => {}, log: console.error };
+  const { signal } = new AbortController();
+  const options = { headless: true, env, signal, onStrayPage: () => {}, log: console.error };
   const { browser, page } = await Browser.takeOver(launched, options);
   const read = async (): Promise<number> => {
     const asked = { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true };

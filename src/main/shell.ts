@@ -45,7 +45,9 @@ export class Shell {
     return this.#core;
   }
 
+  /** Starts nothing once the shell has ended: the data folder may be another's by then. */
   async start(): Promise<void> {
+    if (this.#ended) return;
     this.#starting = this.#options.startCore();
     const core = await this.#starting;
     this.#core = core;

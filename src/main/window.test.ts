@@ -135,16 +135,7 @@ test('a window key reaches the page as its command, and a typed letter reaches w
 test('a second start brings the first window forward, and every end leaves the folder free', async (t) => {
   await makePages();
   const folder = join(testFolder(t), 'new');
-  const start = () => {
-    const entry = join(import.meta.dirname, 'index.ts');
-    const child = spawn(process.execPath, [entry, '--headless', `--user-data-dir=${folder}`], {
-      env: { ...process.env, SHELL: '' },
-      stdio: 'ignore',
-    });
-    t.after(() => child.kill('SIGKILL'));
-    const ended = new Promise((resolve) => child.on('exit', (code, signal) => resolve(code ?? signal)));
-    return { child, ended };
-  };
+  const start = () => startApp(t, folder);
   const isOpen = async () => {
     while (
       !existsSync(join(folder, 'launches/window')) ||
@@ -175,6 +166,30 @@ test('a second start brings the first window forward, and every end leaves the f
   assert.equal(await start().ended, 1, 'a core that can not start ends the app');
   assert.equal(lockHolder(folder), null);
 });
+
+test('a start that is asked to stop while the browser opens no window ends well, and leaves the folder free', async (t) => {
+  const folder = testFolder(t);
+  const browser = join(folder, 'browser');
+  writeFileSync(browser, '#!/bin/sh\nexec sleep 600', { mode: 0o700 });
+  const data = join(folder, 'data');
+  const { child, ended } = startApp(t, data, { AMBROVEX_BROWSER: browser });
+  while (lockHolder(data)?.pid !== child.pid) await delay(20);
+  child.kill('SIGTERM');
+  assert.equal(await ended, 0);
+  assert.equal(lockHolder(data), null);
+});
+
+/** Starts the app as a process of its own, in a browser that nobody sees. */
+function startApp(t: TestContext, folder: string, env: NodeJS.ProcessEnv = {}) {
+  const entry = join(import.meta.dirname, 'index.ts');
+  const child = spawn(process.execPath, [entry, '--headless', `--user-data-dir=${folder}`], {
+    env: { ...process.env, SHELL: '', ...env },
+    stdio: 'ignore',
+  });
+  t.after(() => child.kill('SIGKILL'));
+  const ended = new Promise((resolve) => child.on('exit', (code, signal) => resolve(code ?? signal)));
+  return { child, ended };
+}
 
 /** The processes that a process has started itself. */
 function childrenOf(pid: number): readonly number[] {

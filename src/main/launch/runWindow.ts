@@ -89,6 +89,12 @@ async function runWithWindow(
   const lost = new Promise<string>((resolve) => {
     webView.onLost((reason) => resolve(programWindowLost({ reason })));
   });
+  let isStopped = false;
+  signalled.then(() => {
+    isStopped = true;
+    // Otherwise a window that is still on its way would be waited for.
+    return webView.dispose();
+  });
   let app: OpenedApp;
   try {
     const host = async () => {
@@ -99,7 +105,7 @@ async function runWithWindow(
     const theme = lastTheme(dataFolderOf(program).dir);
     app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER, theme });
   } catch (error) {
-    return { exitCode: refuse([reasonOf(error)]) };
+    return { exitCode: isStopped ? 0 : refuse([reasonOf(error)]) };
   }
   const notStarted = new Promise<string>((resolve) => {
     app.started.catch((error) => resolve(startFailure(error)));

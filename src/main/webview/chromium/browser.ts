@@ -8,6 +8,8 @@ import type { LaunchedBrowser } from './launchBrowser.ts';
 export interface BrowserOptions {
   readonly headless: boolean;
   readonly env: NodeJS.ProcessEnv;
+  /** Ends the wait for a window that is on its way: nobody wants it any more. */
+  readonly signal: AbortSignal;
   /** Hears the address of a page that nobody here opened. It is closed at once. */
   onStrayPage(address: string, opener: string | undefined): void;
   log(line: string): void;
@@ -30,7 +32,8 @@ interface AwaitedPage {
   reject(error: Error): void;
 }
 
-const START_LIMIT_MS = 30_000;
+/** Only a browser that hangs takes so long, also on a slow computer that is busy. */
+const START_LIMIT_MS = 120_000;
 const CLOSE_LIMIT_MS = 3_000;
 const COMPLAINTS_KEPT = 2_000;
 
@@ -54,6 +57,9 @@ export class Browser {
     // The processes of a killed browser hold its end of the pipe for seconds.
     child.on('exit', () => this.pipe.end());
     this.pipe.ended.then(() => this.#fail(this.#complaints));
+    options.signal.addEventListener('abort', () =>
+      this.#giveUp(new Error('The window is no longer wanted.')),
+    );
     this.pipe.browser.on('Target.attachedToTarget', (target) => this.#take(target));
   }
 
@@ -80,6 +86,8 @@ export class Browser {
     try {
       return { browser, page: await browser.#within(START_LIMIT_MS, promise) };
     } catch (error) {
+      // One that still starts would hear of its end by the pipe much later.
+      launched.child.kill();
       await browser.close();
       throw error;
     }
@@ -131,7 +139,11 @@ export class Browser {
     if (!this.#awaited) return;
     const { program } = this.#launched;
     this.#options.log(`${program} opened no window: ${why.trim()}`);
-    this.#awaited.reject(new Error(webviewWindowFailed({ program })));
+    this.#giveUp(new Error(webviewWindowFailed({ program })));
+  }
+
+  #giveUp(why: Error): void {
+    this.#awaited?.reject(why);
     this.#awaited = null;
   }
 

@@ -60,8 +60,11 @@ export class ChromiumWebView implements WebView {
   #lastLoss = Number.NEGATIVE_INFINITY;
   #opening: Promise<unknown> = Promise.resolve();
   #disposed = false;
-  /** Takes the desktop's dialogs away: they are programs of their own, and would outlive the windows. */
-  readonly #dialogs = new AbortController();
+  /**
+   * Ends the wait for a window that is being opened, and takes the desktop's dialogs away: they are programs of their
+   * own, and would outlive the windows.
+   */
+  readonly #ending = new AbortController();
 
   constructor({ launched = null, ...options }: ChromiumOptions) {
     this.#launched = launched;
@@ -156,7 +159,7 @@ export class ChromiumWebView implements WebView {
 
   async dispose(): Promise<void> {
     this.#disposed = true;
-    this.#dialogs.abort();
+    this.#ending.abort();
     await this.#opening.catch(() => {});
     this.#launched?.child.kill();
     await this.#browser?.close();
@@ -185,12 +188,12 @@ export class ChromiumWebView implements WebView {
   }
 
   async #blankPage(address: string): Promise<{ readonly browser: Browser; readonly page: BlankPage }> {
-    if (this.#disposed) throw new Error('The windows have been closed for good.');
     if (this.#browser && this.#openWindows().length === 0) {
       // A browser without a window ends by itself, and could do so in the middle of opening one.
       await this.#browser.close();
       this.#browser = null;
     }
+    if (this.#disposed) throw new Error('The windows have been closed for good.');
     if (this.#browser) return { browser: this.#browser, page: await this.#browser.openPage(address) };
     const launched =
       this.#launched?.address === address ? this.#launched : launchBrowser(this.#options, address);
@@ -202,6 +205,7 @@ export class ChromiumWebView implements WebView {
       headless,
       env,
       log,
+      signal: this.#ending.signal,
       onStrayPage: (stray, opener) => this.#refusePage(stray, opener),
     });
     const { browser } = started;
@@ -268,7 +272,7 @@ export class ChromiumWebView implements WebView {
 
   async #askDesktop(dialog: SystemDialog): Promise<string | null | 'absent'> {
     for (const chooser of choosersFor(dialog, this.#options.platform)) {
-      const path = await runChooser(chooser, this.#options.env, this.#dialogs.signal);
+      const path = await runChooser(chooser, this.#options.env, this.#ending.signal);
       if (path !== 'absent') return path;
     }
     return 'absent';
