@@ -147,9 +147,9 @@ export class Conversation {
       turn.inTools = true;
       const results = await orAborted(Promise.all(calls.map((call) => this.#call(call, signal))), signal);
       const goesOn = await this.#askAfterCalls();
-      const folded = !goesOn ? [] : this.#queue.splice(0).flatMap((steer) => this.#acknowledge(steer, turn));
-      this.#transcript.add('user', [...results, ...folded]);
+      this.#transcript.add('user', results);
       if (!goesOn) return '';
+      for (const steer of this.#queue.splice(0)) this.#transcript.addSteer(this.#acknowledge(steer, turn));
     }
   }
 

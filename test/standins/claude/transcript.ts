@@ -5,14 +5,29 @@ import { dirname, join } from 'node:path';
 /** The client writes down what was said a moment after it has told that it is idle. */
 const WRITE_DELAY_MS = 60;
 
-export interface Entry {
-  readonly uuid: string;
-  readonly parentUuid: string | null;
-  readonly type: 'user' | 'assistant';
-  readonly message: { readonly role: 'user' | 'assistant'; readonly content: unknown };
-  /** The client's own words for why there was no answer. No model reads them. */
-  readonly isApiErrorMessage?: true;
+interface Message {
+  readonly role: 'user' | 'assistant';
+  readonly content: readonly object[];
 }
+
+type Written =
+  | {
+      readonly type: 'user' | 'assistant';
+      readonly message: Message;
+      /** The client's own words for why there was no answer. No model reads them. */
+      readonly isApiErrorMessage?: true;
+    }
+  /** What reached the client in the middle of a turn. */
+  | {
+      readonly type: 'attachment';
+      readonly attachment: {
+        readonly type: 'queued_command';
+        readonly commandMode: 'prompt';
+        readonly prompt: readonly object[];
+      };
+    };
+
+export type Entry = Written & { readonly uuid: string; readonly parentUuid: string | null };
 
 /** A conversation as the client keeps it: JSON lines, each naming the one before it. */
 export class Transcript {
@@ -45,18 +60,33 @@ export class Transcript {
   }
 
   /** What a model reads of it. */
-  get messages(): readonly Entry['message'][] {
-    return this.entries.flatMap(({ message, isApiErrorMessage }) => (isApiErrorMessage ? [] : message));
+  get messages(): readonly Message[] {
+    const messages: Message[] = [];
+    for (const entry of this.entries) {
+      const last = messages.at(-1);
+      if (entry.type !== 'attachment') messages.push(...(entry.isApiErrorMessage ? [] : [entry.message]));
+      else if (last)
+        messages.splice(-1, 1, { ...last, content: [...last.content, ...entry.attachment.prompt] });
+    }
+    return messages;
   }
 
   addFailure(words: string): void {
-    this.#append('assistant', [{ type: 'text', text: words }], randomUUID(), { isApiErrorMessage: true });
+    const content = [{ type: 'text', text: words }];
+    this.#append({ type: 'assistant', message: { role: 'assistant', content }, isApiErrorMessage: true });
   }
 
   /** Answers the entry's id. */
-  add(role: 'user' | 'assistant', content: unknown, uuid: string = randomUUID()): string {
-    this.#append(role, content, uuid);
+  add(role: Message['role'], content: readonly object[], uuid: string = randomUUID()): string {
+    this.#append({ type: role, message: { role, content } }, uuid);
     return uuid;
+  }
+
+  addSteer(prompt: readonly object[]): void {
+    this.#append({
+      type: 'attachment',
+      attachment: { type: 'queued_command', commandMode: 'prompt', prompt },
+    });
   }
 
   /** Writes what is left, as a client does that ends by itself. */
@@ -67,9 +97,9 @@ export class Transcript {
     this.#unwritten = '';
   };
 
-  #append(role: 'user' | 'assistant', content: unknown, uuid: string, facts: Partial<Entry> = {}): void {
+  #append(written: Written, uuid: string = randomUUID()): void {
     const parentUuid = this.entries.at(-1)?.uuid ?? null;
-    const entry: Entry = { uuid, parentUuid, type: role, message: { role, content }, ...facts };
+    const entry = { uuid, parentUuid, ...written };
     this.entries.push(entry);
     if (!this.#kept) return;
     if (this.#unwritten === '' && !this.writesAtEnd) setTimeout(this.finish, WRITE_DELAY_MS);
