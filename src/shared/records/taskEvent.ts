@@ -30,6 +30,9 @@ export const TASK_EVENT_KINDS = [
 export const taskEventKindSchema = z.enum(TASK_EVENT_KINDS);
 export type TaskEventKind = (typeof TASK_EVENT_KINDS)[number];
 
+/** Marks what the captain did in a task's Crewmate tab. */
+export const CREWMATE_TAB_VIA = 'crewmate-tab';
+
 export type TaskEventData = Readonly<Record<string, unknown>>;
 
 /** One line of a task's timeline. */

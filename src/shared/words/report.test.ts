@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { feedRelativeAge } from './relativeAge.ts';
-import { evidenceHeadingOf, reportSummary, withoutIntentLead } from './report.ts';
+import { evidenceHeadingOf, reportHeadline, reportSummary, withoutIntentLead } from './report.ts';
 
 test('a line opens a heading only when the heading stands alone or before a colon', () => {
   for (const [line, heading, rest] of [
@@ -49,4 +49,16 @@ test('an age steps from now to minutes, hours and days', () => {
     [24 * 60 * 60, '1d'],
   ];
   for (const [seconds, age] of ages) assert.equal(feedRelativeAge(now - seconds * 1000, now), age);
+});
+
+test('a headline is the summary, else what changed, else the first sentence', () => {
+  const asked = '**Intent:** Mend the valve.';
+  const cases: readonly (readonly [string, string | null | undefined, string])[] = [
+    ['Anything. At all.', 'The valve is tight.', 'The valve is tight.'],
+    [`${asked}\n**What changed:** Node 1.2 fits now. And more.`, asked, 'Node 1.2 fits now.'],
+    [`${asked}\n## What changed\nThe valve\nis new. More.\n## Verified\nYes.`, null, 'The valve is new.'],
+    ['It leaks. Twice.', undefined, 'It leaks.'],
+    ['What changed is hard to say', '', 'What changed is hard to say'],
+  ];
+  for (const [report, summary, headline] of cases) assert.equal(reportHeadline(report, summary), headline);
 });

@@ -41,6 +41,29 @@ export function withoutIntentLead(report: string): string {
   return [intent.rest, ...lines.slice(first + 1)].join('\n');
 }
 
+/**
+ * A report in one sentence: its own summary, else the first of what it says changed, else its first. A summary that repeats
+ * what was asked says nothing of the work.
+ */
+export function reportHeadline(report: string, summary?: string | null): string {
+  if (summary?.trim() && evidenceHeadingOf(summary.split('\n', 1)[0] ?? '')?.heading !== 'Intent') {
+    return summary;
+  }
+  const text = (sectionOf(report, 'What changed') || withoutIntentLead(report)).replace(/\s+/g, ' ').trim();
+  return /^.*?\.(?= |$)/.exec(text)?.[0] ?? text;
+}
+
+/** What stands under a heading, up to the next one; nothing where the report has no such section. */
+function sectionOf(report: string, wanted: EvidenceHeading): string {
+  const lines = report.split(/\r?\n/);
+  const headings = lines.map(evidenceHeadingOf);
+  const from = headings.findIndex((heading) => heading?.heading === wanted);
+  if (from === -1) return '';
+  const next = headings.findIndex((heading, index) => index > from && heading !== undefined);
+  const under = lines.slice(from + 1, next === -1 ? undefined : next);
+  return [headings[from]?.rest, ...under].join('\n').trim();
+}
+
 /** A report's first sentence, or as much of it as fits. */
 export function reportSummary(report: string, limit: number = FEED_REPORT_LIMIT): string {
   const text = withoutIntentLead(report).replace(/\s+/g, ' ').trim();

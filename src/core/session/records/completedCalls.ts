@@ -1,5 +1,3 @@
-// Waits for the watch for a crewmate who repeats itself.
-
 import { bareToolName } from '../../tools/toolNames.ts';
 import { blocksOf, recordOf, type SessionEntry } from './sessionFile.ts';
 

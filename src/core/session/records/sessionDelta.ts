@@ -1,5 +1,3 @@
-// Waits for the watch for a crewmate who repeats itself.
-
 import type { FileHandle } from 'node:fs/promises';
 
 /** The bytes of a last line that is still being written. */

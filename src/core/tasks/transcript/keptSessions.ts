@@ -1,0 +1,108 @@
+import { open, stat } from 'node:fs/promises';
+import type { TaskRecord } from '../../../shared/records/task.ts';
+import { conversationOf } from '../../../shared/records/taskSession.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
+import type { ToolCall, ToolResult } from '../../session/records/completedCalls.ts';
+import { readSessionDelta } from '../../session/records/sessionDelta.ts';
+import { parseEntry, sessionFilesIn } from '../../session/records/sessionFile.ts';
+import { type StoryLine, storyOf } from './sessionStory.ts';
+
+/** What follows one another in a conversation, as much as is read at a time. */
+export interface SessionStretch {
+  readonly conversation: string;
+  readonly lines: readonly StoryLine[];
+}
+
+/** The file that a task's crewmate writes at the moment; null when there is none. */
+export type CurrentSession = (task: TaskRecord) => string | null;
+
+export interface CalledTool {
+  readonly call: ToolCall;
+  readonly result?: ToolResult;
+}
+
+/** Names a call among all that a task's crewmate made. */
+export function callRef(conversation: string, { callId }: Pick<ToolCall, 'callId'>): string {
+  return `${conversation}/${callId}`;
+}
+
+/** The conversations that were kept of the crew, as their runtimes wrote them down. */
+export class KeptSessions {
+  readonly #folderOf: (taskId: string) => string;
+  #currentSession: CurrentSession = () => null;
+
+  constructor(folderOf: (taskId: string) => string) {
+    this.#folderOf = folderOf;
+  }
+
+  /** A client's own file is further along than its copy while the crewmate works. */
+  followRunning(currentSession: CurrentSession): void {
+    this.#currentSession = currentSession;
+  }
+
+  /** Everything that a task's conversations tell, the earliest first. A line that is still being written is left out. */
+  async *read(task: TaskRecord): AsyncGenerator<SessionStretch, void, undefined> {
+    for (const path of await this.#filesOf(task)) {
+      const conversation = conversationOf(path);
+      for await (const lines of stretchesOf(path)) yield { conversation, lines };
+    }
+  }
+
+  /** A call by its reference, with its result once it has one; nothing when its conversation is gone. */
+  async call(task: TaskRecord, ref: string): Promise<CalledTool | undefined> {
+    let call: ToolCall | undefined;
+    for await (const { conversation, lines } of this.read(task)) {
+      for (const line of lines) {
+        if (line.kind === 'call' && callRef(conversation, line.call) === ref) call = line.call;
+        if (line.kind === 'result' && call && callRef(conversation, line.result) === ref) {
+          return { call, result: line.result };
+        }
+      }
+    }
+    return call && { call };
+  }
+
+  async #filesOf(task: TaskRecord): Promise<readonly string[]> {
+    const kept = await sessionFilesIn(this.#folderOf(task.id));
+    const running = this.#currentSession(task);
+    const files = running === null ? kept : await withRunning(kept, running);
+    if (files.length < 2) return files;
+    const begun = await Promise.all(files.map(async (path) => ({ path, at: await beginningOf(path) })));
+    return begun.toSorted((one, other) => one.at - other.at).map(({ path }) => path);
+  }
+}
+
+async function withRunning(kept: readonly string[], running: string): Promise<readonly string[]> {
+  const copy = kept.find((path) => conversationOf(path) === conversationOf(running));
+  if (copy === undefined) return [...kept, running];
+  const isFurther = (await sizeOf(running)) > (await sizeOf(copy));
+  return isFurther ? kept.map((path) => (path === copy ? running : path)) : kept;
+}
+
+async function sizeOf(path: string): Promise<number> {
+  return (await unlessMissing(stat(path)))?.size ?? 0;
+}
+
+async function beginningOf(path: string): Promise<number> {
+  for await (const lines of stretchesOf(path)) {
+    const dated = lines.find(({ at }) => at !== undefined);
+    if (dated?.at !== undefined) return dated.at;
+  }
+  return Number.POSITIVE_INFINITY;
+}
+
+/** A long conversation is read piece by piece, so that nothing else waits for it. */
+async function* stretchesOf(path: string): AsyncGenerator<readonly StoryLine[], void, undefined> {
+  const file = await unlessMissing(open(path, 'r'));
+  if (file === undefined) return;
+  try {
+    for (let offset = 0; ; ) {
+      const delta = await readSessionDelta(file, offset);
+      if (delta.lines.length === 0) return;
+      offset = delta.offset;
+      yield delta.lines.flatMap((line) => storyOf(parseEntry(line) ?? {}));
+    }
+  } finally {
+    await file.close();
+  }
+}
