@@ -1,12 +1,15 @@
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
-import type { AppPaths } from '../common/paths.ts';
+import { type AppPaths, crewmateSessionsDir } from '../common/paths.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { operationTrail } from './activity.ts';
 import { ClosedCopies, type ClosedCopiesOptions } from './closedCopies.ts';
 import type { TaskRepos } from './policies.ts';
 import { TaskService } from './taskService.ts';
+import { TaskTimeline } from './timeline.ts';
+import { KeptSessions } from './transcript/keptSessions.ts';
 
 export interface TasksGround {
   readonly db: AppDatabase;
@@ -16,11 +19,16 @@ export interface TasksGround {
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly overflow: Pick<OverflowFiles, 'capWithOverflow'>;
   readonly workspace: ClosedCopiesOptions['workspace'];
-  readonly paths: Pick<AppPaths, 'worktreesDir'>;
+  readonly paths: AppPaths;
+  readonly cardStore: CardStore;
 }
 
-/** The one writer of task records, the trail that changes of settings leave there, and the copies of closed tasks. */
-export function createTasks({ db, inbox, repos, ticker, overflow, workspace, paths }: TasksGround) {
+/**
+ * The one writer of task records, the trail that changes of settings leave there, the copies of closed tasks, and what is
+ * kept of each task's history.
+ */
+export function createTasks(ground: TasksGround) {
+  const { db, inbox, repos, ticker, overflow, workspace, paths, cardStore } = ground;
   const keepWhole = (text: string, kind: string) =>
     overflow.capWithOverflow(text, kind, { limit: 0, force: true });
   const tasks = new TaskService({
@@ -32,5 +40,7 @@ export function createTasks({ db, inbox, repos, ticker, overflow, workspace, pat
     closed: (taskId) => inbox.purgeTask(taskId),
   });
   const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
-  return { tasks, activityTrail: operationTrail(tasks), closedCopies };
+  const keptSessions = new KeptSessions((taskId) => crewmateSessionsDir(paths, taskId));
+  const taskTimeline = new TaskTimeline({ tasks, cards: cardStore, sessions: keptSessions });
+  return { tasks, activityTrail: operationTrail(tasks), closedCopies, keptSessions, taskTimeline };
 }
