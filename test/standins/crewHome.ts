@@ -37,7 +37,7 @@ export class CrewHome {
     return new CrewHome(await startCore(testHost(userData)));
   }
 
-  /** Starts a task as a commission does: claimed, with a working copy, its dispatch and its brief in one write. */
+  /** Starts a task as a commission's start does: claimed, with a working copy, its dispatch and its brief in one write. */
   async commission(id: string, brief: string, repoDir: string): Promise<void> {
     const { tasks, workspace, inbox, supervisor } = this.core.services;
     tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null });
@@ -52,6 +52,7 @@ export class CrewHome {
         assignee: 'crewmate 1',
         model: { provider: 'standin', id: 'm1' },
       });
+      tasks.recordBrief(id, brief);
       inbox.enqueue(id, brief, BRIEF_REF);
     });
     const task = tasks.get(id);

@@ -22,9 +22,12 @@ import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { createStarts, type StartsGround } from './createStarts.ts';
 import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
+import { CrewFacts, type CrewFactsHost } from './facts.ts';
+import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
 import { CrewSessions } from './sessions.ts';
 import { CrewStands, type CrewStandsOptions } from './stand.ts';
@@ -35,13 +38,15 @@ import { CrewTurns } from './turns.ts';
 import { CrewTurnEnds } from './turnsEnd.ts';
 import { CrewWatch } from './watch.ts';
 
-export interface CrewGround {
+export interface CrewGround extends StartsGround {
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
   readonly closedCopies: ClosedCopies;
   readonly inbox: InboxStore;
   readonly cards: CardService;
+  readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'];
+  readonly repos: StartsGround['repos'] & CrewFactsHost['repos'];
   readonly settings: SettingsStore;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
@@ -70,6 +75,7 @@ export function createCrew(ground: CrewGround) {
   const tell = (text: string, taskId?: string) =>
     broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) });
 
+  const facts = new CrewFacts({ tasks, inbox, broadcast, cards: ground.cardStore, repos: ground.repos });
   const holds: CrewHolds = { laneHold: () => undefined };
   const reports = new CrewReportIntake({
     tasks,
@@ -104,7 +110,7 @@ export function createCrew(ground: CrewGround) {
     closedCopies: ground.closedCopies,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
-    sweepGates: () => {},
+    sweepGates: () => void starting.sweepGates(now()),
   });
   const sessions: CrewSessions = new CrewSessions({
     runtimes: live,
@@ -119,7 +125,7 @@ export function createCrew(ground: CrewGround) {
         settings,
         commands: jobs,
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
-        instructionsFor: () => 'You are a crewmate aboard Ambrovex: a coding agent with a task of its own.',
+        instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
       }),
     hear: (runtime, event) => turns.hear(runtime, event),
     begun: (taskId) => turns.begun(taskId),
@@ -173,8 +179,14 @@ export function createCrew(ground: CrewGround) {
     runtimeOf: (taskId) => live.get(taskId),
   });
   const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });
+  const { starts, intake, starting } = createStarts(ground, {
+    conversations: sessions,
+    ending,
+    tellSteerwright: notify,
+    tellCaptain: tell,
+  });
   const supervisor = new CrewSupervisor(
-    { live, sessions, steer, turns, watch, reports, ending },
+    { live, sessions, steer, turns, watch, reports, ending, facts, starts, intake, starting },
     { tasks, inbox, serves: (accountId) => accounts.servesSync(accountId) },
   );
   return { supervisor, crewEnding: ending };

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import type { AskRecord } from '../../shared/records/ask.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { type Attachments, attachmentRefSchema } from '../attachments/attachments.ts';

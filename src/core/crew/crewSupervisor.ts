@@ -1,7 +1,10 @@
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import type { CrewReports, CrewTasks, TaskEnding } from './crewCore.ts';
+import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
+import type { CrewFacts } from './facts.ts';
+import type { CrewIntake } from './intake.ts';
 import type { CrewSessions } from './sessions.ts';
+import type { CrewStarts } from './starts.ts';
 import type { CrewSteer } from './steer.ts';
 import type { CrewTurns } from './turns.ts';
 import type { CrewWatch } from './watch.ts';
@@ -16,6 +19,10 @@ export interface CrewMembers {
   readonly watch: CrewWatch;
   readonly reports: CrewReports;
   readonly ending: TaskEnding;
+  readonly facts: CrewFacts;
+  readonly intake: CrewIntake;
+  readonly starts: CrewStarts;
+  readonly starting: CrewStarting;
 }
 
 export interface CrewSupervisorHost {
@@ -47,6 +54,7 @@ export class CrewSupervisor {
 
   /** Ends every crewmate's conversation for a quit. */
   disposeAll(): Promise<void> {
+    this.members.starts.stop();
     return this.members.sessions.disposeAll();
   }
 }

@@ -15,7 +15,7 @@ export interface CrewmateSpecSources {
   readonly settings: Pick<SettingsStore, 'getSummaryPoint'>;
   readonly commands: CommandRunner;
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
-  readonly instructionsFor: (task: TaskRecord, tools: readonly BoundTool[]) => string;
+  readonly instructionsFor: (tools: readonly BoundTool[]) => string;
 }
 
 /** What a crewmate's session is opened with. */
@@ -34,7 +34,7 @@ export async function crewmateSessionSpec(
     model,
     ...(thinking && { thinking }),
     ...(speed && { speed }),
-    instructions: { base: instructionsFor(task, tools) },
+    instructions: { base: instructionsFor(tools) },
     cwd,
     shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
     tools: serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),

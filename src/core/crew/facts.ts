@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';

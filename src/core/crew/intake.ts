@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { randomUUID } from 'node:crypto';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { isClosedTask, type TaskGate, type TaskRecord, taskHandle } from '../../shared/records/task.ts';

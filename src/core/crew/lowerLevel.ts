@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import {
   crewLowerLevel,
   crewLowerLevelEmpty,

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { currentLanguage, languageForModels } from '../../shared/i18n/language.ts';
 import { CREWMATE_OPENING } from '../common/redactObserveText.ts';
 import type { SessionBackend } from '../session/contract.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import type { BriefedReview } from './brief/intentBrief.ts';

@@ -37,6 +37,8 @@ export class CrewSessions implements CrewConversations {
   readonly #leaving = new Map<string, Promise<void>>();
   /** Those whose turn was stopped: they stand still until somebody speaks to them. */
   readonly #paused = new Set<string>();
+  /** Those whose first conversation a start opens: what becomes of it is the start's to say. */
+  readonly #starting = new Set<string>();
   #closing = false;
   readonly #opened = singleFlight((taskId: string) => this.#open(taskId));
 
@@ -45,10 +47,14 @@ export class CrewSessions implements CrewConversations {
   }
 
   async open(task: TaskRecord): Promise<TaskRuntime> {
-    const runtime = await this.#opened(task.id);
-    // The start has more to write down before the first turn begins.
-    queueMicrotask(() => void this.#host.serveLane(task.id));
-    return runtime;
+    this.#starting.add(task.id);
+    try {
+      return await this.#opened(task.id);
+    } finally {
+      this.#starting.delete(task.id);
+      // The start has more to write down before the first turn begins.
+      queueMicrotask(() => void this.#host.serveLane(task.id));
+    }
   }
 
   async resumeTask(taskId: string): Promise<TaskRuntime | undefined> {
@@ -138,7 +144,8 @@ export class CrewSessions implements CrewConversations {
   /** Whether nothing of the conversation stands in the way of a turn. */
   isFree(taskId: string): boolean {
     const runtime = this.#host.runtimes.get(taskId);
-    if (this.#closing || this.#paused.has(taskId) || this.#leaving.has(taskId)) return false;
+    const isHeld = [this.#paused, this.#leaving, this.#starting].some((tasks) => tasks.has(taskId));
+    if (this.#closing || isHeld) return false;
     return runtime === undefined || !(runtime.stopping || isWorking(runtime));
   }
 

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import type { KnownForgeHost } from '../../shared/forge/forgeKinds.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { forgeAuthRequired } from '../forge/signInRequired.ts';

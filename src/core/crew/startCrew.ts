@@ -26,7 +26,7 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobExits, closing } = services;
-  const { watch } = supervisor.members;
+  const { watch, facts, starting, reports } = supervisor.members;
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
   // What crewmates showed in turns that the last run cut would stay hidden.
@@ -37,6 +37,13 @@ export function startCrew(services: StartedCrew): void {
   const deliverJobResult: typeof watch.deliverJobResult = (taskId, wake) =>
     watch.deliverJobResult(taskId, wake);
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, deliverJobResult })));
-  closing.defer(ticker.register('crew-lanes', TICK_PERIOD_MS, () => watch.sweepInbox()));
+  closing.defer(facts.watch());
+  closing.defer(
+    ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
+      reports.wakeCheckBacks(now);
+      await starting.sweepGates(now);
+      await watch.sweepInbox();
+    }),
+  );
   void watch.sweepInbox();
 }

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { withoutSignIns } from '../git/gitProcess.ts';
 
 const FAILED_COMMAND = 'Command failed: ';

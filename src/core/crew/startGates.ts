@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
 import type { QuotaGates } from '../quota/quota.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';

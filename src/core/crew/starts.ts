@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { randomUUID } from 'node:crypto';
 import {
   isClosedTask,

@@ -25,10 +25,7 @@ export interface CrewTurnsHost {
     InboxStore,
     'pending' | 'allFor' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
   >;
-  readonly tasks: Pick<
-    TaskService,
-    'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'recordBrief' | 'timeline'
-  >;
+  readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
   readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
     readonly isFree: (taskId: string) => boolean;
   };
@@ -53,7 +50,6 @@ export class CrewTurns implements CrewTurnTaking {
   readonly #beginning = new Map<string, Promise<void>>();
   /** Words on their way into a running turn: its end waits for them, since only then it is known who has them. */
   readonly #handingOver = new Map<CrewTurn, Set<Promise<void>>>();
-  readonly #briefed = new Set<string>();
 
   constructor(host: CrewTurnsHost) {
     this.#host = host;
@@ -162,15 +158,7 @@ export class CrewTurns implements CrewTurnTaking {
     const due = inbox.pending(taskId, now(), INBOX_ATTEMPT_MAX);
     const brief = due.filter(({ ref }) => ref === BRIEF_REF);
     if (brief.length > 0) return [...brief, ...due.filter(({ ref }) => ref !== BRIEF_REF)];
-    const waits = inbox.allFor(taskId).some(({ ref }) => ref === BRIEF_REF);
-    return waits || !this.#wasBriefed(taskId) ? [] : due;
-  }
-
-  #wasBriefed(taskId: string): boolean {
-    if (!this.#briefed.has(taskId) && servedBrief(this.#host.tasks, taskId) !== undefined) {
-      this.#briefed.add(taskId);
-    }
-    return this.#briefed.has(taskId);
+    return inbox.allFor(taskId).some(({ ref }) => ref === BRIEF_REF) ? [] : due;
   }
 
   async #begin(taskId: string): Promise<void> {
@@ -179,7 +167,7 @@ export class CrewTurns implements CrewTurnTaking {
     if (task === undefined) return;
     let runtime: TaskRuntime | undefined;
     try {
-      if (!this.#wasBriefed(taskId)) await this.#prepareCopy(task);
+      if (task.sessionFile === null) await this.#prepareCopy(task);
       const now = tasks.get(taskId);
       if (now === undefined || isClosedTask(now)) return;
       runtime = await sessions.resumeTask(taskId);
@@ -222,8 +210,6 @@ export class CrewTurns implements CrewTurnTaking {
     const pictures = rows.flatMap(picturesOf);
     tasks.atomic(() => {
       inbox.markDelivered(rows.map(({ id }) => id));
-      if (brief && !this.#wasBriefed(taskId))
-        tasks.recordBrief(taskId, laneTurnText([{ ...brief, cuts: 0 }]));
       recordSteers(taskId, rows);
       tasks.turns.setActivity(taskId, 'running');
       keepConversation(tasks, runtime);

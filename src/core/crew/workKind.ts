@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { givenFields } from '../../shared/common/givenFields.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { Deliverable, WorkShape } from '../../shared/records/workShape.ts';

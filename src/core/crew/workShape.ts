@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { SpawnIntent } from '../../shared/records/taskIntent.ts';
 import type { Deliverable, WorkShape } from '../../shared/records/workShape.ts';

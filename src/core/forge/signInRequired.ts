@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import { type KnownForgeHost, kindOfHost } from '../../shared/forge/forgeKinds.ts';
 import { forgeOf, forgePlace } from '../../shared/forge/forgeOf.ts';
 import { ForgeAuthRequiredError } from './failures.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import { RESULT_WORDS } from '../../wakes/reports.ts';
 import { joinBrief } from './briefSections.ts';
 

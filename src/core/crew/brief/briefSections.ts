@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import type { IntentConstraint, SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import type { Deliverable, Delivery, Rigor } from '../../../shared/records/workShape.ts';
 

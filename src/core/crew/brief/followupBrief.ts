@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import { type BriefedWork, joinBrief, workLines } from './briefSections.ts';
 
 /** Work that a crewmate found while it worked on another task. */

@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import type { SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import type { IntelligenceLevel } from '../../../shared/records/workShape.ts';
 import {

@@ -1,5 +1,3 @@
-// Waits for the crew to start tasks.
-
 import type { Delivery, WorkShape } from '../../../shared/records/workShape.ts';
 import { RESULT_WORDS } from '../../wakes/reports.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew to be put together.
-
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import type { AskRecord } from '../../../shared/records/ask.ts';
