@@ -65,8 +65,8 @@ export class ReportingCrew {
   /** The turn ends, as its session tells it. */
   end(closingText?: string): void {
     this.world.tasks.now += 1;
-    this.world.closeOut();
     this.intake.turnEnded('t1', closingText);
+    this.world.closeOut();
     delete this.crewmate.turn;
   }
 

@@ -191,7 +191,10 @@ export interface CrewReports {
    * after its last tool call. `alongside`, such as the rows' `ack`, is written with the sort and its wake, or not at all.
    */
   turnEnded(taskId: string, closingText: string | undefined, alongside?: () => void): void;
-  /** Records why a turn failed at its provider, and answers the report that it had made by then, for `outageFailedWake`. */
+  /**
+   * Records why a turn failed at its provider, once its rows are released, and answers the report that it had made by then,
+   * for `outageFailedWake`.
+   */
   turnFailed(taskId: string, problem: string): string | undefined;
   /** Opens the crewmate's next turn when the one before failed after it had reported; nothing otherwise. */
   openingNote(taskId: string): string | undefined;

@@ -65,6 +65,16 @@ test("the captain's question under a card goes before what the steerwright is as
   assert.deepEqual([crew.heard(), crew.sorts()], [[], ['thread-unanswered']]);
 });
 
+test("a question that the turn itself put on a card is the captain's to answer first", (t) => {
+  const crew = new ReportingCrew(t);
+  crew.world.emit({ actions: [] });
+  crew.end('Looked around.');
+  crew.begin();
+  crew.world.emit();
+  crew.end('Asked which one.');
+  assert.deepEqual([crew.heard().length, crew.sorts()], [1, ['stopped', 'captain-card']]);
+});
+
 test('what still moves keeps a report quiet, but not the follow-ups that were filed', (t) => {
   const crew = new ReportingCrew(t);
   crew.isJobRunning = true;
@@ -143,8 +153,8 @@ test('a report is kept over the failure of its turn until a turn comes through',
   const row = crew.inbox.enqueue('t1', 'Mend the door');
   const fail = () => {
     crew.inbox.markDelivered([row]);
-    const kept = crew.intake.turnFailed('t1', 'upstream 500');
     crew.inbox.releaseAfterProviderFailure([row]);
+    const kept = crew.intake.turnFailed('t1', 'upstream 500');
     crew.begin();
     return kept;
   };
@@ -152,8 +162,9 @@ test('a report is kept over the failure of its turn until a turn comes through',
   assert.equal(fail(), 'The door is mended.');
   assert.match(crew.intake.openingNote('t1') ?? '', /The door is mended\./);
   assert.equal(fail(), 'The door is mended.', 'also when the next turn fails before it says anything');
-  crew.inbox.ack([row]);
+  crew.inbox.endOutage('t1');
   assert.equal(crew.intake.openingNote('t1'), undefined);
+  assert.equal(fail(), undefined, 'what an earlier outage kept is told no more');
 });
 
 test("a sort, its wake and the end of the turn's rows are kept together or not at all", (t) => {

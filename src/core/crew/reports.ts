@@ -20,7 +20,7 @@ import { sortReport } from './sortReport.ts';
 
 export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly tasks: TaskService;
-  readonly cards: Pick<CardService, 'snapshot' | 'stored'>;
+  readonly cards: Pick<CardService, 'get' | 'snapshot' | 'stored'>;
   readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'outage' | 'submitResponse'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly broadcast: (event: ZwEvent) => void;
@@ -109,7 +109,10 @@ export class CrewReportIntake implements CrewReports {
   }
 
   turnFailed(taskId: string, problem: string): string | undefined {
-    const report = this.#host.runtimeOf(taskId)?.turn?.report?.text ?? this.#keptReport(taskId);
+    const { inbox, runtimeOf } = this.#host;
+    const isFirst = inbox.outage(taskId).failures <= 1;
+    const earlier = isFirst ? undefined : this.#keptReport(taskId);
+    const report = runtimeOf(taskId)?.turn?.report?.text ?? earlier;
     this.#host.tasks.turns.recordTurnFailure(taskId, problem, report);
     return report;
   }
