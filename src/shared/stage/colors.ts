@@ -23,6 +23,17 @@ export function mixRgb(a: Rgb, b: Rgb, t: number): Rgb {
   return [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, a[2] + (b[2] - a[2]) * t];
 }
 
+/**
+ * A cool colour that heats up, from 0 to 1. Ice and ember lie so far apart that a plain mixture of them is grey: on a dark
+ * ground it goes through white heat instead.
+ */
+export function heated(cool: Rgb, { hot, isLight }: CrewColors, heat: number): Rgb {
+  if (heat <= 0) return cool;
+  if (heat >= 1) return hot;
+  const mixed = mixRgb(cool, hot, heat);
+  return isLight ? mixed : mixRgb(mixed, [255, 236, 214], 4 * heat * (1 - heat) * 0.62);
+}
+
 export function rgba([red, green, blue]: Rgb, alpha: number): string {
   return `rgba(${Math.round(red)}, ${Math.round(green)}, ${Math.round(blue)}, ${alpha})`;
 }
