@@ -30,8 +30,36 @@ export function clipPose(clip: Clip, ms: number): Partial<Pose> {
   return POSES[clip](Number.isFinite(length) ? ms / length : 0, ms / 1000);
 }
 
-/** Each takes how much of the clip has played, from 0 to 1, and for how many seconds. */
-const POSES: Readonly<Record<Clip, (u: number, s: number) => Partial<Pose>>> = {
+/** Takes how much of the clip has played, from 0 to 1, and for how many seconds. */
+type ClipMotion = (u: number, s: number) => Partial<Pose>;
+
+const STARGAZING: ClipMotion = (u) => ({
+  glow: 0.2 * arch(u),
+  lids: plateau(u, 0.02, 0.98, 0.08),
+  turn: -0.14 * plateau(u, 0.05, 0.95, 0.1),
+});
+
+/** The eyes go with what passes above. */
+const WATCHING: ClipMotion = (u) => ({
+  lookX: 1 - 2 * ((u * 3) % 1),
+  lookY: -0.6,
+  look: plateau(u, 0.05, 0.92, 0.06),
+  pitch: 0.2 * plateau(u, 0.05, 0.92, 0.1),
+  wide: 0.14 * plateau(u, 0.05, 0.9, 0.1),
+  smile: plateau(u, 0.9, 1, 0.05),
+});
+
+const TRAVELLING: ClipMotion = (u) => ({
+  gather: 0.14 * arch(u / 0.16) - 0.06 * plateau(u, 0.14, 0.86, 0.08),
+  stretch: 0.06 * plateau(u, 0.14, 0.86, 0.08),
+  turn: 3 * plateau(u, 0.1, 0.85, 0.12),
+  glow: 0.6 * plateau(u, 0.08, 0.88, 0.1),
+  lids: 0.3 * plateau(u, 0.12, 0.84, 0.08),
+  lookY: -0.2,
+  look: plateau(u, 0.05, 0.9, 0.1),
+});
+
+const POSES: Readonly<Record<Clip, ClipMotion>> = {
   attend: (u) => ({ size: 0.05 * arch(u), y: -0.06 * arch(u), wide: 0.2 * arch(u), glow: 0.3 * arch(u) }),
   release: (u) => ({ size: -0.04 * arch(u), glow: 0.25 * arch(u), lids: 0.5 * arch(u * 1.4) }),
   intake: (u) => ({
@@ -165,34 +193,18 @@ const POSES: Readonly<Record<Clip, (u: number, s: number) => Partial<Pose>>> = {
     lean: 0.11 * Math.sin(u * 78) * plateau(u, 0.66, 0.86, 0.04, 0.1),
     wide: 0.12 * plateau(u, 0.7, 1, 0.05, 0.15),
   }),
-  constellation: (u) => ({
-    glow: 0.2 * arch(u),
-    lids: plateau(u, 0.02, 0.98, 0.08),
-    turn: -0.14 * plateau(u, 0.05, 0.95, 0.1),
-  }),
-  meteors: (u) => ({
-    lookX: Math.sin(u * 11) * 0.9,
-    lookY: -0.6,
-    look: plateau(u, 0.05, 0.92, 0.06),
-    pitch: 0.2 * plateau(u, 0.05, 0.92, 0.1),
-    wide: 0.14 * plateau(u, 0.05, 0.9, 0.1),
-    smile: plateau(u, 0.9, 1, 0.05),
-  }),
+  orion: STARGAZING,
+  dipper: STARGAZING,
+  shower: WATCHING,
+  fireball: WATCHING,
   storm: (u) => ({
     gather: -0.1 * plateau(u, 0.04, 0.9, 0.06),
     turn: 1.6 * arch(u),
     glow: 0.4 * arch(u),
     wide: 0.2 * plateau(u, 0.04, 0.88, 0.06),
   }),
-  warp: (u) => ({
-    gather: 0.14 * arch(u / 0.16) - 0.06 * plateau(u, 0.14, 0.86, 0.08),
-    stretch: 0.06 * plateau(u, 0.14, 0.86, 0.08),
-    turn: 3 * plateau(u, 0.1, 0.85, 0.12),
-    glow: 0.6 * plateau(u, 0.08, 0.88, 0.1),
-    lids: 0.3 * plateau(u, 0.12, 0.84, 0.08),
-    lookY: -0.2,
-    look: plateau(u, 0.05, 0.9, 0.1),
-  }),
+  warp: TRAVELLING,
+  cruise: TRAVELLING,
   blackhole: (u) => ({
     gather: 0.62 * plateau(u, 0, 1, 0.08, 0.2),
     turn: 7 * plateau(u, 0, 1, 0.1, 0.2),

@@ -11,13 +11,18 @@ export const FIDGET_DURATION_MS = {
   /** Yawns, and shakes itself awake. */
   yawn: 4600,
   /** Its points stand as a figure of the night sky for a while. */
-  constellation: 9000,
+  orion: 9000,
+  dipper: 9000,
   /** A few meteors pass, and light the crew. */
-  meteors: 7000,
+  shower: 7000,
+  /** A single great one. */
+  fireball: 5000,
   /** Its own points rain past as meteors, and come home. */
-  storm: 9000,
-  /** Light travel: the stars draw out, and the crew rides along. */
+  storm: 8000,
+  /** Light travel ahead: the stars draw out, and the crew rides along. */
   warp: 8000,
+  /** The same, seen from the side. */
+  cruise: 8000,
   /** It draws all together, and the crew rushes round it. */
   blackhole: 12_000,
   /** It bursts, flings the crew out, and everybody finds their seat again. */
@@ -61,10 +66,13 @@ export const CLIP_BLEND_MS = {
   turnout: 500,
   juggle: 500,
   yawn: 600,
-  constellation: 900,
-  meteors: 700,
+  orion: 900,
+  dipper: 900,
+  shower: 700,
+  fireball: 700,
   storm: 700,
   warp: 600,
+  cruise: 600,
   blackhole: 800,
   supernova: 400,
 } as const satisfies Readonly<Record<string, number>> & Readonly<Record<Fidget, number>>;

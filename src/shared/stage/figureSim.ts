@@ -138,8 +138,10 @@ export class FigureSim {
     const isListening = snapshot.state === 'listening';
     const targets = ZW_STATES[snapshot.state];
     const own = placeVertices({ a: 0, b: 0, yaw: 0.55, pitch: 0.42 }, targets.flat);
+    // Nothing plays on a still: no piece, and no answer.
+    const { emote: _, before: __, ...still } = { ...snapshot, clip: 'drift', clipMs: 0, blend: 1 } as const;
     return {
-      snapshot,
+      snapshot: still,
       points: isListening ? projectCrystal(CRYSTAL, 0) : own,
       crystal: isListening ? 1 : 0,
       pose: { ...REST, heat: snapshot.state === 'working' ? 0.42 : 0 },

@@ -20,19 +20,24 @@ const FIDGET_WEIGHTS: Readonly<Record<Fidget, number>> = {
   turnout: 14,
   juggle: 16,
   yawn: 12,
-  constellation: 7,
-  meteors: 8,
+  orion: 4,
+  dipper: 4,
+  shower: 6,
+  fireball: 3,
   storm: 3,
-  warp: 4,
+  warp: 3,
+  cruise: 3,
   blackhole: 2,
   supernova: 1,
 };
 
 /** Those that reach beyond the figure. */
 const SKY_FIDGETS: ReadonlySet<Clip> = new Set<Fidget>([
-  'constellation',
+  'orion',
+  'dipper',
   'storm',
   'warp',
+  'cruise',
   'blackhole',
   'supernova',
 ]);

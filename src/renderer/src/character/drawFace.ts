@@ -3,7 +3,7 @@
 import { mixRgb, type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01, lerp } from '../../../shared/stage/curves.ts';
 import type { FigureFrame } from '../../../shared/stage/figureSim.ts';
-import type { StageLook } from './runDrawing.ts';
+import type { Brush, StageLook } from './runDrawing.ts';
 
 /** Where an eye is drawn, in the figure's own radii from its middle. */
 export interface Eye {
@@ -27,7 +27,7 @@ export function placeEyes({ gaze, pose }: FigureFrame): readonly [left: Eye, rig
 
 /** Draws both eyes, in the figure's own room: its middle is 0, its radius `radius`. */
 export function drawFace(
-  brush: CanvasRenderingContext2D,
+  brush: Brush,
   frame: FigureFrame,
   radius: number,
   { colors, ratio }: StageLook,
@@ -70,7 +70,7 @@ interface EyeShape {
   readonly smile: number;
 }
 
-function traceEye(brush: CanvasRenderingContext2D, cx: number, cy: number, shape: EyeShape): void {
+function traceEye(brush: Brush, cx: number, cy: number, shape: EyeShape): void {
   const { high, lid, smile } = shape;
   // A closed or smiling eye is a line, and as wide as one.
   const wide = shape.wide * (1 + 0.55 * Math.max(lid ** 2, smile));

@@ -12,9 +12,10 @@ import {
 } from '../../../shared/stage/crystal.ts';
 import { clamp01, lerp } from '../../../shared/stage/curves.ts';
 import type { FigureFrame } from '../../../shared/stage/figureSim.ts';
+import { type SkyBody, skyBody } from '../../../shared/stage/sky/skyBody.ts';
 import { PANES, type Point3, WIRES } from '../../../shared/stage/tesseract.ts';
 import { steerwrightGlowBlurPx } from './glow.ts';
-import type { StageLook } from './runDrawing.ts';
+import type { Brush, StageLook } from './runDrawing.ts';
 
 /** From how far the figure is looked at, in its radii. */
 const EYE_DISTANCE = 4.4;
@@ -31,29 +32,49 @@ export interface Spot {
   readonly out: number;
 }
 
-/** The figure's points where they are seen, around the brush's origin. */
-export function placeSpots({ points, pose }: FigureFrame, radius: number): readonly Spot[] {
+/** The figure's body where it is seen, around the brush's origin. */
+export interface Body {
+  readonly spots: readonly Spot[];
+  /** Set while a piece takes its points into the sky. */
+  readonly sky?: SkyBody;
+}
+
+export function placeBody({ points, pose, snapshot }: FigureFrame, radius: number): Body {
   const gather = 1 - clamp01(pose.gather) * 0.9 + Math.max(0, -pose.gather);
-  return points.map((point) => seen(point, radius * gather));
+  const spots = points.map((point) => seen(point, radius * gather));
+  const sky = skyBody(
+    snapshot,
+    spots.map(({ x, y }) => ({ x: x / radius, y: y / radius })),
+  );
+  if (!sky) return { spots };
+  return {
+    sky,
+    spots: spots.map((spot, index) => {
+      const { x, y } = sky.points[index] ?? { x: 0, y: 0 };
+      return { ...spot, x: x * radius, y: y * radius };
+    }),
+  };
 }
 
 /** Draws the wires and points of the figure. */
 export function drawWires(
-  brush: CanvasRenderingContext2D,
+  brush: Brush,
   frame: FigureFrame,
-  spots: readonly Spot[],
+  body: Body,
   radius: number,
   look: StageLook,
 ): void {
   const { colors, ratio } = look;
+  const { spots, sky } = body;
   const { pose, targets, crystal } = frame;
   const heat = clamp01(pose.heat + bankedHeat(frame.heardS) * crystal);
   const line = Math.max(0.8, radius * 0.0185);
   brush.lineCap = 'round';
 
+  const own = sky?.wires ?? 1;
   const wires = [
-    ...(crystal < 1 ? WIRES.map((wire) => ({ wire, share: 1 - crystal })) : []),
-    ...(crystal > 0 ? CRYSTAL_EDGES.map((wire) => ({ wire, share: crystal })) : []),
+    ...(crystal < 1 ? WIRES.map((wire) => ({ wire, share: (1 - crystal) * own })) : []),
+    ...(crystal > 0 ? CRYSTAL_EDGES.map((wire) => ({ wire, share: crystal * own })) : []),
   ].flatMap(({ wire: [from, to], share }) => {
     const [a, b] = [spots[from], spots[to]];
     return a && b ? [{ a, b, share, near: (a.near + b.near) / 2, out: (a.out + b.out) / 2 }] : [];
@@ -63,7 +84,7 @@ export function drawWires(
   brush.save();
   brush.shadowColor = rgba(heated(colors.accent, colors, heat * 0.5), colors.isLight ? 0.4 : 0.85);
   brush.shadowBlur = steerwrightGlowBlurPx(targets.glow + pose.glow, radius / 0.27, ratio);
-  brush.strokeStyle = rgba(colors.accent, colors.isLight ? 0.12 : 0.3);
+  brush.strokeStyle = rgba(colors.accent, (colors.isLight ? 0.12 : 0.3) * own);
   brush.lineWidth = line;
   brush.beginPath();
   for (const { a, b, near } of wires) {
@@ -90,8 +111,9 @@ export function drawWires(
     brush.lineTo(b.x, b.y);
     brush.stroke();
   }
-  drawPoints(brush, frame, spots, line, look, heat);
-  drawRunners(brush, frame, spots, line, look);
+  if (sky?.lines) drawLines(brush, sky.lines, spots, line, look);
+  drawPoints(brush, frame, body, line, look, heat);
+  drawRunners(brush, frame, body, line, look);
 }
 
 /** Where a point of the figure is seen. */
@@ -115,12 +137,13 @@ function lit(colors: CrewColors, near: number, out: number, heat: number, band: 
 
 /** The faces between the wires, as thin as soap: they give the figure its body. */
 export function drawPanes(
-  brush: CanvasRenderingContext2D,
-  spots: readonly Spot[],
+  brush: Brush,
+  { spots, sky }: Body,
   { crystal, targets, pose }: FigureFrame,
   { colors }: StageLook,
 ): void {
-  const strength = (colors.isLight ? 0.03 : 0.024) * (0.6 + targets.glow + clamp01(pose.glow));
+  const strength =
+    (sky?.wires ?? 1) ** 2 * (colors.isLight ? 0.03 : 0.024) * (0.6 + targets.glow + clamp01(pose.glow));
   for (const [panes, share] of [
     [PANES, 1 - crystal],
     [CRYSTAL_FACETS, crystal * 2.4],
@@ -137,10 +160,31 @@ export function drawPanes(
   }
 }
 
-function drawPoints(
-  brush: CanvasRenderingContext2D,
-  { seconds, targets, crystal, pose }: FigureFrame,
+/** The lines by which people know a figure of the night sky. */
+function drawLines(
+  brush: Brush,
+  { of: constellation, share }: NonNullable<SkyBody['lines']>,
   spots: readonly Spot[],
+  line: number,
+  { colors }: StageLook,
+): void {
+  brush.strokeStyle = rgba(colors.accent, 0.42 * share * colors.wireBoost);
+  brush.lineWidth = line * 0.7;
+  brush.beginPath();
+  for (const [from, to] of constellation.lines) {
+    const [a, b] = [spots[from], spots[to]];
+    if (!a || !b) continue;
+    // Each line draws itself from one star to the other.
+    brush.moveTo(a.x, a.y);
+    brush.lineTo(lerp(a.x, b.x, share), lerp(a.y, b.y, share));
+  }
+  brush.stroke();
+}
+
+function drawPoints(
+  brush: Brush,
+  { seconds, targets, crystal, pose }: FigureFrame,
+  { spots, sky }: Body,
   line: number,
   { colors }: StageLook,
   heat: number,
@@ -149,24 +193,32 @@ function drawPoints(
   for (const [index, { x, y, near, out }] of spots.entries()) {
     const flicker =
       1 - targets.shimmer * 0.5 * (0.5 + 0.5 * Math.sin(seconds * (2.1 + (index % 5) * 0.6) + index * 2));
-    const share = sinks.has(index) ? 1 - crystal : 1;
-    const size = line * lerp(0.9, 2, near) * (1 + clamp01(pose.glow) * 0.4);
-    brush.fillStyle = rgba(lit(colors, near, out, heat, 0), clamp01(lerp(0.35, 1, near) * flicker * share));
+    const share = (sinks.has(index) ? 1 - crystal : 1) * (sky?.dots.fade[index] ?? 1);
+    const size = line * lerp(0.9, 2, near) * (1 + clamp01(pose.glow) * 0.4) * (sky?.dots.scale[index] ?? 1);
+    const white = colors.isLight ? 0 : (sky?.dots.white[index] ?? 0);
+    const color = mixRgb(lit(colors, near, out, heat, 0), [255, 255, 255], white);
+    brush.fillStyle = rgba(color, clamp01(lerp(sky ? 0.7 : 0.35, 1, near) * flicker * share));
     brush.beginPath();
     brush.arc(x, y, size, 0, 2 * Math.PI);
+    brush.fill();
+    if (white < 0.3) continue;
+    // A star shines beyond its disc.
+    brush.fillStyle = rgba(color, 0.14 * white);
+    brush.beginPath();
+    brush.arc(x, y, size * 2.3, 0, 2 * Math.PI);
     brush.fill();
   }
 }
 
 /** Short lights that run along the wires while it works. */
 function drawRunners(
-  brush: CanvasRenderingContext2D,
+  brush: Brush,
   { runners, targets, crystal }: FigureFrame,
-  spots: readonly Spot[],
+  { spots, sky }: Body,
   line: number,
   { colors }: StageLook,
 ): void {
-  const strength = clamp01(targets.pulse) * (1 - crystal);
+  const strength = clamp01(targets.pulse) * (1 - crystal) * (sky?.wires ?? 1);
   if (strength < 0.01) return;
   for (const { from, to, t } of runners) {
     const [a, b] = [spots[from], spots[to]];

@@ -5,6 +5,7 @@ import { arch, clamp01, easeOut, plateau, smooth } from '../../../shared/stage/c
 import { EMOTE_MS } from '../../../shared/stage/emotePose.ts';
 import type { ReplyEmote } from '../../../shared/words/emotes.ts';
 import { drawSparkles } from './drawSparkles.ts';
+import type { Brush } from './runDrawing.ts';
 
 interface Place {
   readonly x: number;
@@ -13,7 +14,7 @@ interface Place {
 
 /** What a reply's few strokes beside the figure are placed by. */
 export interface ReplyGarnishEnv {
-  readonly canvas: CanvasRenderingContext2D;
+  readonly canvas: Brush;
   readonly emote: ReplyEmote;
   /** Milliseconds since the reply began. */
   readonly et: number;

@@ -2,12 +2,13 @@
 
 import { type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { easeOut } from '../../../shared/stage/curves.ts';
+import type { Brush } from './runDrawing.ts';
 
 const SPARKS = 12;
 
 /** Short lines that fly outward to celebrate; `t` goes from 0 to 1. */
 export function drawSparkles(
-  brush: CanvasRenderingContext2D,
+  brush: Brush,
   cx: number,
   cy: number,
   t: number,

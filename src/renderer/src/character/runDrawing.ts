@@ -8,6 +8,9 @@ import { fitBacking, pixelRatio } from './fitBacking.ts';
 import { skipHiddenPaint } from './hiddenPaint.ts';
 import { prefersReducedMotion } from './reducedMotion.ts';
 
+/** What the stage is drawn with: the page's own canvases, and those that are only drawn on others. */
+export type Brush = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
 /** One frame of a drawing loop. */
 export interface StageFrame {
   /** Stage time, in ms. */
@@ -27,7 +30,7 @@ export interface StageDrawing {
   /** Moves models on. Runs for each frame, seen or not. */
   readonly advance?: (frame: StageFrame) => void;
   /** Draws on a cleared canvas, in the page's pixels from its upper left corner. May run again for the same moment. */
-  readonly paint: (brush: CanvasRenderingContext2D, frame: StageFrame, look: StageLook) => void;
+  readonly paint: (brush: Brush, frame: StageFrame, look: StageLook) => void;
   /** Grows with all that a still shows: a still is drawn anew only when this has moved. */
   readonly version?: () => number;
 }

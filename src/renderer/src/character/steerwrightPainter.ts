@@ -4,10 +4,11 @@ import { type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01 } from '../../../shared/stage/curves.ts';
 import { type Attention, type FigureFrame, FigureSim } from '../../../shared/stage/figureSim.ts';
 import type { MachineSnapshot } from '../../../shared/stage/machineSnapshot.ts';
+import type { StagePoint } from '../../../shared/stage/orbitFrame.ts';
 import { drawFace, placeEyes } from './drawFace.ts';
-import { drawPanes, drawWires, placeSpots } from './drawFigure.ts';
+import { drawPanes, drawWires, placeBody } from './drawFigure.ts';
 import { drawReplyGarnish } from './drawReplyGarnish.ts';
-import type { StageFrame, StageLook } from './runDrawing.ts';
+import type { Brush, StageFrame, StageLook } from './runDrawing.ts';
 
 /** The figure's radius as a share of its canvas's side. */
 export const RADIUS_SHARE = 0.27;
@@ -17,19 +18,29 @@ export function createSim(random: () => number = Math.random): FigureSim {
   return new FigureSim(random);
 }
 
-/** Moves the body on by the frame's step and draws it, on a cleared canvas of `size` page pixels a side. */
+/** Moves the body on by the frame's step and draws it, as `paintFigure` does. */
 export function drawFrame(
-  brush: CanvasRenderingContext2D,
+  brush: Brush,
   sim: FigureSim,
   snapshot: MachineSnapshot,
   size: number,
   frame: StageFrame,
   look: StageLook,
   attention?: Attention,
-): void {
+): readonly StagePoint[] {
   const figure = frame.settled
     ? sim.settle(snapshot)
     : sim.advance(snapshot, frame.step, frame.realStep, attention);
+  return paintFigure(brush, figure, size, look);
+}
+
+/** Draws the figure on a cleared canvas of `size` page pixels a side. Answers where its points stand, from its middle. */
+export function paintFigure(
+  brush: Brush,
+  figure: FigureFrame,
+  size: number,
+  look: StageLook,
+): readonly StagePoint[] {
   const radius = size * RADIUS_SHARE;
   const { pose, targets, seconds } = figure;
   const breath = 1 + targets.breath * Math.sin(seconds * 1.5);
@@ -40,27 +51,30 @@ export function drawFrame(
     brush.rotate(pose.lean);
     brush.scale(grown * (1 - pose.stretch * 0.7), grown * (1 + pose.stretch));
   };
-  const spots = placeSpots(figure, radius);
+  const body = placeBody(figure, radius);
 
   brush.save();
   brush.translate(size / 2 + (pose.x + tremble) * radius, size / 2 + pose.y * radius);
   brush.save();
   wear();
-  drawWires(brush, figure, spots, radius, look);
-  clearFace(brush, figure, radius);
+  drawWires(brush, figure, body, radius, look);
+  const face = body.sky?.face ?? 1;
+  clearFace(brush, figure, radius, face);
   // From here on behind what is drawn: the face is cleared of wires, not of the light and the glass around it.
   brush.globalCompositeOperation = 'destination-over';
-  drawPanes(brush, spots, figure, look);
+  drawPanes(brush, body, figure, look);
   brush.restore();
   brush.globalCompositeOperation = 'destination-over';
+  brush.globalAlpha = 0.3 + 0.7 * face;
   drawHalo(brush, figure, radius, look);
   brush.globalCompositeOperation = 'source-over';
   wear();
+  brush.globalAlpha = face;
   drawFace(brush, figure, radius, look);
   brush.restore();
 
-  const { emote } = snapshot;
-  if (!emote || frame.settled) return;
+  const { emote } = figure.snapshot;
+  if (!emote) return body.spots;
   const middle = { x: size / 2, y: size / 2 };
   const [cos, sin] = [Math.cos(pose.lean), Math.sin(pose.lean)];
   const posed = (x: number, y: number) => {
@@ -84,21 +98,17 @@ export function drawFrame(
     eyeR: radius * 0.1,
     pose: posed,
   });
+  return body.spots;
 }
 
 /** Ice around it, and ember in its middle while it works. */
-function drawHalo(
-  brush: CanvasRenderingContext2D,
-  { pose, targets }: FigureFrame,
-  radius: number,
-  { colors }: StageLook,
-): void {
+function drawHalo(brush: Brush, { pose, targets }: FigureFrame, radius: number, { colors }: StageLook): void {
   const strength = Math.max(0, targets.glow + pose.glow * 0.6) * colors.haloBoost;
   layLight(brush, radius * 0.95, colors.hot, clamp01(pose.heat) * (colors.isLight ? 0.2 : 0.3));
   layLight(brush, radius * 1.8, colors.accent, (colors.isLight ? 0.1 : 0.2) * strength);
 }
 
-function layLight(brush: CanvasRenderingContext2D, reach: number, color: Rgb, alpha: number): void {
+function layLight(brush: Brush, reach: number, color: Rgb, alpha: number): void {
   if (alpha < 0.004) return;
   const light = brush.createRadialGradient(0, 0, 0, 0, 0, reach);
   for (const [at, share] of FALL_OFF) light.addColorStop(at, rgba(color, alpha * share));
@@ -116,12 +126,13 @@ const FALL_OFF = [
 ] as const;
 
 /** Wires fade where the face is, so that they don't cross its eyes. */
-function clearFace(brush: CanvasRenderingContext2D, figure: FigureFrame, radius: number): void {
+function clearFace(brush: Brush, figure: FigureFrame, radius: number, share: number): void {
   const [left, right] = placeEyes(figure);
   const [x, y] = [((left.x + right.x) / 2) * radius, left.y * radius];
   const reach = radius * 0.52;
   brush.save();
   brush.globalCompositeOperation = 'destination-out';
+  brush.globalAlpha = share;
   brush.translate(x, y);
   brush.scale(1, 0.74);
   const hole = brush.createRadialGradient(0, 0, 0, 0, 0, reach);

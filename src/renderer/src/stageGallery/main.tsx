@@ -80,6 +80,7 @@ function Still({ piece, size, at }: PieceProps & { readonly at: number }) {
       const step = index ? FRAME_MS / 1000 : 0;
       const frame = { now: index * FRAME_MS, step, realStep: step, settled };
       advance?.(frame);
+      if (index < frames) continue;
       brush.reset();
       brush.scale(ratio, ratio);
       paint(brush, frame, { colors, ratio });

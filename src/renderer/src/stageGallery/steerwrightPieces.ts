@@ -1,14 +1,18 @@
 import { CLIP_MS } from '../../../shared/stage/clipPose.ts';
-import { CLIP_BLEND_MS, type Clip } from '../../../shared/stage/clips.ts';
+import { CLIP_BLEND_MS, type Clip, FIDGET_DURATION_MS } from '../../../shared/stage/clips.ts';
 import { EMOTE_MS } from '../../../shared/stage/emotePose.ts';
 import type { MachineInputs } from '../../../shared/stage/machineSnapshot.ts';
 import { parkMiller } from '../../../shared/stage/parkMiller.ts';
+import { SKY_FIDGETS, type SkyFidget, StageSky } from '../../../shared/stage/sky/stageSky.ts';
 import { SteerwrightMachine } from '../../../shared/stage/steerwrightMachine.ts';
-import { createSim, drawFrame } from '../character/steerwrightPainter.ts';
+import { drawSky } from '../character/drawSky.ts';
+import { createSim, paintFigure, RADIUS_SHARE } from '../character/steerwrightPainter.ts';
 import type { StagePiece, StagePieces } from './pieces.ts';
 
 /** The greeting with which a steerwright begins is over by then. */
 const GREETED_MS = 2400;
+/** The figure's canvas on the home stage. */
+const HOME_SIZE = 280;
 const CLIPS = Object.keys(CLIP_BLEND_MS).filter((clip): clip is Clip => clip in CLIP_BLEND_MS);
 const EMOTES = Object.keys(EMOTE_MS).filter((emote): emote is keyof typeof EMOTE_MS => emote in EMOTE_MS);
 
@@ -37,7 +41,44 @@ export const STEERWRIGHT_PIECES: StagePieces = {
       steerwright(EMOTE_MS[emote] + 600, (machine) => machine.playEmote(emote)),
     ]),
   ),
+  ...Object.fromEntries(SKY_FIDGETS.map((fidget) => [`sky ${fidget}`, sky(fidget)])),
 };
+
+/** The figure with the whole sky around it; the size is that of the sky. */
+function sky(fidget: SkyFidget): StagePiece {
+  return {
+    lengthMs: FIDGET_DURATION_MS[fidget] + 1200,
+    begin: (size) => {
+      const random = parkMiller(7);
+      const machine = new SteerwrightMachine(0, { random, fidgets: [] });
+      const body = createSim(random);
+      const stageSky = new StageSky();
+      for (let now = 0; now < GREETED_MS; now += 20) body.advance(machine.update(now), 0.02);
+      machine.play(fidget, GREETED_MS);
+      const corner = (size - HOME_SIZE) / 2;
+      let figure = body.advance(machine.update(GREETED_MS), 0);
+      return {
+        advance({ now, step }) {
+          figure = body.advance(machine.update(GREETED_MS + now), step);
+          stageSky.follow(figure.snapshot, GREETED_MS + now);
+        },
+        paint(brush, { now }, look) {
+          const middle = { x: size / 2, y: size / 2, radius: HOME_SIZE * RADIUS_SHARE };
+          // The figure clears its own face, so it has a canvas of its own.
+          const layer = new OffscreenCanvas(HOME_SIZE * look.ratio, HOME_SIZE * look.ratio);
+          const own = layer.getContext('2d');
+          if (!own) return;
+          own.scale(look.ratio, look.ratio);
+          stageSky.noteHome(paintFigure(own, figure, HOME_SIZE, look));
+          const moment = stageSky.moment(GREETED_MS + now);
+          const meteors = stageSky.meteors.frame(GREETED_MS + now);
+          if (moment) drawSky(brush, { width: size, height: size, ...middle }, moment, look, meteors);
+          brush.drawImage(layer, corner, corner, HOME_SIZE, HOME_SIZE);
+        },
+      };
+    },
+  };
+}
 
 /** One that has greeted already, and then does something. */
 function steerwright(lengthMs: number, act: (machine: SteerwrightMachine, now: number) => void): StagePiece {
@@ -49,9 +90,13 @@ function steerwright(lengthMs: number, act: (machine: SteerwrightMachine, now: n
       const sim = createSim(random);
       for (let now = 0; now < GREETED_MS; now += 20) sim.advance(machine.update(now), 0.02);
       act(machine, GREETED_MS);
+      let figure = sim.advance(machine.update(GREETED_MS), 0);
       return {
-        paint: (brush, frame, look) =>
-          drawFrame(brush, sim, machine.update(GREETED_MS + frame.now), size, frame, look),
+        advance({ now, step, settled }) {
+          const snapshot = machine.update(GREETED_MS + now);
+          figure = settled ? sim.settle(snapshot) : sim.advance(snapshot, step);
+        },
+        paint: (brush, _frame, look) => paintFigure(brush, figure, size, look),
       };
     },
   };
