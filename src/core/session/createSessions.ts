@@ -3,6 +3,7 @@ import { allowsCostReports } from '../claude/access/accessSettings.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { ClaudeRateLimit } from '../claude/events/normaliser.ts';
 import { createClaudeSessionFactory } from '../claude/factory.ts';
+import { ClaudeTranscriptLookup } from '../claude/record/transcripts.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import { madeOnce } from '../common/madeOnce.ts';
@@ -39,6 +40,7 @@ export function createSessions({ paths, ticker, agentPrograms }: SessionsGround)
     sessions: { pi: bounds.factory(pi), claude: bounds.factory(claude) },
     /** Told of each reading of an account's allowance that a Claude session gets while it works. */
     claudeRateLimits,
+    claudeTranscripts: new ClaudeTranscriptLookup(configDir),
     /** The in-process runtime of no account, for providers that need none. */
     baseRuntime: madeOnce(() =>
       createModelRuntime({

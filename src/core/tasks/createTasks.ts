@@ -1,4 +1,5 @@
 import type { OverflowFiles } from '../attachments/overflow.ts';
+import type { ClaudeTranscriptLookup } from '../claude/record/transcripts.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateSessionsDir } from '../common/paths.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -21,6 +22,7 @@ export interface TasksGround {
   readonly workspace: ClosedCopiesOptions['workspace'];
   readonly paths: AppPaths;
   readonly cardStore: CardStore;
+  readonly claudeTranscripts: Pick<ClaudeTranscriptLookup, 'find'>;
 }
 
 /**
@@ -28,7 +30,7 @@ export interface TasksGround {
  * kept of each task's history.
  */
 export function createTasks(ground: TasksGround) {
-  const { db, inbox, repos, ticker, overflow, workspace, paths, cardStore } = ground;
+  const { db, inbox, repos, ticker, overflow, workspace, paths, cardStore, claudeTranscripts } = ground;
   const keepWhole = (text: string, kind: string) =>
     overflow.capWithOverflow(text, kind, { limit: 0, force: true });
   const tasks = new TaskService({
@@ -40,7 +42,11 @@ export function createTasks(ground: TasksGround) {
     closed: (taskId) => inbox.purgeTask(taskId),
   });
   const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
-  const keptSessions = new KeptSessions((taskId) => crewmateSessionsDir(paths, taskId));
+  const keptSessions = new KeptSessions({
+    folderOf: (taskId) => crewmateSessionsDir(paths, taskId),
+    currentSession: ({ sessionFile, worktreeDir, repoDir }) =>
+      sessionFile === null ? undefined : claudeTranscripts.find(sessionFile, worktreeDir || repoDir),
+  });
   const taskTimeline = new TaskTimeline({ tasks, cards: cardStore, sessions: keptSessions });
   return { tasks, activityTrail: operationTrail(tasks), closedCopies, keptSessions, taskTimeline };
 }

@@ -11,7 +11,7 @@ import { KeptSessions } from './transcript/keptSessions.ts';
 function record() {
   const tasks = new TestTasks();
   const cardStore = new CardStore(tasks.db, () => tasks.now);
-  const sessions = new KeptSessions(() => '/nowhere');
+  const sessions = new KeptSessions({ folderOf: () => '/nowhere' });
   const pages = new FieldPages();
   const over = {
     tasks: tasks.service,

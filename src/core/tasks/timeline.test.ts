@@ -34,7 +34,7 @@ function timelineOf(t: TestContext) {
   const timeline = new TaskTimeline({
     tasks: tasks.service,
     cards: store,
-    sessions: new KeptSessions((taskId) => join(folder, taskId === 't1' ? '' : taskId)),
+    sessions: new KeptSessions({ folderOf: (taskId) => join(folder, taskId === 't1' ? '' : taskId) }),
   });
   return { cards, tasks, timeline };
 }
@@ -112,6 +112,8 @@ test("calls without a time and other tasks' events stand in the timeline, each w
     assert.equal((await timeline.expand('t1', id)).status, 'available');
   }
   const { key } = tasks.task('t2');
-  assert((await timeline.sources('t1')).some(({ from, text }) => from === key && text === 'not needed'));
+  const told = await timeline.sources('t1');
+  assert(told.some(({ from, text }) => from === key && text === 'not needed'));
+  assert(told.some(({ kind, tool, at }) => kind === 'call' && tool === 'bash' && at === undefined));
   assert.deepEqual(await timeline.entries('gone'), []);
 });

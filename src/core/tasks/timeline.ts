@@ -100,7 +100,7 @@ export class TaskTimeline {
       const other = ref.taskId === taskId ? undefined : this.#host.tasks.get(ref.taskId);
       return {
         ...(at !== undefined && { at: new Date(at).toISOString() }),
-        kind: what,
+        ...(content.kind === 'call' ? { kind: 'call', tool: what } : { kind: what }),
         by,
         text,
         ...(other && { from: taskHandle(other) }),

@@ -13,8 +13,12 @@ export interface SessionStretch {
   readonly lines: readonly StoryLine[];
 }
 
-/** The file that a task's crewmate writes at the moment; null when there is none. */
-export type CurrentSession = (task: TaskRecord) => string | null;
+export interface KeptSessionsOptions {
+  /** Where a task's conversations are kept. */
+  readonly folderOf: (taskId: string) => string;
+  /** The file that a client of the person's writes for a task. It is further along than the copy of it while it works. */
+  readonly currentSession?: (task: TaskRecord) => string | undefined;
+}
 
 export interface CalledTool {
   readonly call: ToolCall;
@@ -28,16 +32,10 @@ export function callRef(conversation: string, { callId }: Pick<ToolCall, 'callId
 
 /** The conversations that were kept of the crew, as their runtimes wrote them down. */
 export class KeptSessions {
-  readonly #folderOf: (taskId: string) => string;
-  #currentSession: CurrentSession = () => null;
+  readonly #options: KeptSessionsOptions;
 
-  constructor(folderOf: (taskId: string) => string) {
-    this.#folderOf = folderOf;
-  }
-
-  /** A client's own file is further along than its copy while the crewmate works. */
-  followRunning(currentSession: CurrentSession): void {
-    this.#currentSession = currentSession;
+  constructor(options: KeptSessionsOptions) {
+    this.#options = options;
   }
 
   /** Everything that a task's conversations tell, the earliest first. A line that is still being written is left out. */
@@ -63,9 +61,9 @@ export class KeptSessions {
   }
 
   async #filesOf(task: TaskRecord): Promise<readonly string[]> {
-    const kept = await sessionFilesIn(this.#folderOf(task.id));
-    const running = this.#currentSession(task);
-    const files = running === null ? kept : await withRunning(kept, running);
+    const kept = await sessionFilesIn(this.#options.folderOf(task.id));
+    const running = this.#options.currentSession?.(task);
+    const files = running === undefined ? kept : await withRunning(kept, running);
     if (files.length < 2) return files;
     const begun = await Promise.all(files.map(async (path) => ({ path, at: await beginningOf(path) })));
     return begun.toSorted((one, other) => one.at - other.at).map(({ path }) => path);

@@ -41,12 +41,16 @@ function crewmate(t: TestContext, sessions: Readonly<Record<string, readonly obj
   for (const [index, [name, entries]] of Object.entries(sessions).entries()) {
     write(name, entries, 1_000 + index * 100_000);
   }
-  const kept = new KeptSessions(() => folder);
+  let running: string | undefined;
+  const kept = new KeptSessions({ folderOf: () => folder, currentSession: () => running });
+  const run = (path: string) => {
+    running = path;
+  };
   const transcripts = new CrewTranscripts(kept);
   const task = new TestTasks().file('t1');
   const shown = async (events: readonly TaskEvent[] = [], closed = false) =>
     (await transcripts.of(task, events, closed)).lines.map(brief);
-  return { kept, transcripts, task, write, shown };
+  return { kept, transcripts, task, write, run, shown };
 }
 
 let written = 0;
@@ -172,7 +176,7 @@ test('calls stand with their results, and those of the app as what they did', as
 });
 
 test("a renewed conversation follows the one before it, and the client's own file is read where it is further", async (t) => {
-  const { kept, task, shown } = crewmate(t, {
+  const { kept, task, run, shown } = crewmate(t, {
     z1: [served('The brief.'), calls('c1', 'Bash', { command: 'one', description: 'First' })],
     a2: [served('The brief, and how far it got.')],
   });
@@ -191,9 +195,9 @@ test("a renewed conversation follows the one before it, and the client's own fil
     calls('c3', 'mcp__ambrovex__report', { text: 'Done.' }),
   ];
   const running = crewmate(t).write('a2', further, 101_000);
-  kept.followRunning(() => running);
+  run(running);
   assert.deepEqual(await done(), ['First', 'Read a.ts']);
-  kept.followRunning(() => `${running}.gone`);
+  run(`${running}.gone`);
   assert.deepEqual(await done(), ['First']);
 });
 
