@@ -19,13 +19,9 @@ async function openProjects(t: TestContext, dataFolder: string) {
   t.after(() => server.close());
   const home = await TalkingHome.start(dataFolder, `${server.url}/v1`);
   t.after(() => home.core.dispose());
-  const { window, person, until } = await openWindow(t, home, { 'amx:app:choose-folder': () => shop });
-  const press = async (place: string, words: string) => {
-    const button = `[...document.querySelectorAll('${place} button')].find((one) =>
-      one.textContent.includes(${JSON.stringify(words)}) && !one.disabled && one.ariaDisabled !== 'true')`;
-    await until(button);
-    await person.read(`${button}.click()`);
-  };
+  const page = await openWindow(t, home, { 'amx:app:choose-folder': () => shop });
+  const { window, person, until } = page;
+  const press = (place: string, words: string) => page.press(words, place);
   await until('document.querySelector("textarea")');
   window.push('amx:keyboard:command', { command: 'settings.open' });
   await press('[role="tablist"]', 'Projects');

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { writeOwnerOnlyFile } from '../../src/core/common/ownerOnlyFile.ts';
 
 /** What the service behind Codex knows, and how this Codex behaves. */
 export interface CodexService {
@@ -32,7 +33,7 @@ export class StandInCodex {
     const run = [process.execPath, import.meta.filename, this.#state].map((word) => `'${word}'`).join(' ');
     writeFileSync(join(this.bin, 'codex'), `#!/bin/sh\nexec ${run} "$@"\n`, { mode: 0o755 });
     const fresh = { resets: 2, spent: [], version: '0.155.1', asked: [] };
-    writeFileSync(this.#state, JSON.stringify({ ...fresh, ...service }));
+    saveService(this.#state, { ...fresh, ...service });
   }
 
   get executable(): string {
@@ -44,7 +45,7 @@ export class StandInCodex {
   }
 
   set(change: Partial<CodexService>): void {
-    writeFileSync(this.#state, JSON.stringify({ ...this.service, ...change }));
+    saveService(this.#state, { ...this.service, ...change });
   }
 }
 
@@ -58,11 +59,15 @@ function readService(path: string): CodexService {
   return JSON.parse(readFileSync(path, 'utf8'));
 }
 
+/** Whole at once: the test reads it while a Codex writes. */
+function saveService(path: string, service: CodexService): void {
+  writeOwnerOnlyFile(path, JSON.stringify(service));
+}
+
 /** Speaks as `codex app-server` does: a line a message, and gone once nobody writes to it any more. */
 function serve(state: string, home: string): void {
   const say = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
-  const change = (next: Partial<CodexService>) =>
-    writeFileSync(state, JSON.stringify({ ...readService(state), ...next }));
+  const change = (next: Partial<CodexService>) => saveService(state, { ...readService(state), ...next });
   const isSignedIn = () => existsSync(join(home, 'auth.json'));
   const lines = createInterface({ input: process.stdin });
   lines.on('close', () => process.exit(0));

@@ -37,12 +37,13 @@ export async function openWindow(t: TestContext, home: TalkingHome, program: Hom
       await person.read(`${FIELD}.focus()`);
       await type(words);
     },
-    /** Clicks the button of these words, once it is there. */
-    press: async (words: string) => {
-      const button = `[...document.querySelectorAll('button')].find((each) =>
-        each.checkVisibility() && each.textContent.includes(${JSON.stringify(words)}))`;
-      await until(button);
-      await person.read(`${button}.click()`);
-    },
+    /** Clicks the button of these words as soon as it takes a click: a card's waits until its body can be read. */
+    press: (words: string, place = '') =>
+      until(`(() => {
+        const button = [...document.querySelectorAll('${place} button')].find((each) => each.checkVisibility() &&
+          !each.disabled && each.ariaDisabled !== 'true' && each.textContent.includes(${JSON.stringify(words)}));
+        button?.click();
+        return button;
+      })()`),
   };
 }

@@ -83,3 +83,15 @@ test('a read that something newer overtook is dropped, and a failed one keeps it
   save.apply(5);
   assert.deepEqual(last(), { value: 5, error: null, saving: false });
 });
+
+test('of two reads that overlap the later one counts, whichever is answered first', async () => {
+  const reads = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
+  const left = [...reads];
+  const { save, last } = setting(() => left.shift()?.promise ?? Promise.reject(new Error('no more')));
+  const refreshed = [save.refresh(), save.refresh()];
+  reads[1]?.resolve('signed out');
+  await refreshed[1];
+  reads[0]?.resolve('signed in');
+  await refreshed[0];
+  assert.equal(last()?.value, 'signed out');
+});

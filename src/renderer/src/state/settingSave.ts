@@ -1,3 +1,4 @@
+import { newestAnswer } from '../../../shared/common/newestAnswer.ts';
 import {
   settingSaveNotLoaded,
   settingSaveNotReloaded,
@@ -28,8 +29,8 @@ export class SettingSave<Value> {
   readonly #options: SettingSaveOptions<Value>;
   #state: SettingSaveState<Value> = { value: null, error: null, saving: false };
   #readFailed = false;
-  /** Grows with each save, recovery and push, so that a read knows when it was overtaken. */
-  #changes = 0;
+  /** A read is overtaken by each save, recovery and push, and by the answer of a later read. */
+  readonly #reads = newestAnswer();
   #writes: Promise<unknown> = Promise.resolve();
   #waiting = 0;
 
@@ -40,15 +41,15 @@ export class SettingSave<Value> {
   /** Reads the saved value, unless a write is under way. Asked for by the person, it rejects with what went wrong. */
   async refresh(asked = false): Promise<void> {
     if (this.#waiting > 0) return;
-    const changes = this.#changes;
+    const isNewest = this.#reads.begin();
     try {
       const value = await this.#options.read();
-      if (changes !== this.#changes) return;
+      if (!isNewest()) return;
       this.#show({ value, ...(this.#readFailed && { error: null }) });
       this.#readFailed = false;
     } catch (error) {
       if (asked) throw error;
-      if (changes !== this.#changes) return;
+      if (!isNewest()) return;
       this.#show({ error: settingSaveNotLoaded() });
       this.#readFailed = true;
     }
@@ -91,7 +92,7 @@ export class SettingSave<Value> {
   }
 
   #settle(change: Partial<SettingSaveState<Value>>): void {
-    this.#changes += 1;
+    this.#reads.overtake();
     this.#readFailed = false;
     this.#show(change);
   }
