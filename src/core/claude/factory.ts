@@ -209,7 +209,11 @@ class SessionOpener {
 
   async #pluginsFor(spec: SeatSpec | CrewmateSpec): Promise<readonly string[]> {
     if (spec.role === 'seat') return [];
-    const project = await stageProjectSkills(spec.cwd, join(spec.sessionsDir, 'project-skills'));
+    const project = await stageProjectSkills(
+      spec.cwd,
+      join(spec.sessionsDir, 'project-skills'),
+      spec.skills?.(),
+    );
     const personal = this.#deps.plugins?.().map(({ dir }) => dir) ?? [];
     return [...(project === undefined ? [] : [project]), ...personal];
   }

@@ -1,28 +1,36 @@
 import { existsSync, statSync } from 'node:fs';
 import { cp, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { PROJECT_SKILL_ROOTS } from '../session/workingCopy.ts';
 
 /**
- * Copies the working copy's skills into a plugin named "project", since the client reads no settings folder of a
- * working copy. Answers the plugin's folder, or nothing when there are no skills.
+ * Copies the working copy's skills, and then the added ones that have names of their own, into a plugin named "project",
+ * since the client reads no settings folder of a working copy. Answers the plugin's folder, or nothing when there are no
+ * skills.
  */
-export async function stageProjectSkills(cwd: string, into: string): Promise<string | undefined> {
+export async function stageProjectSkills(
+  cwd: string,
+  into: string,
+  added: readonly string[] = [],
+): Promise<string | undefined> {
   const roots = PROJECT_SKILL_ROOTS.map((root) => join(cwd, root)).filter(isFolder);
   await rm(into, { recursive: true, force: true });
-  if (roots.length === 0) return undefined;
+  const folders = [...(await Promise.all(roots.map(foldersIn))).flat(), ...added.filter(isFolder)];
+  if (folders.length === 0) return undefined;
   const manifest = join(into, '.claude-plugin');
   await mkdir(manifest, { recursive: true, mode: 0o700 });
   await writeFile(join(manifest, 'plugin.json'), JSON.stringify({ name: 'project', version: '1.0.0' }));
-  for (const root of roots) {
-    for (const name of await readdir(root)) {
-      const skill = join(into, 'skills', name);
-      if (existsSync(skill)) continue;
-      // A link out of the project often leads nowhere from a working copy.
-      await cp(join(root, name), skill, { recursive: true, dereference: true, filter: existsSync });
-    }
+  for (const folder of folders) {
+    const skill = join(into, 'skills', basename(folder));
+    if (existsSync(skill)) continue;
+    // A link out of the project often leads nowhere from a working copy.
+    await cp(folder, skill, { recursive: true, dereference: true, filter: existsSync });
   }
   return into;
+}
+
+async function foldersIn(root: string): Promise<readonly string[]> {
+  return (await readdir(root)).map((name) => join(root, name));
 }
 
 /** A link that git could not make is checked out as a file. */

@@ -1,3 +1,4 @@
+import type { TakeBackResult } from '../../shared/records/conversation.ts';
 import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
@@ -7,6 +8,7 @@ import type { ConversationThread } from './conversationThread.ts';
 export interface ConversationServices {
   readonly steerwright: {
     converse(message: PreparedTurn): Promise<void>;
+    takeBack(askId: string): TakeBackResult;
     isBusy(): boolean;
     isFolding(): boolean;
   };
@@ -21,6 +23,7 @@ export function conversationHandlers({ steerwright, conversation, tasks, overflo
       await steerwright.converse(prepareComposerTurn(turn, overflow));
       return OK;
     },
+    'amx:conversation:take-back': (askId) => steerwright.takeBack(askId),
     'amx:conversation:state': () => ({
       busy: steerwright.isBusy(),
       ...(steerwright.isFolding() && { folding: true }),

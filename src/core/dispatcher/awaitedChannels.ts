@@ -11,7 +11,6 @@ export const AWAITED_CHANNELS = [
   'amx:cards:log',
   'amx:cards:media',
   'amx:cards:file',
-  'amx:conversation:take-back',
   'amx:runbooks:folder',
   'amx:secrets:history',
 ] as const satisfies readonly CoreInvokeChannel[];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { NO_SHELL } from '../../../test/standins/noShell.ts';
 import { startPiWorld } from '../../../test/standins/piWorld.ts';
@@ -35,6 +35,19 @@ test('the first folder that holds a skill wins, and a reload reads them afresh',
   const [told] = loader.getSkills().diagnostics;
   assert.equal(told?.message, 'name "release" collision');
   assert.deepEqual([told.collision?.winnerPath, told.collision?.loserPath], [winner, loser]);
+});
+
+test("the working copy's skill outranks the person's own, and that one a runbook's", async (t) => {
+  const [cwd, home, runbook] = [newFolder(t), newFolder(t), newFolder(t)];
+  const own = addSkill(home, '.claude/skills', 'lessons');
+  const others = ['lessons', 'release'].map((name) => addSkill(runbook, 'skills', name));
+  const skills = () => [own, ...others].map(dirname);
+  const loader = await createCrewmateResourceLoader('You are crew.', { cwd, skills });
+  const paths = () => loader.getSkills().skills.map(({ filePath }) => filePath);
+  assert.deepEqual(paths(), [own, others[1]]);
+  const staged = addSkill(cwd, '.claude/skills', 'lessons');
+  await loader.reload();
+  assert.deepEqual(paths(), [staged, others[1]]);
 });
 
 test('a crewmate reads what its working copy says, a seat only its own words, and both leave the home alone', async (t) => {

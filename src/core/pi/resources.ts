@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ResourceLoader, Skill } from '@earendil-works/pi-coding-agent';
+import type { CrewmateSpec } from '../session/contract.ts';
 import {
   PROJECT_SKILL_ROOTS,
   type ProjectInstructions,
@@ -13,12 +14,13 @@ export interface SessionResources extends ResourceLoader {
 }
 
 /**
- * What a crewmate's session is given: its instructions, and its working copy's own instructions and skills, which
- * `reload` reads afresh. Nothing else that the runtime would find on this computer reaches it.
+ * What a crewmate's session is given: its instructions, its working copy's own instructions and skills, and the skills
+ * that its owner adds; `reload` reads all but the first afresh. Nothing else that the runtime would find on this computer
+ * reaches it.
  */
 export async function createCrewmateResourceLoader(
   instructions: string,
-  { cwd }: { readonly cwd: string },
+  { cwd, skills: added = () => [] }: Pick<CrewmateSpec, 'cwd' | 'skills'>,
 ): Promise<SessionResources> {
   const { agent } = await runtimeLibrary();
   const resources = await createFixedResources(instructions);
@@ -32,11 +34,12 @@ export async function createCrewmateResourceLoader(
     reload: async () => {
       const instructions = projectInstructions(cwd);
       agentsFiles = instructions ? [instructions] : [];
-      skills = firstOfEachName(
-        PROJECT_SKILL_ROOTS.map((root) =>
+      skills = firstOfEachName([
+        ...PROJECT_SKILL_ROOTS.map((root) =>
           agent.loadSkillsFromDir({ dir: join(cwd, root), source: 'project' }),
         ),
-      );
+        ...added().map((dir) => agent.loadSkillsFromDir({ dir, source: 'user' })),
+      ]);
     },
   };
   await loader.reload();

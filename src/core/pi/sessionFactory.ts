@@ -80,7 +80,7 @@ async function openRolling(
   const { builtIn, own } = toolsOf(spec);
   const resources =
     spec.role === 'crewmate'
-      ? await createCrewmateResourceLoader(systemText(spec), { cwd: spec.cwd })
+      ? await createCrewmateResourceLoader(systemText(spec), spec)
       : await createFixedResources(systemText(spec));
   const { session } = await agent.createAgentSession({
     cwd: spec.cwd,

@@ -115,6 +115,11 @@ export interface CrewmateSpec extends CommonSpec {
   readonly sessionsDir: string;
   readonly resumeToken?: string;
   /**
+   * The folders of skills, one each, that it has beside its working copy's: the person's own, then those of runbooks. Of
+   * one name the first counts, and the working copy's before all.
+   */
+  readonly skills?: () => readonly string[];
+  /**
    * Runs the session's shell commands, under its shell settings, where background work is the host's: a command that takes
    * long goes on as a job of the owner's. A client that has a shell of its own leaves it alone.
    */

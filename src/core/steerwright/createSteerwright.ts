@@ -42,7 +42,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly savedResets: Pick<SavedResets, 'redeem'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
-  readonly decisions: Pick<DecisionStore, 'recordAccount'>;
+  readonly decisions: Pick<DecisionStore, 'recordAccount'> & ToolOwners['decisions'];
   readonly repos: Pick<RepoStore, 'list'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }

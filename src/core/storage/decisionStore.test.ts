@@ -23,3 +23,22 @@ test("an account decision stands with its task's and among all decisions", () =>
     [5, 'account', 'steerwright', null],
   ]);
 });
+
+test('what was decided of a report is kept with what came of it, and can be said to have been wrong', () => {
+  const clock = { now: 5 };
+  const decisions = new DecisionStore(openInMemoryDatabase(), () => clock.now);
+  const quiet = { taskId: 't1', rule: 'still-moving', verdict: 'routine', summary: 'a job runs.' } as const;
+  const told = { taskId: 't1', rule: 'stopped', verdict: 'captain', summary: 'it has stopped.' } as const;
+  assert.equal(decisions.flagMissedEscalation('t1', 'Tell me'), false);
+  decisions.recordSupervision(quiet);
+  decisions.recordSupervision(told);
+  const failing = () => {
+    throw new Error('no room');
+  };
+  assert.throws(() => decisions.recordSupervision({ ...told, rule: 'waited-on' }, failing), /no room/);
+  assert.equal(decisions.flagMissedEscalation('t1', 'Tell me'), true);
+  assert.deepEqual(decisions.recentSupervision(9), [
+    { ...told, at: 5 },
+    { ...quiet, at: 5, missed: 'Tell me' },
+  ]);
+});

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { INTELLIGENCE_LEVELS, type IntelligenceLevel } from '../../shared/records/workShape.ts';
 import type { ModelRef } from '../session/contract.ts';
 import type { AppDatabase } from './appDatabase.ts';
-import { jsonColumn, numberColumn, type Row, textColumn } from './columns.ts';
+import { jsonColumn, numberColumn, optionalText, type Row, textColumn } from './columns.ts';
 import { prepared } from './statements.ts';
 
 /** Which account serves a task or the steerwright, and why. */
@@ -45,6 +45,13 @@ export interface SupervisionOutcome {
   readonly summary: string;
   /** What went out, with the words that a model is served for it. */
   readonly wake?: { readonly facts: { readonly kind: string }; readonly words: string } | undefined;
+}
+
+/** An outcome as it was recorded. */
+export interface RecordedOutcome extends Pick<SupervisionOutcome, 'taskId' | 'rule' | 'verdict' | 'summary'> {
+  readonly at: number;
+  /** What the captain said when they had to hear of it and didn't; absent means that nobody said. */
+  readonly missed?: string;
 }
 
 const routingFacts = z.object({ named: z.literal(true).optional() });
@@ -117,6 +124,33 @@ export class DecisionStore {
       );
       act();
     });
+  }
+
+  /** The newest outcomes, the newest first. */
+  recentSupervision(limit: number): readonly RecordedOutcome[] {
+    return prepared(this.#db, 'SELECT * FROM supervision_outcomes ORDER BY id DESC LIMIT ?')
+      .all(limit)
+      .map((row) => {
+        const missed = optionalText(row, 'missed_note');
+        return {
+          at: numberColumn(row, 'at'),
+          taskId: textColumn(row, 'task_id'),
+          rule: textColumn(row, 'rule'),
+          verdict: row.verdict === 'captain' ? 'captain' : 'routine',
+          summary: optionalText(row, 'summary') ?? '',
+          ...(missed !== undefined && { missed }),
+        };
+      });
+  }
+
+  /** Marks the task's newest routine outcome as one that the captain had to hear of; answers whether there is one. */
+  flagMissedEscalation(taskId: string, note: string): boolean {
+    const { changes } = prepared(
+      this.#db,
+      `UPDATE supervision_outcomes SET missed_escalation = 1, missed_note = ?, missed_at = ?
+      WHERE id = (SELECT max(id) FROM supervision_outcomes WHERE task_id = ? AND verdict = 'routine')`,
+    ).run(note, this.#now(), taskId);
+    return changes > 0;
   }
 
   /** The task's newest decision that chose a model, or the newest up to a time. */

@@ -1,5 +1,3 @@
-// Waits for the record of how reports were sorted.
-
 import { z } from 'zod';
 import { boundTool, type Tool } from './boundTool.ts';
 import { required } from './fields.ts';

@@ -93,6 +93,9 @@ export const conversationPageSchema = z.object({
 });
 export type ConversationPage = z.infer<typeof conversationPageSchema>;
 
+/** How long after it was sent a message can be taken back. */
+export const TAKE_BACK_WINDOW_MS = 60_000;
+
 /** How taking a message back ended. */
 export const takeBackResultSchema = z.discriminatedUnion('outcome', [
   /** No turn had read it. */

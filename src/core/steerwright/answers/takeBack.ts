@@ -1,5 +1,5 @@
 import { type AskRecord, askReceipt } from '../../../shared/records/ask.ts';
-import type { TakeBackResult } from '../../../shared/records/conversation.ts';
+import { TAKE_BACK_WINDOW_MS, type TakeBackResult } from '../../../shared/records/conversation.ts';
 import { taskHandle } from '../../../shared/records/task.ts';
 import type { HostCards } from '../../cards/hostCards.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
@@ -9,9 +9,6 @@ import type { TakenBackFacts } from '../../wakes/answers.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import { askIdOf } from '../lane.ts';
 import type { SteerwrightTurn } from '../turn.ts';
-
-/** How long after it was sent a message can be taken back. */
-export const TAKE_BACK_WINDOW_MS = 60_000;
 
 export interface TakeBackHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'capture' | 'get'>;

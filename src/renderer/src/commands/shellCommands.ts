@@ -27,6 +27,7 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
   ...CARD_COMMANDS,
 
+  'message.take-back': ({ takeBackLast }) => void takeBackLast(),
   'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
   'steerwright.reply': ({ openConversation }) => openConversation(),
 

@@ -6,6 +6,8 @@ import {
   attachmentAddFiles,
   composerField,
   composerPlaceholder,
+  composerReplaceKeys,
+  composerReplacesLast,
   composerSend,
   composerSendsInCode,
   composerWayBack,
@@ -79,7 +81,7 @@ export function MainMessage() {
                 value={text}
                 lineCap={LINE_CAP}
                 canSend={canSend}
-                onSend={() => void submit()}
+                onSend={(asNew = false) => void submit({ asNew })}
                 onValue={(value) => {
                   typed.current = value;
                   setInputText(value, field.current?.selectionEnd);
@@ -161,12 +163,19 @@ function Placeholder({ isHeld }: { readonly isHeld: boolean }) {
 
 function useFieldHint(length: number, inFence: boolean): ComposerHint | undefined {
   const system = useShellStore((state) => state.keySystem);
+  const replacing = useShellStore((state) => state.replacing);
   if (length > CONVERSE_TEXT_MAX_CHARS) {
     const max = formatNumber(CONVERSE_TEXT_MAX_CHARS);
     return { kind: 'too-long', parts: [designMessageTooLong({ max })] };
   }
-  if (!inFence) return undefined;
   const send = chordLabel({ key: 'Enter', [system === 'mac' ? 'meta' : 'ctrl']: true }, system);
+  if (replacing !== null && !inFence) {
+    const keys = composerReplaceKeys({ send: '\n', sendNew: '\n' }).split('\n');
+    const [before = '', between = '', after = ''] = keys;
+    const parts = [`${composerReplacesLast()} · ${before}`, { key: '↵' }, between, { key: send }, after];
+    return { kind: 'replaces', parts };
+  }
+  if (!inFence) return undefined;
   return { kind: 'code', parts: wordsWithKey((fill) => composerSendsInCode({ key: fill }), send) };
 }
 

@@ -5,6 +5,7 @@ import { CardGlyph } from '../conversation/CardGlyph.tsx';
 import { RoundMark } from '../conversation/RoundMark.tsx';
 import { captainWords, type RoundReply, throughWords } from '../conversation/roundWords.ts';
 import { useRestWords } from '../design/index.ts';
+import { RevertControl } from './RevertControl.tsx';
 import { useLeaving } from './useLeaving.ts';
 import { useWholeWords } from './useWholeWords.ts';
 
@@ -50,7 +51,7 @@ export function LastTurnRound(props: LastTurnRoundProps) {
     >
       {round.kind === 'message' ? (
         <>
-          <MessageWords round={round} />
+          <MessageWords round={round} older={older} />
           <Reply reply={reply} busy={busy} />
         </>
       ) : (
@@ -60,7 +61,7 @@ export function LastTurnRound(props: LastTurnRoundProps) {
   );
 }
 
-function MessageWords({ round }: { readonly round: RoundOf<'message'> }) {
+function MessageWords({ round, older }: { readonly round: RoundOf<'message'>; readonly older: boolean }) {
   const words = captainWords(round);
   const { line, shown } = useWholeWords<HTMLDivElement>(words);
   const through = throughWords(round);
@@ -73,6 +74,7 @@ function MessageWords({ round }: { readonly round: RoundOf<'message'> }) {
       )}
       {round.takenBack && <span className="last-turn-aside">{conversationReverted()}</span>}
       {through && <span className="last-turn-aside">{through}</span>}
+      {!older && <RevertControl askId={round.askId} />}
       <span className="last-turn-bubble" data-taken-back={round.takenBack} title={words} dir="auto">
         {shown}
       </span>

@@ -10,7 +10,8 @@ export interface ComposerFieldProps
   /** How many lines the field grows to before it scrolls. */
   readonly lineCap: number;
   readonly canSend: boolean;
-  readonly onSend: () => void;
+  /** `withKey` tells that Ctrl or ⌘ was held where Enter alone would have sent the message. */
+  readonly onSend: (withKey?: boolean) => void;
   /** Told whether the text now takes more than one line. */
   readonly onWrapChange?: (wrapped: boolean) => void;
   /** Told whether the caret is now in a fenced block of code, where Enter begins a line. */
@@ -71,9 +72,10 @@ export function ComposerField({
         const { key, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event;
         if (event.defaultPrevented || key !== 'Enter' || isComposing(nativeEvent)) return;
         const always = ctrlKey || metaKey;
-        if (shiftKey || altKey || (!always && caretInFence(event.currentTarget))) return;
+        const inFence = caretInFence(event.currentTarget);
+        if (shiftKey || altKey || (!always && inFence)) return;
         event.preventDefault();
-        if (canSend && !event.repeat) onSend();
+        if (canSend && !event.repeat) onSend(always && !inFence);
       }}
     />
   );

@@ -65,6 +65,15 @@ export function MoreGlyph(props: GlyphProps) {
   );
 }
 
+export function UndoGlyph(props: GlyphProps) {
+  return (
+    <Glyph {...props}>
+      <path d="M5.75 3 3 5.75 5.75 8.5" />
+      <path d="M3 5.75h6.5a3.5 3.5 0 0 1 0 7H6" />
+    </Glyph>
+  );
+}
+
 export function PlusGlyph(props: GlyphProps) {
   return (
     <Glyph {...props}>

@@ -8,6 +8,7 @@ import { EMPTY_FIRST_RUN } from '../../../../shared/records/firstRun.ts';
 import { killRange } from '../../composer/killRange.ts';
 import { liveTurn } from '../../conversation/liveTurn.ts';
 import { createShellStore } from '../shellStore.ts';
+import { revertControlFor } from './revertible.ts';
 import { takePictures } from './takePictures.ts';
 
 const storage = { length: 0, key: () => null, getItem: () => null, setItem() {}, removeItem() {} };
@@ -156,6 +157,40 @@ test('the last message comes back only into an empty field', () => {
   shell().setInputText('');
   assert.equal(shell().recallLast(), true);
   assert.equal(shell().inputText, 'Hello');
+});
+
+test('the newest message can be replaced or taken back for a minute', async () => {
+  const asked: string[] = [];
+  const { shell, store, sent, receipts } = composerOf({
+    'amx:conversation:take-back': (askId) => {
+      asked.push(askId);
+      return { outcome: 'undoing' };
+    },
+  });
+  const say = (sentAt: number) => {
+    shell().applyEvent({ type: 'user_turn', text: 'Light', askId: 'one', sentAt });
+    shell().setInputText('');
+    shell().recallLast();
+  };
+  say(7_000 - 60_001);
+  assert.equal(shell().replacing, null);
+  await shell().takeBackLast();
+  say(7_000 - 60_000);
+  const first = shell().submit({ asNew: true });
+  receipts[0]?.resolve({ ok: true });
+  await first;
+  say(7_000);
+  const second = shell().submit();
+  receipts[1]?.resolve({ ok: true });
+  await second;
+  assert.deepEqual(
+    sent.map((turn) => typeof turn !== 'string' && turn.replaces),
+    [undefined, 'one'],
+  );
+  say(7_000);
+  await shell().takeBackLast();
+  assert.deepEqual([asked, shell().lastTurn?.takenBack, shell().replacing], [['one'], true, null]);
+  assert.equal(revertControlFor(store.getState(), 7_000), undefined);
 });
 
 test('a message takes what it has room for', () => {

@@ -16,6 +16,7 @@ import type { ShellState } from '../shellStore.ts';
 import type { Slice } from '../slice.ts';
 import { messageAim } from '../stack/messageAim.ts';
 import { mainMessageRefusal } from './mainMessageRefusal.ts';
+import { revertible } from './revertible.ts';
 import { takePictures } from './takePictures.ts';
 
 /** The key of the main message among the fields that take files. */
@@ -42,6 +43,8 @@ export interface ComposerSlice extends Matter {
   /** Where the caret stands in the words. */
   readonly inputCaret: number;
   readonly composerNotice: ComposerNotice | null;
+  /** The captain's newest message, while what is written is to take its place. */
+  readonly replacing: string | null;
   /** A new value asks the field to take the focus. */
   readonly mainMessageFocus: number;
   /** The messages that the home has yet to answer for, oldest first. */
@@ -63,12 +66,17 @@ export interface ComposerSlice extends Matter {
   readonly showComposerNotice: (notice: ComposerNotice) => void;
   readonly dismissComposerNotice: () => void;
 
-  /** Sends the message. The field is free for the next one at once; what the home doesn't take comes back into it. */
-  readonly submit: () => Promise<void>;
+  /**
+   * Sends the message, in place of the one that it was brought back from unless it goes `asNew`. The field is free for the
+   * next one at once; what the home doesn't take comes back into it.
+   */
+  readonly submit: (how?: { readonly asNew?: boolean }) => Promise<void>;
+  /** Takes the newest message back, while that can be done. */
+  readonly takeBackLast: () => Promise<void>;
 }
 
 export interface ComposerApi {
-  readonly conversation: Pick<SteerwrightApi['conversation'], 'send'>;
+  readonly conversation: Pick<SteerwrightApi['conversation'], 'send' | 'takeBack'>;
 }
 
 /** Whether the main message can go as it stands. */
@@ -93,12 +101,14 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
     attachments: [],
     pastes: [],
     composerNotice: null,
+    replacing: null,
     mainMessageFocus: 0,
     outgoing: [],
 
     focusMainMessage: () =>
       set(({ mainMessageFocus }) => ({ view: 'home', mainMessageFocus: mainMessageFocus + 1 })),
-    setInputText: (inputText, inputCaret = inputText.length) => set({ inputText, inputCaret }),
+    setInputText: (inputText, inputCaret = inputText.length) =>
+      set({ inputText, inputCaret, ...(inputText === '' && { replacing: null }) }),
     beginDraft(sentence) {
       const { inputText } = get();
       const stands = begun !== '' && inputText.startsWith(begun);
@@ -112,6 +122,8 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
       const words = outgoing.at(-1)?.inputText ?? lastTurn?.you ?? '';
       if (inputText !== '' || words === '') return false;
       setInputText(words);
+      const replacing = outgoing.length > 0 ? undefined : revertible(get(), now())?.askId;
+      set({ replacing: replacing ?? null });
       return true;
     },
 
@@ -140,9 +152,10 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
     showComposerNotice: (composerNotice) => set({ composerNotice }),
     dismissComposerNotice: () => set({ composerNotice: null }),
 
-    async submit() {
+    async submit({ asNew = false } = {}) {
       const state = get();
       const { inputText, attachments, pastes, thisMac, firstRun, lastTurnSeq } = state;
+      const replaces = asNew ? undefined : (state.replacing ?? undefined);
       if (!canSubmit(state)) return;
       if (isPreparing(MAIN_MESSAGE)) return set({ composerNotice: { kind: 'files-preparing' } });
       if (isView(thisMac) && changesOff(thisMac)) return refuse(changesOffWords(thisMac));
@@ -165,7 +178,11 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
       });
       get().showNewestRound();
       try {
-        await api.conversation.send({ ...turnOf(message), ...messageAim(state) });
+        await api.conversation.send({
+          ...turnOf(message),
+          ...messageAim(state),
+          ...(replaces !== undefined && { replaces }),
+        });
       } catch (error) {
         set((current) => broughtBack(message, current));
         refuse(failureWords(error));
@@ -173,10 +190,27 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
         set(({ outgoing }) => ({ outgoing: outgoing.filter((other) => other !== message) }));
       }
     },
+    async takeBackLast() {
+      const askId = revertible(get(), now())?.askId;
+      if (askId === undefined || changesOff(get().thisMac)) return;
+      const taken = await api.conversation.takeBack(askId).catch(() => undefined);
+      if (taken === undefined || (taken.outcome === 'refused' && taken.reason !== 'taken-back')) return;
+      set(({ lastTurn, replacing }) => ({
+        ...(lastTurn?.askId === askId && { lastTurn: { ...lastTurn, takenBack: true } }),
+        ...(replacing === askId && { replacing: null }),
+      }));
+    },
   };
 };
 
-const EMPTY = { inputText: '', inputCaret: 0, attachments: [], pastes: [], composerNotice: null } as const;
+const EMPTY = {
+  inputText: '',
+  inputCaret: 0,
+  attachments: [],
+  pastes: [],
+  composerNotice: null,
+  replacing: null,
+} as const;
 
 function turnOf({ inputText, attachments, pastes }: Matter): CaptainTurn {
   return {

@@ -1,0 +1,39 @@
+import { taskHandle } from '../../../shared/records/task.ts';
+import type { DecisionStore } from '../../storage/decisionStore.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import { createFlagMissedEscalationTool, createSupervisionLogTool } from '../../tools/supervisionTools.ts';
+import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
+
+export interface SupervisionOwners {
+  readonly decisions: Pick<DecisionStore, 'flagMissedEscalation' | 'recentSupervision'>;
+  readonly tasks: Pick<TaskService, 'get' | 'resolve'>;
+}
+
+/** How the crew's reports were sorted, and the captain's word where that was wrong. */
+export function supervisionTools({ decisions, tasks }: SupervisionOwners): readonly SteerwrightTool[] {
+  return [
+    createFlagMissedEscalationTool<SteerwrightCall>(
+      async ({ taskId: reference, note }, { tie, took }) => {
+        const task = tasks.resolve(reference);
+        if (task === undefined) return { status: 'unknown-task', text: `No task is named "${reference}".` };
+        const { id, key } = task;
+        tie(id);
+        if (!decisions.flagMissedEscalation(id, note)) {
+          return {
+            status: 'nothing-routine',
+            text: `Nothing was flagged: no report of ${key} was taken as routine.`,
+          };
+        }
+        took({ kind: 'record', ref: id, work: [id] });
+        return { status: 'flagged', text: `Flagged: the captain had to hear of the report on ${key}.` };
+      },
+      ({ turn }) => turn.origin === 'captain-turn',
+    ),
+    createSupervisionLogTool<SteerwrightCall>(async (limit) =>
+      decisions.recentSupervision(limit).map(({ taskId, at, ...outcome }) => {
+        const task = tasks.get(taskId);
+        return { task: task ? taskHandle(task) : taskId, at: new Date(at).toISOString(), ...outcome };
+      }),
+    ),
+  ];
+}
