@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
@@ -59,4 +60,85 @@ test('a crewmate works on a branch of its own, and what is said to it goes into 
       ['steerwright', 'and the full stop?', 'mid-turn'],
     ],
   );
+});
+
+const refusal = (status: number, message: string, headers = {}) => ({
+  status,
+  headers,
+  body: { error: { message, type: 'invalid_request_error' } },
+});
+
+test('a provider that fails keeps the brief waiting, and the steerwright hears of each trouble once', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { server, home, project } = await world(t);
+  const { tasks, inbox, supervisor } = home.core.services;
+  const { watch, steer } = supervisor.members;
+  const heard = () =>
+    inbox.allFor('steerwright').flatMap(({ facts, ref }) => (ref === 't1' && facts ? facts.kind : []));
+  /** The next try, once its time has come. */
+  const again = async () => {
+    const { length } = server.requests;
+    t.mock.timers.tick(20 * 60_000);
+    await watch.sweepInbox();
+    await home.until(() => server.requests.length > length && home.activity('t1') === 'idle');
+  };
+  server.answer(refusal(500, 'out of order'));
+  await home.commission('t1', 'Mend the greeting.', project);
+  await home.until(() => home.activity('t1') === 'idle');
+  assert.equal(await steer.steerCrewmate('t1', 'and the comma', 'captain'), 'recorded-queued');
+  const troubles = [
+    refusal(401, 'no such key'),
+    refusal(429, 'slow down', { 'retry-after': '600' }),
+    ...Array.from({ length: 6 }, (_, at) => refusal(400, `too many messages (request id: req_0123456${at})`)),
+  ];
+  for (const trouble of troubles) {
+    server.answer(trouble);
+    await again();
+  }
+  assert.deepEqual(heard(), ['outage-failed', 'lane-stuck']);
+  server.answer('Mended.');
+  await again();
+  const last = server.requests.at(-1)?.turns.filter(({ role }) => role === 'user');
+  assert.deepEqual(
+    last?.map(({ text }) => text),
+    ['Mend the greeting.\n\nand the comma'],
+  );
+  assert.deepEqual([tasks.get('t1')?.outcome, inbox.allFor('t1')], ['Mended.', []]);
+  assert.deepEqual(heard(), ['outage-failed', 'lane-stuck', 'report', 'outage-recovered']);
+});
+
+test('a stopped crewmate stands still until it is spoken to, and a cancelled one leaves its work saved', async (t) => {
+  const { server, home, project } = await world(t);
+  const { tasks, supervisor, workspace } = home.core.services;
+  const { sessions, steer } = supervisor.members;
+  const source = { actor: 'captain', via: 'shell', decision: null } as const;
+  const first = server.hold();
+  await home.commission('t1', 'Mend the greeting.', project);
+  await first.asked;
+  await sessions.interruptCrewmate('t1', 'interrupt', source);
+  await home.until(() => home.activity('t1') === 'idle');
+  assert.equal(server.requests.length, 1);
+  server.answer(bash('echo more > more.txt; echo $$ > pid; sleep 60'));
+  const second = server.hold();
+  await steer.steerCrewmate('t1', 'carry on', 'captain');
+  const { turns } = await second.asked;
+  assert.deepEqual(
+    turns.flatMap(({ role, text }) => (role === 'user' ? text : [])),
+    ['Mend the greeting.', 'carry on'],
+  );
+  const shell = Number(readFileSync(join(tasks.get('t1')?.worktreeDir ?? '', 'pid'), 'utf8'));
+  await sessions.interruptCrewmate('t1', 'cancel', source, 'Not needed.');
+  const task = tasks.get('t1');
+  assert.deepEqual(
+    [task?.closedReason, task?.closing?.note, task?.workspaceState, sessions.conversationHeld('t1')],
+    ['cancelled', 'Not needed.', 'removed', false],
+  );
+  assert.throws(() => process.kill(shell, 0), 'its background job has ended');
+  const kept = await workspace.keptHead(project, 't1');
+  assert.equal(git(project, 'show', `${kept}:more.txt`), 'more');
+  const effects = tasks
+    .timeline('t1')
+    .flatMap(({ kind, data }) => (kind === 'interrupted' ? data?.effect : []));
+  assert.deepEqual(effects, ['requested', 'aborted-turn', 'requested', 'aborted-turn']);
+  await assert.rejects(steer.steerCrewmate('t1', 'wait', 'captain'), /start_again/);
 });

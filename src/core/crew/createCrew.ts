@@ -2,6 +2,7 @@ import { isCustomApiProvider } from '../../shared/providers.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
+import type { Attachments } from '../attachments/attachments.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -27,6 +28,7 @@ import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
+import { picturesOf } from './lanePictures.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
 import { CrewSessions } from './sessions.ts';
@@ -44,6 +46,7 @@ export interface CrewGround extends StartsGround {
   readonly tasks: TaskService;
   readonly closedCopies: ClosedCopies;
   readonly inbox: InboxStore;
+  readonly attachments: Attachments;
   readonly cards: CardService;
   readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'];
   readonly repos: StartsGround['repos'] & CrewFactsHost['repos'];
@@ -75,6 +78,8 @@ export function createCrew(ground: CrewGround) {
   const tell = (text: string, taskId?: string) =>
     broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) });
 
+  const serves = (accountId: string) => accounts.servesSync(accountId);
+
   const facts = new CrewFacts({ tasks, inbox, broadcast, cards: ground.cardStore, repos: ground.repos });
   const holds: CrewHolds = { laneHold: () => undefined };
   const reports = new CrewReportIntake({
@@ -97,6 +102,7 @@ export function createCrew(ground: CrewGround) {
     reasoning: ground.reasoningChoice,
     speed: ground.speedChoice,
     listedModels: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? accounts.modelsOf(id) : [])),
+    serves,
     inOrder: (work) => ground.routeOrder.run(work),
     moved: (taskId, { provider, id }, accountId) =>
       tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),
@@ -116,6 +122,7 @@ export function createCrew(ground: CrewGround) {
     runtimes: live,
     factories: ground.sessions,
     stands,
+    serves,
     tasks,
     ending,
     tell,
@@ -156,7 +163,7 @@ export function createCrew(ground: CrewGround) {
     installDependencies: (cwd) => workspace.installDependencies(cwd),
     openingNote: (taskId) => reports.openingNote(taskId),
     recordSteers: (taskId, rows) => steer.recordServed(taskId, rows),
-    picturesOf: () => [],
+    picturesOf: (rows) => picturesOf(rows, ground.attachments),
     recordUsage: ({ taskId, accountId, session }, used) => {
       const model = session.modelRef();
       usage.record({ taskId, accountId, at: now(), usage: used, ...(model && { model }) });
@@ -177,6 +184,7 @@ export function createCrew(ground: CrewGround) {
     turns,
     wake,
     runtimeOf: (taskId) => live.get(taskId),
+    keepPictures: (images) => ground.attachments.keepImages(images),
   });
   const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });
   const { starts, intake, starting } = createStarts(ground, {
@@ -187,7 +195,7 @@ export function createCrew(ground: CrewGround) {
   });
   const supervisor = new CrewSupervisor(
     { live, sessions, steer, turns, watch, reports, ending, facts, starts, intake, starting },
-    { tasks, inbox, serves: (accountId) => accounts.servesSync(accountId) },
+    { tasks, inbox, serves },
   );
   return { supervisor, crewEnding: ending };
 }

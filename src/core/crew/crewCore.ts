@@ -154,7 +154,10 @@ export interface CrewConversations {
    * serves it. Nothing is left behind when it rejects.
    */
   open(task: TaskRecord): Promise<TaskRuntime>;
-  /** Opens the task's conversation again, or answers the one that is open. */
+  /**
+   * Opens the task's conversation again, or answers the one that is open. Answers nothing for a task that isn't under way,
+   * and while no account can serve it.
+   */
   resumeTask(taskId: string): Promise<TaskRuntime | undefined>;
   /** Settles once the runtime has confirmed the stop; a cancel also ends the task. */
   interruptCrewmate(

@@ -50,7 +50,6 @@ export interface CrewFactsHost {
 export class CrewFacts {
   readonly #host: CrewFactsHost;
   #told = '';
-  #isDue = false;
 
   constructor(host: CrewFactsHost) {
     this.#host = host;
@@ -79,14 +78,17 @@ export class CrewFacts {
 
   /** Tells the counts from now on whenever they have changed. */
   watch(): () => void {
-    return this.#host.tasks.onChange(() => {
-      if (this.#isDue) return;
-      this.#isDue = true;
-      setImmediate(() => {
-        this.#isDue = false;
+    let due: NodeJS.Immediate | undefined;
+    const stopListening = this.#host.tasks.onChange(() => {
+      due ??= setImmediate(() => {
+        due = undefined;
         if (JSON.stringify(this.crewCounts()) !== this.#told) this.broadcastCrewCounts();
       });
     });
+    return () => {
+      stopListening();
+      clearImmediate(due);
+    };
   }
 
   activeTasksOnRepo(repoId: string): readonly TaskRecord[] {

@@ -19,7 +19,8 @@ export const QUIT_SETTLE_MS = 5_000;
 export interface CrewSessionsHost {
   readonly runtimes: Map<string, TaskRuntime>;
   readonly factories: Partial<Record<SessionBackend, SessionFactory>>;
-  readonly stands: Pick<CrewStands, 'recorded' | 'reopened'>;
+  readonly stands: Pick<CrewStands, 'recorded' | 'reopened' | 'canServe'>;
+  readonly serves: (accountId: string) => boolean;
   readonly tasks: Pick<TaskService, 'get' | 'turns'>;
   readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
   readonly hear: (runtime: TaskRuntime, event: SessionEvent) => void;
@@ -58,13 +59,17 @@ export class CrewSessions implements CrewConversations {
   }
 
   async resumeTask(taskId: string): Promise<TaskRuntime | undefined> {
-    const { runtimes, tasks } = this.#host;
+    const { runtimes, tasks, serves } = this.#host;
     const runtime = runtimes.get(taskId);
     if (runtime?.stopping || this.#leaving.has(taskId)) {
       throw new Error(`Task ${taskId} already has a crewmate that is stopping.`);
     }
-    if (runtime) return runtime;
-    return tasks.get(taskId)?.status === 'active' ? this.#opened(taskId) : undefined;
+    if (runtime && (isWorking(runtime) || !runtime.accountId || serves(runtime.accountId))) return runtime;
+    const task = tasks.get(taskId);
+    if (task?.status !== 'active' || !(await this.#host.stands.canServe(task))) return undefined;
+    // Another account goes on with the conversation.
+    if (runtime && runtimes.get(taskId) === runtime) await this.letGo(taskId);
+    return this.#opened(taskId);
   }
 
   async interruptCrewmate(
@@ -147,6 +152,11 @@ export class CrewSessions implements CrewConversations {
     const isHeld = [this.#paused, this.#leaving, this.#starting].some((tasks) => tasks.has(taskId));
     if (this.#closing || isHeld) return false;
     return runtime === undefined || !(runtime.stopping || isWorking(runtime));
+  }
+
+  /** Whether it is still the task's conversation. */
+  isOpen(runtime: TaskRuntime): boolean {
+    return !this.#closing && this.#host.runtimes.get(runtime.taskId) === runtime;
   }
 
   /** Somebody spoke to the crewmate: it goes on. */

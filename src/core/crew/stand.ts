@@ -26,6 +26,7 @@ export interface CrewStandsOptions {
   readonly listedModels: () => readonly ModelRef[];
   /** A preparation and the decision that uses it are one piece of work in this queue. */
   readonly inOrder: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  readonly serves: (accountId: string) => boolean;
   readonly moved: (taskId: string, model: ModelRef, accountId: string | null) => void;
 }
 
@@ -60,6 +61,14 @@ export class CrewStands {
     if (accountId === null) throw new Error(NO_MODEL_NOW);
     const opened = changed ? () => this.#options.moved(task.id, model, accountId) : undefined;
     return this.#stand(task, model, accountId, opened);
+  }
+
+  /** Whether the task's own account, or another in its place, can serve a turn now. */
+  async canServe(task: TaskRecord): Promise<boolean> {
+    const { accounts, serves } = this.#options;
+    if (task.accountId === null || serves(task.accountId)) return true;
+    const { accountId } = await accounts.reselectForResume(task.id, task.accountId, modelOf(task)?.id);
+    return accountId !== undefined && serves(accountId);
   }
 
   async #routed(task: TaskRecord): Promise<CrewStand> {

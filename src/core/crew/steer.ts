@@ -1,9 +1,11 @@
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import { isClosedTask, type TaskActor, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
-import { redactSecretWords } from '../common/secretWords.ts';
+import type { AttachmentRef } from '../attachments/attachments.ts';
+import { redactObserveText } from '../common/redactObserveText.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { replyWordsSpan } from '../wakes/crewmate.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import {
@@ -24,6 +26,7 @@ export interface CrewSteerHost {
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'timeline'>;
   readonly holds: CrewHolds;
   readonly turns: Pick<CrewTurns, 'handOver' | 'serveLane'>;
+  readonly keepPictures: (images: readonly TurnImage[]) => Promise<readonly AttachmentRef[]>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
@@ -63,13 +66,14 @@ export class CrewSteer implements CrewSteering {
   async steerFromCrewmateTab(
     taskId: string,
     text: string,
-    _pictures: readonly TurnImage[] = [],
+    pictures: readonly TurnImage[] = [],
   ): Promise<{ readonly ok: boolean; readonly text?: string }> {
     const words = text.trim();
     if (words === '' || this.#host.tasks.get(taskId) === undefined) return { ok: false };
-    const wake = { facts: { kind: 'crewmate-tab-line', words } } as const;
     const source = { actor: 'captain', via: 'crewmate-tab', decision: null, cardId: null } as const;
     try {
+      const attachments = pictures.length === 0 ? undefined : await this.#host.keepPictures(pictures);
+      const wake = { facts: { kind: 'crewmate-tab-line', words, attachments } } as const;
       await this.#steer(taskId, wake, source, true);
       return { ok: true };
     } catch (error) {
@@ -113,7 +117,10 @@ export class CrewSteer implements CrewSteering {
       return { row: queued, waits: held };
     });
     wake(taskId);
-    if (waits) return waits;
+    if (waits) {
+      void turns.serveLane(taskId);
+      return waits;
+    }
     this.#sources.set(row.id, source);
     const taken = () => this.#record(taskId, row, source, 'mid-turn');
     const handed = turns
@@ -138,20 +145,21 @@ export class CrewSteer implements CrewSteering {
 
   /** What the words wait for on the lane; nothing when they can be served now. */
   #waits({ id, status }: TaskRecord): 'recorded-queued' | 'recorded-held' | undefined {
-    const { inbox, holds, runtimeOf } = this.#host;
+    const { inbox, holds } = this.#host;
     const isUnread = inbox.allFor(id).some(({ ref }) => ref === BRIEF_REF);
-    if (status === 'open' || (isUnread && !runtimeOf(id))) return 'recorded-queued';
+    if (status === 'open' || isUnread) return 'recorded-queued';
     return holds.laneHold(id) && 'recorded-held';
   }
 
   #record(taskId: string, row: InboxRow, source: SteerSource, outcome: SteerDelivery): void {
     const { actor, via, decision, cardId } = source;
+    const { text, words } = savedWords(row);
     this.#sources.delete(row.id);
     this.#host.tasks.turns.recordSteer(taskId, {
       actor: TIMELINE_ACTOR[actor],
       ref: decision,
-      text: redactSecretWords(renderWake(row)),
-      data: { via, decision, cardId, outcome, row: row.id },
+      text,
+      data: { via, decision, cardId, outcome, row: row.id, ...(words && { words }) },
     });
   }
 }
@@ -167,6 +175,22 @@ const TIMELINE_ACTOR: Readonly<Record<SteerSource['actor'], TaskActor>> = {
   steerwright: 'steerwright',
   supervisor: 'host',
 };
+
+/** The row's words as the record keeps them, and where the captain's own stand in them. */
+function savedWords(row: InboxRow): {
+  readonly text: string;
+  readonly words?: { readonly from: number; readonly to: number };
+} {
+  const served = renderWake(row);
+  const own = replyWordsSpan(row);
+  if (own === undefined) return { text: redactObserveText(served) };
+  const [lead, words, rest] = [
+    served.slice(0, own.from),
+    served.slice(own.from, own.to),
+    served.slice(own.to),
+  ].map(redactObserveText) as [string, string, string];
+  return { text: lead + words + rest, words: { from: lead.length, to: lead.length + words.length } };
+}
 
 /** What the row alone tells of who said it, after the run that knew more has ended. */
 function sourceOf({ origin }: InboxRow): SteerSource {

@@ -23,11 +23,12 @@ import { keepConversation, servedBrief } from './turnsRecord.ts';
 export interface CrewTurnsHost {
   readonly inbox: Pick<
     InboxStore,
-    'pending' | 'allFor' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
+    'pending' | 'allFor' | 'get' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
   >;
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
   readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
     readonly isFree: (taskId: string) => boolean;
+    readonly isOpen: (runtime: TaskRuntime) => boolean;
   };
   readonly holds: CrewHolds;
   readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
@@ -36,7 +37,7 @@ export interface CrewTurnsHost {
   readonly openingNote: (taskId: string) => string | undefined;
   /** Keeps on the timeline what the rows say, as far as that isn't there yet. */
   readonly recordSteers: (taskId: string, rows: readonly InboxRow[]) => void;
-  readonly picturesOf: (row: InboxRow) => readonly PromptPicture[];
+  readonly picturesOf: (rows: readonly InboxRow[]) => Promise<readonly PromptPicture[]>;
   readonly broadcast: (event: ZwEvent) => void;
   readonly recordUsage: (runtime: TaskRuntime, usage: ZwUsage) => void;
   readonly modelMoved: (runtime: TaskRuntime, event: Extract<SessionEvent, { type: 'model_served' }>) => void;
@@ -57,13 +58,13 @@ export class CrewTurns implements CrewTurnTaking {
 
   mayServe(taskId: string): boolean {
     const { tasks, sessions, holds } = this.#host;
+    // Once the app closes, the records may be closed as well.
+    if (this.#beginning.has(taskId) || !sessions.isFree(taskId)) return false;
     const task = tasks.get(taskId);
     return (
       task?.status === 'active' &&
       task.deviceId === null &&
       tasks.starts.startAttemptOf(taskId) === undefined &&
-      !this.#beginning.has(taskId) &&
-      sessions.isFree(taskId) &&
       holds.laneHold(taskId) === undefined
     );
   }
@@ -83,14 +84,17 @@ export class CrewTurns implements CrewTurnTaking {
   /** Hands a row's words into the running turn; answers false when there is none that takes any. */
   async handOver(runtime: TaskRuntime | undefined, row: InboxRow, taken: () => void): Promise<boolean> {
     const { inbox, picturesOf, now } = this.#host;
-    const turn = runtime?.turn;
-    if (!runtime || !turn || turn.ended || turn.interrupted || runtime.stopping) return false;
+    if (!runtime?.turn) return false;
+    const pictures = await picturesOf([row]);
+    const { turn } = runtime;
+    const isTaken = inbox.get(row.id)?.deliveredAt !== undefined;
+    if (isTaken || !turn || turn.ended || turn.interrupted || runtime.stopping) return isTaken;
     const text = laneTurnText([row]);
     inbox.markDelivered([row.id]);
     turn.rows.add(row.id);
     const unread = { text, since: now(), row: row.id };
     runtime.unread.push(unread);
-    const handed = runtime.session.steer(text, picturesOf(row)).then(taken, (error: unknown) => {
+    const handed = runtime.session.steer(text, pictures).then(taken, (error: unknown) => {
       console.error('[crew] The running turn took no further words:', error);
       turn.rows.delete(row.id);
       runtime.unread.splice(runtime.unread.indexOf(unread), 1);
@@ -176,8 +180,11 @@ export class CrewTurns implements CrewTurnTaking {
       ends.notOpened(taskId, ids, error);
       return;
     }
+    if (runtime === undefined) return;
     // Whatever came while the turn was prepared is served with it.
-    if (runtime && !runtime.turn && !runtime.stopping) this.#run(runtime, this.#due(taskId));
+    const rows = this.#due(taskId);
+    const pictures = await this.#host.picturesOf(rows);
+    if (!runtime.turn && !runtime.stopping && sessions.isOpen(runtime)) this.#run(runtime, rows, pictures);
   }
 
   /** The project's packages are there before the crewmate looks for them. */
@@ -195,9 +202,9 @@ export class CrewTurns implements CrewTurnTaking {
     tasks.note(id, text, { data: { install, ms } });
   }
 
-  #run(runtime: TaskRuntime, rows: readonly InboxRow[]): void {
+  #run(runtime: TaskRuntime, rows: readonly InboxRow[], pictures: readonly PromptPicture[]): void {
     if (rows.length === 0) return;
-    const { inbox, tasks, recordSteers, openingNote, picturesOf } = this.#host;
+    const { inbox, tasks, recordSteers, openingNote } = this.#host;
     const { taskId, session } = runtime;
     const brief = rows.find(({ ref }) => ref === BRIEF_REF);
     const text = [
@@ -207,7 +214,6 @@ export class CrewTurns implements CrewTurnTaking {
     ]
       .filter(Boolean)
       .join('\n\n');
-    const pictures = rows.flatMap(picturesOf);
     tasks.atomic(() => {
       inbox.markDelivered(rows.map(({ id }) => id));
       recordSteers(taskId, rows);

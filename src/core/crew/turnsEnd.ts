@@ -44,10 +44,11 @@ export class CrewTurnEnds {
   /** Called once for each turn, while it is still the live record's. */
   ended(runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
     const { tasks, isClosing, closeOutCards } = this.#host;
+    // A quit leaves the rows in flight: the next start serves them again, and says so.
+    if (isClosing()) return;
     const task = tasks.get(runtime.taskId);
     const unread = unreadRows(runtime);
-    // A quit leaves the rows in flight: the next start serves them again, and says so.
-    if (isClosing() || task === undefined || isClosedTask(task)) return;
+    if (task === undefined || isClosedTask(task)) return;
     if (turn.interrupted || rejection instanceof StoppedBeforeStartError) {
       this.#stopped(runtime, turn, unread);
     } else if (rejection !== undefined) {
@@ -63,8 +64,8 @@ export class CrewTurnEnds {
   /** The conversation could not be opened now: the rows wait as after a failure of the provider. */
   notOpened(taskId: string, rows: readonly number[], error: unknown): void {
     const { tasks, isClosing } = this.#host;
-    const task = tasks.get(taskId);
-    if (isClosing() || task === undefined || isClosedTask(task)) return;
+    const task = isClosing() ? undefined : tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return;
     this.#backOff(task, task.assignee ?? `the crewmate on ${task.key}`, rows, { error: wordsOf(error) });
   }
 

@@ -37,7 +37,17 @@ export const CREWMATE_WORDS = {
         ? ''
         : `\n\nIt is message ${messageId} there. The card returns to them once that message has your answer in the thread.`),
   ),
-  'crewmate-tab-line': kindWords({ words: z.string() }, ({ words }) => CREWMATE_TAB_STEER_LEAD + words),
+  'crewmate-tab-line': kindWords(
+    {
+      words: z.string(),
+      /** The line's own copies of the pictures sent with it. */
+      attachments: z
+        .array(z.looseObject({ mimeType: z.string() }))
+        .readonly()
+        .optional(),
+    },
+    ({ words }) => CREWMATE_TAB_STEER_LEAD + words,
+  ),
 };
 
 /** Where the captain's own words stand in the text that is made of the wake; nothing for any other wake. */
