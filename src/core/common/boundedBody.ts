@@ -3,9 +3,11 @@ import type { Readable } from 'node:stream';
 /** A body that is longer than its reader takes. */
 export class BodyTooLargeError extends Error {
   override readonly name = 'BodyTooLargeError';
+  readonly limit: number;
 
   constructor(limit: number) {
     super(`The body is larger than ${limit} bytes.`);
+    this.limit = limit;
   }
 }
 

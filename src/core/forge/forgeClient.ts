@@ -8,6 +8,8 @@ import { KnownAnswers } from './knownAnswers.ts';
 
 const REQUEST_LIMIT_MS = 30_000;
 const ANSWER_MAX_BYTES = 16 * 1024 * 1024;
+/** How much is read of why something was refused that would have been streamed. */
+const REFUSAL_MAX_BYTES = 64 * 1024;
 
 export interface ForgeClientOptions {
   /** What a person calls the host. */
@@ -19,6 +21,13 @@ export interface ForgeClientOptions {
   readonly token: () => Promise<string | undefined>;
   /** Hears once of each request that the host answered with 401. */
   readonly onSignInRejected: () => void;
+  /**
+   * Where the host says whose a sign-in is, for a host that refuses single things with a 401 too: only when it refuses
+   * that as well, the sign-in counts as refused.
+   */
+  readonly userPath?: string;
+  /** How long an answer may be where its request says nothing else. */
+  readonly maxBytes?: number;
   /** Sent with every request, unless it has its own. */
   readonly headers?: Readonly<Record<string, string>>;
   /** The host's own words in the body of a refusal. */
@@ -35,9 +44,12 @@ export interface ForgeRequest {
   /** From the API's base on, or a whole address on the API's own origin. */
   readonly path: string;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Sent as JSON unless it is text or bytes already. */
+  /** Sent as JSON unless it is text, bytes or a stream already. */
   readonly body?: unknown;
+  /** What is read, such as "The log", for the words about one that is too long. */
+  readonly what?: string;
   readonly maxBytes?: number;
+  readonly timeLimitMs?: number;
   /** A longer answer is cut there in place of being refused. */
   readonly cut?: boolean;
   readonly signal?: AbortSignal;
@@ -51,6 +63,8 @@ export interface ForgeAnswer {
   readonly text: string;
   /** The host said more. */
   readonly isCut?: true;
+  /** A 401 about this alone: the host still answers for the sign-in. */
+  readonly isSignedIn?: true;
 }
 
 /**
@@ -66,32 +80,37 @@ export class ForgeClient {
 
   /** The answer as it came, whatever its status. */
   async send(request: ForgeRequest): Promise<ForgeAnswer> {
-    const { place, host, onSignInRejected, knownAnswers } = this.#options;
-    const address = this.#address(request.path);
-    const token = await this.#options.token();
-    if (token === undefined) {
-      throw new ForgeError('sign-in', `Not signed in to ${place} (${host})`, { beforeSend: true });
-    }
-    await request.beforeSend?.();
-    const headers = {
-      Accept: 'application/json',
-      Authorization: `Bearer ${token}`,
-      ...typed(request.body),
-      ...this.#options.headers,
-      ...request.headers,
-    };
+    const { knownAnswers } = this.#options;
+    const { address, headers } = await this.#prepared(request);
     const isWholeRead = (request.method ?? 'GET') === 'GET' && !request.cut;
     const key = knownAnswers && isWholeRead ? KnownAnswers.keyOf(address, headers) : undefined;
     const known = key && knownAnswers?.get(key);
-    const answer = await this.#exchange(request, address, {
-      ...headers,
-      ...(known && { 'If-None-Match': known.etag }),
+    const asked = { ...headers, ...(known && { 'If-None-Match': known.etag }) };
+    const maxBytes = request.maxBytes ?? this.#options.maxBytes ?? ANSWER_MAX_BYTES;
+    const answer = await this.#exchange(request, address, asked, async ({ status, headers, body }) => {
+      const said = request.cut ? await firstOf(body, maxBytes) : { text: await textOf(body, maxBytes) };
+      return { status, headers, ...said };
     });
-    if (answer.status === 401) onSignInRejected();
+    const isSignedIn = answer.status === 401 && !(await this.#isRejected(headers));
     if (known && answer.status === 304) return { ...answer, status: 200, text: known.text };
     const etag = answer.headers.get('etag');
     if (key && etag && answer.status === 200) knownAnswers?.keep(key, { etag, text: answer.text });
-    return answer;
+    return isSignedIn ? { ...answer, isSignedIn } : answer;
+  }
+
+  /** The answer to a read whose body is no text, or too long to hold: whoever asked reads it, or ends it. */
+  async open(request: ForgeRequest): Promise<Response> {
+    const { address, headers } = await this.#prepared(request);
+    const response = await this.#exchange(request, address, headers, async (answered) => answered);
+    const { status, ok, headers: told } = response;
+    if (ok || (status >= 300 && status < 400)) return response;
+    const text = await firstOf(response.body, REFUSAL_MAX_BYTES).then(
+      (said) => said.text,
+      () => '',
+    );
+    const isSignedIn = status === 401 && !(await this.#isRejected(headers));
+    this.accept(request, { status, headers: told, text, ...(isSignedIn && { isSignedIn }) });
+    return response;
   }
 
   /** The parsed answer of a request that the host carried out; any other status is its failure. */
@@ -122,38 +141,77 @@ export class ForgeClient {
     if (status >= 200 && status < 300) return;
     const { place, apiBase, wordsOf } = this.#options;
     const asked = path.replace(apiBase, '').replace(/\?.*/s, '');
-    const words = wordsOf?.(parsed(answer.text));
+    const words = status < 400 ? 'a redirect, and none is followed' : wordsOf?.(parsed(answer.text));
     const message = `${place} answered ${status} to ${method} ${asked}${words ? `: ${words}` : ''}`;
     const resetAt = allowanceReset(answer, this.#options.now ?? Date.now);
     if (resetAt !== undefined) throw new ForgeAllowanceSpent(resetAt, message, { status });
-    throw new ForgeError(failureOf(status), message, { status });
+    throw new ForgeError(answer.isSignedIn ? 'permission' : failureOf(status), message, { status });
   }
 
-  async #exchange(
+  async #prepared(request: ForgeRequest) {
+    const { place, host } = this.#options;
+    const address = this.#address(request.path);
+    const token = await this.#options.token();
+    if (token === undefined) {
+      throw new ForgeError('sign-in', `Not signed in to ${place} (${host})`, { beforeSend: true });
+    }
+    await request.beforeSend?.();
+    const headers = {
+      Accept: 'application/json',
+      Authorization: `Bearer ${token}`,
+      ...typed(request.body),
+      ...this.#options.headers,
+      ...request.headers,
+    };
+    return { address, headers };
+  }
+
+  /** After a 401: whether the host refuses the sign-in itself, which is then told once. */
+  async #isRejected({ Authorization }: { readonly Authorization: string }): Promise<boolean> {
+    const { userPath: path, onSignInRejected } = this.#options;
+    if (path !== undefined) {
+      const isRefused = await this.#exchange(
+        { path },
+        this.#address(path),
+        { Authorization },
+        async ({ status, body }) => {
+          await body?.cancel();
+          return status === 401;
+        },
+      ).catch(() => false);
+      if (!isRefused) return false;
+    }
+    onSignInRejected();
+    return true;
+  }
+
+  async #exchange<Taken>(
     request: ForgeRequest,
     address: URL,
     headers: Readonly<Record<string, string>>,
-  ): Promise<ForgeAnswer> {
-    const { place, timeLimitMs = REQUEST_LIMIT_MS } = this.#options;
-    const { method = 'GET', maxBytes = ANSWER_MAX_BYTES } = request;
+    take: (response: Response) => Promise<Taken>,
+  ): Promise<Taken> {
+    const { place } = this.#options;
+    const { method = 'GET', timeLimitMs = this.#options.timeLimitMs ?? REQUEST_LIMIT_MS } = request;
     const limit = AbortSignal.timeout(timeLimitMs);
     const signal = request.signal ? AbortSignal.any([request.signal, limit]) : limit;
     try {
-      const sent = { method, headers, body: encoded(request.body), redirect: 'manual', signal } as const;
-      const response = await (this.#options.fetch ?? fetch)(address, sent);
-      const { status, headers: answered, body } = response;
-      const said = request.cut ? await firstOf(body, maxBytes) : { text: await textOf(body, maxBytes) };
-      return { status, headers: answered, ...said };
+      const sent = { method, headers, ...encoded(request.body), redirect: 'manual', signal } as const;
+      return await take(await (this.#options.fetch ?? fetch)(address, sent));
     } catch (error) {
       request.signal?.throwIfAborted();
-      if (error instanceof BodyTooLargeError) {
-        const words = `${place} answered ${method} ${request.path} with more than can be read.`;
-        throw new ForgeError('refused', words, { cause: error });
-      }
+      if (error instanceof BodyTooLargeError) throw this.#tooLarge(request, error);
       const why = limit.aborted ? 'it gave no answer in time' : reasonOf(error);
       const details = { beforeSend: neverConnected(error), cause: error };
       throw new ForgeError('transient', `${place} could not be reached: ${why}.`, details);
     }
+  }
+
+  #tooLarge({ what }: ForgeRequest, cause: BodyTooLargeError): ForgeError {
+    const words = what
+      ? `${what} exceeds the ${sizeWords(cause.limit)} read limit.`
+      : `${this.#options.place}'s answer is too large to read.`;
+    return new ForgeError('refused', words, { cause });
   }
 
   #address(path: string): URL {
@@ -200,13 +258,22 @@ function parsed(text: string): unknown {
 }
 
 function typed(body: unknown): Readonly<Record<string, string>> {
-  return body === undefined || body instanceof Uint8Array ? {} : { 'Content-Type': 'application/json' };
+  const isRaw = body === undefined || body instanceof Uint8Array || body instanceof Readable;
+  return isRaw ? {} : { 'Content-Type': 'application/json' };
 }
 
-function encoded(body: unknown): string | Uint8Array<ArrayBuffer> | null {
-  if (body === undefined) return null;
-  if (typeof body === 'string') return body;
-  return body instanceof Uint8Array ? new Uint8Array(body) : JSON.stringify(body);
+function encoded(body: unknown): Pick<RequestInit, 'body' | 'duplex'> {
+  if (body === undefined) return {};
+  // The two libraries declare the same stream apart.
+  if (body instanceof Readable)
+    return { body: Readable.toWeb(body) as NonNullable<RequestInit['body']>, duplex: 'half' };
+  if (typeof body === 'string') return { body };
+  return { body: body instanceof Uint8Array ? new Uint8Array(body) : JSON.stringify(body) };
+}
+
+function sizeWords(bytes: number): string {
+  const kib = Math.floor(bytes / 1024);
+  return kib < 1024 ? `${kib} KiB` : `${Math.floor(kib / 1024)} MiB`;
 }
 
 async function textOf(body: Response['body'], maxBytes: number): Promise<string> {

@@ -21,8 +21,18 @@ const SAFE_SEGMENT = /^(?:[\w.~!$&'()*+,;=:@-]|%[\da-f]{2})+$/i;
 /** Decoded, these would end the segment or the whole path. */
 const UNSAFE_DECODED = /[/\\?#\p{Cc}]/u;
 
+export interface SegmentRules {
+  /** The host names projects, files and branches by their whole paths, each as one segment with "%2F" in it. */
+  readonly holdPaths?: boolean;
+}
+
 /** Reads a raw request, and refuses whatever doesn't fit the grammar or could leave its place. */
-export function parseApiRequest(method: string, path: string, bodyBytes: number): ApiShape {
+export function parseApiRequest(
+  method: string,
+  path: string,
+  bodyBytes: number,
+  { holdPaths = false }: SegmentRules = {},
+): ApiShape {
   const asked = method.toUpperCase();
   const write = WRITES.has(asked);
   if (!write && !READS.has(asked)) throw refusal(`the method ${method} is none of the API's`);
@@ -39,7 +49,9 @@ export function parseApiRequest(method: string, path: string, bodyBytes: number)
   if (path.includes('#')) throw refusal(`the path "${path}" has a fragment`);
   const [place = '', query = ''] = path.split(/\?(.*)/s);
   const segments = place.slice(1).split('/');
-  for (const segment of segments) checkSegment(segment, path);
+  for (const segment of segments) {
+    for (const name of holdPaths ? segment.split(/%2f/i) : [segment]) checkSegment(name, path);
+  }
   return { method: asked, write, segments, query: canonicalQuery(query) };
 }
 

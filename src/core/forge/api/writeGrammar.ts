@@ -22,3 +22,22 @@ export interface WriteGrammar {
     refuse: () => never,
   ): Promise<string | undefined>;
 }
+
+/** The branch that a field names, in the body or the query; the default branch where that isn't clear. */
+export async function branchIn(
+  write: GuardedWrite,
+  field: string,
+  defaultBranch: () => Promise<string>,
+): Promise<string> {
+  const [branch, ...others] = valuesOf(write, field).map(branchNamed);
+  return branch !== undefined && others.every((name) => name === branch) ? branch : defaultBranch();
+}
+
+/** The values that a field has: hosts read some from the query as well. */
+export function valuesOf({ data, query }: GuardedWrite, field: string): readonly unknown[] {
+  return [data[field], ...query.getAll(field)].filter((value) => value !== undefined);
+}
+
+function branchNamed(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value.replace(/^(?:refs\/)?heads\//, '') : undefined;
+}

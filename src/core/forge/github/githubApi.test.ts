@@ -4,9 +4,9 @@ import { GitHub } from '../../../../test/standins/github/github.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { apiAnswerText, apiFailureText, readApi } from '../api/apiAnswer.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
+import { nextPagePath } from '../api/nextPagePath.ts';
 import { guardWrite } from '../api/writeGuard.ts';
 import { ForgeError } from '../failures.ts';
-import { nextPagePath } from './githubApi.ts';
 import { GitHubForge } from './githubForge.ts';
 
 repositoriesFolder();

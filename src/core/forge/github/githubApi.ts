@@ -1,7 +1,7 @@
-import { API_RESPONSE_MAX_BYTES } from '../api/apiLimits.ts';
 import { type ApiShape, decodedSegment, parseApiRequest, refusal } from '../api/apiRequest.ts';
 import type { ApiRoute, ForgeApi } from '../api/forgeApi.ts';
-import { ForgeError } from '../failures.ts';
+import { nextPagePath } from '../api/nextPagePath.ts';
+import { rawCall, withoutField } from '../api/rawCall.ts';
 import type { ForgeClient } from '../forgeClient.ts';
 import { GITHUB_WRITES } from './githubWrites.ts';
 
@@ -28,44 +28,9 @@ export function githubApi(client: ForgeClient, project: ApiOfProject): ForgeApi 
     route: (method, path, bodyBytes) => placed(parseApiRequest(method, path, bodyBytes), project),
     nextPath: (link) => nextPagePath(link, apiBase),
 
-    async call(method, path, body) {
-      const sent = body === undefined ? {} : { body };
-      const answer = await client.send({
-        method,
-        path,
-        ...sent,
-        maxBytes: API_RESPONSE_MAX_BYTES,
-        cut: true,
-      });
-      const { status, headers, text, isCut } = answer;
-      if (status >= 300 && status < 400 && status !== 304) {
-        throw new ForgeError('refused', 'It answered with a redirect, and none is followed.', { status });
-      }
-      return { status, headers, body: text, ...(isCut && { isCut }) };
-    },
-
-    withoutSecrets(body) {
-      let isFound = false;
-      const cleaned = JSON.parse(JSON.stringify(body), (key, value) => {
-        if (key !== CLONE_TOKEN || !value) return value;
-        isFound = true;
-        return undefined;
-      });
-      if (!isFound) return { body };
-      return { body: cleaned, note: `${CLONE_TOKEN}, a temporary clone credential, was left out.` };
-    },
+    call: (method, path, body) => rawCall(client, method, path, body),
+    withoutSecrets: (body) => withoutField(body, CLONE_TOKEN, 'a temporary clone credential'),
   };
-}
-
-/** The next page's path; one outside the API has none. */
-export function nextPagePath(link: string | null, apiBase: string): string | null {
-  const address = /<([^<>]*)>\s*;[^,]*\brel="next"/.exec(link ?? '')?.[1];
-  const next = address === undefined ? null : URL.parse(address);
-  const base = new URL(apiBase);
-  const basePath = base.pathname.replace(/\/$/, '');
-  if (next?.origin !== base.origin || !next.pathname.startsWith(`${basePath}/`)) return null;
-  const path = next.pathname.slice(basePath.length);
-  return path.toLowerCase() === '/graphql' ? null : path + next.search;
 }
 
 function placed({ method, write, segments, query }: ApiShape, project: ApiOfProject): ApiRoute {

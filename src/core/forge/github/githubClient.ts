@@ -1,11 +1,10 @@
 import { z } from 'zod';
 import { ForgeError } from '../failures.ts';
-import { ForgeClient, type ForgeClientOptions } from '../forgeClient.ts';
+import type { ForgeClientOptions } from '../forgeClient.ts';
+import { PagedForgeClient } from '../pagedClient.ts';
 
 /** The version of the API that everything but a background merge is asked under. */
 export const API_VERSION = '2022-11-28';
-/** How many items a page of a list holds. */
-export const PAGE_LENGTH = 100;
 
 const refusalSchema = z.object({ message: z.string(), errors: z.unknown().optional() });
 const reasonSchema = z.union([
@@ -22,7 +21,7 @@ const graphqlSchema = z.object({
 });
 
 /** Requests to GitHub or an Enterprise Server of it. */
-export class GitHubClient extends ForgeClient {
+export class GitHubClient extends PagedForgeClient {
   readonly #apiBase: string;
   readonly #place: string;
 
@@ -31,21 +30,6 @@ export class GitHubClient extends ForgeClient {
     super({ ...options, headers, wordsOf });
     this.#apiBase = options.apiBase;
     this.#place = options.place;
-  }
-
-  /** The pages of a list, in order, until one is empty. */
-  async *pages<Page>(
-    path: string,
-    schema: z.ZodType<Page>,
-    itemsOf: (page: Page) => readonly unknown[],
-  ): AsyncGenerator<Page> {
-    const query = path.includes('?') ? '&' : '?';
-    for (let number = 1; ; number += 1) {
-      const asked = `${path}${query}per_page=${PAGE_LENGTH}${number > 1 ? `&page=${number}` : ''}`;
-      const page = await this.read({ path: asked }, schema);
-      if (itemsOf(page).length === 0) return;
-      yield page;
-    }
   }
 
   /** What GraphQL alone can tell or do. Its errors come with the status of a success. */

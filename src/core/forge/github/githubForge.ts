@@ -8,9 +8,8 @@ import {
 } from '../../../shared/forge/forgeKinds.ts';
 import { branchComparePage, forgePlace } from '../../../shared/forge/forgeOf.ts';
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
-import { type NamingRule, requireNamed } from '../../git/naming.ts';
+import type { NamingRule } from '../../git/naming.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
-import { isFullCommitId } from '../commitId.ts';
 import { ForgeError, ForgeWriteError } from '../failures.ts';
 import type {
   Forge,
@@ -26,14 +25,19 @@ import type {
   PutInResult,
 } from '../forge.ts';
 import type { ForgeClientOptions } from '../forgeClient.ts';
+import { listPagedProjects } from '../listings/listPagedProjects.ts';
 import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
+import { requireNamedTitle } from '../namedTitle.ts';
+import { PAGE_LENGTH } from '../pagedClient.ts';
+import { mergeOrder } from '../sendMerge.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
+import { unlessNotFound } from '../unlessNotFound.ts';
 import { beforeWriting, writing } from '../writeOutcome.ts';
 import { githubApi } from './githubApi.ts';
 import { GITHUB_API_URL, GITHUB_UPLOAD_URL } from './githubApiBase.ts';
 import { GitHubAttachments } from './githubAttachments.ts';
 import { readGitHubChecks } from './githubChecks.ts';
-import { GitHubClient, PAGE_LENGTH } from './githubClient.ts';
+import { GitHubClient } from './githubClient.ts';
 import { githubContributions } from './githubContributions.ts';
 import { GitHubMerges } from './githubMerge.ts';
 import {
@@ -48,8 +52,6 @@ import {
 } from './githubRecords.ts';
 import { githubWorkflows, isStorageOf } from './githubWorkflows.ts';
 
-/** A listing ends here, and says so. */
-const MAX_LISTED = 1_000;
 /** GitHub tells this many of a commit's files at once. */
 const FILES_A_PAGE = 300;
 
@@ -155,7 +157,7 @@ export class GitHubForge implements Forge {
   }
 
   async openChange({ branch, title, body, base, draft }: NewChange): Promise<ForgeChange> {
-    const named = this.#named(title);
+    const named = requireNamedTitle(title, this.#namingRule());
     const onto = base ?? (await beforeWriting(this.defaultBranch()));
     const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
     const opening = { head, base: onto, title: named, body, ...(draft && { draft }) };
@@ -169,7 +171,7 @@ export class GitHubForge implements Forge {
 
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const path = this.#pullPath(change);
-    const named = title === undefined ? {} : { title: this.#named(title) };
+    const named = title === undefined ? {} : { title: requireNamedTitle(title, this.#namingRule()) };
     const now = await beforeWriting(this.#pull(change));
     const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
     const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
@@ -223,7 +225,7 @@ export class GitHubForge implements Forge {
     way: MergeWay | undefined,
     lastCheck?: LastCheck,
   ): Promise<PutInResult> {
-    return this.#merge(change, head, way, { lastCheck });
+    return this.#merges.merge(mergeOrder(this.label(change), change, head, way, lastCheck));
   }
 
   async putInSkippingRules(
@@ -231,7 +233,7 @@ export class GitHubForge implements Forge {
     head: string,
     { way, lastCheck }: { readonly way: MergeWay; readonly lastCheck?: LastCheck },
   ): Promise<PutInResult> {
-    return this.#merge(change, head, way, { lastCheck, bypassesRules: true });
+    return this.#merges.merge(mergeOrder(this.label(change), change, head, way, lastCheck), true);
   }
 
   async mergeWays(): Promise<MergeWays> {
@@ -320,30 +322,15 @@ export class GitHubForge implements Forge {
     await this.#writing(() => this.#client.json(request));
   }
 
-  async listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }> {
-    // A push between two pages moves the others on, and the next page tells one of them again.
-    const listed = new Map<string, ForgeProject>();
-    let read = 0;
-    const told = (complete: boolean) => ({ projects: [...listed.values()], complete });
+  listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }> {
     const pages = this.#client.pages('/user/repos?sort=pushed', projectsSchema, (page) => page);
-    for await (const page of pages) {
-      for (const project of page.map(forgeProjectOf)) listed.set(project.fullName, project);
-      if (page.length < PAGE_LENGTH) break;
-      read += page.length;
-      if (read >= MAX_LISTED) return told(false);
-    }
-    return told(true);
+    return listPagedProjects(pages, forgeProjectOf);
   }
 
   async findProject(fullName: string): Promise<ForgeProject | null> {
-    try {
-      return forgeProjectOf(
-        await this.#client.read({ path: `/repos/${encodedPath(fullName)}` }, projectSchema),
-      );
-    } catch (error) {
-      if (error instanceof ForgeError && error.failure === 'not-found') return null;
-      throw error;
-    }
+    const path = `/repos/${encodedPath(fullName)}`;
+    const project = await unlessNotFound(this.#client.read({ path }, projectSchema));
+    return project ? forgeProjectOf(project) : null;
   }
 
   #attachments(options: Pick<GitHubForgeOptions, 'token' | 'fetch'>): ForgeAttachments {
@@ -364,39 +351,12 @@ export class GitHubForge implements Forge {
     });
   }
 
-  async #merge(
-    change: ForgeChange,
-    head: string,
-    way: MergeWay | undefined,
-    more: { readonly lastCheck: LastCheck | undefined; readonly bypassesRules?: boolean },
-  ): Promise<PutInResult> {
-    const { number } = change;
-    if (way === undefined || number === undefined || !isFullCommitId(head)) {
-      const missing =
-        way === undefined ? 'the way to merge it was not read from the project' : 'it has no version';
-      throw new ForgeError('refused', `${this.label(change)} was not merged: ${missing}`, {
-        beforeSend: true,
-      });
-    }
-    return this.#merges.merge({ change: { ...change, number }, head, way, ...more });
-  }
-
   #project(): Promise<GitHubProject> {
     return this.#client.read({ path: this.#path }, projectSchema);
   }
 
   async #pull(change: Pick<ForgeChange, 'number'>): Promise<GitHubPull> {
     return this.#ofChange(change, await this.#client.read({ path: this.#pullPath(change) }, pullSchema));
-  }
-
-  /** A title that follows the naming runbook. */
-  #named(title: string): string {
-    try {
-      return requireNamed(title, 'title', this.#namingRule());
-    } catch (error) {
-      const words = error instanceof Error ? error.message : String(error);
-      throw new ForgeWriteError('failed', 'refused', words, { cause: error });
-    }
   }
 
   #pullPath(change: Pick<ForgeChange, 'number'>): string {
@@ -450,13 +410,8 @@ export class GitHubForge implements Forge {
   }
 
   async #hasFile(file: string): Promise<boolean> {
-    try {
-      await this.#client.json({ path: `${this.#path}/contents/${encodedPath(file)}` });
-      return true;
-    } catch (error) {
-      if (error instanceof ForgeError && error.failure === 'not-found') return false;
-      throw error;
-    }
+    const path = `${this.#path}/contents/${encodedPath(file)}`;
+    return (await unlessNotFound(this.#client.json({ path }))) !== undefined;
   }
 }
 

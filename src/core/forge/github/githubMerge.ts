@@ -7,9 +7,9 @@ import {
   ForgeMergeUnconfirmed,
   isTransientForgeFailure,
 } from '../failures.ts';
-import type { ForgeChange, LastCheck, PutInResult } from '../forge.ts';
+import type { PutInResult } from '../forge.ts';
 import type { ForgeAnswer } from '../forgeClient.ts';
-import { tookNoEffect } from '../writeOutcome.ts';
+import { acceptMerge, type MergeOrder, sendMerge } from '../sendMerge.ts';
 import type { GitHubClient } from './githubClient.ts';
 import { pullSchema } from './githubRecords.ts';
 
@@ -36,15 +36,6 @@ type Merge = z.infer<typeof mergeSchema>;
 const oldMergeSchema = z.object({ merged: z.literal(true), sha: z.string() });
 const oldRefusalSchema = z.object({ message: z.string() });
 
-export interface MergeOrder {
-  readonly change: ForgeChange & { readonly number: number };
-  readonly head: string;
-  readonly way: MergeWay;
-  readonly lastCheck?: LastCheck | undefined;
-  /** Past the rules of the branch. */
-  readonly bypassesRules?: boolean;
-}
-
 interface Order {
   readonly sha: string;
   readonly merge_method?: MergeWay;
@@ -67,8 +58,9 @@ export class GitHubMerges {
     this.#sleep = sleep;
   }
 
-  async merge(order: MergeOrder): Promise<PutInResult> {
-    const { change, head, way, bypassesRules = false } = order;
+  /** The rules of the branch hold the merge, unless it goes past them. */
+  async merge(order: MergeOrder, bypassesRules = false): Promise<PutInResult> {
+    const { change, head, way } = order;
     const direct: Order = {
       sha: head,
       merge_method: way,
@@ -101,27 +93,10 @@ export class GitHubMerges {
     return status === 'failed';
   }
 
-  async #send(path: string, order: MergeOrder, body: Order, headers = MERGE_HEADERS): Promise<ForgeAnswer> {
-    let left = false;
-    try {
-      return await this.#client.send({
-        method: 'PUT',
-        path,
-        body,
-        headers,
-        async beforeSend() {
-          await order.lastCheck?.();
-          left = true;
-        },
-      });
-    } catch (error) {
-      if (!left || tookNoEffect(error)) throw error;
-      throw new ForgeMergeUnconfirmed(
-        `GitHub was asked to merge #${order.change.number} and gave no answer`,
-        undefined,
-        { cause: error },
-      );
-    }
+  #send(path: string, order: MergeOrder, body: Order, headers = MERGE_HEADERS): Promise<ForgeAnswer> {
+    return sendMerge(this.#client, { method: 'PUT', path, body, headers }, order.lastCheck, (cause) =>
+      unconfirmed(order, undefined, cause),
+    );
   }
 
   async #outcome(path: string, order: MergeOrder, answer: ForgeAnswer): Promise<PutInResult> {
@@ -180,14 +155,10 @@ export class GitHubMerges {
     throw unconfirmed(order);
   }
 
-  /** Throws what a status means; after one that leaves it open, the merge may have been made. */
   #accept(path: string, order: MergeOrder, answer: ForgeAnswer): void {
-    try {
-      this.#client.accept({ method: 'PUT', path }, answer);
-    } catch (error) {
-      if (error instanceof ForgeAllowanceSpent || tookNoEffect(error)) throw error;
-      throw unconfirmed(order, undefined, error);
-    }
+    acceptMerge(this.#client, { method: 'PUT', path }, answer, (cause) =>
+      unconfirmed(order, undefined, cause),
+    );
   }
 }
 

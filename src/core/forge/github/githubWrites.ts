@@ -1,4 +1,4 @@
-import type { GuardedWrite, WriteGrammar } from '../api/writeGrammar.ts';
+import { branchIn, valuesOf, type WriteGrammar } from '../api/writeGrammar.ts';
 
 const MERGES = /^pulls\/[^/]+\/(?:merge|merge-async|update-branch)(?:\/|$)/i;
 const AUTOFIX = /^code-scanning\/alerts\/[^/]+\/autofix\/commits$/i;
@@ -23,22 +23,3 @@ export const GITHUB_WRITES: WriteGrammar = {
     return undefined;
   },
 };
-
-/** The branch that a field names, in the body or the query; the default branch where that isn't clear. */
-async function branchIn(
-  write: GuardedWrite,
-  field: string,
-  defaultBranch: () => Promise<string>,
-): Promise<string> {
-  const [branch, ...others] = valuesOf(write, field).map(branchNamed);
-  return branch !== undefined && others.every((name) => name === branch) ? branch : defaultBranch();
-}
-
-/** GitHub reads some fields from the query as well. */
-function valuesOf({ data, query }: GuardedWrite, field: string): readonly unknown[] {
-  return [data[field], ...query.getAll(field)].filter((value) => value !== undefined);
-}
-
-function branchNamed(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value.replace(/^(?:refs\/)?heads\//, '') : undefined;
-}
