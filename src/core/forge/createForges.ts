@@ -10,6 +10,8 @@ import { githubApiBaseUrl } from './github/githubApiBase.ts';
 import { githubCli } from './github/githubCli.ts';
 import { createGitHubSignIn, githubOAuthBaseUrl } from './github/githubSignIn.ts';
 import { createGitHubServer } from './github/githubUser.ts';
+import { gitlabApiBaseFor, gitlabApiBaseUrl } from './gitlab/gitlabApiBase.ts';
+import { createGitLabServer } from './gitlab/gitlabUser.ts';
 import { HomeForges } from './homeForges.ts';
 import { ForgeSignIns } from './signIns/forgeSignIns.ts';
 import { ForgeSignInStore } from './signIns/signInStore.ts';
@@ -26,7 +28,10 @@ export interface ForgesGround {
 /** The code hosts on which the captain's projects live, and the sign-ins to them. */
 export function createForges({ host, paths, ticker: { now }, events }: ForgesGround) {
   const { packaged } = host.app;
-  const endpoints = { github: githubApiBaseUrl(packaged, process.env) };
+  const endpoints = {
+    github: githubApiBaseUrl(packaged, process.env),
+    gitlab: gitlabApiBaseUrl(packaged, process.env),
+  };
   const clientId = settingFrom(process.env, 'GITHUB_CLIENT_ID');
   const github = { apiBaseUrl: endpoints.github, oauthBaseUrl: githubOAuthBaseUrl(packaged, process.env) };
   const store = new ForgeSignInStore(join(paths.userData, 'forges'));
@@ -34,7 +39,10 @@ export function createForges({ host, paths, ticker: { now }, events }: ForgesGro
     store,
     // GitHub gives codes only to an app that it knows.
     providers: clientId ? [createGitHubSignIn({ ...github, clientId })] : [],
-    servers: { github: createGitHubServer(endpoints) },
+    servers: {
+      github: createGitHubServer(endpoints),
+      gitlab: createGitLabServer({ apiBaseFor: (address) => gitlabApiBaseFor(address, endpoints) }),
+    },
     cli: githubCli,
     push(view) {
       signGitIn();

@@ -61,7 +61,7 @@ test('an opening waits for what must come first, a read does not', async () => {
   const addressOf = (host: string) => (host === 'git.acme.test' ? `${host}:8443` : host);
   const forges = new HomeForges({
     signIns: { token: async () => token, rejected() {}, knownHosts, addressOf },
-    endpoints: { github: 'https://api.github.com' },
+    endpoints: { github: 'https://api.github.com', gitlab: 'https://gitlab.com/api/v4' },
     namingRule: () => null,
     beforeAct: async () => void asked.push('before'),
     fetch: async (address, init) => {
@@ -80,5 +80,7 @@ test('an opening waits for what must come first, a read does not', async () => {
   assert.deepEqual(asked, ['GET /repos/acme/web/pulls/1', 'before', 'POST /repos/acme/web/pulls']);
   assert.equal(await forges.accountForge('git.acme.test').findProject('acme/web'), null);
   assert.equal(asked.at(-1), 'GET git.acme.test:8443/api/v3/repos/acme/web');
-  assert.throws(() => forges.accountForge('code.acme.test'), /can't work with GitLab projects yet/);
+  assert.equal(await forges.accountForge('code.acme.test').findProject('acme/sub/web'), null);
+  assert.equal(asked.at(-1), 'GET code.acme.test/api/v4/projects/acme%2Fsub%2Fweb');
+  assert.throws(() => forges.accountForge('bitbucket.org'), /can't work with Bitbucket projects yet/);
 });

@@ -20,7 +20,7 @@ export interface ForgeLocation {
   /** The project's folder on this computer; empty for an account. */
   readonly dir: string;
   /** The person's own fork, to which branches are pushed and from which changes are opened. */
-  readonly source?: Pick<ContributionProject, 'fullName'>;
+  readonly source?: Pick<ContributionProject, 'id' | 'fullName'>;
 }
 
 /** A change request as its host holds it; without a number only a pushed branch. */
@@ -141,6 +141,13 @@ export interface WorkflowJob {
   readonly state: string;
 }
 
+export interface WorkflowLog {
+  readonly job: WorkflowJob;
+  readonly log: string;
+  /** Some of its lines are longer than they stand there. */
+  readonly longLinesClipped?: boolean;
+}
+
 export interface WorkflowRun {
   readonly id: number;
   readonly name: string;
@@ -154,11 +161,7 @@ export interface WorkflowRun {
 export interface ForgeWorkflows {
   run(runId: number): Promise<WorkflowRun>;
   /** A job of the run, with the last lines of its log. */
-  jobLog(
-    runId: number,
-    jobId: number,
-    lines: number,
-  ): Promise<{ readonly job: WorkflowJob; readonly log: string }>;
+  jobLog(runId: number, jobId: number, lines: number): Promise<WorkflowLog>;
   /** An artifact of the run, to be read in parts, or whole where it is small enough for that. */
   artifact(runId: number, artifactId: number, taken: 'parts' | 'whole'): Promise<ForgeArtifact>;
 }

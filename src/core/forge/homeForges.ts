@@ -2,6 +2,7 @@ import {
   type ForgeKind,
   forgeKindName,
   GITHUB_COM,
+  GITLAB_COM,
   type KnownForgeHost,
   kindOfHost,
   publicHostOf,
@@ -11,6 +12,8 @@ import { ForgeError } from './failures.ts';
 import type { Forge, ForgeLocation } from './forge.ts';
 import { githubApiBaseFor } from './github/githubApiBase.ts';
 import { GitHubForge } from './github/githubForge.ts';
+import { gitlabApiBaseFor } from './gitlab/gitlabApiBase.ts';
+import { GitLabForge } from './gitlab/gitlabForge.ts';
 import { KnownAnswers } from './knownAnswers.ts';
 
 /** What the forges need of the sign-ins to code hosts. */
@@ -29,7 +32,7 @@ export interface HomeForgesOptions {
   /** Every request is sent with these; where there is none, nothing leaves. */
   readonly signIns: ForgeSignInSource;
   /** Where the APIs of the public hosts live. */
-  readonly endpoints: { readonly github: string };
+  readonly endpoints: { readonly github: string; readonly gitlab: string };
   readonly namingRule: () => NamingRule | null;
   /** What the acts that can't be taken back wait for. */
   readonly beforeAct: () => Promise<void>;
@@ -62,21 +65,35 @@ export class HomeForges {
 
   readonly #providers: Readonly<Record<ForgeKind, (location: ForgeLocation) => Forge>> = {
     github: (location) => this.#githubForge(location),
-    gitlab: notThereYet,
+    gitlab: (location) => this.#gitlabForge(location),
     bitbucket: notThereYet,
   };
 
   #githubForge(location: ForgeLocation): GitHubForge {
-    const { endpoints, namingRule, fetch, signIns } = this.#options;
-    const host = location.host ?? GITHUB_COM;
+    const { host = GITHUB_COM } = location;
+    const apiBaseUrl = githubApiBaseFor(this.#options.signIns.addressOf(host), this.#options.endpoints);
     return new GitHubForge(location, {
+      ...this.#optionsFor(host),
+      apiBaseUrl,
+      knownAnswers: this.#knownAnswers,
+    });
+  }
+
+  #gitlabForge(location: ForgeLocation): GitLabForge {
+    const { host = GITLAB_COM } = location;
+    const apiBaseUrl = gitlabApiBaseFor(this.#options.signIns.addressOf(host), this.#options.endpoints);
+    return new GitLabForge(location, { ...this.#optionsFor(host), apiBaseUrl });
+  }
+
+  /** What every provider needs of its host's sign-in. */
+  #optionsFor(host: string) {
+    const { namingRule, fetch, signIns } = this.#options;
+    return {
       token: () => signIns.token(host),
       onSignInRejected: () => signIns.rejected(host),
-      apiBaseUrl: githubApiBaseFor(signIns.addressOf(host), endpoints),
       namingRule,
-      knownAnswers: this.#knownAnswers,
       ...(fetch && { fetch }),
-    });
+    };
   }
 }
 

@@ -5,6 +5,10 @@ import type { ForgeChange, LastCheck } from './forge.ts';
 import type { ForgeAnswer, ForgeClient, ForgeRequest } from './forgeClient.ts';
 import { tookNoEffect } from './writeOutcome.ts';
 
+/** For a change that comes from a fork: the people of the project that it goes to decide. */
+export const CONTRIBUTION_MERGE_REFUSAL =
+  'This change is a contribution: the people of the project that it goes to merge it, not the app.';
+
 export interface MergeOrder {
   readonly change: ForgeChange & { readonly number: number };
   /** The approved version. */

@@ -14,6 +14,6 @@ export function repoLocation({ host, origin, path, contribution }: RepoView): Fo
     owner,
     name,
     dir: path,
-    ...(fork && destination && { source: { fullName: fork.fullName } }),
+    ...(fork && destination && { source: { id: fork.id, fullName: fork.fullName } }),
   };
 }

@@ -30,7 +30,6 @@ export class GitHub extends LoopbackHost<HostedProject> implements Projects {
     return github;
   }
 
-  /** An account with a token of its own. */
   account(login: string, token = `ghp_${login}`): string {
     this.signIns.logins.set(token, login);
     return token;

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { git, repository } from '../gitRepos.ts';
+import { commit, git, repository } from '../gitRepos.ts';
 
 export type MergeMethod = 'merge' | 'squash' | 'rebase';
 export type Permission = 'admin' | 'write' | 'read';
@@ -93,6 +93,20 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
 
   commitAt(name: string): string | undefined {
     return this.#answerOf('rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`);
+  }
+
+  /** Commits files on a branch, as a push would bring them. */
+  push(branch: string, files: Readonly<Record<string, string>>): string {
+    const copy = mkdtempSync(join(tmpdir(), 'ambrovex-push-'));
+    try {
+      git(this.dir, 'clone', '-q', this.dir, copy);
+      git(copy, 'checkout', '-q', '-B', branch, this.tip(branch) ?? 'HEAD');
+      const sha = commit(copy, files);
+      git(copy, 'push', '-q', 'origin', branch);
+      return sha;
+    } finally {
+      rmSync(copy, { recursive: true, force: true });
+    }
   }
 
   open(

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type Answer, send } from './answer.ts';
 import { serveGit } from './gitBackend.ts';
-import type { HostedRepository } from './hostedRepository.ts';
+import type { HostedRepository, NewProject } from './hostedRepository.ts';
 import { type PublicHosts, standForHosts } from './publicHost.ts';
 
 /** What a meeting carries out when it lets git answer a fetch or a push. */
@@ -48,6 +48,10 @@ export abstract class LoopbackHost<Project extends HostedRepository<Project>> {
   #hosts: PublicHosts | undefined;
   #lastId = 0;
 
+  /** An account with a token of its own. */
+  abstract account(login: string, token?: string): string;
+  /** A project with one commit on "main". */
+  abstract make(fullName: string, made?: NewProject, parent?: Project): Project;
   /** Whose a token is. */
   protected abstract loginOf(token: string | undefined): string | undefined;
   protected abstract answer(request: HostRequest): Answer;

@@ -81,6 +81,14 @@ export function decodedSegment(segment: string): string | undefined {
   }
 }
 
+/** Letters, digits and the marks that never need it lose their percent-encoding. */
+export function withPlainLetters(segment: string): string {
+  return segment.replace(/%[\da-f]{2}/gi, (code) => {
+    const letter = String.fromCharCode(Number.parseInt(code.slice(1), 16));
+    return /[\w.~-]/.test(letter) ? letter : code;
+  });
+}
+
 function canonicalQuery(written: string): string {
   const query = new URLSearchParams(written);
   const keys = [...query.keys()];

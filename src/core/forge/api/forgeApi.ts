@@ -1,3 +1,4 @@
+import type { ReleaseFile } from '../files/releaseFile.ts';
 import type { WriteGrammar } from './writeGrammar.ts';
 
 /** A raw request as a code host's dialect placed it. */
@@ -39,6 +40,8 @@ export interface ForgeApi {
   route(method: string, path: string, bodyBytes: number): ApiRoute;
   nextPath(linkHeader: string | null): string | null;
   call(method: string, path: string, body?: string): Promise<ApiAnswer>;
+  /** Sends a file to a release of the own project; one on any other path is refused. It closes the file. */
+  sendFile?(route: ApiRoute, file: ReleaseFile): Promise<ApiAnswer>;
   /** The answer without what nobody may read in it, and a note that says so. */
   withoutSecrets?(body: unknown): { readonly body: unknown; readonly note?: string };
 }

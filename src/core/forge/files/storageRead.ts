@@ -1,5 +1,5 @@
 import { ForgeError } from '../failures.ts';
-import { type ArchiveRanges, WholeArchiveSentError } from './archiveRanges.ts';
+import { type ArchiveRanges, brokeOff, leaveUnread, rangesFrom } from './archiveRanges.ts';
 
 const REQUEST_LIMIT_MS = 60_000;
 /** A signed address lives for a minute or so; the storage then refuses it. */
@@ -24,53 +24,21 @@ export async function readStorageTail(options: StorageOptions, maxBytes: number)
       while (size - (chunks[0]?.length ?? 0) >= maxBytes) size -= chunks.shift()?.length ?? 0;
     }
   } catch {
-    throw brokeOff(options);
+    throw brokeOff(options.place);
   }
   return Buffer.concat(chunks).toString();
 }
 
-/** An archive at a host's storage. One that sends all of it for a part is refused before its body is read. */
+/** An archive at a host's storage. */
 export async function storageRanges(options: StorageOptions): Promise<ArchiveRanges> {
   let address = await options.address();
-  const part = async (start: number, end: number): Promise<Response> => {
-    const headers = { Range: `bytes=${start}-${end - 1}` };
-    let answer = await ask(options, address, headers, LAPSED);
-    if (LAPSED.has(answer.status)) {
-      await leaveUnread(answer);
-      address = await options.address();
-      answer = await ask(options, address, headers);
-    }
-    if (answer.status === 206) return answer;
+  return rangesFrom(options.place, async (headers) => {
+    const answer = await ask(options, address, headers, LAPSED);
+    if (!LAPSED.has(answer.status)) return answer;
     await leaveUnread(answer);
-    throw new WholeArchiveSentError();
-  };
-  const first = await part(0, 1);
-  await leaveUnread(first);
-  const size = Number(/\/(\d+)$/.exec(first.headers.get('content-range') ?? '')?.[1]);
-  if (!Number.isSafeInteger(size)) throw new WholeArchiveSentError();
-  return {
-    size,
-    async bytes(start, end) {
-      const answer = await part(start, end);
-      const range = `bytes ${start}-${end - 1}/${size}`;
-      if (answer.headers.get('content-range') !== range) {
-        await leaveUnread(answer);
-        throw new WholeArchiveSentError();
-      }
-      const bytes = await answer.arrayBuffer().catch(() => undefined);
-      if (bytes?.byteLength === end - start) return Buffer.from(bytes);
-      throw brokeOff(options);
-    },
-  };
-}
-
-/** A body that broke off by itself needs no more. */
-async function leaveUnread({ body }: Response): Promise<void> {
-  await body?.cancel().catch(() => {});
-}
-
-function brokeOff({ place }: StorageOptions): ForgeError {
-  return new ForgeError('transient', `${place}'s storage broke off`);
+    address = await options.address();
+    return ask(options, address, headers);
+  });
 }
 
 async function ask(

@@ -1,4 +1,10 @@
-import { type ApiShape, decodedSegment, parseApiRequest, refusal } from '../api/apiRequest.ts';
+import {
+  type ApiShape,
+  decodedSegment,
+  parseApiRequest,
+  refusal,
+  withPlainLetters,
+} from '../api/apiRequest.ts';
 import type { ApiRoute, ForgeApi } from '../api/forgeApi.ts';
 import { nextPagePath } from '../api/nextPagePath.ts';
 import { rawCall, withoutField } from '../api/rawCall.ts';
@@ -50,12 +56,4 @@ function placed({ method, write, segments, query }: ApiShape, project: ApiOfProj
   const rest = segments.slice(3).map(withPlainLetters).join('/');
   const path = `/repos/${project.owner}/${project.name}${rest && `/${rest}`}${search}`;
   return { method, write, own, rerun: method === 'POST' && RERUN.test(others.join('/')), path, rest };
-}
-
-/** Letters, digits and the marks that never need it lose their percent-encoding. */
-function withPlainLetters(segment: string): string {
-  return segment.replace(/%[\da-f]{2}/gi, (code) => {
-    const letter = String.fromCharCode(Number.parseInt(code.slice(1), 16));
-    return /[\w.~-]/.test(letter) ? letter : code;
-  });
 }

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
-import { ForgeError, type ForgeFailure, ForgeWriteError } from '../failures.ts';
+import { ForgeError, type ForgeFailure } from '../failures.ts';
 import type { ForgeAttachments, StoryAttachment } from '../forge.ts';
+import { notUploaded, requireAsPrepared } from '../preparedUpload.ts';
 import { beforeWriting, writing } from '../writeOutcome.ts';
 import type { GitHubClient } from './githubClient.ts';
 
@@ -54,7 +54,7 @@ export class GitHubAttachments implements ForgeAttachments {
       const request = { method: 'POST', path, body: bytes, headers: { 'Content-Type': mimeType } };
       const uploaded = await this.#client.read(request, uploadedSchema).catch(async (error) => {
         if (!(error instanceof ForgeError) || error.status !== 401) throw error;
-        throw notSent(await unauthorized(), error.message, error);
+        throw notUploaded(await unauthorized(), error.message, error);
       });
       const url = githubAttachmentUrl(uploaded.url);
       if (url !== undefined) return { url };
@@ -69,15 +69,10 @@ export function githubAttachmentUrl(address: string): string | undefined {
   return address.startsWith(`${prefix}/`) && ASSET.test(address.slice(prefix.length)) ? address : undefined;
 }
 
-function requireUploadable({ name, mimeType, bytes, sha256 }: StoryAttachment): void {
-  if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
-    throw notSent('refused', `${name} changed since it was prepared`);
-  }
+function requireUploadable(attachment: StoryAttachment): void {
+  const { name, mimeType, bytes } = attachment;
+  requireAsPrepared(attachment);
   if (mimeType.startsWith('video/') && bytes.length >= RECORDING_MAX_BYTES) {
-    throw notSent('refused', `${name} is larger than a recording may be on GitHub`);
+    throw notUploaded('refused', `${name} is larger than a recording may be on GitHub`);
   }
-}
-
-function notSent(failure: ForgeFailure, words: string, cause?: unknown): ForgeWriteError {
-  return new ForgeWriteError('failed', failure, words, { cause });
 }

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { GitHub } from '../../../../test/standins/github/github.ts';
-import type { HostedProject } from '../../../../test/standins/github/hostedProject.ts';
-import { commit, git, repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { git, repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { testForgeProvider } from '../../../../test/suites/forgeProvider.ts';
 import {
   ForgeAllowanceSpent,
   ForgeBaseMoved,
@@ -15,8 +14,7 @@ import type { ForgeChange, ForgeLocation } from '../forge.ts';
 import { KnownAnswers } from '../knownAnswers.ts';
 import { GitHubForge, type GitHubForgeOptions } from './githubForge.ts';
 
-const folder = repositoriesFolder();
-let copies = 0;
+repositoriesFolder();
 
 async function world(t: TestContext, options: Partial<GitHubForgeOptions> = {}) {
   const github = await GitHub.start(t);
@@ -37,22 +35,16 @@ async function world(t: TestContext, options: Partial<GitHubForgeOptions> = {}) 
   return { github, web, forge: forgeOf('ada'), forgeOf, rejected };
 }
 
-/** Commits a file on a branch of its own, as a push would bring it. */
-function push(project: HostedProject, branch: string, content: string, file = 'page.html'): string {
-  copies += 1;
-  const copy = join(folder, `copy-${copies}`);
-  git(folder, 'clone', '-q', project.dir, copy);
-  git(copy, 'checkout', '-q', '-B', branch, project.tip(branch) ?? 'HEAD');
-  const sha = commit(copy, { [file]: content });
-  git(copy, 'push', '-q', 'origin', branch);
-  return sha;
-}
+testForgeProvider('GitHub', async (t) => {
+  const { github: host, web: project, forge } = await world(t);
+  return { host, project, forge };
+});
 
 const CHANGE = { branch: 'zw/task-1', title: 'Say hello', body: 'It greets.' };
 
 test('a change is opened, red, green and merged', async (t) => {
   const { github, web, forge } = await world(t);
-  const head = push(web, 'zw/task-1', 'hello');
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
   assert.equal(await forge.changeFor('zw/task-1'), null);
   const change = await forge.openChange(CHANGE);
   assert.deepEqual(
@@ -95,7 +87,7 @@ test('a change is opened, red, green and merged', async (t) => {
 
 test("a merge whose answer is lost is made once, and read back as the host's", async (t) => {
   const { github, web, forge } = await world(t);
-  const head = push(web, 'zw/task-1', 'hello');
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
   const change = await forge.openChange(CHANGE);
   github.meet(/^PUT .*merge/, (carryOut) => {
     carryOut();
@@ -109,28 +101,9 @@ test("a merge whose answer is lost is made once, and read back as the host's", a
   assert.equal(git(web.dir, 'rev-list', '--count', 'main'), '2');
 });
 
-test('only the approved version is merged, in a way that was read, after the last check', async (t) => {
-  const { github, web, forge } = await world(t);
-  const head = push(web, 'zw/task-1', 'hello');
-  const change = await forge.openChange(CHANGE);
-  const before = github.requests.length;
-  await assert.rejects(forge.putIn(change, head, undefined), { failure: 'refused', beforeSend: true });
-  const takenBack = () => {
-    throw new Error('taken back');
-  };
-  await assert.rejects(forge.putIn(change, head, 'squash', takenBack), { message: 'taken back' });
-  assert.equal(github.requests.length, before);
-  push(web, 'zw/task-1', 'hello again');
-  await assert.rejects(forge.putIn(change, head, 'squash'), {
-    failure: 'refused',
-    message: /Head branch was modified/,
-  });
-  assert.equal(git(web.dir, 'rev-list', '--count', 'main'), '1');
-});
-
 test('each end of a background merge is told as what it is', async (t) => {
   const { github, web, forge } = await world(t);
-  const head = push(web, 'zw/task-1', 'hello');
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
   const change = await forge.openChange(CHANGE);
   const put = () => forge.putIn(change, head, 'squash');
   const told = (status: string, message: string) => ({ status: 200, body: { status, details: { message } } });
@@ -165,7 +138,7 @@ test('each end of a background merge is told as what it is', async (t) => {
 test('a branch with a merge queue takes the change by name, and only there', async (t) => {
   const { github, web, forge } = await world(t);
   web.hasQueue = true;
-  const head = push(web, 'zw/task-1', 'hello');
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
   const change = await forge.openChange(CHANGE);
   assert.equal(await forge.inHostQueue(1), false);
   assert.deepEqual(await forge.putIn(change, head, 'squash'), { queued: true });
@@ -186,7 +159,7 @@ test('a branch with a merge queue takes the change by name, and only there', asy
 test('a server without background merges merges at once, but never past the rules', async (t) => {
   const { github, web, forge } = await world(t);
   github.versions = ['2022-11-28'];
-  const head = push(web, 'zw/task-1', 'hello');
+  const head = web.push('zw/task-1', { 'page.html': 'hello' });
   const change = await forge.openChange(CHANGE);
   await assert.rejects(forge.putInSkippingRules(change, head, { way: 'rebase' }), {
     message:
@@ -196,14 +169,14 @@ test('a server without background merges merges at once, but never past the rule
   assert.equal(git(web.dir, 'rev-list', '--count', '--merges', 'main'), '1');
   github.versions = ['2022-11-28', '2026-03-10'];
   web.requiredChecks = ['never'];
-  const second = push(web, 'zw/task-2', 'more', 'more.html');
+  const second = web.push('zw/task-2', { 'more.html': 'more' });
   const next = await forge.openChange({ ...CHANGE, branch: 'zw/task-2', base: 'main' });
   assert.deepEqual(await forge.putInSkippingRules(next, second, { way: 'rebase' }), { sha: web.tip('main') });
 });
 
 test('a description is replaced only over what was last read', async (t) => {
   const { web, forge } = await world(t);
-  push(web, 'zw/task-1', 'hello');
+  web.push('zw/task-1', { 'page.html': 'hello' });
   const change = await forge.openChange({ ...CHANGE, draft: true });
   await forge.updateChangeBody(change, 'It greets everybody.');
   const [pull] = web.pulls;
@@ -248,16 +221,16 @@ test('a contribution is opened from the fork, and a fork is made once', async (t
 
   const forked = github.all.find(({ owner }) => owner === 'bob');
   assert.ok(forked);
-  push(forked, 'zw/task-1', 'from bob');
-  push(web, 'zw/task-1', 'from acme');
-  const contributing = forgeOf('bob', { source: { fullName: 'bob/Web' } });
+  forked.push('zw/task-1', { 'page.html': 'from bob' });
+  web.push('zw/task-1', { 'page.html': 'from acme' });
+  const contributing = forgeOf('bob', { source: fork });
   const change = await contributing.openChange(CHANGE);
   assert.equal(change.headRepo, 'bob/Web');
   assert.deepEqual(await contributing.changeFor('zw/task-1'), change);
   // The project's own branch of that name has no change, and one from a fork that the owner has beside it is not its.
   assert.equal(await forgeOf('ada').changeFor('zw/task-1'), null);
   const from = github.make('acme/Web-next', {}, web);
-  push(from, 'zw/task-1', 'from beside it');
+  from.push('zw/task-1', { 'page.html': 'from beside it' });
   web.open({ ...CHANGE, login: 'ada', from, base: 'main', draft: false });
   assert.equal(await forgeOf('ada').changeFor('zw/task-1'), null);
   const { headRepo, maintainerCanModify } = await contributing.pull(1);

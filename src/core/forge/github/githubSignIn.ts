@@ -1,8 +1,8 @@
 import { setTimeout as sleepFor } from 'node:timers/promises';
 import { z } from 'zod';
-import { settingFrom } from '../../../shared/common/environment.ts';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
 import { forgesCodeExpired, forgesRefused, forgesUnavailable } from '../../../shared/i18n/messages.ts';
+import { developmentAddress, type Environment } from '../developmentAddress.ts';
 import type { DeviceCode, ForgeSignInProvider, Renewal, TokenAnswer } from '../signIns/signInProvider.ts';
 import { listed, readGitHubUser } from './githubUser.ts';
 
@@ -15,8 +15,6 @@ const REQUEST_LIMIT_MS = 30_000;
 const INTERVAL_MS = 5_000;
 /** No answer makes the app ask without a pause. */
 const SHORTEST_INTERVAL_MS = 1_000;
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 export interface GitHubSignInOptions {
   /** The app's own id at GitHub. */
@@ -45,8 +43,7 @@ const refusalSchema = z.object({ error: z.string(), interval: z.number().optiona
 
 /** Where GitHub's pages live. Only a run from source can be sent elsewhere. */
 export function githubOAuthBaseUrl(packaged: boolean, env: Environment): string {
-  const other = packaged ? undefined : settingFrom(env, 'GITHUB_OAUTH_URL');
-  return other ? other.replace(/\/$/, '') : GITHUB_OAUTH_URL;
+  return developmentAddress(packaged, env, 'GITHUB_OAUTH_URL') ?? GITHUB_OAUTH_URL;
 }
 
 /** Signs in to the public GitHub by a code that the person types on its page. */

@@ -1,10 +1,17 @@
 import { z } from 'zod';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
-import { ForgeClient } from '../forgeClient.ts';
+import { askAddress } from '../signIns/askAddress.ts';
+import { askWhoAmI } from '../signIns/askWhoAmI.ts';
 import type { ForgeServerSignIn, WhoAmI } from '../signIns/signInProvider.ts';
+import { hostNameOf } from '../signIns/signInStore.ts';
 import { githubApiBaseFor } from './githubApiBase.ts';
 
-const userSchema = z.object({ login: z.string().min(1) });
+const loginSchema = z.object({ login: z.string().min(1) }).transform(({ login }) => login);
+/** GitHub says in every answer where its API is described, also to those whom it lets see nothing. */
+const describedSchema = z.union([
+  z.object({ documentation_url: z.string() }),
+  z.object({ current_user_url: z.string() }),
+]);
 
 export interface GitHubUserOptions {
   readonly apiBaseUrl: string;
@@ -13,39 +20,32 @@ export interface GitHubUserOptions {
 }
 
 /** Whose a token is. */
-export async function readGitHubUser(
+export function readGitHubUser(
   token: string,
   { apiBaseUrl, host = GITHUB_COM, fetch }: GitHubUserOptions,
 ): Promise<WhoAmI> {
-  const client = new ForgeClient({
+  return askWhoAmI(token, {
     place: host === GITHUB_COM ? 'GitHub' : host,
     host,
     apiBase: apiBaseUrl,
-    token: async () => token,
-    onSignInRejected: () => {},
-    ...(fetch && { fetch }),
+    path: '/user',
+    login: loginSchema,
+    scopesIn: (headers) => listed(headers.get('x-oauth-scopes') ?? ''),
+    fetch,
   });
-  const answer = await client.send({ path: '/user' }).catch((error: unknown) => ({
-    reason: error instanceof Error ? error.message : String(error),
-  }));
-  if ('reason' in answer) return { state: 'unavailable', ...answer };
-  const { status, text, headers } = answer;
-  if (status === 401) return { state: 'rejected', status };
-  if (status !== 200) return { state: 'unavailable', status };
-  const user = userSchema.safeParse(parsed(text)).data;
-  if (user === undefined) return { state: 'unavailable', status, reason: 'unreadable answer' };
-  return { state: 'ok', status, login: user.login, scopes: listed(headers.get('x-oauth-scopes') ?? '') };
 }
 
 /** Signs in to the public GitHub or an Enterprise Server with a key. */
 export function createGitHubServer(endpoints: { readonly github: string }): ForgeServerSignIn {
   return {
+    newKeyPage: '/settings/tokens/new?scopes=repo,workflow&description=Ambrovex',
     signIn: (host) => ({
       whoAmI: (key) =>
-        readGitHubUser(key, {
-          apiBaseUrl: githubApiBaseFor(host, endpoints),
-          host: host.replace(/:\d+$/, ''),
-        }),
+        readGitHubUser(key, { apiBaseUrl: githubApiBaseFor(host, endpoints), host: hostNameOf(host) }),
+      async isThere() {
+        const answer = await askAddress(githubApiBaseFor(host, endpoints));
+        return describedSchema.safeParse(answer?.body).success;
+      },
     }),
   };
 }
@@ -56,12 +56,4 @@ export function listed(text: string): string[] {
     .split(',')
     .map((word) => word.trim())
     .filter((word) => word !== '');
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,12 +1,11 @@
 import { z } from 'zod';
 import { ForgeError } from '../failures.ts';
+import { requireTakeable } from '../files/archiveRanges.ts';
 import { readStorageTail, storageRanges } from '../files/storageRead.ts';
 import type { ForgeWorkflows, WorkflowJob } from '../forge.ts';
 import type { ForgeRequest } from '../forgeClient.ts';
 import type { GitHubClient } from './githubClient.ts';
 
-/** An artifact taken whole holds at most this much. */
-export const ARTIFACT_MAX_BYTES = 64 * 1024 * 1024;
 const LOG_MAX_BYTES = 1024 * 1024;
 
 const runSchema = z.object({
@@ -88,9 +87,7 @@ export function githubWorkflows(client: GitHubClient, options: WorkflowsOptions)
       } = await client.read({ path: record }, artifactSchema);
       if (run?.id !== runId) throw new ForgeError('refused', `Artifact ${artifactId} is not of run ${runId}`);
       if (expired) throw new ForgeError('refused', `Artifact ${name} has expired`);
-      if (taken === 'whole' && size > ARTIFACT_MAX_BYTES) {
-        throw new ForgeError('refused', `Artifact ${name} is over the 64 MiB limit; take files of it`);
-      }
+      requireTakeable(name, size, taken);
       return { name, archive: await storageRanges(storage(`${record}/zip`)) };
     },
   };

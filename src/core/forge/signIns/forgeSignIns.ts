@@ -166,11 +166,22 @@ export class ForgeSignIns {
     const kind = this.#kindOf(host, told);
     const key = typed.trim();
     if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
+    const server = kind && this.#options.servers[kind];
+    // No stranger is shown the key.
+    const isKnown = kindOfHost(host, this.knownHosts()) !== undefined;
+    if (server && !isKnown && !(await server.signIn(given).isThere())) {
+      return { ok: false, host, problem: 'not-server' };
+    }
     const who = await this.#whoAmI(given, key, kind);
     if (who === undefined) throw new Error(forgesKindMissing({ host: placeOf(host) }));
     if (who.state === 'rejected') return { ok: false, host, problem: 'key' };
     if (who.state === 'unavailable') return { ok: false, host, problem: 'not-server' };
-    this.#keepNew(given, who, { token: key, ...(kind && kindOfHost(host) === undefined && { kind }) });
+    const gitUser = server?.gitUser;
+    this.#keepNew(given, who, {
+      token: key,
+      ...(kind && kindOfHost(host) === undefined && { kind }),
+      ...(gitUser && { gitUser }),
+    });
     return { ok: true, host };
   }
 
@@ -183,6 +194,12 @@ export class ForgeSignIns {
       ...(kind === 'github' && cli.find() !== undefined ? (['program'] as const) : []),
       ...(kind && servers[kind] ? (['key'] as const) : []),
     ];
+  }
+
+  /** Where on a host a person makes a key for the app. */
+  newKeyPageOf(host: string, given?: ForgeKind): string {
+    const kind = this.#kindOf(host, given);
+    return (kind && this.#options.servers[kind]?.newKeyPage) ?? '/';
   }
 
   signOut(host: string): void {

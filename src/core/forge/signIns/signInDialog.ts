@@ -24,9 +24,6 @@ const WAY_WORDS: Readonly<Record<ForgeSignInWay, () => string>> = {
   key: forgesWayKey,
 };
 
-/** The page where a person makes a key that serves here; the answers are filled in. */
-const NEW_KEY_PAGE = '/settings/tokens/new?scopes=repo,workflow&description=Ambrovex';
-
 /** Signs in to a host with whoever asked for it, in the way that they choose. What goes wrong is thrown in words for them. */
 export async function signInToHost(
   signIns: ForgeSignIns,
@@ -65,7 +62,8 @@ export async function signInToHost(
     throw new Error(words[result.problem]());
   } else {
     const message = forgesAskKey({ host: place });
-    person.notify({ ...told, kind: 'auth_url', message, url: `https://${host}${NEW_KEY_PAGE}` });
+    const url = `https://${host}${signIns.newKeyPageOf(host, kind)}`;
+    person.notify({ ...told, kind: 'auth_url', message, url });
     const key = await person.prompt({ ...ask(), kind: 'secret', message });
     const result = await signIns.signInWithKey({ address: host, key, ...(kind && { kind }) });
     if (result.ok) return;

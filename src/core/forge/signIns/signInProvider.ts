@@ -48,5 +48,13 @@ export interface ForgeSignInProvider {
 
 /** The hosts of one kind, each of which takes a key. */
 export interface ForgeServerSignIn {
-  signIn(host: string): { whoAmI(key: string): Promise<WhoAmI> };
+  /** The page where a person makes a key that serves here, from the host's name on; the answers are filled in. */
+  readonly newKeyPage: string;
+  /** The name that git gives with a key; the login where there is none. */
+  readonly gitUser?: string;
+  signIn(host: string): {
+    whoAmI(key: string): Promise<WhoAmI>;
+    /** Whether a host of this kind answers at the address, which is not given a key to find out. */
+    isThere(): Promise<boolean>;
+  };
 }
