@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { GitHub } from './standins/github/github.ts';
+import { GitLab } from './standins/gitlab/gitlab.ts';
 import { repositoriesFolder, repository, write } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -133,4 +134,28 @@ test('somebody signs in to GitHub by a code and clones a private project from th
   await person.press('Escape');
   await press('', 'Go and sign in');
   await says('How do you want to sign in to GitHub?');
+});
+
+test('somebody signs in to GitLab with a key that they make there, and clones a private project of a group', async (t) => {
+  const gitlab = await GitLab.start(t);
+  const key = gitlab.account('ada');
+  gitlab.make('harbour/lights/secret-cove', { private: true, members: { ada: 'write' } });
+  const { home, person, press, says, until } = await openProjects(t, testFolder(t));
+  const { forgeSignIns, repos } = home.core.services;
+  const answer = async (words: string) => {
+    await until('document.querySelector(".connect-aside input")');
+    await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
+    await person.press('Enter');
+  };
+  await press('[data-setting="sign-in-gitlab.com"]', 'Sign in to GitLab');
+  await answer('glpat-mistyped');
+  await says("GitLab doesn't take this token.");
+  await press('.connect-aside', 'Try again');
+  await answer(key);
+  await says('harbour/lights/secret-cove');
+  await press('[data-setting="repos-GitLab"]', 'Add');
+  await says('Added secret-cove.');
+  assert.equal(forgeSignIns.stateOf('gitlab.com'), 'ok');
+  const [repo] = repos.list().filter(({ name }) => name === 'secret-cove');
+  assert.deepEqual(repo?.host, { kind: 'gitlab', name: 'gitlab.com' });
 });

@@ -5,6 +5,7 @@ import { describeCheckState, isRedCheckState } from './checkStates.ts';
 import { isFullCommitId } from './commitId.ts';
 import { ForgeError } from './failures.ts';
 import { githubApiBaseFor, githubApiBaseUrl } from './github/githubApiBase.ts';
+import { gitlabApiBaseFor, gitlabApiBaseUrl } from './gitlab/gitlabApiBase.ts';
 import { forgeHealthNote } from './healthNote.ts';
 import { HomeForges } from './homeForges.ts';
 
@@ -39,7 +40,7 @@ test('a host that goes out of reach is told once, where a project lives there', 
   );
 });
 
-test('only a run from source asks another address in GitHub’s place', () => {
+test('only a run from source asks another address in a public host’s place', () => {
   const [newer, older] = ['http://127.0.0.1:1/', 'http://127.0.0.1:2'];
   const both = { AMBROVEX_GITHUB_API_URL: newer, ZW3000_GITHUB_API_URL: older };
   assert.equal(githubApiBaseUrl(false, both), 'http://127.0.0.1:1');
@@ -48,6 +49,15 @@ test('only a run from source asks another address in GitHub’s place', () => {
   const endpoints = { github: githubApiBaseUrl(false, {}) };
   assert.equal(githubApiBaseFor('GitHub.com', endpoints), 'https://api.github.com');
   assert.equal(githubApiBaseFor('code.acme.test', endpoints), 'https://code.acme.test/api/v3');
+
+  const lab = { AMBROVEX_GITLAB_API_URL: newer, ZW3000_GITLAB_API_URL: older };
+  assert.equal(gitlabApiBaseUrl(false, lab), 'http://127.0.0.1:1');
+  assert.equal(gitlabApiBaseUrl(true, lab), 'https://gitlab.com/api/v4');
+  assert.equal(gitlabApiBaseFor('GitLab.com', { gitlab: older }), older);
+  assert.equal(
+    gitlabApiBaseFor('code.acme.test:8443', { gitlab: older }),
+    'https://code.acme.test:8443/api/v4',
+  );
 });
 
 test('an opening waits for what must come first, a read does not', async () => {

@@ -262,7 +262,10 @@ function typed(body: unknown): Readonly<Record<string, string>> {
   return isRaw ? {} : { 'Content-Type': 'application/json' };
 }
 
-function encoded(body: unknown): Pick<RequestInit, 'body' | 'duplex'> {
+function encoded(body: unknown): {
+  readonly body?: NonNullable<RequestInit['body']>;
+  readonly duplex?: 'half';
+} {
   if (body === undefined) return {};
   // The two libraries declare the same stream apart.
   if (body instanceof Readable)
