@@ -18,6 +18,8 @@ import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import { FieldPages } from '../tasks/queryPages.ts';
+import { type QueriedTasks, queryTasks } from '../tasks/queryTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
@@ -48,8 +50,10 @@ export interface CrewGround extends StartsGround {
   readonly inbox: InboxStore;
   readonly attachments: Attachments;
   readonly cards: CardService;
-  readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'];
-  readonly repos: StartsGround['repos'] & CrewFactsHost['repos'];
+  readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'] & QueriedTasks['cardStore'];
+  readonly repos: StartsGround['repos'] & CrewFactsHost['repos'] & QueriedTasks['repos'];
+  readonly taskTimeline: QueriedTasks['taskTimeline'];
+  readonly recordReader: QueriedTasks['recordReader'];
   readonly settings: SettingsStore;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
@@ -93,7 +97,7 @@ export function createCrew(ground: CrewGround) {
     runtimeOf: (taskId) => live.get(taskId),
     isCutOff: (accountId) => accounts.cutOff(accountId) !== undefined,
   });
-  const toolParts: readonly CrewToolPart[] = [(task) => reports.toolsFor(task)];
+  const toolParts: readonly CrewToolPart[] = [(task) => reports.toolsFor(task), () => taskReads(ground)];
 
   const stands = new CrewStands({
     bind: (accountId, providerId) => bindingOf(ground, accountId, providerId),
@@ -198,6 +202,12 @@ export function createCrew(ground: CrewGround) {
     { tasks, inbox, serves },
   );
   return { supervisor, crewEnding: ending };
+}
+
+/** The record of tasks as one crewmate reads it. */
+function taskReads(over: QueriedTasks): ReturnType<CrewToolPart> {
+  const pages = new FieldPages();
+  return { onQueryTasks: (query) => queryTasks(over, query, pages) };
 }
 
 /** What a conversation on the account runs on; without one, what serves the provider without any. */
