@@ -18,15 +18,11 @@ interface Judged {
 /** Judges what a report declares before anything of it is recorded. Throws the words by which the crewmate mends it. */
 export function judgeDeclaration(
   taskId: string,
-  { finished, wait, needsSteerwright, validation }: ReportDeclaration,
+  { finished, wait, needsSteerwright }: ReportDeclaration,
   cards: Pick<CardService, 'snapshot' | 'stored'>,
 ): Judged {
   if (needsSteerwright?.trim() === '')
     throw new Error('needs_steerwright needs a reason: say what the steerwright must do now.');
-  if (validation !== undefined)
-    throw new Error(
-      "This app can't keep validation runs yet, so nothing was recorded. Report again without validation, and say in the text what you ran and what you saw.",
-    );
   if (wait === undefined) return { also: [] };
   if (finished)
     throw new Error('A report declares the work finished or a wait on the captain, not both. Leave one out.');

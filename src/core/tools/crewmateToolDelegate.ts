@@ -65,6 +65,8 @@ export interface CrewmateToolDelegate {
     report: { text: string; summary?: string | undefined; declaration?: ReportDeclaration | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
+  /** Validation runs can be recorded, so a report may carry one. */
+  readonly keepsValidation?: true;
   readonly onProgress?: (
     note: { text: string; plan?: TaskPlan['items'] | undefined },
     signal: AbortSignal,

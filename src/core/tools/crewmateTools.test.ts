@@ -19,6 +19,7 @@ function crewmate() {
   const delegate = {
     onReply: noting,
     onReport: noting,
+    keepsValidation: true,
     onProgress: noting,
     onFollowup: noting,
     onQueryTasks: async () => ({ rows: [], total: 0 }),

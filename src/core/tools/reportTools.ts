@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { ORDINARY_NOTE_READ_ACK } from '../wakes/ordinaryNote.ts';
+import { boundTool } from './boundTool.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { ReportDeclaration } from './crewmateToolDelegate.ts';
 import { optionalText, required, wholeValue } from './fields.ts';
@@ -58,25 +59,37 @@ const reportSchema = z.object({
   validation: wholeValue.optional().describe('A validation run, with the proof that you selected.'),
 });
 
-export const REPORT_TOOL = crewmateTool({
+const REPORT_WORDS = {
   name: 'report',
   label: 'Report',
   description:
     'Tells the steerwright how the work stands. The steerwright hears only an explicit report, or your final message when a turn ends with text. Report when you are done, stuck or need somebody; a note on the way goes into note_progress.',
+};
+
+export const REPORT_TOOL = crewmateTool({
+  ...REPORT_WORDS,
   parameters: reportSchema,
-  bind: ({ onReport }) =>
+  bind: ({ onReport, keepsValidation }) =>
     onReport &&
-    (async ({ text, summary, ...declared }, signal) => {
-      const declaration = declarationOf(declared);
-      const isDeclared = Object.keys(declaration).length > 0;
-      return onReport(
-        givenFields({ text, summary, declaration: isDeclared ? declaration : undefined }),
-        signal,
-      );
+    boundTool({
+      ...REPORT_WORDS,
+      parameters: keepsValidation ? reportSchema : reportSchema.omit({ validation: true }),
+      run: async ({ text, summary, ...declared }, signal) => {
+        const declaration = declarationOf(declared);
+        const isDeclared = Object.keys(declaration).length > 0;
+        return onReport(
+          givenFields({ text, summary, declaration: isDeclared ? declaration : undefined }),
+          signal,
+        );
+      },
     }),
 });
 
-function declarationOf(declared: Omit<z.output<typeof reportSchema>, 'text' | 'summary'>): ReportDeclaration {
+type Declared = Omit<z.output<typeof reportSchema>, 'text' | 'summary' | 'validation'> & {
+  readonly validation?: unknown;
+};
+
+function declarationOf(declared: Declared): ReportDeclaration {
   const { finished, waiting_on_captain: wait, check_back: check, work_wait: stuck } = declared;
   return givenFields({
     finished,
