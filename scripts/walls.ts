@@ -68,7 +68,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['storage', 'recordReads', 'sql'],
     // The home's subjects.
     [
-      ...['tasks', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
+      ...['tasks', 'board', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
       ...['projects', 'routing', 'decisions', 'knowledge', 'runbooks', 'personal'],
       ...['panels', 'plugins', 'integrations', 'secrets'],
     ],

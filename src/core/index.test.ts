@@ -103,8 +103,11 @@ async function writeUntilKilled(
 test('an answer comes after the pushes that its change caused', async (t) => {
   const core = await testCore(t);
   const heard: (CorePush[0] | 'answer')[] = [];
-  const stop = core.events.subscribe((...[channel]) => void heard.push(channel));
-  core.events.subscribe((...[channel]) => void heard.push(channel));
+  const hear = (...push: CorePush) => {
+    if (push[0] !== 'amx:event' || push[1].type !== 'task_changed') heard.push(push[0]);
+  };
+  const stop = core.events.subscribe(hear);
+  core.events.subscribe((...push) => hear(...push));
   await core.dispatch('amx:settings:dictation:set', [{ enabled: false, key: 'F8' }]);
   heard.push('answer');
   stop();

@@ -5,6 +5,8 @@ import { startConnectionFile } from './accounts/customApi/startConnectionFile.ts
 import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
+import { createBoard } from './board/createBoard.ts';
+import { startBoard } from './board/startBoard.ts';
 import { createCards } from './cards/createCards.ts';
 import { createClock } from './clock/createClock.ts';
 import { appPathsFor } from './common/paths.ts';
@@ -78,6 +80,7 @@ export function createServices(ground: CoreGround) {
     .with(createTasks, startTasks)
     .with(createCards)
     .with(createProjects, startProjects)
+    .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)
     .with(createSteerwright, startSteerwright)

@@ -14,7 +14,7 @@ import { settingsPushes, settingsRequests } from './channels/settings.ts';
 import { shellPushes, shellRequests } from './channels/shell.ts';
 import { signInPushes, signInRequests } from './channels/signIns.ts';
 import { talkRequests } from './channels/talk.ts';
-import { taskRequests } from './channels/tasks.ts';
+import { taskPushes, taskRequests } from './channels/tasks.ts';
 
 export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
 
@@ -39,6 +39,7 @@ export const invokeContract = {
 /** Every push channel. Each theme module adds one line here. */
 export const pushContract = {
   ...cardPushes,
+  ...taskPushes,
   ...devicePushes,
   ...eventPushes,
   ...modelPushes,

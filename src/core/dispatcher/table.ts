@@ -1,6 +1,7 @@
 import { customApiHandlers } from '../accounts/customApi/handlers.ts';
 import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activity/activityFeed.ts';
+import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
@@ -42,6 +43,7 @@ export function coreHandlers(
       signInHandlers(services.signIns),
       projectHandlers(services),
       forgeHandlers(services),
+      boardHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
       cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
       conversationHandlers(services),

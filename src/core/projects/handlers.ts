@@ -1,7 +1,7 @@
-import type { ProjectView } from '../../shared/records/repo.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ProjectChanges } from './projectChanges.ts';
+import { projectViews } from './projectViews.ts';
 import type { RepoRegistry } from './repoRegistry.ts';
 
 export interface ProjectServices {
@@ -27,20 +27,4 @@ export function projectHandlers({ repoRegistry, projectChanges, tasks }: Project
       return repoRegistry.projectsFolder();
     },
   });
-}
-
-/** Every project with its repositories and tags, also that of tasks without a repository. */
-function projectViews(
-  registry: Pick<RepoRegistry, 'list'>,
-  { projects }: ProjectServices['tasks'],
-): ProjectView[] {
-  const repos = Map.groupBy(registry.list(), ({ projectId }) => projectId);
-  return projects.list().map(({ id, key, name, archivedAt }) => ({
-    id,
-    key,
-    name,
-    repos: (repos.get(id) ?? []).map((repo) => repo.id),
-    archived: archivedAt !== null,
-    tags: [...projects.tags(id)],
-  }));
 }

@@ -7,6 +7,7 @@ import type { TaskCardClick } from '../storage/tasks/cardClickStore.ts';
 import type { RestartObservation } from '../storage/tasks/eventStore.ts';
 import { AfterMerge } from './afterMerge.ts';
 import { TaskArchive } from './archive.ts';
+import { TaskBoardReads } from './boardReads.ts';
 import { createCapture, type TaskCapture } from './capture.ts';
 import { type TaskClose, TaskCloses } from './closes.ts';
 import { TaskDeliveries } from './deliveries.ts';
@@ -65,6 +66,7 @@ export class TaskService {
   readonly turns: TaskTurns;
   readonly archive: TaskArchive;
   readonly projects: TaskProjects;
+  readonly board: TaskBoardReads;
   readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge'>;
   readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong'>;
   /** The lines that were written before anybody could listen. */
@@ -95,6 +97,7 @@ export class TaskService {
     this.#reads = new TaskReads(writer);
     this.projects = new TaskProjects(writer, repos);
     this.graph = new TaskGraph(writer, waits);
+    this.board = new TaskBoardReads(writer);
     this.#filing = new TaskFiling(writer, this.graph, this.projects);
     const afterMerge = new AfterMerge(writer, this.graph, this.#filing, this.projects);
     this.#closes = new TaskCloses(writer, this.graph, policies, afterMerge, closed);

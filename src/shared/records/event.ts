@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { zwUsageSchema } from './usage.ts';
+import { workPostureSchema } from './workPosture.ts';
 
 /** The id that the steerwright's own session carries where a task's events carry the task's id. */
 export const STEERWRIGHT_OWNER = 'steerwright';
@@ -52,7 +53,7 @@ export const zwEventSchema = z.discriminatedUnion('type', [
     type: z.literal('task_changed'),
     taskId,
     seq: z.number().optional(),
-    workPosture: z.object({ state: z.string(), reason: z.string().optional() }).optional(),
+    workPosture: workPostureSchema.optional(),
     executionDeviceId: z.string().nullable().optional(),
   }),
   z.object({

@@ -29,6 +29,14 @@ export class TaskLinkStore {
     return this.#read('WHERE to_id = ? AND type = ? ORDER BY created_at, rowid', toId, type);
   }
 
+  /** Every link that the task is an end of. */
+  around(id: string): readonly TaskLink[] {
+    return [
+      ...this.listFrom(id),
+      ...this.#read('WHERE to_id = ? AND from_id <> ? ORDER BY created_at, rowid', id, id),
+    ];
+  }
+
   all(): readonly TaskLink[] {
     return this.#read('ORDER BY created_at, rowid');
   }

@@ -236,6 +236,21 @@ export class TaskStore {
     return prepared(this.#db, sql).get(id) !== undefined;
   }
 
+  /** What closed at that time or later. */
+  listClosedSince(at: number): readonly TaskRecord[] {
+    return ['done', 'dropped'].flatMap((status) =>
+      this.#read(`WHERE ${EVERY_STATUS} AND status = ? AND closed_at >= ?`, status, at),
+    );
+  }
+
+  /** The closed parts of a task, in the order in which they closed. */
+  closedChildIds(parentId: string): readonly string[] {
+    return this.#ids(
+      `SELECT id FROM tasks WHERE parent_id = ? AND ${CLOSED} ORDER BY closed_at, seq`,
+      parentId,
+    );
+  }
+
   countLive(status: 'open' | 'active', kind: TaskKind): number {
     const sql = `SELECT count(*) AS count FROM tasks WHERE status = ? AND kind = ? AND ${LIVE_TASK}`;
     return Number(prepared(this.#db, sql).get(status, kind)?.count);
@@ -271,7 +286,7 @@ export class TaskStore {
       .map((row) => textColumn(row, 'id'));
   }
 
-  #read(condition: string, ...values: readonly string[]): readonly TaskRecord[] {
+  #read(condition: string, ...values: readonly (string | number)[]): readonly TaskRecord[] {
     return prepared(this.#db, `SELECT * FROM task_records ${condition}`)
       .all(...values)
       .map((row) => this.#withBasis(readTask(row)));
