@@ -8,7 +8,7 @@ export interface StartedBoard {
 }
 
 export function startBoard({ taskBoard, events, closing }: StartedBoard): void {
-  const follow: CoreEventSink = (channel) => {
+  const follow: CoreEventSink = (...[channel]) => {
     if (channel === 'amx:cards') taskBoard.cardsChanged();
   };
   closing.defer(events.subscribe(follow));

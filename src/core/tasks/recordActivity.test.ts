@@ -161,7 +161,7 @@ test('the crew is counted from postures that are worked out anyway', () => {
   tasks.file('t1');
   const tally = crewTally();
   const work = { kind: 'work', status: 'active' } as const;
-  tally.see(work, () => ({ state: 'active' }));
+  tally.see(work, () => ({ state: 'active', reason: 'turn' }));
   tally.see(work, () => undefined);
   const never = () => assert.fail('asked for a posture that does not count');
   tally.see({ ...work, status: 'open' }, never);
