@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -141,4 +144,35 @@ test('a stopped crewmate stands still until it is spoken to, and a cancelled one
     .flatMap(({ kind, data }) => (kind === 'interrupted' ? data?.effect : []));
   assert.deepEqual(effects, ['requested', 'aborted-turn', 'requested', 'aborted-turn']);
   await assert.rejects(steer.steerCrewmate('t1', 'wait', 'captain'), /start_again/);
+});
+
+test('a crewmate whose app was killed goes on in its conversation, and reports once', async (t) => {
+  const { server, userData, project, home: first, start } = await world(t);
+  await first.core.dispose();
+  /** Runs the app until the model is asked for the last of these answers, and kills it then. */
+  const killed = async (...args: readonly string[]) => {
+    const request = server.hold();
+    const program = fileURLToPath(new URL('standins/crewHome.ts', import.meta.url));
+    const app = spawn(process.execPath, [program, userData, ...args], { stdio: 'inherit' });
+    t.after(() => app.kill('SIGKILL'));
+    await request.asked;
+    app.kill('SIGKILL');
+    await once(app, 'exit');
+  };
+  server.answer(bash('echo more > more.txt'));
+  await killed(project, 'Mend the greeting.');
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 5 * 60_000 });
+  server.answer('Mended.');
+  const home = await start();
+  const { tasks, inbox } = home.core.services;
+  await home.until(() => tasks.get('t1')?.outcome === 'Mended.');
+  const { turns } = server.requests.at(-1) ?? { turns: [] };
+  assert.match(turns.at(-1)?.text ?? '', /^The app restarted .*\n\nMend the greeting\.$/s);
+  assert.deepEqual(
+    turns.map(({ role }) => role),
+    ['user', 'assistant', 'tool', 'user'],
+  );
+  assert.deepEqual(inbox.allFor('t1'), []);
+  assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'report').length, 1);
+  assert.equal(git(project, 'worktree', 'list').split('\n').length, 2);
 });

@@ -80,3 +80,10 @@ export class CrewHome {
     return this.core.services.tasks.get(taskId)?.activity;
   }
 }
+
+/** As a program of its own: starts a task, and then runs until it is killed. */
+const [folder, project, ...brief] = process.argv.slice(2);
+if (import.meta.main && folder && project) {
+  const home = await CrewHome.start(folder);
+  await home.commission('t1', brief.join(' '), project);
+}
