@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
 import { type Core, startCore } from '../../src/core/index.ts';
+import type { Dispatch } from '../../src/core/tasks/starts.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
 import type { ModelServer } from './modelServer.ts';
 import { testHost } from './testCore.ts';
@@ -38,7 +39,15 @@ export class CrewHome {
   }
 
   /** Starts a task as a commission's start does: claimed, with a working copy, its dispatch and its brief in one write. */
-  async commission(id: string, brief: string, repoDir: string): Promise<void> {
+  async commission(
+    id: string,
+    brief: string,
+    repoDir: string,
+    on: Pick<Dispatch, 'accountId' | 'model'> = {
+      accountId: null,
+      model: { provider: 'standin', id: 'm1' },
+    },
+  ): Promise<void> {
     const { tasks, workspace, inbox, supervisor } = this.core.services;
     tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null });
     if (!tasks.starts.claimForDispatch(id)) throw new Error(`Task ${id} is being started already.`);
@@ -48,9 +57,8 @@ export class CrewHome {
         repoDir: copy.repoDir,
         worktreeDir: copy.cwd,
         branch: copy.branch,
-        accountId: null,
         assignee: 'crewmate 1',
-        model: { provider: 'standin', id: 'm1' },
+        ...on,
       });
       tasks.recordBrief(id, brief);
       inbox.enqueue(id, brief, BRIEF_REF);
