@@ -15,6 +15,9 @@ const OPENINGS = [
   'You are a crewmate: a background worker aboard Steerwright 3000.',
 ] as const;
 
+/** Stands for the whole of an agent's instructions. */
+export const REDACTED_INSTRUCTIONS = '[system prompt redacted]';
+
 /**
  * What an agent said, read or was told, as a person may see it and the record may keep it: without instructions, keys,
  * tokens and passwords. Ids of commits stay, and so does what was redacted before.
@@ -22,6 +25,6 @@ const OPENINGS = [
 export function redactObserveText(text: string): string {
   const opening = text.trimStart();
   return OPENINGS.some((known) => opening.startsWith(known))
-    ? '[system prompt redacted]'
+    ? REDACTED_INSTRUCTIONS
     : redactCredentials(text);
 }

@@ -104,7 +104,7 @@ test("calls without a time and other tasks' events stand in the timeline, each w
   const call = entries.find(({ content }) => content.kind === 'call');
   assert.deepEqual([call?.at, call?.content.text], [undefined, 'bash npm test']);
   const whole = await timeline.expand('t1', call?.id ?? '');
-  assert.match(JSON.stringify(whole), /"content":"green"/);
+  assert.match(JSON.stringify(whole), /"target":"npm test","text":"green"/);
   const concerned = entries.filter(({ links }) => links.some(({ rel }) => rel === 'concern'));
   assert(concerned.some(({ content }) => content.text === 'not needed'));
   for (const { id, content } of concerned) {

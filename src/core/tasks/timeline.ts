@@ -13,7 +13,7 @@ import {
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { TaskService } from './taskService.ts';
 import { inTimeOrder } from './timelineOrder.ts';
-import { actionWords } from './transcript/crewCalls.ts';
+import { actionWords, wholeCall } from './transcript/crewCalls.ts';
 import { callRef, type KeptSessions } from './transcript/keptSessions.ts';
 
 export interface TaskTimelineHost {
@@ -85,10 +85,10 @@ export class TaskTimeline {
     const found = (await this.#gather(taskId)).find(isAsked) ?? held.find(isAsked);
     if (found === undefined) return { status: 'gone' };
     const { content } = found.entry;
+    if (content.kind !== 'call') return { status: 'available', content, data: found.data };
     const task = this.#host.tasks.get(taskId);
-    const data =
-      content.kind === 'call' && task ? await this.#host.sessions.call(task, content.ref.id) : found.data;
-    return { status: 'available', content, data };
+    const called = task && (await this.#host.sessions.call(task, content.ref.id));
+    return called ? { status: 'available', content, data: wholeCall(called) } : { status: 'gone' };
   }
 
   /** The same history as plain data, for an agent that reads the task. */

@@ -45,7 +45,7 @@ export type CrewLine = { readonly id: string; readonly at?: number } & (
       readonly target: string;
       /** What the crewmate wrote about it. */
       readonly reading: string;
-      /** Null while it runs. */
+      /** Null while it runs. A call that was cut off has an empty result, and failed. */
       readonly result: CrewCallResult | null;
     }
   | ({ readonly kind: 'block' } & CrewBlock)
@@ -61,6 +61,7 @@ export interface CrewTranscript {
 
 /** The whole of what a call did. */
 export interface CrewCallWhole {
+  readonly target: string;
   readonly text: string;
   readonly pictures: readonly CrewPicture[];
   /** The places that an edit changed. */

@@ -30,13 +30,16 @@ export interface ShownCall {
 
 export function shownCall({ tool, input }: ToolCall): ShownCall {
   const args = recordOf(input) ?? {};
-  const named = TARGETS.map((field) => args[field]).find((value) => typeof value === 'string');
-  const target = named ?? Object.values(args).find((value) => typeof value === 'string');
   return {
     name: tool,
-    target: beginningOf(wordsIn(target), TARGET_LIMIT),
+    target: beginningOf(targetIn(args), TARGET_LIMIT),
     reading: redactObserveText(wordsIn(args.description)),
   };
+}
+
+function targetIn(args: SessionEntry): string {
+  const named = TARGETS.map((field) => args[field]).find((value) => typeof value === 'string');
+  return wordsIn(named ?? Object.values(args).find((value) => typeof value === 'string'));
 }
 
 /** A call in one line: what the crewmate wrote about it, else its name and what it was called for. */
@@ -61,11 +64,18 @@ function beginningOf(text: string, limit: number): string {
   return excerpt(redactObserveText(cutText(text, LOOKED_THROUGH)), limit);
 }
 
+/** What is shown under a call that ended without a result, with its turn or with the app. */
+export function cutOffResult(ref: string): CrewCallResult {
+  return { ref, lines: 0, preview: '', error: true, pictures: 0 };
+}
+
 export function wholeCall({ call: { input }, result }: CalledTool): CrewCallWhole {
+  const args = recordOf(input) ?? {};
   return {
+    target: redactObserveText(targetIn(args)),
     text: redactObserveText(textOf(result?.content)),
     pictures: picturesOf(result?.content),
-    changes: changesIn(recordOf(input) ?? {}),
+    changes: changesIn(args),
   };
 }
 

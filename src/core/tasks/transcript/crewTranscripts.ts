@@ -7,7 +7,7 @@ import { timelineEventIdentity } from '../../../shared/records/timeline.ts';
 import { redactObserveText } from '../../common/redactObserveText.ts';
 import type { ToolCall, ToolResult } from '../../session/records/completedCalls.ts';
 import { inTimeOrder } from '../timelineOrder.ts';
-import { blockOf, shownCall, shownResult, wholeCall } from './crewCalls.ts';
+import { blockOf, cutOffResult, shownCall, shownResult, wholeCall } from './crewCalls.ts';
 import { callRef, type KeptSessions } from './keptSessions.ts';
 import { ownWords, SentLines, senderOf } from './sentLines.ts';
 import type { StoryLine } from './sessionStory.ts';
@@ -26,6 +26,7 @@ export class CrewTranscripts {
     for await (const { conversation, lines } of this.#sessions.read(task)) {
       for (const line of lines) replay.add(conversation, line);
     }
+    if (closed) replay.endCalls();
     const unread = sent.unread().map((steer) => sentLine(steer, timelineEventIdentity(steer), !closed));
     return { lines: inTimeOrder(replay.lines, inTimeOrder(unread, events.flatMap(stopOf))) };
   }
@@ -82,6 +83,7 @@ class Replay {
 
   /** A conversation begins with the task's brief, which is served again where a turn failed before it was read. */
   #addPrompt(conversation: string, prompt: string, place: Pick<CrewLine, 'id' | 'at'>): void {
+    this.endCalls();
     const isFirst = !this.#begun.has(conversation);
     this.#begun.add(conversation);
     for (const [index, part] of this.#sent.partsOf(prompt).entries()) {
@@ -100,9 +102,19 @@ class Replay {
     }
   }
 
+  /** Whatever still runs when the next prompt is read has ended without a result. */
+  endCalls(): void {
+    for (const [ref, { place }] of this.#calls) {
+      const line = this.lines[place];
+      if (line?.kind === 'tool') this.lines[place] = { ...line, result: cutOffResult(ref) };
+    }
+    this.#calls.clear();
+  }
+
   #answer(ref: string, result: ToolResult): void {
     const open = this.#calls.get(ref);
     if (open === undefined) return;
+    this.#calls.delete(ref);
     const line = this.lines[open.place];
     if (line?.kind !== 'tool') return;
     const { id, at } = line;

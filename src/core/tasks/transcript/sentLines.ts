@@ -3,7 +3,7 @@
 import type { CrewSender } from '../../../shared/records/crewTranscript.ts';
 import type { TaskActor } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
-import { redactObserveText } from '../../common/redactObserveText.ts';
+import { REDACTED_INSTRUCTIONS, redactObserveText } from '../../common/redactObserveText.ts';
 import { recordOf } from '../../session/records/sessionFile.ts';
 import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
 
@@ -77,8 +77,11 @@ export function senderOf(actor: TaskActor): CrewSender {
   return actor === 'captain' || actor === 'steerwright' ? actor : 'app';
 }
 
+/** The paragraphs without their secrets. Instructions can't be told by their later ones, so all that follows goes too. */
 function paragraphsOf(text: string): readonly string[] {
-  return text.trim().split(BETWEEN).map(redactObserveText);
+  const paragraphs = text.trim().split(BETWEEN).map(redactObserveText);
+  const instructions = paragraphs.indexOf(REDACTED_INSTRUCTIONS);
+  return instructions === -1 ? paragraphs : paragraphs.slice(0, instructions + 1);
 }
 
 function wordsAt(paragraphs: readonly string[], at: number, count: number): string {

@@ -137,7 +137,7 @@ test('calls stand with their results, and those of the app as what they did', as
   const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBO' } };
   const { shown, transcripts, task } = crewmate(t, {
     s1: [
-      served(`${CREWMATE_OPENING} Work.`),
+      served(`${CREWMATE_OPENING} Work.\n\nHOW YOU WORK\n\nIn a worktree.`),
       says('assistant', text('I use OPENAI_API_KEY=aB3dE5 now.')),
       calls('c1', 'Bash', { command: 'npm test', description: 'Run the tests' }),
       answers('c1', [text(`red\n${'x'.repeat(900)}`), picture], true),
@@ -184,7 +184,7 @@ test("a renewed conversation follows the one before it, and the client's own fil
   const done = async () => (await actions.of(task)).map(({ text: words }) => words);
   assert.deepEqual(await shown(), [
     'brief: The brief.',
-    'Bash one -> …',
+    'Bash one -> !',
     'brief: The brief, and how far it got.',
   ]);
   assert.deepEqual(await done(), ['First']);
