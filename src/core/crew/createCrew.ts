@@ -120,7 +120,7 @@ export function createCrew(ground: CrewGround) {
     closedCopies: ground.closedCopies,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
-    sweepGates: () => void starting.sweepGates(now()),
+    sweepGates: () => starting.sweepGates(now()),
   });
   const sessions: CrewSessions = new CrewSessions({
     runtimes: live,

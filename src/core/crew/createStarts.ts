@@ -87,7 +87,8 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     ending: host.ending,
   });
   const starting: CrewStarting = {
-    sweepGates: (now) => gates.sweepGates(now),
+    sweepGates: (now) => void gates.sweep(now),
+    watchGates: () => gates.watch(),
     dispatchQueuedTask: (taskId) => starts.dispatchQueuedTask(taskId),
     startQueuedNow: (reference) => starts.startQueuedNow(reference),
     startAgain: (taskId) => starts.startAgain(taskId),

@@ -219,8 +219,10 @@ export interface CrewHolds {
 export type CrewToolPart = (task: TaskRecord) => CrewmateToolDelegate;
 
 export interface CrewStarting {
-  /** Starts the queued tasks whose wait has ended. */
-  sweepGates(now: number): Promise<void>;
+  /** Begins the starts of the queued tasks whose wait has ended. */
+  sweepGates(now: number): void;
+  /** Does so from now on whenever something closes; answers what ends that. */
+  watchGates(): () => void;
   /** Does nothing when the task is being started already. */
   dispatchQueuedTask(taskId: string): Promise<void>;
   /** A refusal is words, never a rejection. */

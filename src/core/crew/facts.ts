@@ -1,6 +1,7 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';
+import { SoonOnce } from '../common/soonOnce.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
@@ -78,16 +79,13 @@ export class CrewFacts {
 
   /** Tells the counts from now on whenever they have changed. */
   watch(): () => void {
-    let due: NodeJS.Immediate | undefined;
-    const stopListening = this.#host.tasks.onChange(() => {
-      due ??= setImmediate(() => {
-        due = undefined;
-        if (JSON.stringify(this.crewCounts()) !== this.#told) this.broadcastCrewCounts();
-      });
+    const counting = new SoonOnce(() => {
+      if (JSON.stringify(this.crewCounts()) !== this.#told) this.broadcastCrewCounts();
     });
+    const unfollow = this.#host.tasks.onChange(() => counting.ask());
     return () => {
-      stopListening();
-      clearImmediate(due);
+      unfollow();
+      counting.cancel();
     };
   }
 

@@ -12,11 +12,12 @@ import type { QuotaGates } from '../quota/quota.ts';
 import { escalationFloor } from '../routing/tierTable.ts';
 import type { NewTask } from '../tasks/filing.ts';
 import type { TaskRepo } from '../tasks/policies.ts';
+import { TaskGraphRefusal } from '../tasks/refusals.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CommissionedCrewmate, CommissionInput, StartAfter } from '../tools/crewToolDelegate.ts';
 import type { FiledWork } from '../tools/filing.ts';
 import { compileResultSchema } from '../tools/resultSchema.ts';
-import type { PlannedWork } from '../tools/taskToolDelegate.ts';
+import type { PlannedWork, TaskFieldEdits } from '../tools/taskToolDelegate.ts';
 import type { DescribedWork } from './brief/taskBrief.ts';
 import type { TaskEnding } from './crewCore.ts';
 import type { AssignedReview } from './review.ts';
@@ -110,6 +111,32 @@ export class CrewIntake {
     for (const part of this.#openParts(task.id)) await ending.end(part.id, how);
     await ending.end(task.id, how);
     return `Dropped ${handle} "${task.title}".`;
+  }
+
+  /** Whether a stronger model is left for work whose outcome was rejected. */
+  canEscalate(reference: string): boolean {
+    try {
+      this.#escalate(reference, {});
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Refuses what an edit would have a task hand over or start from, where that can't be done. */
+  async checkHandOff(
+    { repoId, shape }: TaskRecord,
+    { resultSchema, branchFrom }: HandOffEdits,
+  ): Promise<void> {
+    if (resultSchema && Object.keys(resultSchema).length > 0) {
+      if (shape?.unsafe_data_reader) {
+        throw new TaskGraphRefusal(
+          'A reader of what strangers wrote reports in words alone: it has no typed result.',
+        );
+      }
+      await asRefusal(() => compileResultSchema(resultSchema));
+    }
+    if (branchFrom) await asRefusal(() => branchFromSource(this.#host.tasks, branchFrom, repoId));
   }
 
   /** The graph moved beside any record, as when a hold is set or lifted. */
@@ -227,6 +254,17 @@ export class CrewIntake {
     const task = this.#host.tasks.resolve(reference);
     if (task) return task;
     throw new Error(`Unknown task "${reference}" in ${field}. Use a task id from crew_status.`);
+  }
+}
+
+type HandOffEdits = Pick<TaskFieldEdits, 'resultSchema' | 'branchFrom'>;
+
+/** An edit answers a refusal in words; a filing throws it. */
+async function asRefusal(check: () => unknown): Promise<void> {
+  try {
+    await check();
+  } catch (error) {
+    throw new TaskGraphRefusal(error instanceof Error ? error.message : String(error));
   }
 }
 

@@ -38,10 +38,11 @@ export function startCrew(services: StartedCrew): void {
     watch.deliverJobResult(taskId, wake);
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, deliverJobResult })));
   closing.defer(facts.watch());
+  closing.defer(starting.watchGates());
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
       reports.wakeCheckBacks(now);
-      await starting.sweepGates(now);
+      starting.sweepGates(now);
       await watch.sweepInbox();
     }),
   );

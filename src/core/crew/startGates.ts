@@ -1,5 +1,6 @@
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
+import { SoonOnce } from '../common/soonOnce.ts';
 import type { QuotaGates } from '../quota/quota.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { deadWaitWake, nothingMergedWake } from '../wakes/starts.ts';
@@ -24,36 +25,33 @@ function mayFreeWork({ kind, data }: TaskEvent): boolean {
 /** Starts queued work whose wait has ended, and tells of waits that never can. */
 export class StartGates {
   readonly #host: StartGatesHost;
-  #isDue = false;
 
   constructor(host: StartGatesHost) {
     this.#host = host;
   }
 
-  /** Settles once the starts that it began have run. */
-  async sweepGates(now: number): Promise<void> {
+  /** Answers the starts that it began, each settled once it has run. */
+  sweep(now: number): readonly Promise<void>[] {
     const { tasks, dispatch } = this.#host;
     for (const task of tasks.listOpen()) {
       if (task.kind !== 'work' || task.startPolicy !== 'when-ready') continue;
       this.#lift(task, now);
       this.#tellDeadWaits(task);
     }
-    await Promise.all(tasks.graph.listReady().map(({ id }) => dispatch(id)));
+    return tasks.graph.listReady().map(({ id }) => dispatch(id));
   }
 
   /** From now on work starts as soon as what it waited for has closed, not only when the clock comes round. */
   watch(): () => void {
     const { tasks, now } = this.#host;
-    return tasks.onChange(({ events }) => {
-      if (this.#isDue || !events.some(mayFreeWork)) return;
-      this.#isDue = true;
-      setImmediate(() => {
-        this.#isDue = false;
-        this.sweepGates(now()).catch((error: unknown) => {
-          console.error('[crew] Queued work could not be looked at:', error);
-        });
-      });
+    const sweeping = new SoonOnce(() => void this.sweep(now()));
+    const unfollow = tasks.onChange(({ events }) => {
+      if (events.some(mayFreeWork)) sweeping.ask();
     });
+    return () => {
+      unfollow();
+      sweeping.cancel();
+    };
   }
 
   #lift(task: TaskRecord, now: number): void {

@@ -113,8 +113,8 @@ test('work that asks for a premium model waits for one, and starts on less only 
   };
   home.tasks.file('t1', { intent, shape: { premium_ask: true } });
   const { gates, starts } = home.members;
-  await gates.sweepGates(home.tasks.now);
-  await gates.sweepGates(home.tasks.now);
+  await Promise.all(gates.sweep(home.tasks.now));
+  await Promise.all(gates.sweep(home.tasks.now));
   assert.deepEqual(home.told, [
     '[zw-op] task t1 "Task t1" needs a premium model and none has quota right now; it waits on the premium quota reset unless you say otherwise, and a high model could serve it now.',
   ]);
@@ -133,13 +133,13 @@ test('queued work starts when its time, its quota or the task before it lets it'
   home.tasks.file('quota', { intent, gate: { kind: 'quota-reset', ref: 'xai' } });
   home.tasks.file('first', { intent, startPolicy: 'on-request' });
   home.tasks.file('second', { intent, blockedBy: ['first'] });
-  await gates.sweepGates(now);
+  await Promise.all(gates.sweep(now));
   assert.deepEqual(home.opened, []);
-  await gates.sweepGates(now + 1);
+  await Promise.all(gates.sweep(now + 1));
   assert.deepEqual(home.opened, ['time']);
   home.quotaScopes.set('xai', true);
   home.tasks.close('first');
-  await gates.sweepGates(now + 1);
+  await Promise.all(gates.sweep(now + 1));
   assert.deepEqual(home.opened.toSorted(), ['quota', 'second', 'time']);
 });
 
@@ -148,8 +148,8 @@ test('a wait that can never end is told once, with the edge that is dead', async
   home.tasks.file('first', { intent, startPolicy: 'on-request' });
   home.tasks.file('second', { intent, blockedBy: ['first'] });
   home.tasks.service.close('first', { status: 'dropped', reason: 'failed', actor: 'host' });
-  await home.members.gates.sweepGates(0);
-  await home.members.gates.sweepGates(0);
+  await Promise.all(home.members.gates.sweep(0));
+  await Promise.all(home.members.gates.sweep(0));
   assert.deepEqual(home.told, [
     '[zw-op] queued task second SCR-2 "Task second" waits on SCR-1 "Task first", which was failed, so its wait can never end; the dead edge is blocks SCR-1 -> SCR-2.',
   ]);

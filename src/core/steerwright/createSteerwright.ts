@@ -19,6 +19,7 @@ import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
+import { crewFacts } from './context/crewFacts.ts';
 import { repoFacts } from './context/repoFacts.ts';
 import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
@@ -50,7 +51,7 @@ export interface SteerwrightGround extends ToolOwners {
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
   const { host, paths, ticker, sessions, baseRuntime, settings, accounts, savedResets } = ground;
-  const { modelSlots, quota, decisions, usage } = ground;
+  const { modelSlots, quota, decisions, usage, supervisor } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
   const flagship = new Flagship({
@@ -96,7 +97,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     },
     context: {
       repos: () => repoFacts(repos.list(), tasks.projects),
-      crew: () => new Map(),
+      crew: () => crewFacts(supervisor.members.facts.crewStatus()),
       quota: () => quota.latest(),
     },
   });

@@ -1,11 +1,12 @@
+import { type CrewToolOwners, crewTools } from './crew.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 import { type SupervisionOwners, supervisionTools } from './supervision.ts';
-import { taskTools } from './tasks.ts';
+import { type TaskToolOwners, taskTools } from './tasks.ts';
 
 /** What the tools of every subject need. */
-export type ToolOwners = Parameters<typeof taskTools>[0] & SupervisionOwners;
+export type ToolOwners = CrewToolOwners & TaskToolOwners & SupervisionOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
-  return [...taskTools(owners), ...supervisionTools(owners)];
+  return [...crewTools(owners), ...taskTools(owners), ...supervisionTools(owners)];
 }

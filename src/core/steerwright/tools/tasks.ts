@@ -1,9 +1,167 @@
+import type { Card } from '../../../shared/cards/card.ts';
+import { givenFields } from '../../../shared/common/givenFields.ts';
+import { crewPlannedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
+import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
+import type { CrewStarting } from '../../crew/crewCore.ts';
+import type { CrewIntake } from '../../crew/intake.ts';
+import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../../tasks/queryTasks.ts';
+import { TaskGraphRefusal } from '../../tasks/refusals.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import type { TaskFieldEdits, TaskLinkAsk } from '../../tools/taskToolDelegate.ts';
 import { createTaskTools } from '../../tools/taskTools.ts';
-import type { SteerwrightTool } from './steerwrightTool.ts';
+import { cardHold } from './cardHold.ts';
+import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
-export function taskTools(over: QueriedTasks): readonly SteerwrightTool[] {
+export interface TaskToolOwners extends QueriedTasks {
+  readonly supervisor: {
+    readonly members: {
+      readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff'>;
+      readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
+    };
+  };
+  readonly tasks: TaskService;
+  readonly cards: { snapshot(): readonly Card[] };
+}
+
+/** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
+export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
+  const { supervisor, tasks, cards } = owners;
+  const { intake, starting } = supervisor.members;
   const pages = new FieldPages();
-  return createTaskTools({ query: (query) => queryTasks(over, query, pages) });
+  return createTaskTools<SteerwrightCall>({
+    query: (query) => queryTasks(owners, query, pages),
+    async plan(work, { asks, took }) {
+      const task = await intake.plan(work, { origin: asks.startOrigin() });
+      const line = crewPlannedLine({ title: task.title });
+      took({ kind: 'work', ref: task.id, work: [task.id], started: true, line });
+      return task;
+    },
+    update: (reference, edits, call) =>
+      refusedInWords(async () => {
+        const task = tasks.graph.mustResolve(reference);
+        call.tie(task.id);
+        const held = edits.startPolicy === 'when-ready' && cardHold('when-ready', task, call.turn, cards);
+        if (held) return { ok: false, text: held };
+        await intake.checkHandOff(task, edits);
+        const changed = tasks.atomic(() => [
+          ...tasks.updateFields(task.id, editsOf(edits), 'steerwright'),
+          ...(edits.blockedBy ? changeWaits(tasks, task, edits.blockedBy) : []),
+        ]);
+        const handle = taskHandle(tasks.get(task.id) ?? task);
+        if (changed.length === 0) return { ok: true, text: `Nothing of ${handle} had to change.` };
+        call.took({ kind: 'work', ref: task.id, work: [task.id] });
+        return { ok: true, text: `Updated ${handle}: ${changed.join(', ')}.` };
+      }),
+    async drop(reference, drop, call) {
+      const task = tasks.graph.mustResolve(reference);
+      call.tie(task.id);
+      const text = await intake.dropTask(task.id, drop);
+      if (tasks.get(task.id)?.status === 'dropped')
+        call.took({ kind: 'work', ref: task.id, work: [task.id] });
+      return text;
+    },
+    async link(link, call) {
+      const { text } = await refusedInWords(async () => changeLink(owners, link, call));
+      return text;
+    },
+    async startAgain(reference, { took }) {
+      const old = tasks.graph.mustResolve(reference);
+      const again = await starting.startAgain(old.id);
+      if (!again.ok) return again.text;
+      const { task, started } = again;
+      const line = crewStartedLine({ title: task.title });
+      took({ kind: 'work', ref: task.id, work: [old.id, task.id], line });
+      return `${taskHandle(task)} replaces ${taskHandle(old)}. ${await started}`;
+    },
+    async startNow(reference, { tie, took, turn }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      const held = cardHold('start', task, turn, cards);
+      if (held) return held;
+      const text = await starting.startQueuedNow(task.id);
+      if (task.status !== 'active' && tasks.get(task.id)?.status === 'active') {
+        took({ kind: 'work', ref: task.id, work: [task.id], line: crewStartedLine({ title: task.title }) });
+      }
+      return text;
+    },
+  });
+}
+
+interface Answer {
+  readonly ok: boolean;
+  readonly text: string;
+}
+
+async function refusedInWords(act: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await act();
+  } catch (error) {
+    if (error instanceof TaskGraphRefusal) return { ok: false, text: error.message };
+    throw error;
+  }
+}
+
+function changeLink(
+  { tasks, cards }: TaskToolOwners,
+  { from, to, type, remove = false }: TaskLinkAsk,
+  { tie, took, turn }: SteerwrightCall,
+): Answer {
+  const [first, second] = [tasks.graph.mustResolve(from), tasks.graph.mustResolve(to)];
+  tie(second.id);
+  const [only, ...others] = type === 'blocks' ? tasks.graph.waitingOn(second.id) : [];
+  const freesWork =
+    remove && second.startPolicy === 'when-ready' && only?.id === first.id && others.length === 0;
+  const held = freesWork && cardHold('last-wait', second, turn, cards);
+  if (held) return { ok: false, text: held };
+  const isChanged = remove
+    ? tasks.graph.unlink(first.id, second.id, type, 'steerwright')
+    : tasks.graph.link(first.id, second.id, type, 'steerwright', { holdsMerge: type === 'blocks' });
+  const ends = `${taskHandle(first)} ${type === 'blocks' ? 'blocks' : 'is related to'} ${taskHandle(second)}`;
+  if (!isChanged)
+    return { ok: true, text: `Nothing changed: ${ends}${remove ? ' was not recorded' : ' already'}.` };
+  took({ kind: 'work', ref: second.id, work: [second.id] });
+  return { ok: true, text: remove ? `Removed the link: ${ends}.` : `Linked: ${ends}.` };
+}
+
+/** Has the task wait for exactly these; answers what changed, in words. */
+function changeWaits(tasks: TaskService, task: TaskRecord, wanted: readonly string[]): readonly string[] {
+  const before = new Set(tasks.graph.blockers(task.id).map(({ id }) => id));
+  const after = new Set(wanted.map((reference) => tasks.graph.mustResolve(reference).id));
+  const added = [...after.difference(before)];
+  const removed = [...before.difference(after)];
+  for (const id of removed) tasks.graph.unlink(id, task.id, 'blocks', 'steerwright');
+  for (const id of added) tasks.graph.link(id, task.id, 'blocks', 'steerwright', { holdsMerge: true });
+  if (added.length + removed.length === 0) return [];
+  const handles = tasks.graph.blockers(task.id).map(taskHandle);
+  return [handles.length === 0 ? 'waits for nothing' : `waits for ${handles.join(', ')}`];
+}
+
+function editsOf(edits: TaskFieldEdits): TaskEdits {
+  const { title, goal, parent, project, startPolicy, priority, reasoning, crewSpeed, policies } = edits;
+  const { runsOn, verdict, resultSchema, branchFrom, branch } = edits;
+  if (verdict !== undefined) {
+    throw new TaskGraphRefusal('Nothing was changed: a verdict can not be recorded yet.');
+  }
+  if (typeof runsOn === 'string' && runsOn !== RUNS_ON_THIS_MAC) {
+    throw new TaskGraphRefusal('Nothing was changed: work can run only on this computer so far.');
+  }
+  return {
+    ...givenFields({ title, goal, project, startPolicy, priority, reasoning, policies }),
+    ...givenFields({ speed: crewSpeed, parent: parent === '' ? null : parent }),
+    ...(runsOn !== undefined && {
+      runsOn: { ask: runsOn, words: runsOn === null ? 'as the project says' : 'this computer' },
+    }),
+    ...(resultSchema !== undefined && { resultSchema: isEmpty(resultSchema) ? null : resultSchema }),
+    ...givenFields({
+      branchFrom: branchFrom === '' ? null : branchFrom,
+      branch: branch === '' ? null : branch,
+    }),
+  };
+}
+
+function isEmpty(schema: object | null): boolean {
+  return schema === null || Object.keys(schema).length === 0;
 }

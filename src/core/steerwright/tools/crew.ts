@@ -1,0 +1,62 @@
+import { crewQueuedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
+import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import type { CrewConversations, CrewSteering } from '../../crew/crewCore.ts';
+import type { CrewFacts } from '../../crew/facts.ts';
+import type { CrewIntake } from '../../crew/intake.ts';
+import type { QuotaGates } from '../../quota/quota.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import { createCrewTools } from '../../tools/crewTools.ts';
+import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
+
+export interface CrewToolOwners {
+  readonly supervisor: {
+    readonly members: {
+      readonly intake: Pick<CrewIntake, 'commission' | 'canEscalate'>;
+      readonly steer: Pick<CrewSteering, 'steerCrewmate'>;
+      readonly sessions: Pick<CrewConversations, 'interruptCrewmate'>;
+      readonly facts: Pick<CrewFacts, 'crewStatus'>;
+    };
+  };
+  readonly tasks: Pick<TaskService, 'get' | 'graph'>;
+  readonly quotaGates: Pick<QuotaGates, 'quotaGateCleared'>;
+}
+
+/** Has work done by crewmates, and speaks with them. */
+export function crewTools({ supervisor, tasks, quotaGates }: CrewToolOwners): readonly SteerwrightTool[] {
+  const { intake, steer, sessions, facts } = supervisor.members;
+  const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision ?? null });
+  return createCrewTools<SteerwrightCall>({
+    async commission(input, { asks, took }) {
+      const commissioned = await intake.commission(input, { origin: asks.startOrigin() });
+      const { taskId, crewmate } = commissioned;
+      const line = crewmate === 'queued' ? crewQueuedLine : crewStartedLine;
+      took({ kind: 'work', ref: taskId, work: [taskId], started: true, line: line({ title: input.title }) });
+      return commissioned;
+    },
+    async steerCrewmate(reference, message, { filesFrom }, call) {
+      if (filesFrom) throw new Error('Files can not be handed over yet, so nothing was sent.');
+      const { id } = tasks.graph.mustResolve(reference);
+      call.tie(id);
+      const options = { source: source(call), behind: true };
+      const delivery = await steer.steerCrewmate(id, message, 'steerwright', options);
+      call.took({ kind: 'work', ref: id, work: [id], delivered: true });
+      return delivery;
+    },
+    async interruptCrewmate(reference, { mode, closingSentence }, call) {
+      const task = tasks.graph.mustResolve(reference);
+      refuseClosed(task);
+      const { id } = task;
+      call.tie(id);
+      await sessions.interruptCrewmate(id, mode, { actor: 'steerwright', ...source(call) }, closingSentence);
+      call.took({ kind: 'work', ref: id, work: [id], delivered: true });
+    },
+    crewStatus: async (reference) => facts.crewStatus(reference),
+    isCaptainTurn: ({ turn }) => turn.origin === 'captain-turn',
+    escalationEligible: (rejected) => intake.canEscalate(rejected),
+    premiumCanServe: () => quotaGates.quotaGateCleared('bucket:premium'),
+  });
+}
+
+function refuseClosed(task: TaskRecord): void {
+  if (isClosedTask(task)) throw new Error(`${taskHandle(task)} is closed already.`);
+}
