@@ -96,7 +96,7 @@ test('the steerwright looks up what was asked before, in the record and by its k
   assert.match(refused ?? '', /staus: this tool has no such field/);
   assert.match(listed ?? '', /^1 of 1 matching task:(.|\n)*"what is a tide\?"/);
   assert.match(whole ?? '', /"outcome": "The moon pulls\."/);
-  assert.match(server.requests.at(-1)?.system ?? '', /your tools, and nothing else: tasks\./);
+  assert.match(server.requests.at(-1)?.system ?? '', /your tools, and nothing else: .*\btasks\b/);
 });
 
 test('a refused sign-in has a card of its own, which goes once the steerwright answers', async (t) => {

@@ -1,5 +1,3 @@
-// Waits for the steerwright's tools for its crew.
-
 import type { SettleMode } from './crewToolDelegate.ts';
 
 /** What was not done, by what was asked without a closing sentence. */

@@ -1,5 +1,3 @@
-// Waits for the steerwright's tools for its crew.
-
 import type { ToolRefusal } from './boundTool.ts';
 import type { FiledWork } from './filing.ts';
 
