@@ -137,6 +137,14 @@ const clickOnce = (holds: string, selector: string) =>
     look();
   })`);
 
+/** Clicks as a person who tries again until the home has been asked so often: what just moved takes no click yet. */
+async function clickUntilAsked(selector: string, times: number): Promise<void> {
+  for (let clicks = 0; asked.length < times && clicks < 10; clicks += 1) {
+    await page.person.click(selector);
+    await settled();
+  }
+}
+
 /** Waits until the home has been asked so often. */
 async function hasAsked(times: number): Promise<void> {
   for (let waited = 0; asked.length < times && waited < PATIENCE_MS; waited += 50) {
@@ -283,8 +291,7 @@ test('a double click takes one choice, and leaves the card that comes up to be r
     ['ask'],
   );
   await settled();
-  await person.click(goOn);
-  await hasAsked(2);
+  await clickUntilAsked(goOn, 2);
   assert.equal(asked[1]?.[1], 'other');
 });
 
@@ -301,10 +308,7 @@ test('a body that moves a button under the pointer gets no press out of it', asy
   await clickOnce(`document.querySelector('${FRAME}').offsetHeight < 100`, goOn);
   await settled();
   assert.deepEqual(asked, []);
-  await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
-  await settled();
-  await person.click(goOn);
-  await hasAsked(1);
+  await clickUntilAsked(goOn, 1);
   assert.equal(asked.length, 1);
 });
 

@@ -17,8 +17,16 @@ export function useReadFirst(
   shows: string | undefined,
 ): () => void {
   const since = useRef(0);
+  const frame = useRef(0);
   const begin = useCallback(() => {
-    since.current = performance.now();
+    // Nothing new can be seen before the frame that draws it has ended, which takes a busy computer long.
+    since.current = Number.POSITIVE_INFINITY;
+    cancelAnimationFrame(frame.current);
+    frame.current = requestAnimationFrame(() => {
+      frame.current = requestAnimationFrame(() => {
+        since.current = performance.now();
+      });
+    });
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time begins anew with what is shown.
   useLayoutEffect(begin, [begin, shows]);
