@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { renderWake } from '../src/core/wakes/renderWake.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -112,15 +113,18 @@ test('a provider that fails keeps the brief waiting, and the steerwright hears o
 
 test('a stopped crewmate stands still until it is spoken to, and a cancelled one leaves its work saved', async (t) => {
   const { server, home, project } = await world(t);
-  const { tasks, supervisor, workspace } = home.core.services;
+  const { tasks, inbox, supervisor, workspace } = home.core.services;
   const { sessions, steer } = supervisor.members;
   const source = { actor: 'captain', via: 'shell', decision: null } as const;
+  server.answer({ calls: [{ name: 'report', args: { text: 'Found the typo.' } }] });
   const first = server.hold();
   await home.commission('t1', 'Mend the greeting.', project);
   await first.asked;
   await sessions.interruptCrewmate('t1', 'interrupt', source);
   await home.until(() => home.activity('t1') === 'idle');
-  assert.equal(server.requests.length, 1);
+  assert.equal(server.requests.length, 2);
+  const told = inbox.allFor('steerwright').map((row) => renderWake(row));
+  assert.match(told.join('\n'), /reported on task t1 .*: Found the typo\.$/, 'what it reported is not lost');
   server.answer(bash('echo more > more.txt; echo $$ > pid; sleep 60'));
   const second = server.hold();
   await steer.steerCrewmate('t1', 'carry on', 'captain');

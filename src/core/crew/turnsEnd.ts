@@ -81,10 +81,13 @@ export class CrewTurnEnds {
     if (failures > 0) notify(recoveredWake(crewmateOf(task, runtime.label), failures), task.id);
   }
 
-  /** What the model has read stays read; the rest waits for whoever speaks to the crewmate next. */
+  /**
+   * What the model has read stays read, and what the crewmate reported goes where it belongs; the rest waits for whoever
+   * speaks to the crewmate next.
+   */
   #stopped(runtime: TaskRuntime, turn: CrewTurn, unread: readonly number[]): void {
-    const { inbox, tasks } = this.#host;
-    tasks.atomic(() => {
+    const { inbox, reports } = this.#host;
+    reports.turnEnded(runtime.taskId, undefined, () => {
       const left = turn.answering ? unread : [...turn.rows];
       inbox.ack([...turn.rows].filter((row) => !left.includes(row)));
       inbox.reparkUndelivered(left);
