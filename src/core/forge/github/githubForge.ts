@@ -10,7 +10,8 @@ import { branchComparePage, forgePlace } from '../../../shared/forge/forgeOf.ts'
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
 import type { NamingRule } from '../../git/naming.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
-import { ForgeError, ForgeWriteError } from '../failures.ts';
+import { ChangeAnswers } from '../changeAnswers.ts';
+import { ForgeError } from '../failures.ts';
 import type {
   Forge,
   ForgeAttachments,
@@ -24,7 +25,7 @@ import type {
   NewChange,
   PutInResult,
 } from '../forge.ts';
-import type { ForgeClientOptions } from '../forgeClient.ts';
+import type { ForgeClientOptions, ForgeRequest } from '../forgeClient.ts';
 import { listPagedProjects } from '../listings/listPagedProjects.ts';
 import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
@@ -32,7 +33,7 @@ import { PAGE_LENGTH } from '../pagedClient.ts';
 import { mergeOrder } from '../sendMerge.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
-import { beforeWriting, writing } from '../writeOutcome.ts';
+import { beforeWriting } from '../writeOutcome.ts';
 import { githubApi } from './githubApi.ts';
 import { GITHUB_API_URL, GITHUB_UPLOAD_URL } from './githubApiBase.ts';
 import { GitHubAttachments } from './githubAttachments.ts';
@@ -110,6 +111,7 @@ export class GitHubForge implements Forge {
   /** An Enterprise Server has none, and what a fork's change shows stays on its card. */
   readonly attachments?: ForgeAttachments;
   readonly api: ForgeApi;
+  readonly #answers: ChangeAnswers;
   readonly #client: GitHubClient;
   readonly #merges: GitHubMerges;
   readonly #namingRule: () => NamingRule | null;
@@ -124,6 +126,7 @@ export class GitHubForge implements Forge {
     this.location = location;
     this.host = host;
     this.place = forgePlace({ kind: this.kind, host }) ?? host;
+    this.#answers = new ChangeAnswers({ place: this.place, request: 'pull request', sign: '#' });
     this.#owner = owner;
     this.#name = name;
     this.#path = `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(name)}`;
@@ -144,8 +147,8 @@ export class GitHubForge implements Forge {
     this.api = githubApi(this.#client, { place: this.place, apiBase: apiBaseUrl, owner, name });
   }
 
-  label({ number, branch = '' }: { readonly number?: number | undefined; readonly branch?: string }): string {
-    return number === undefined ? branch : `#${number}`;
+  label(change: { readonly number?: number | undefined; readonly branch?: string }): string {
+    return this.#answers.label(change);
   }
 
   async changeFor(branch: string): Promise<ForgeChange | null> {
@@ -161,7 +164,7 @@ export class GitHubForge implements Forge {
     const onto = base ?? (await beforeWriting(this.defaultBranch()));
     const head = this.location.source ? `${this.#headOwner()}:${branch}` : branch;
     const opening = { head, base: onto, title: named, body, ...(draft && { draft }) };
-    return this.#writing(async () => {
+    return this.#answers.writing(async () => {
       const path = `${this.#path}/pulls`;
       const pull = await this.#client.read({ method: 'POST', path, body: opening }, pullSchema);
       if (pull.head.ref === branch) return changeOf(pull);
@@ -175,35 +178,29 @@ export class GitHubForge implements Forge {
     const now = await beforeWriting(this.#pull(change));
     const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
     const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
-    if (now.state !== 'open' || !isAsRead) {
-      const words = `${this.label(change)} changed on ${this.place} since it was read, so its description stays`;
-      throw new ForgeWriteError('failed', 'refused', words);
-    }
-    await this.#writing(async () => {
-      this.#ofChange(
-        change,
-        await this.#client.read({ method: 'PATCH', path, body: { body, ...named } }, pullSchema),
-      );
+    this.#answers.requireAsRead(change, now.state === 'open', isAsRead);
+    await this.#answers.writing(async () => {
+      await this.#pullFrom(change, { method: 'PATCH', path, body: { body, ...named } });
     });
   }
 
   async markReady(change: ForgeChange, sending: () => void): Promise<void> {
     const { node_id: id } = await beforeWriting(this.#pull(change));
-    await this.#writing(async () => {
+    await this.#answers.writing(async () => {
       const answer = await this.#client.graphql(MARK_READY, { id }, readySchema, sending);
       const { number, isDraft } = answer.markPullRequestReadyForReview.pullRequest;
-      if (number !== change.number || isDraft) throw this.#unreadable(change);
+      if (number !== change.number || isDraft) throw this.#answers.unreadable(change);
     });
   }
 
   async close(change: ForgeChange, note?: string): Promise<void> {
     const path = this.#pullPath(change);
-    await this.#writing(async () => {
+    await this.#answers.writing(async () => {
       const closing = { method: 'PATCH', path, body: { state: 'closed' } };
-      const { state } = this.#ofChange(change, await this.#client.read(closing, pullSchema));
-      if (state !== 'closed') throw this.#unreadable(change);
+      const { state } = await this.#pullFrom(change, closing);
+      if (state !== 'closed') throw this.#answers.unreadable(change);
     });
-    if (note !== undefined) await this.writeComment(this.#numberOf(change), note);
+    if (note !== undefined) await this.writeComment(this.#answers.numberOf(change), note);
   }
 
   async pull(number: number): Promise<ForgePull> {
@@ -319,7 +316,7 @@ export class GitHubForge implements Forge {
       commentId === undefined
         ? { method: 'POST', path: `${comments}/${number}/comments`, body: { body } }
         : { method: 'PATCH', path: `${comments}/comments/${commentId}`, body: { body } };
-    await this.#writing(() => this.#client.json(request));
+    await this.#answers.writing(() => this.#client.json(request));
   }
 
   listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }> {
@@ -356,29 +353,18 @@ export class GitHubForge implements Forge {
   }
 
   async #pull(change: Pick<ForgeChange, 'number'>): Promise<GitHubPull> {
-    return this.#ofChange(change, await this.#client.read({ path: this.#pullPath(change) }, pullSchema));
+    return this.#pullFrom(change, { path: this.#pullPath(change) });
   }
 
-  #pullPath(change: Pick<ForgeChange, 'number'>): string {
-    return `${this.#path}/pulls/${this.#numberOf(change)}`;
-  }
-
-  #numberOf({ number }: Pick<ForgeChange, 'number'>): number {
-    if (number !== undefined) return number;
-    throw new ForgeError('refused', 'The branch has no pull request', { beforeSend: true });
-  }
-
-  #ofChange(change: Pick<ForgeChange, 'number'>, pull: GitHubPull): GitHubPull {
-    if (pull.number !== change.number) throw this.#unreadable(change);
+  /** A request that is answered with the change's pull request. */
+  async #pullFrom(change: Pick<ForgeChange, 'number'>, request: ForgeRequest): Promise<GitHubPull> {
+    const pull = await this.#client.read(request, pullSchema);
+    this.#answers.requireAbout(change, pull.number);
     return pull;
   }
 
-  #unreadable(change: Pick<ForgeChange, 'number'>): ForgeError {
-    return new ForgeError('transient', `${this.place} gave no answer about ${this.label(change)}`);
-  }
-
-  #writing<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-    return writing(`${this.place}'s answer could not be read.`, send);
+  #pullPath(change: Pick<ForgeChange, 'number'>): string {
+    return `${this.#path}/pulls/${this.#answers.numberOf(change)}`;
   }
 
   /** Whose branches changes are opened from. */

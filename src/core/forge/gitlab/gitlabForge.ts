@@ -1,4 +1,4 @@
-import { dirname } from 'node:path/posix';
+import { basename, dirname } from 'node:path/posix';
 import { z } from 'zod';
 import {
   type ForgeProject,
@@ -10,6 +10,7 @@ import { branchComparePage, forgePlace } from '../../../shared/forge/forgeOf.ts'
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
 import type { NamingRule } from '../../git/naming.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
+import { ChangeAnswers } from '../changeAnswers.ts';
 import { ForgeError, ForgeWriteError } from '../failures.ts';
 import type {
   Forge,
@@ -24,14 +25,14 @@ import type {
   NewChange,
   PutInResult,
 } from '../forge.ts';
-import type { ForgeClientOptions } from '../forgeClient.ts';
+import type { ForgeClientOptions, ForgeRequest } from '../forgeClient.ts';
 import { listPagedProjects, type ProjectListing } from '../listings/listPagedProjects.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
 import { PAGE_LENGTH } from '../pagedClient.ts';
 import { CONTRIBUTION_MERGE_REFUSAL, mergeOrder } from '../sendMerge.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
-import { beforeWriting, writing } from '../writeOutcome.ts';
+import { beforeWriting } from '../writeOutcome.ts';
 import { gitlabApi } from './gitlabApi.ts';
 import { GitLabAttachments, gitlabStoryDestination } from './gitlabAttachments.ts';
 import { readGitLabChecks } from './gitlabChecks.ts';
@@ -45,16 +46,17 @@ import {
   type GitLabMergeRequest,
   type GitLabProject,
   isFromItsProject,
+  type ListedRequest,
   listedProjectSchema,
+  listedRequestSchema,
   markedTitle,
-  mergeRequestSchema,
   projectSchema,
 } from './gitlabRecords.ts';
 import { gitlabWorkflows } from './gitlabWorkflows.ts';
 import { withoutQuickActions } from './quickActions.ts';
 
 const branchSchema = z.object({ commit: z.object({ id: z.string() }) });
-const mergeRequestsSchema = z.array(mergeRequestSchema);
+const listedRequestsSchema = z.array(listedRequestSchema);
 const projectsSchema = z.array(listedProjectSchema);
 const treeSchema = z.array(z.object({ path: z.string() }));
 const diffsSchema = z.array(z.object({ old_path: z.string(), new_path: z.string() }));
@@ -85,6 +87,7 @@ export class GitLabForge implements Forge {
   /** Only the public GitLab has them, and what a fork's change shows stays on its card. */
   readonly attachments?: ForgeAttachments;
   readonly api: ForgeApi;
+  readonly #answers: ChangeAnswers;
   readonly #client: GitLabClient;
   readonly #namingRule: () => NamingRule | null;
   readonly #fullName: string;
@@ -97,6 +100,7 @@ export class GitLabForge implements Forge {
     this.location = location;
     this.host = host;
     this.place = forgePlace({ kind: this.kind, host }) ?? host;
+    this.#answers = new ChangeAnswers({ place: this.place, request: 'merge request', sign: '!' });
     this.#fullName = `${owner}/${name}`;
     this.#path = pathOf(this.#fullName);
     this.#namingRule = namingRule;
@@ -111,17 +115,17 @@ export class GitLabForge implements Forge {
     this.api = gitlabApi(this.#client, { place, apiBase, fullName: name ? this.#fullName : undefined });
   }
 
-  label({ number, branch = '' }: { readonly number?: number | undefined; readonly branch?: string }): string {
-    return number === undefined ? branch : `!${number}`;
+  label(change: { readonly number?: number | undefined; readonly branch?: string }): string {
+    return this.#answers.label(change);
   }
 
   async changeFor(branch: string): Promise<ForgeChange | null> {
     const query = new URLSearchParams({ state: 'opened', source_branch: branch });
     const path = `${this.#path}/merge_requests?${query}`;
     // Anybody's fork can have a branch of the same name, and more of them than a page holds.
-    for await (const page of this.#client.pages(path, mergeRequestsSchema, (found) => found)) {
+    for await (const page of this.#client.pages(path, listedRequestsSchema, (found) => found)) {
       const own = page.find((request) => request.source_branch === branch && this.#isFromHere(request));
-      if (own) return changeOf(own);
+      if (own) return changeOf(await this.#request({ number: own.iid }));
       if (page.length < PAGE_LENGTH) break;
     }
     return null;
@@ -140,7 +144,7 @@ export class GitLabForge implements Forge {
       ...(source && { target_project_id: project?.id }),
     };
     const path = `${source ? `/projects/${source.id}` : this.#path}/merge_requests`;
-    return this.#writing(async () => {
+    return this.#answers.writing(async () => {
       const request = await this.#client.mergeRequest({ method: 'POST', path, body: opening });
       if (request.source_branch === branch) return changeOf(request);
       throw new ForgeError('transient', `${this.place} gave no answer about ${branch}`);
@@ -155,10 +159,7 @@ export class GitLabForge implements Forge {
       read.headSha === change.headSha &&
       read.body === withoutQuickActions(change.body) &&
       (named === undefined || read.title === change.title);
-    if (now.state !== 'opened' || !isAsRead) {
-      const words = `${this.label(change)} changed on ${this.place} since it was read, so its description stays`;
-      throw new ForgeWriteError('failed', 'refused', words);
-    }
+    this.#answers.requireAsRead(change, now.state === 'opened', isAsRead);
     await this.#write(change, {
       description: withoutQuickActions(body),
       ...(named !== undefined && { title: markedTitle(named, now.draft) }),
@@ -167,16 +168,12 @@ export class GitLabForge implements Forge {
 
   async markReady(change: ForgeChange, sending: () => void): Promise<void> {
     const { title } = changeOf(await beforeWriting(this.#request(change)));
-    const { draft } = await this.#write(change, { title }, sending);
-    if (draft) throw new ForgeWriteError('uncertain', 'transient', this.#unreadable(change).message);
+    await this.#write(change, { title }, ({ draft }) => !draft, sending);
   }
 
   async close(change: ForgeChange, note?: string): Promise<void> {
-    const { state } = await this.#write(change, { state_event: 'close' });
-    if (state !== 'closed') {
-      throw new ForgeWriteError('uncertain', 'transient', this.#unreadable(change).message);
-    }
-    if (note !== undefined) await this.writeComment(this.#numberOf(change), note);
+    await this.#write(change, { state_event: 'close' }, ({ state }) => state === 'closed');
+    if (note !== undefined) await this.writeComment(this.#answers.numberOf(change), note);
   }
 
   async pull(number: number): Promise<ForgePull> {
@@ -205,7 +202,10 @@ export class GitLabForge implements Forge {
   }
 
   async mergeWays(): Promise<MergeWays> {
-    return WAYS[(await this.#project()).squash_option ?? 'default_off'];
+    const { squash_option: option } = await this.#project();
+    if (option) return WAYS[option];
+    const words = `${this.place} does not show this sign-in which merges ${this.#fullName} allows`;
+    throw new ForgeError('permission', words);
   }
 
   async branchHead(branch: string): Promise<string> {
@@ -216,7 +216,8 @@ export class GitLabForge implements Forge {
   }
 
   async branchPage(branch: string): Promise<string | null> {
-    const { owner = '', name = '' } = this.location;
+    const fullName = this.location.source?.fullName ?? this.#fullName;
+    const [owner, name] = [dirname(fullName), basename(fullName)];
     const place = { kind: this.kind, host: this.host, owner, name } as const;
     return branchComparePage(place, await this.defaultBranch(), branch);
   }
@@ -265,7 +266,9 @@ export class GitLabForge implements Forge {
       commentId === undefined
         ? { method: 'POST', path: notes }
         : { method: 'PUT', path: `${notes}/${commentId}` };
-    await this.#writing(() => this.#client.json({ ...target, body: { body: withoutQuickActions(body) } }));
+    await this.#answers.writing(() =>
+      this.#client.json({ ...target, body: { body: withoutQuickActions(body) } }),
+    );
   }
 
   listProjects(): Promise<ProjectListing> {
@@ -294,47 +297,36 @@ export class GitLabForge implements Forge {
     );
   }
 
-  async #request(change: Pick<ForgeChange, 'number'>): Promise<GitLabMergeRequest> {
-    return this.#ofChange(change, await this.#client.mergeRequest({ path: this.#requestPath(change) }));
-  }
-
-  /** Changes fields of a merge request, and answers how it stands then. */
-  #write(
-    change: ForgeChange,
-    body: Readonly<Record<string, string>>,
-    sending?: () => void,
+  /** How the merge request stands, after fields of it were changed where there are any. */
+  async #request(
+    change: Pick<ForgeChange, 'number'>,
+    changed: Pick<ForgeRequest, 'method' | 'body' | 'beforeSend'> = {},
   ): Promise<GitLabMergeRequest> {
-    const path = this.#requestPath(change);
-    const beforeSend = sending && { beforeSend: sending };
-    return this.#writing(async () =>
-      this.#ofChange(change, await this.#client.mergeRequest({ method: 'PUT', path, body, ...beforeSend })),
-    );
-  }
-
-  #requestPath(change: Pick<ForgeChange, 'number'>): string {
-    return `${this.#path}/merge_requests/${this.#numberOf(change)}`;
-  }
-
-  #numberOf({ number }: Pick<ForgeChange, 'number'>): number {
-    if (number !== undefined) return number;
-    throw new ForgeError('refused', 'The branch has no merge request', { beforeSend: true });
-  }
-
-  #ofChange(change: Pick<ForgeChange, 'number'>, request: GitLabMergeRequest): GitLabMergeRequest {
-    if (request.iid !== change.number) throw this.#unreadable(change);
+    const request = await this.#client.mergeRequest({ path: this.#requestPath(change), ...changed });
+    this.#answers.requireAbout(change, request.iid);
     return request;
   }
 
-  #unreadable(change: Pick<ForgeChange, 'number'>): ForgeError {
-    return new ForgeError('transient', `${this.place} gave no answer about ${this.label(change)}`);
+  /** Changes fields of a merge request, and has its answer say that they are. */
+  #write(
+    change: ForgeChange,
+    body: Readonly<Record<string, string>>,
+    isDone: (request: GitLabMergeRequest) => boolean = () => true,
+    sending?: () => void,
+  ): Promise<void> {
+    const beforeSend = sending && { beforeSend: sending };
+    return this.#answers.writing(async () => {
+      const request = await this.#request(change, { method: 'PUT', body, ...beforeSend });
+      if (!isDone(request)) throw this.#answers.unreadable(change);
+    });
   }
 
-  #writing<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-    return writing(`${this.place}'s answer could not be read.`, send);
+  #requestPath(change: Pick<ForgeChange, 'number'>): string {
+    return `${this.#path}/merge_requests/${this.#answers.numberOf(change)}`;
   }
 
   /** Changes come from the project's own branches, or all from the person's fork. */
-  #isFromHere(request: GitLabMergeRequest): boolean {
+  #isFromHere(request: ListedRequest): boolean {
     const { source } = this.location;
     return source ? request.source_project_id === source.id : isFromItsProject(request);
   }

@@ -45,26 +45,31 @@ export const pipelineSchema = z.object({
 });
 export type GitLabPipeline = z.infer<typeof pipelineSchema>;
 
-export const mergeRequestSchema = z.object({
+/** As much of a merge request as tells whose it is. */
+export const listedRequestSchema = z.object({
   iid: z.number(),
+  source_branch: z.string(),
+  source_project_id: z.number().nullish(),
+  target_project_id: z.number().nullish(),
+});
+export type ListedRequest = z.infer<typeof listedRequestSchema>;
+
+export const mergeRequestSchema = listedRequestSchema.extend({
   web_url: z.string(),
   title: z.string(),
   description: z.string().nullish(),
   /** "locked" while GitLab merges it. */
   state: z.enum(['opened', 'locked', 'closed', 'merged']),
   sha: z.string(),
-  source_branch: z.string(),
   target_branch: z.string(),
   draft: z.boolean(),
-  source_project_id: z.number().nullish(),
-  target_project_id: z.number().nullish(),
   merge_commit_sha: z.string().nullish(),
   squash_commit_sha: z.string().nullish(),
   detailed_merge_status: z.string().optional(),
   merge_status: z.string().optional(),
   allow_collaboration: z.boolean().nullish(),
   updated_at: z.string().nullish(),
-  /** Told only by its own record; a list leaves it out. */
+  /** The newest pipeline of what it holds. */
   head_pipeline: pipelineSchema.nullish(),
 });
 export type GitLabMergeRequest = z.infer<typeof mergeRequestSchema>;
@@ -117,8 +122,7 @@ export function mergedAs(request: GitLabMergeRequest): string {
 }
 
 /** Whether the branch is the project's own, not a fork's of the same name. */
-export function isFromItsProject(request: GitLabMergeRequest): boolean {
-  const { source_project_id: from, target_project_id: to } = request;
+export function isFromItsProject({ source_project_id: from, target_project_id: to }: ListedRequest): boolean {
   return typeof from === 'number' && from === to;
 }
 

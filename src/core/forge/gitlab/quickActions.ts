@@ -2,9 +2,9 @@
  * GitLab carries out the lines of a description or a comment that begin with a command, such as "/merge", and takes
  * them out of the text. Only the command's name stands between the slash and a space or the line's end.
  */
-const COMMAND = /^(\s*)\/(?=\w+(?:\s|$))/gm;
+const COMMAND = /^([ \t]*)\/(?=\w+(?:\s|$))/gm;
 /** Those that merge a change, have it merged later, or bring its branch up to date. */
-const MERGING = /^\s*\/(?:merge|ship|rebase)(?:\s|$)/im;
+const MERGING = /^[ \t]*\/(?:merge|ship|rebase)(?:\s|$)/im;
 
 /** The same words, of which GitLab carries out nothing; they look the same on its pages. */
 export function withoutQuickActions(words: string): string {
