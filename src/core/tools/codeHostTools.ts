@@ -4,6 +4,9 @@ import { crewmateTool } from './crewmateTool.ts';
 /** How long one attempt of a code-host read may take. */
 export const GITHUB_READ_ATTEMPT_MS = 30_000;
 const READ_ATTEMPTS = 2;
+/** A number doesn't tell the app whose project it is, so a write to it waits for the captain. */
+const GITLAB_ID =
+  'GitLab\'s {id} is the project\'s full name with "%2F" for each slash, such as "group%2Fapp".';
 
 export const GITHUB_READ_TOOL = crewmateTool({
   name: 'github_read',
@@ -16,7 +19,7 @@ export const GITHUB_READ_TOOL = crewmateTool({
       .trim()
       .min(1, 'path is required')
       .describe(
-        'The API path with its query, such as "/repos/{owner}/{repo}/pulls?state=open" on GitHub or "/projects/{id}/merge_requests?state=opened" on GitLab.',
+        `The API path with its query, such as "/repos/{owner}/{repo}/pulls?state=open" on GitHub or "/projects/{id}/merge_requests?state=opened" on GitLab. ${GITLAB_ID}`,
       ),
   }),
   bind: ({ onGithubRead }) =>
@@ -37,7 +40,8 @@ export const GITHUB_WRITE_TOOL = crewmateTool({
       .trim()
       .min(1, 'path is required')
       .describe(
-        'The API path, such as "/repos/{owner}/{repo}/issues/{number}/comments" on GitHub or "/projects/{id}/releases/{tag}" for a GitLab release. A full address is for uploads alone, and accepted only on GitHub\'s upload address.',
+        'The API path, such as "/repos/{owner}/{repo}/issues/{number}/comments" on GitHub or "/projects/{id}/releases/{tag}" for a GitLab release. A full address is for uploads alone, and accepted only on GitHub\'s upload address. ' +
+          GITLAB_ID,
       ),
     body: z.string().optional().describe('The request body as JSON text.'),
   }),

@@ -231,7 +231,8 @@ test("a sign-in of GitHub's program is asked of the program, for a server of the
   const asked = () => readFileSync(join(place, 'asked'), 'utf8').trimEnd().split('\n');
   const server = createServer((request, response) => {
     const knows = request.url === '/api/v3/user' && request.headers.authorization === 'Bearer gho_server';
-    response.writeHead(knows ? 200 : 401).end(JSON.stringify({ login: 'ada' }));
+    const nobody = { message: 'Must authenticate to access this API.', documentation_url: 'https://docs' };
+    response.writeHead(knows ? 200 : 401).end(JSON.stringify(knows ? { login: 'ada' } : nobody));
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   t.after(() => server.close());
@@ -265,6 +266,9 @@ test("a sign-in of GitHub's program is asked of the program, for a server of the
     [await signIns.token('git.acme.test'), signIns.stateOf('git.acme.test')],
     [undefined, 'unknown'],
   );
+  signIns.signOut('git.acme.test');
+  const byKey = { kind: 'github', address: 'git.acme.test', key: 'gho_server' } as const;
+  assert.deepEqual(await signIns.signInWithKey(byKey), { ok: true, host: 'git.acme.test' });
 });
 
 test('a long log keeps its newest lines whole', (t) => {
