@@ -50,7 +50,8 @@ test('a list of tasks is an index, and a key reads what to build on', async () =
     [row('t1')?.reasoning, row('t1')?.outcome, row('t1')?.sessions],
     ['high', undefined, undefined],
   );
-  assert.deepEqual(row('t2')?.discovered_from, [key]);
+  assert.deepEqual([row('t2')?.discovered_from, row('t2')?.start_policy], [[key], 'on-request']);
+  assert.equal(row('t2')?.waiting, 'Waiting for the steerwright’s go');
   const [whole, ...others] = (await read({ key: key.toLowerCase() })).rows;
   assert.deepEqual(others, []);
   assert.deepEqual(

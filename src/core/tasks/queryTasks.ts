@@ -6,6 +6,7 @@ import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { TaskQuery, TaskQueryResult } from '../tools/tasksQuery.ts';
 import { latestResultOf, legacyResult } from './latestResult.ts';
 import { FieldPages } from './queryPages.ts';
+import { queueWaitLine } from './queueWaitLine.ts';
 import type { TaskService } from './taskService.ts';
 import type { TaskTimeline } from './timeline.ts';
 
@@ -82,6 +83,7 @@ async function pageOf(
 function indexRow(task: TaskRecord, { tasks }: QueriedTasks): Row {
   const { closedReason, shape } = task;
   const origins = tasks.graph.discoveredOrigins(task.id).map(taskHandle);
+  const wait = queueWaitLine(task, tasks.graph);
   return {
     task_id: task.id,
     key: task.key,
@@ -90,6 +92,7 @@ function indexRow(task: TaskRecord, { tasks }: QueriedTasks): Row {
     status: task.status,
     start_policy: task.startPolicy,
     ...(closedReason && { closed_as: closedReason }),
+    ...(wait && { waiting: wait.line }),
     ...(origins.length > 0 && { discovered_from: origins }),
     ...(shape?.override_reasoning && { reasoning: shape.override_reasoning }),
     ...(shape?.escalate_from && { earlier_attempt: shape.escalate_from }),

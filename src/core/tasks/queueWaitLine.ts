@@ -1,5 +1,3 @@
-// Waits for the tasks' record in the window.
-
 import { formatList } from '../../shared/i18n/language.ts';
 import {
   taskWaitsCouldNotStart,
