@@ -1,5 +1,6 @@
 import type { BuildFlavor } from '../shared/codeNames.ts';
 import type { FrameLibPins } from '../shared/records/frameLib.ts';
+import type { MediaProbe } from './media/mediaProbe.ts';
 
 export type HostPlatform = 'darwin' | 'win32' | 'linux';
 
@@ -128,4 +129,6 @@ export interface HostCapabilities {
   readonly queryProcess?: HostChildSpawner;
   /** Outlives the program by a moment, to end what its agents left running. */
   readonly agentKeeper?: HostChildSpawner;
+  /** Plays the recordings that cards show. */
+  readonly mediaProbe?: MediaProbe | undefined;
 }

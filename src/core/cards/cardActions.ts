@@ -1,3 +1,4 @@
+import type { CardAction } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../shared/cards/press.ts';
@@ -75,6 +76,15 @@ export class CardActions {
   /** Whether somebody takes the choices on the app's card of this id. */
   isServed(cardId: string): boolean {
     return this.#ownerOf(cardId) !== undefined;
+  }
+
+  /** Whether a click on an agent's action would do all that it declares. */
+  isCarriedOut({ effect, until }: CardAction): boolean {
+    if (effect?.kind === 'host') return false;
+    if (effect && (effect.kind !== 'open' || effect.target === 'browser')) {
+      return this.#effects.has(effect.kind === 'open' ? 'browser' : effect.kind);
+    }
+    return until === undefined || this.#effects.has('put-off');
   }
 
   /** Takes the captain's replies under the steerwright's cards, and under the app's own. */

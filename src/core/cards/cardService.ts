@@ -13,6 +13,7 @@ import type { CardServiceHost } from './cardHost.ts';
 import { CardReleases } from './cardReleases.ts';
 import { CardStack, type WrittenCard } from './cardStack.ts';
 import { CardThreads } from './cardThreads.ts';
+import { looksSame, versionOf } from './cardVersion.ts';
 import type { CardWriter } from './cardWriter.ts';
 import { footerActions } from './drawnCard.ts';
 import { HostCards } from './hostCards.ts';
@@ -154,14 +155,14 @@ export class CardService {
     return this.#stack.thread(cardId);
   }
 
-  /** At most `limit` of the choices that the captain made since then, the newest last. */
-  captainResolutionsSince(since: number, limit: number): readonly CaptainResolution[] {
+  /** At most `limit` of the choices that the captain made since then, on any card or on a task's, the newest last. */
+  captainResolutionsSince(since: number, limit: number, taskId?: string): readonly CaptainResolution[] {
     const { evidence } = this.#stack;
     const isCaptains = (resolved: Parameters<typeof evidence.endingOf>[0]) => {
       const { how, by } = evidence.endingOf(resolved);
       return how === 'chose' && by === 'captain';
     };
-    return this.#host.cardStore.resolvedSince(since, limit, isCaptains).map((resolved) => {
+    return this.#host.cardStore.resolvedSince(since, limit, isCaptains, taskId).map((resolved) => {
       const { card } = resolved;
       const { at, actionId: id = '', answers } = evidence.endingOf(resolved);
       const label = footerActions(card).find((action) => action.id === id)?.label ?? id;
@@ -171,14 +172,15 @@ export class CardService {
 
   /**
    * Puts a card up, or revises the open one of its id. A crewmate's reaches the captain at the end of its turn, any
-   * other at once. A note that the captain closed stays closed, and nothing is answered for it.
+   * other at once. A note that the captain closed stays closed until it says something else, and nothing is answered
+   * for it.
    */
   put(card: WrittenCard): Card | undefined {
     if (card.author === 'host') {
       this.hostCards.put(card);
       return this.get(card.id);
     }
-    if (card.actions.length === 0 && !this.has(card.id) && this.#closedByCaptain(card.id)) return undefined;
+    if (card.actions.length === 0 && !this.has(card.id) && this.#closedByCaptain(card)) return undefined;
     return this.#stack.put(card, { held: card.author === 'crewmate' });
   }
 
@@ -352,9 +354,12 @@ export class CardService {
     this.#stack.save(seen, () => this.#stack.evidence.noteLook(card));
   }
 
-  #closedByCaptain(cardId: string): boolean {
-    const past = this.past(cardId);
-    return past?.ending.by === 'captain' && past.actions.length === 0;
+  /** Whether the captain closed this very note. */
+  #closedByCaptain({ id, title, body }: WrittenCard): boolean {
+    const past = this.past(id);
+    if (past?.ending.by !== 'captain' || past.actions.length > 0) return false;
+    const [before, after] = [past, { ...past, title, body }].map(versionOf);
+    return before !== undefined && after !== undefined && looksSame(before, after);
   }
 
   /** The task that a review task is about. */

@@ -9,7 +9,7 @@ const WIDE: ReadonlySet<string> = new Set(
 );
 
 /** The narrow width for a short note; none, which is the usual one, for a long body or one that shows a figure. */
-export function decidedCardWidth({ body }: Pick<Card, 'body'>): CardWidth | undefined {
+export function hostCardWidth({ body }: Pick<Card, 'body'>): CardWidth | undefined {
   const nodes = parseHtml(body);
   const isShort = charactersIn(nodes) <= SHORT_NOTE_MAX_CHARS;
   return isShort && !nodes.some(holdsWide) ? 'regular' : undefined;

@@ -4,6 +4,7 @@ import type { Attachments } from '../attachments/attachments.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
+import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -13,8 +14,11 @@ import { closeAnsweredTask } from './answerTasks.ts';
 import { syncCaptainGate } from './captainGate.ts';
 import { CardActions } from './cardActions.ts';
 import { CardService } from './cardService.ts';
+import { CrewmateCards } from './crewmateCards.ts';
+import { KeptCardFiles } from './keptFiles.ts';
 
 export interface CardsGround {
+  readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
   readonly cardStore: CardStore;
@@ -28,7 +32,8 @@ export interface CardsGround {
 
 /** The stack of cards, and what a choice on one sets off. */
 export function createCards(ground: CardsGround) {
-  const { ticker, tasks, cardStore, inbox, overflow, attachments, events, broadcastEvent, closing } = ground;
+  const { paths, ticker, tasks, cardStore, inbox, overflow, attachments, events, broadcastEvent, closing } =
+    ground;
   /** Hear each choice and each close of the captain's, within its own write. */
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
   const cards: CardService = new CardService({
@@ -53,5 +58,11 @@ export function createCards(ground: CardsGround) {
     attachments,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
-  return { cards, cardActions, cardResponses };
+  const crewmateCards = new CrewmateCards({
+    cards,
+    tasks,
+    isCarriedOut: (action) => cardActions.isCarriedOut(action),
+    now: ticker.now,
+  });
+  return { cards, cardActions, cardResponses, crewmateCards, cardFiles: new KeptCardFiles(paths) };
 }

@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { CardActions } from './cardActions.ts';
 import type { CardService } from './cardService.ts';
+import type { KeptCardFiles } from './keptFiles.ts';
 import { CardChoiceUnavailableError } from './press.ts';
 
 // No window asks for a card that it doesn't know, so these are for the steerwright.
@@ -14,6 +15,7 @@ const noClosedCard = (cardId: string) =>
 export function cardHandlers(
   cards: CardService,
   actions: CardActions,
+  files: KeptCardFiles,
   broadcastEvent: (event: ZwEvent) => void,
 ) {
   const done = () => {
@@ -28,6 +30,8 @@ export function cardHandlers(
   return handlers({
     'amx:cards:list': () => cards.snapshot(),
     'amx:cards:thread': (cardId) => cards.thread(cardId),
+    'amx:cards:picture': (name) => files.picture(name),
+    'amx:cards:media': (name, offset) => files.mediaPiece(name, offset),
     async 'amx:cards:act'(...click) {
       try {
         const result = await actions.act(...click);

@@ -12,7 +12,7 @@ import type { CutOffClass } from '../../shared/records/event.ts';
 import type { CardExits } from './cardExits.ts';
 import type { CardServiceHost } from './cardHost.ts';
 import type { CardStack, WrittenCard } from './cardStack.ts';
-import { decidedCardWidth } from './cardWidth.ts';
+import { hostCardWidth } from './cardWidth.ts';
 import type { HostCard } from './hostCard.ts';
 
 export const STEERWRIGHT_MOVE_BACK_CARD_ID = 'card-zw-move-back';
@@ -181,7 +181,7 @@ export class HostCards {
   /** Raises a whole card of the app's, or revises it where it shows something else now. */
   put(card: WrittenCard, also?: () => unknown): void {
     const { width: _, ...rest } = card;
-    const width = decidedCardWidth(card);
+    const width = hostCardWidth(card);
     this.#stack.put({ ...rest, ...(width && { width }) }, { also });
   }
 

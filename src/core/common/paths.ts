@@ -53,6 +53,16 @@ export function crewmateEvidenceDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'evidence');
 }
 
+/** The app's copies of the pictures and recordings on a crewmate's cards, which outlive its working copy. */
+export function crewmateCardPicturesDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'card-pictures');
+}
+
+/** The files in which a crewmate writes the bodies of its cards. */
+export function crewmateCardBodiesDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'card-bodies');
+}
+
 /** A crewmate's own temporary files. */
 export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');

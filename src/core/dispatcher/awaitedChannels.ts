@@ -5,11 +5,9 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
  * this list when its owner adds its handler.
  */
 export const AWAITED_CHANNELS = [
-  'amx:cards:picture',
   'amx:cards:typeface',
   'amx:cards:data',
   'amx:cards:log',
-  'amx:cards:media',
   'amx:cards:file',
   'amx:runbooks:folder',
   'amx:secrets:history',

@@ -45,7 +45,7 @@ export function coreHandlers(
       forgeHandlers(services),
       boardHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
-      cardHandlers(services.cards, services.cardActions, services.broadcastEvent),
+      cardHandlers(services.cards, services.cardActions, services.cardFiles, services.broadcastEvent),
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),

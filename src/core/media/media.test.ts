@@ -1,8 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import {
+  CLEAR_WEBP,
+  JPEG,
+  LOSSLESS_WEBP,
+  MP4,
+  PROGRESSIVE_JPEG,
+  WEBP,
+} from '../../../test/standins/smallMedia.ts';
 import { isGif, readDemoGif } from './demoGif.ts';
 import { readDemoVideo } from './demoVideo.ts';
 import { readFont } from './font.ts';
+import { probeAgrees } from './mediaProbe.ts';
+import { readPicture } from './picture.ts';
 import { pngSize } from './png.ts';
 import { readSoundClip, SOUND_CLIP_MAX_BYTES } from './soundClip.ts';
 
@@ -36,6 +46,32 @@ test('only a PNG that is whole from its header to its end has a size', () => {
   noWidth.writeUInt32BE(0, 16);
   const broken = [PNG.subarray(0, 40), noWidth, bytes(PNG, 0), Buffer.from('a text named x.png'), zeros(0)];
   for (const file of broken) assert.equal(pngSize(file), undefined);
+});
+
+test('a picture is known by its whole structure', () => {
+  const pictures = {
+    jpg: [JPEG, PROGRESSIVE_JPEG, bytes(JPEG, 'more')],
+    webp: [WEBP, LOSSLESS_WEBP, CLEAR_WEBP],
+  };
+  for (const [kind, files] of Object.entries(pictures)) {
+    for (const file of files) assert.deepEqual(readPicture(file), { kind, width: 8, height: 5 });
+  }
+  assert.deepEqual(readPicture(PNG), { kind: 'png', width: 1, height: 1 });
+  const cut = [JPEG, PROGRESSIVE_JPEG, WEBP, LOSSLESS_WEBP, CLEAR_WEBP].flatMap((file) => [
+    file.subarray(0, -2),
+    file.subarray(0, 24),
+  ]);
+  for (const file of [...cut, MP4, Buffer.from('a text')]) assert.equal(readPicture(file), undefined);
+});
+
+test('a player agrees on the size to the pixel, and on the length within half a second or a tenth of it', () => {
+  const agrees = (stated: number, played: number, width = 640) =>
+    probeAgrees({ width: 640, height: 360, durationMs: stated }, { width, height: 360, durationMs: played });
+  assert.deepEqual([agrees(3_000, 3_499), agrees(3_000, 3_501), agrees(3_000, 2_500)], [true, false, true]);
+  assert.deepEqual(
+    [agrees(10_000, 11_000), agrees(10_000, 11_001), agrees(3_000, 3_000, 641)],
+    [true, false, false],
+  );
 });
 
 test('a GIF is read up to its trailer, with its length and its loop', () => {

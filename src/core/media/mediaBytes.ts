@@ -81,6 +81,13 @@ export class MediaBytes {
     this.#step(count);
   }
 
+  /** Goes on to the next byte of this value, which is not read yet. */
+  skipTo(value: number): void {
+    const at = this.#bytes.indexOf(value, this.#at);
+    if (at < 0) refuseMedia(this.#endsEarly);
+    this.#at = at;
+  }
+
   /** The next bytes as a file of their own. */
   part(length: number): MediaBytes {
     return new MediaBytes(this.take(length), this.#endsEarly);

@@ -1,4 +1,4 @@
-// Waits for the crew's tools for cards.
+// Waits for the crew.
 
 /** "checks" when the checks of the change that the card offers are not green. */
 export type CardRefusalReason = 'checks' | (string & {});

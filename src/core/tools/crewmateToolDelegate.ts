@@ -1,7 +1,8 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
-import type { CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
+import type { CardPicture, CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
 import type { TaskPlan } from '../../shared/records/task.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
+import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
 import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
@@ -24,6 +25,10 @@ export interface EmittedCardInput {
   readonly relatedTaskIds?: readonly string[];
   readonly answering?: true;
   readonly attachment?: LiveAttachment;
+  /** What the body shows, by the names of the app's own copies. */
+  readonly pictures?: readonly CardPicture[];
+  /** The revision that the author read. */
+  readonly expectedRevision?: string;
 }
 
 /** What the model sent, handed on as it is. */
@@ -117,6 +122,8 @@ export interface CrewmateToolDelegate {
   readonly taskId?: string;
   readonly cwd?: string;
   readonly picturesDir?: string;
+  /** Plays a recording before a card shows it; absent where nothing can. */
+  readonly mediaProbe?: MediaProbe | undefined;
   readonly cardBodiesDir?: string;
   readonly contributionNotes?: boolean;
   /** The task's browser, where it has one. */

@@ -1,3 +1,5 @@
+import { CLOSE_CARD_TOOL } from './cardClose.ts';
+import { EMIT_CARD_TOOL } from './cardEmit.ts';
 import {
   CHECK_CHANGE_TOOL,
   OPEN_CHANGE_TOOL,
@@ -13,6 +15,8 @@ import { DOWNLOAD_ARTIFACT_TOOL, READ_WORKFLOW_TOOL } from './workflowTools.ts';
 
 /** Every tool of a crewmate, in the order in which both runtimes serve those that its delegate can answer. */
 export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
+  EMIT_CARD_TOOL,
+  CLOSE_CARD_TOOL,
   REPLY_TOOL,
   REPORT_TOOL,
   NOTE_PROGRESS_TOOL,

@@ -6,6 +6,7 @@ import { bareEnv } from '../../core/processes/bareEnv.ts';
 import { DATABASE_FILE } from '../../core/storage/compatibility.ts';
 import { corePageClosed } from '../../shared/i18n/messages.ts';
 import { openOutside } from '../openOutside.ts';
+import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 
@@ -25,6 +26,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     agentKeeper: nodeChild(new URL('../../core/processes/agentKeeper.ts', import.meta.url), {
       env: bareEnv(),
     }),
+    mediaProbe: browserProbe(process.env, 'linux'),
   };
 }
 

@@ -19,3 +19,17 @@ export function childrenOf(node: HtmlNode): readonly HtmlNode[] {
   if ('content' in node) return node.content.childNodes;
   return 'childNodes' in node ? node.childNodes : [];
 }
+
+/** Every element, in the order in which they begin. */
+export function elementsIn(nodes: readonly HtmlNode[]): readonly HtmlElement[] {
+  return nodes.flatMap((node) => [...(isElement(node) ? [node] : []), ...elementsIn(childrenOf(node))]);
+}
+
+export function attributeOf(element: HtmlElement, name: string): string | undefined {
+  return element.attrs.find((each) => each.name === name)?.value;
+}
+
+/** All text of a node, as it is written. */
+export function contentOf(node: HtmlNode): string {
+  return textOf(node) ?? childrenOf(node).map(contentOf).join('');
+}

@@ -1,4 +1,5 @@
-import { hookAttributes } from '../codeNames.ts';
+import { hookAttributes, hookValue } from '../codeNames.ts';
+import { elementsIn, type HtmlNode } from '../common/html.ts';
 
 export interface AppPart {
   readonly style: string;
@@ -25,4 +26,17 @@ export function withAppParts(
     const part = Object.hasOwn(parts, name) ? parts[name] : undefined;
     return part ? `<style>${part.style}</style><script>${part.script}</script>` : reference;
   });
+}
+
+/** What is wrong with a body's references to the app's parts, in words for its author. */
+export function appPartProblem(
+  nodes: readonly HtmlNode[],
+  parts: Readonly<Record<string, AppPart>> = APP_PART_SOURCES,
+): string | undefined {
+  const offered = Object.keys(parts).filter((name) => !APP_ONLY_PARTS.includes(name));
+  const named = elementsIn(nodes).flatMap(({ attrs }) => hookValue(attrs, 'part') ?? []);
+  const unknown = named.find((name) => !offered.includes(name));
+  if (unknown === undefined) return undefined;
+  const choice = offered.length === 0 ? 'it offers none now' : `it offers ${offered.join(', ')}`;
+  return `the app draws no part named "${unknown}" in a card: ${choice}, so take the reference out`;
 }

@@ -1,4 +1,5 @@
 import type { Card } from '../../../shared/cards/card.ts';
+import { onStage } from '../../../shared/cards/stack.ts';
 import type { CardMessage, PastCard } from '../../../shared/cards/thread.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import { childrenOf, type HtmlNode, isElement, parseHtml, textOf } from '../../../shared/common/html.ts';
@@ -81,9 +82,12 @@ export function standingFacts(sources: ContextSources): ReadonlyMap<string, Stan
     open_threads: openThreads,
     open_cards: () =>
       new Map(
-        cards.snapshot().map(({ id, title, body }) => {
-          return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
-        }),
+        cards
+          .snapshot()
+          .filter(onStage)
+          .map(({ id, title, body }) => {
+            return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
+          }),
       ),
   });
 }

@@ -46,8 +46,13 @@ test('a conversation is told everything once, then what changed, and everything 
   assert.deepEqual(told(), {});
   crew.set('t2', { task_id: 't2', state: 'idle' });
   home.emit({ body: '<style>p {}</style><p>One</p><p>or two?</p>' });
+  assert.deepEqual(
+    told(),
+    { crew: [{ task_id: 't2', state: 'idle' }] },
+    'its author has yet to show the card',
+  );
+  home.closeOut();
   assert.deepEqual(told(), {
-    crew: [{ task_id: 't2', state: 'idle' }],
     open_cards: [{ card_id: 'card-t1-1', title: 'Pick one', says: 'One or two?' }],
   });
   crew.delete('t1');

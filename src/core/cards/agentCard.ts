@@ -1,0 +1,86 @@
+import type { CardAction } from '../../shared/cards/actions.ts';
+import { type Card, DECISION_CARD_PRIORITY, NOTE_CARD_PRIORITY } from '../../shared/cards/card.ts';
+import { ENDED_STAYS } from '../../shared/cards/ended.ts';
+import { givenFields } from '../../shared/common/givenFields.ts';
+import type { ClosedCard } from '../tools/cardClose.ts';
+import { cardRefused } from '../tools/cardFields.ts';
+import { decidedCardWidth } from '../tools/cardWidth.ts';
+import type { EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
+import type { CardRead, CardService } from './cardService.ts';
+import type { WrittenCard } from './cardStack.ts';
+import { authorKey, authorOf, type CardWriter } from './cardWriter.ts';
+
+type AgentFields = Omit<WrittenCard, 'id' | 'taskId' | 'author' | 'meta'>;
+
+/** What an agent gave of its card, as the stack keeps it. */
+export function agentCard(card: EmittedCardInput): AgentFields {
+  const { title, body, actions, pictures = [], width } = card;
+  return {
+    title,
+    body,
+    actions: [...actions],
+    priority: actions.length > 0 ? DECISION_CARD_PRIORITY : NOTE_CARD_PRIORITY,
+    width: decidedCardWidth(body, pictures, width),
+    ...(pictures.length > 0 && { pictures: [...pictures] }),
+    ...givenFields({
+      answering: card.answering,
+      holdsPlace: card.holdsPlace,
+      reviewTaskId: card.reviewTaskId,
+      relatedTaskIds: card.relatedTaskIds && [...card.relatedTaskIds],
+      presentationRevision: card.presentationRevision,
+      sinceSeen: card.sinceSeen,
+      risk: card.riskDeclaration,
+      attachment: card.attachment,
+    }),
+  };
+}
+
+/** Refuses a card with a button that would do nothing when the captain presses it. */
+export function refuseIdleActions(
+  actions: readonly CardAction[],
+  isCarriedOut: (action: CardAction) => boolean,
+): void {
+  const idle = actions.find((action) => !isCarriedOut(action));
+  if (idle === undefined) return;
+  const what = idle.until ? 'put a choice off' : `carry out a "${idle.effect?.kind}" effect`;
+  throw cardRefused(
+    `the app can't ${what} yet, so the action "${idle.id}" would do nothing. Offer a plain choice, which comes back to you in words.`,
+  );
+}
+
+/** Refuses a revision whose author read another version of the card than the one there now. */
+export function refuseStaleRevision(
+  { id, title }: { readonly id: string; readonly title: string },
+  read: CardRead | undefined,
+  expected: string | undefined,
+): void {
+  const current = read?.revision;
+  if (expected === undefined || current === expected) return;
+  throw new Error(
+    `Nothing changed on card "${title}" (${id}): you read revision ${expected}, and it is at ${current ?? 'none'} now. Read it again before revising it.`,
+  );
+}
+
+/** An author takes down a card of its own. Answers its tool's words; throws why not, in words for whoever asked. */
+export function closeAgentCard(
+  cards: Pick<CardService, 'close' | 'get' | 'stored'>,
+  { cardId, reason }: ClosedCard,
+  author: CardWriter,
+): string {
+  const card = cards.get(cardId) ?? cards.stored(cardId);
+  if (card === undefined) throw new Error(`Unknown card "${cardId}". Read the card's id again.`);
+  const name = `"${card.title}" (${cardId})`;
+  if (authorOf(card) !== authorKey(author)) {
+    throw new Error(`Card ${name} is not yours to close. ${howItCloses(card)}`);
+  }
+  const stays = cards.close(cardId, author, reason);
+  if (stays === undefined) throw new Error(`Card ${name} is already closed.`);
+  return `Closed card ${name}.${stays ? ` ${ENDED_STAYS}` : ''}`;
+}
+
+function howItCloses({ author, taskId }: Card): string {
+  if (author === 'crewmate') {
+    return `Its crewmate closes it: tell the one of task ${taskId} why it no longer applies.`;
+  }
+  return author === 'steerwright' ? 'The steerwright closes it.' : 'The app takes it down by itself.';
+}

@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { TestCards } from '../../../test/standins/testCards.ts';
+import type { EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
+import { CrewmateCards } from './crewmateCards.ts';
+
+const { signal } = new AbortController();
+const go = { id: 'go', label: 'Go', default: true } as const;
+const WORDS = '<input type="radio" name="words" value="fix"><input type="radio" name="words" value="keep">';
+
+/** A crewmate of task "t1" among others, with what its tools do. */
+function crewmate(t: TestContext) {
+  const world = new TestCards(t);
+  const { cards, tasks } = world;
+  for (const id of ['t1', 't2']) tasks.file(id);
+  const own = new CrewmateCards({
+    cards,
+    tasks: tasks.service,
+    isCarriedOut: ({ effect, until }) => !effect && !until,
+    now: () => tasks.now,
+  });
+  const toolsOf = (taskId: string) => own.toolsOf(taskId, 'crewmate 1');
+  const emit = (card: Partial<EmittedCardInput> = {}, taskId = 't1') =>
+    toolsOf(taskId).onCard?.({ title: 'Pick', body: '<p>One?</p>', actions: [], ...card }, signal) ??
+    assert.fail();
+  const close = (cardId: string, taskId = 't1') =>
+    toolsOf(taskId).onCloseCard?.({ cardId, reason: 'Moot' }, signal) ?? assert.fail();
+  const reply = (cardId: string, words: string, answersMessage?: string) =>
+    toolsOf('t1').onReply?.({ cardId, words, answersMessage }, signal);
+  const choose = (cardId: string, actionId = 'go') => {
+    const card = cards.get(cardId) ?? assert.fail();
+    cards.resolve(card, {
+      actionId,
+      carried: { answers: [{ name: 'words', values: ['fix'], changed: true }] },
+    });
+  };
+  return { world, cards, emit, close, reply, choose, toolsOf };
+}
+
+test("a crewmate's card waits for the end of its turn, and is revised in place by its own id", async (t) => {
+  const { world, cards, emit } = crewmate(t);
+  const id = await emit({ id: 'pick', actions: [go] });
+  assert.equal(id, 'card-t1-pick');
+  assert.equal(cards.shown(id)?.awaiting, 'close-out');
+  world.closeOut();
+  const { meta, width, offerId = '' } = cards.shown(id) ?? assert.fail();
+  assert.deepEqual([meta, width, cards.shown(id)?.awaiting], ['crewmate 1', 'regular', undefined]);
+  await emit({ id: 'pick', title: 'Pick again', actions: [go], expectedRevision: offerId });
+  assert.equal(cards.shown(id)?.title, 'Pick');
+  world.closeOut();
+  assert.equal(cards.shown(id)?.title, 'Pick again');
+  const now = cards.cardRead(id)?.revision;
+  await assert.rejects(emit({ id: 'pick', expectedRevision: offerId }), {
+    message: `Nothing changed on card "Pick again" (${id}): you read revision ${offerId}, and it is at ${now} now. Read it again before revising it.`,
+  });
+});
+
+test('what nobody could carry out is refused, and kept on the task when it offered a merge', async (t) => {
+  const { world, cards, emit, toolsOf } = crewmate(t);
+  const merge = { ...go, effect: { kind: 'merge', after: 'close' } } as const;
+  world.tasks.file('a1', { shape: { kind: 'research', deliverable: 'answer' } });
+  await assert.rejects(emit({ actions: [merge] }), /can't carry out a "merge" effect yet/);
+  await assert.rejects(
+    emit({ actions: [{ ...go, id: 'merge-pr55' }] }),
+    /reads like a merge but carries no merge effect/,
+  );
+  await assert.rejects(emit({ actions: [merge, { ...merge, id: 'b' }] }), /a merge card offers one merge/);
+  await assert.rejects(emit({ actions: [merge] }, 'a1'), /deliverable is an answer/);
+  assert.deepEqual(cards.snapshot(), []);
+  toolsOf('t1').onCardRefused?.({ title: 'Merge it', reason: 'refused', why: 'Not yet' });
+  const { title, why } = world.tasks.service.get('t1')?.delivery?.cardRefusal ?? assert.fail();
+  assert.deepEqual([title, why], ['Merge it', 'Not yet']);
+});
+
+test('a question that the captain answered is not asked again, and one that they declined may be', async (t) => {
+  const { world, emit, choose } = crewmate(t);
+  for (const id of ['r1', 'r2']) world.tasks.file(id, { shape: { kind: 'review', review_of: 't1' } });
+  const ask = (taskId: string, body = WORDS) => emit({ id: 'a', body, actions: [go] }, taskId);
+  choose(await ask('t1'), 'decline');
+  choose(await ask('t1'));
+  await assert.rejects(
+    ask('t1'),
+    /already answered this question on card "card-t1-a", with "Go".*\n- words: "fix", changed/s,
+  );
+  await ask('t1', WORDS.replace('keep', 'drop'));
+  choose(await ask('r1'));
+  await assert.rejects(ask('r2'), /on card "card-r1-a"/);
+  await ask('t2');
+});
+
+test('a note that the captain closed comes back only when it says something new', async (t) => {
+  const { world, cards, emit } = crewmate(t);
+  const id = await emit({ id: 'done' });
+  world.closeOut();
+  cards.pressNote(cards.get(id) ?? assert.fail());
+  await assert.rejects(emit({ id: 'done' }), /the captain closed the note/);
+  await emit({ id: 'done', body: '<p>And more.</p>' });
+  world.closeOut();
+  assert.equal(cards.shown(id)?.body, '<p>And more.</p>');
+});
+
+test('an author closes its own cards alone, by either of their names', async (t) => {
+  const { world, cards, emit, close } = crewmate(t);
+  await emit({ id: 'mine' });
+  const seen = await emit({ id: 'seen' });
+  const others = await emit({ id: 'theirs', actions: [go] }, 't2');
+  const steerwrights = cards.addRecordedSteerwrightNote({ title: 'S', body: '' });
+  world.closeOut();
+  world.look(seen);
+  for (const cardId of [others, steerwrights]) await assert.rejects(close(cardId), /is not yours to close/);
+  assert.equal(cards.has(others), true);
+  assert.equal(await close('mine'), 'Closed card "Pick" (card-t1-mine).');
+  assert.equal(world.store.chosenAction('card-t1-mine'), 'Moot');
+  assert.match(await close(seen), /^Closed card .* stays on their screen marked ended/);
+  await assert.rejects(close('mine'), /already closed/);
+  await assert.rejects(close('card-zw-missing'), /Unknown card/);
+});
+
+test("a crewmate's line stands under its own card and ends the wait for it", async (t) => {
+  const { world, cards, emit, reply } = crewmate(t);
+  const id = await emit({ id: 'pick', actions: [go] });
+  const others = await emit({ id: 'theirs' }, 't2');
+  world.closeOut();
+  const { id: message } = cards.addMessage(id, 'captain', 'Why?');
+  assert.match((await reply(others, 'Hello')) ?? '', /belongs to another task/);
+  assert.match((await reply('', 'Hello')) ?? '', /reply needs card_id/);
+  assert.match((await reply('pick', ' ')) ?? '', /needs some words/);
+  assert.equal(cards.shown(id)?.awaiting, 'answer');
+  assert.match((await reply('pick', 'Since it leaks.', String(message))) ?? '', /Replied in the thread/);
+  world.closeOut();
+  assert.deepEqual([cards.shown(id)?.awaiting, cards.thread(id).messages.length], [undefined, 2]);
+});

@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import { crewmateCardId } from '../../shared/cards/ids.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { cardRefused } from '../tools/cardFields.ts';
+import type { CrewmateToolDelegate, EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
+import { agentCard, closeAgentCard, refuseIdleActions, refuseStaleRevision } from './agentCard.ts';
+import { isAnswerTask } from './answerTasks.ts';
+import type { CaptainResolution, CardService } from './cardService.ts';
+import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
+
+export interface CrewmateCardsHost {
+  readonly cards: CardService;
+  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list'>;
+  /** Whether somebody carries out what a click on the action asks for. */
+  readonly isCarriedOut: (action: CardAction) => boolean;
+  readonly now: () => number;
+}
+
+type CrewmateReply = Parameters<NonNullable<CrewmateToolDelegate['onReply']>>[0];
+
+/** The cards that crewmates write about their tasks. They reach the captain at the end of their author's turn. */
+export class CrewmateCards {
+  readonly #host: CrewmateCardsHost;
+
+  constructor(host: CrewmateCardsHost) {
+    this.#host = host;
+  }
+
+  /** What a task's crewmate does with its cards; `label` is how people know it, such as "crewmate 1". */
+  toolsOf(
+    taskId: string,
+    label: string,
+  ): Pick<CrewmateToolDelegate, 'onCard' | 'onCloseCard' | 'onReply' | 'onCardRefused'> {
+    const { cards, tasks, now } = this.#host;
+    return {
+      onCard: async (card) => this.emitCrewmateCard(taskId, card, label),
+      onCloseCard: async ({ cardId, reason }) =>
+        closeAgentCard(cards, { cardId: this.#idOf(taskId, cardId), reason }, { actor: 'crewmate', taskId }),
+      onReply: async (reply) => this.#reply(taskId, reply),
+      onCardRefused: (refused) =>
+        void tasks.delivery.recordPermissionRecords(taskId, { cardRefusal: { at: now(), ...refused } }),
+    };
+  }
+
+  /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. */
+  emitCrewmateCard(taskId: string, card: EmittedCardInput, label: string): string {
+    const { cards, isCarriedOut } = this.#host;
+    const id = crewmateCardId(taskId, card.id ?? randomUUID());
+    const title = (cards.get(id) ?? cards.stored(id))?.title ?? card.title;
+    refuseStaleRevision({ id, title }, cards.cardRead(id), card.expectedRevision);
+    this.#refuseMerges(taskId, card.actions);
+    refuseIdleActions(card.actions, isCarriedOut);
+    refuseAnsweredQuestions(card, () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)));
+    const raised = cards.put({ ...agentCard(card), id, taskId, author: 'crewmate', meta: label });
+    if (raised === undefined) {
+      throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
+    }
+    return id;
+  }
+
+  /** A crewmate's line under one of its cards. What it gets wrong is answered in words. */
+  #reply(taskId: string, { cardId: given, words: text, answersMessage }: CrewmateReply): string {
+    const { cards } = this.#host;
+    const cardId = this.#idOf(taskId, given);
+    const card = cards.stored(cardId);
+    if (card && card.taskId !== taskId) {
+      return `Card "${card.title}" (${cardId}) belongs to another task. Write under your own cards, and tell the rest in your report.`;
+    }
+    return cards.threads.replyFromCrewmate(taskId, {
+      cardId,
+      text,
+      ...(answersMessage !== undefined && { answersMessage: Number(answersMessage) }),
+    });
+  }
+
+  /** A crewmate may name a card as it did when it raised it. */
+  #idOf(taskId: string, given: string): string {
+    const own = crewmateCardId(taskId, given.trim());
+    return this.#host.cards.stored(own) ? own : given.trim();
+  }
+
+  /** The task, with the others that review the same work: the captain answers their questions once. */
+  #askers(taskId: string): readonly string[] {
+    const { tasks } = this.#host;
+    const reviewed = tasks.get(taskId)?.shape?.review_of;
+    if (reviewed === undefined) return [taskId];
+    return tasks.list().flatMap(({ id, shape }) => (shape?.review_of === reviewed ? id : []));
+  }
+
+  #refuseMerges(taskId: string, actions: readonly CardAction[]): void {
+    if (isAnswerTask(this.#host.tasks, taskId)) {
+      if (!actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) return;
+      throw cardRefused("this task's deliverable is an answer, so there is no change to merge or to settle.");
+    }
+    const named = actions.find((action) => !action.effect && readsLikeMerge(action));
+    if (named) {
+      throw cardRefused(
+        `the action "${named.id}" reads like a merge but carries no merge effect, so a click on it would merge nothing.`,
+      );
+    }
+    if (actions.filter(mergeEffectOf).length > 1) throw cardRefused('a merge card offers one merge.');
+  }
+}
+
+function answersFrom(cards: CardService, taskId: string): readonly CaptainResolution[] {
+  return cards.captainResolutionsSince(0, Number.POSITIVE_INFINITY, taskId);
+}
+
+function readsLikeMerge({ id, label }: CardAction): boolean {
+  return /^merge(?:-|$)/i.test(id) || /^merge\b/i.test(label);
+}

@@ -1,0 +1,107 @@
+// Waits for the steerwright's instructions to speak of its cards.
+
+import { randomUUID } from 'node:crypto';
+import { STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
+import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
+import { isClosedTask } from '../../../shared/records/task.ts';
+import { agentCard, closeAgentCard, refuseIdleActions, refuseStaleRevision } from '../../cards/agentCard.ts';
+import type { CardActions } from '../../cards/cardActions.ts';
+import type { CardService } from '../../cards/cardService.ts';
+import { STEERWRIGHT_WRITER } from '../../cards/cardWriter.ts';
+import { cardMutationText } from '../../cards/writerWords.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import { createCloseCardTool } from '../../tools/cardClose.ts';
+import { type CardLine, createEmitCardTool } from '../../tools/cardEmitSteerwright.ts';
+import { cardRefused } from '../../tools/cardFields.ts';
+import type { EmittedCardInput } from '../../tools/crewmateToolDelegate.ts';
+import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
+
+export interface CardToolOwners {
+  readonly cards: Pick<CardService, 'cardRead' | 'close' | 'get' | 'put' | 'shared' | 'stored' | 'threads'>;
+  readonly cardActions: Pick<CardActions, 'isCarriedOut'>;
+  readonly tasks: Pick<TaskService, 'resolve'>;
+}
+
+/** The steerwright's own cards, and its lines under any. */
+export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
+  const { tasks } = owners;
+  const find = (reference: string) => tasks.resolve(reference);
+  return [
+    createEmitCardTool<SteerwrightCall>({
+      lint: {
+        taskExists: (reference) => find(reference) !== undefined,
+        taskClosed: (reference) => isClosedTask(find(reference) ?? { status: 'open' }),
+      },
+      onCard(card, { turn, tie, took, cardRefused: noteRefusal }) {
+        const taskId = card.taskId === undefined ? undefined : find(card.taskId)?.id;
+        if (taskId !== undefined) tie(taskId);
+        try {
+          const cardId = raise(card, taskId, owners);
+          turn.showsCard(card.title);
+          took({ kind: 'card', ref: cardId, work: taskId === undefined ? [] : [taskId] });
+          return cardId;
+        } catch (error) {
+          const owner = card.id === undefined ? undefined : owners.cards.get(card.id);
+          if (owner?.author === 'crewmate') noteRefusal('crewmate-owns', owner.taskId);
+          else noteRefusal('card-refused');
+          throw error;
+        }
+      },
+      onReply(line, { took, cardRefused: noteRefusal }) {
+        const { text, cardId, isWritten } = reply(line, owners);
+        if (isWritten) took({ kind: 'card', ref: cardId });
+        else noteRefusal('card-refused');
+        return text;
+      },
+    }),
+    createCloseCardTool<SteerwrightCall>((end) => closeAgentCard(owners.cards, end, STEERWRIGHT_WRITER)),
+  ];
+}
+
+function raise(
+  card: EmittedCardInput,
+  taskId: string | undefined,
+  { cards, cardActions }: CardToolOwners,
+): string {
+  refuseIdleActions(card.actions, (action) => cardActions.isCarriedOut(action));
+  const { expectedRevision, title, body, actions } = card;
+  const others = card.id === undefined ? undefined : cards.get(card.id);
+  if (others && cards.shared.targetOf(STEERWRIGHT_WRITER, others.id).kind === 'other') {
+    const change = { id: others.id, title, body, actions: [...actions] };
+    const written = cards.shared.contribute(STEERWRIGHT_WRITER, change, { expectedRevision });
+    if (written.effect === 'refused') throw cardRefused(written.refusal);
+    return others.id;
+  }
+  const id = resolveSteerwrightCardId(card.id ?? randomUUID());
+  refuseStaleRevision({ id, title: cards.get(id)?.title ?? title }, cards.cardRead(id), expectedRevision);
+  const raised = cards.put({
+    ...agentCard(card),
+    id,
+    author: 'steerwright',
+    meta: STEERWRIGHT_CARD_META,
+    ...(taskId !== undefined && { taskId }),
+  });
+  if (raised === undefined) {
+    throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
+  }
+  return id;
+}
+
+interface WrittenReply {
+  readonly text: string;
+  readonly cardId: string;
+  readonly isWritten: boolean;
+}
+
+function reply(
+  { cardId: given, words: text, answersMessage, signsOff }: CardLine,
+  { cards }: CardToolOwners,
+): WrittenReply {
+  const cardId = cards.cardRead(given) === undefined ? resolveSteerwrightCardId(given) : given;
+  if (signsOff) {
+    const signed = cards.threads.signOffFromSteerwright(cardId, text);
+    return { text: signed.text, cardId, isWritten: signed.mutation !== undefined };
+  }
+  const written = cards.shared.replyAs(STEERWRIGHT_WRITER, { cardId, text, answersMessage });
+  return { text: cardMutationText(cardId, written), cardId, isWritten: written.effect !== 'refused' };
+}

@@ -1,0 +1,138 @@
+// Waits for the crew.
+
+import { mkdir, readFile } from 'node:fs/promises';
+import { z } from 'zod';
+import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import { givenFields } from '../../shared/common/givenFields.ts';
+import { RISK_DIMENSIONS, RISK_LEVELS, RISK_WHY_MAX } from '../../shared/words/risk.ts';
+import { pathWithin } from '../common/pathWithin.ts';
+import { unlessMissing } from '../common/unlessMissing.ts';
+import { boundTool } from './boundTool.ts';
+import {
+  cardFields,
+  cardFrom,
+  cardRefused,
+  cardShown,
+  EMIT_CARD_TOOL_NAME,
+  EMIT_CARD_WORDS,
+} from './cardFields.ts';
+import { lintCrewmateCard } from './cardLint.ts';
+import { verifyCardImages } from './cardPictures.ts';
+import { CardRefusedError } from './cardRefusedError.ts';
+import { crewmateTool } from './crewmateTool.ts';
+import type { CrewmateToolDelegate, EmittedCardInput } from './crewmateToolDelegate.ts';
+import { optionalText } from './fields.ts';
+
+const BODY_REFUSAL =
+  'give exactly one of body or body_file. A saved-story merge card gives presentation: the newest revision prepare_change returned at the committed version. Publish it with open_change before the card, except on local-only work, which skips publication. After a push the host republishes the published story; a story whose words changed needs a new revision.';
+
+const plainCard = z.object({
+  ...cardFields,
+  body_file: optionalText.describe(
+    'The body as a file in your folder for card bodies, for one too long to write out again. A name that is not there is answered with where the folder is.',
+  ),
+  answering: z
+    .boolean()
+    .optional()
+    .describe('True on the card that gives the answer which your task is for.'),
+});
+
+/** The card of a crewmate that can save the story of its change. */
+const storyCard = plainCard.extend({
+  presentation: z
+    .int()
+    .optional()
+    .describe('The revision of the saved story that the card shows in place of a body.'),
+  since_seen: optionalText.describe('In one line, what changed since the captain saw the story.'),
+  risk: z
+    .partialRecord(
+      z.enum(RISK_DIMENSIONS),
+      z.object({ level: z.enum(RISK_LEVELS), why: z.string().trim().max(RISK_WHY_MAX) }),
+    )
+    .optional()
+    .describe('How risky the merge is that the card offers, for each thing that matters.'),
+});
+
+const words = {
+  name: EMIT_CARD_TOOL_NAME,
+  label: 'Emit card',
+  description: `Shows the captain a card about your task, at the end of your turn: ${EMIT_CARD_WORDS}`,
+};
+
+export const EMIT_CARD_TOOL = crewmateTool({
+  ...words,
+  parameters: plainCard,
+  bind: (delegate) => {
+    const { onCard, onPrepareChange } = delegate;
+    if (onCard === undefined) return undefined;
+    const parameters = onPrepareChange ? storyCard : plainCard;
+    return boundTool({
+      ...words,
+      parameters,
+      run: (card, signal) => emit(card, { ...delegate, onCard }, signal),
+    });
+  },
+});
+
+type Emitting = CrewmateToolDelegate & Required<Pick<CrewmateToolDelegate, 'onCard'>>;
+type GivenCard = z.output<typeof plainCard> & Partial<z.output<typeof storyCard>>;
+
+async function emit(given: GivenCard, delegate: Emitting, signal: AbortSignal): Promise<string> {
+  const card = cardFrom(given);
+  try {
+    const shown = await readyCard(given, card, delegate);
+    return cardShown(card.title, await delegate.onCard(shown, signal));
+  } catch (error) {
+    // The crewmate's report may still say that this card went up, so whoever reads it must know better.
+    if (card.actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) {
+      delegate.onCardRefused?.({ title: card.title, ...refusalOf(error) });
+    }
+    throw error;
+  }
+}
+
+/** The card as the app takes it: with a body that passes every check and names nothing of the working copy. */
+async function readyCard(
+  given: GivenCard,
+  card: Omit<EmittedCardInput, 'body'>,
+  { taskId, cwd, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
+): Promise<EmittedCardInput> {
+  const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
+  const bodies = [body, file].filter((each) => each !== undefined).length;
+  const isStory = presentation !== undefined && bodies === 0;
+  const offersMerge = card.actions.some(mergeEffectOf);
+  if (isStory ? !offersMerge && !contributionNotes : bodies !== 1) throw cardRefused(BODY_REFUSAL);
+  const written: EmittedCardInput = {
+    ...card,
+    body: file === undefined ? (body ?? '') : await bodyIn(file, cardBodiesDir),
+    ...givenFields({
+      presentationRevision: presentation,
+      sinceSeen,
+      riskDeclaration: risk && { declared: risk },
+    }),
+    ...(answering && { answering: true }),
+  };
+  if (isStory) return written;
+  const problem = lintCrewmateCard(written);
+  if (problem !== undefined) throw cardRefused(problem);
+  if (taskId === undefined || cwd === undefined || picturesDir === undefined) return written;
+  try {
+    return { ...written, ...(await verifyCardImages(written.body, { taskId, cwd, picturesDir, probe })) };
+  } catch (error) {
+    throw error instanceof Error ? cardRefused(error.message) : error;
+  }
+}
+
+async function bodyIn(file: string, folder: string | undefined): Promise<string> {
+  if (folder === undefined)
+    throw cardRefused('this task has no folder for card bodies: give the body itself.');
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const path = await unlessMissing(pathWithin(folder, file));
+  if (path === undefined) throw cardRefused(`body_file ${file} is no file in ${folder}: write it there.`);
+  return readFile(path, 'utf8');
+}
+
+function refusalOf(error: unknown): Pick<CardRefusedError, 'reason' | 'why'> {
+  if (error instanceof CardRefusedError) return { reason: error.reason, why: error.why };
+  return { reason: 'refused', why: error instanceof Error ? error.message : String(error) };
+}

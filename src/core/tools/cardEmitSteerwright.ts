@@ -1,0 +1,99 @@
+// Waits for the crew.
+
+import { z } from 'zod';
+import { givenFields } from '../../shared/common/givenFields.ts';
+import { boundTool, type Tool } from './boundTool.ts';
+import {
+  cardFields,
+  cardFrom,
+  cardRefused,
+  cardShown,
+  EMIT_CARD_TOOL_NAME,
+  EMIT_CARD_WORDS,
+} from './cardFields.ts';
+import { type CardLintContext, lintSteerwrightCard } from './cardLint.ts';
+import type { EmittedCardInput } from './crewmateToolDelegate.ts';
+import { optionalText } from './fields.ts';
+
+/** A line under a card, without a change of the card. */
+export interface CardLine {
+  readonly cardId: string;
+  readonly words: string;
+  /** The captain's message that it answers. */
+  readonly answersMessage?: number;
+  /** It ends the card. */
+  readonly signsOff?: true;
+}
+
+export interface SteerwrightCardDelegate<Call> {
+  /** Answers the card's id, or throws the app's refusal. */
+  readonly onCard: (card: EmittedCardInput, call: Call) => string;
+  /** Answers what came of the line; a miss is words, never thrown. */
+  readonly onReply: (line: CardLine, call: Call) => string;
+  readonly lint: CardLintContext;
+}
+
+const parameters = z.object({
+  ...cardFields,
+  title: optionalText.describe('Plain words, without markup. Only a line in a thread has none.'),
+  task_id: optionalText.describe('The task that the card is about.'),
+  review_task_id: optionalText.describe('The review task that the card answers for.'),
+  related: z
+    .array(z.string().trim())
+    .optional()
+    .describe('The tasks that the card mentions, by their keys or ids.'),
+  answering: z.boolean().optional().describe("True when the card answers the captain's present message."),
+  reply: optionalText.describe(
+    "Your line in a card's thread. With id and reply alone, the card itself stays as it is.",
+  ),
+  answers_message: z
+    .int()
+    .optional()
+    .describe("The number of the captain's message there that the line answers."),
+  signs_off: z.boolean().optional().describe('True when the line is your last word and ends the card.'),
+});
+
+/** The steerwright's tool for its cards. */
+export function createEmitCardTool<Call>({
+  onCard,
+  onReply,
+  lint,
+}: SteerwrightCardDelegate<Call>): Tool<Call> {
+  const tool = boundTool({
+    name: EMIT_CARD_TOOL_NAME,
+    label: 'Emit card',
+    description: `Shows the captain a card of yours: ${EMIT_CARD_WORDS}`,
+    parameters,
+    run: async ({ title, reply, ...given }, call: Call) => {
+      const { id, body, actions } = given;
+      if (reply !== undefined && title === undefined && body === undefined && actions === undefined) {
+        const line = { cardId: id ?? '', words: reply, answersMessage: given.answers_message };
+        return onReply({ ...givenFields(line), ...(given.signs_off && { signsOff: true }) }, call);
+      }
+      if (title === undefined) throw new Error('title is required');
+      const related = [...new Set(given.related)].filter((reference) => reference !== '');
+      const card: EmittedCardInput = {
+        ...cardFrom({ ...given, title }),
+        body: body ?? '',
+        ...givenFields({ taskId: given.task_id, reviewTaskId: given.review_task_id }),
+        ...(related.length > 0 && { relatedTaskIds: related }),
+        ...(given.answering && { answering: true }),
+      };
+      const problem = lintSteerwrightCard(card, lint);
+      if (problem !== undefined) throw cardRefused(problem);
+      const cardId = onCard(card, call);
+      if (reply !== undefined) {
+        onReply(givenFields({ cardId, words: reply, answersMessage: given.answers_message }), call);
+      }
+      return cardShown(title, cardId);
+    },
+  });
+  return { ...tool, run: (args, call) => tool.run(withoutRisk(args), call) };
+}
+
+/** Crewmates declare a card's risk. A model that has read one of theirs may send it here, where it counts for nothing. */
+function withoutRisk(args: unknown): unknown {
+  if (typeof args !== 'object' || args === null || !('risk' in args)) return args;
+  const { risk: _, ...others } = args;
+  return others;
+}

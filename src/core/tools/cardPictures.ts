@@ -1,0 +1,302 @@
+// Waits for the crew.
+
+import { createHash, randomBytes } from 'node:crypto';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { isAbsolute, join, win32 } from 'node:path';
+import {
+  CARD_MEDIA_HOST,
+  CARD_MEDIA_TYPES,
+  CARD_PICTURE_HOST,
+  type CardFile,
+  cardFileAddress,
+  parseCardMediaFileName,
+  parseCardPictureFileName,
+  servedNameIn,
+} from '../../shared/cardMarkup/servedFiles.ts';
+import type { CardPicture } from '../../shared/cards/card.ts';
+import { hasHookClass, hookAttribute, hookAttributes, hookValue } from '../../shared/codeNames.ts';
+import {
+  attributeOf,
+  childrenOf,
+  elementsIn,
+  type HtmlElement,
+  type HtmlNode,
+  isElement,
+  parseHtml,
+} from '../../shared/common/html.ts';
+import { keepContentFile } from '../common/keepContentFile.ts';
+import { pathWithin } from '../common/pathWithin.ts';
+import { unlessMissing } from '../common/unlessMissing.ts';
+import { isGif, readDemoGif } from '../media/demoGif.ts';
+import { readDemoVideo } from '../media/demoVideo.ts';
+import { type MediaProbe, probeAgrees, type RecordingFacts } from '../media/mediaProbe.ts';
+import { type Picture, readPicture } from '../media/picture.ts';
+import { MarkupEdits } from './cardMarkup.ts';
+
+/** Where a card's pictures and recordings are read, and where their copies are kept. */
+export interface CardMediaPlace {
+  readonly taskId: string;
+  /** The working copy, in which the body names them. */
+  readonly cwd: string;
+  readonly picturesDir: string;
+  /** Plays a recording; absent where nothing can. */
+  readonly probe?: MediaProbe | undefined;
+}
+
+export interface VerifiedBody {
+  /** The body, naming the copies alone. */
+  readonly body: string;
+  readonly pictures: readonly CardPicture[];
+}
+
+/** A file that a body names, as it was read, and what its copy is called. */
+interface NamedFile<Facts> {
+  readonly bytes: Uint8Array;
+  readonly facts: Facts;
+  readonly copy: string;
+  /** The copy is there already, from an earlier version of the card. */
+  readonly isKept: boolean;
+}
+
+interface Recording extends RecordingFacts {
+  readonly kind: 'mp4' | 'gif';
+}
+
+/**
+ * Checks every picture and recording that a card's body names, keeps a copy of each, and has the body name the copies.
+ * One that can't be shown refuses the whole body, in words for its author, before anything is copied.
+ */
+export async function verifyCardImages(body: string, place: CardMediaPlace): Promise<VerifiedBody> {
+  const nodes = parseHtml(body);
+  refusePlayers(nodes);
+  const posters = new Map(demosIn(nodes).map((figure) => [posterOf(figure), figure]));
+  const files: NamedFile<unknown>[] = [];
+  const pictures: CardPicture[] = [];
+  const edits = new MarkupEdits(body);
+  for (const { image, group } of picturesIn(nodes)) {
+    const source = attributeOf(image, 'src') ?? '';
+    const alt = altOf(image, source);
+    const picture = await pictureAt(source, place);
+    const { width, height } = picture.facts;
+    const figure = posters.get(image);
+    const recording = figure && (await recordingOf(figure, picture.facts, place));
+    files.push(picture, ...(recording ? [recording] : []));
+    namePicture(edits, image, picture);
+    if (figure && recording) {
+      edits.set(image, 'width', width);
+      edits.set(image, 'height', height);
+      nameRecording(edits, figure, recording);
+    }
+    pictures.push({
+      id: withoutEnding(picture.copy),
+      sha256: createHash('sha256').update(picture.bytes).digest('hex'),
+      alt,
+      width,
+      height,
+      group,
+      ...(recording && { demo: { id: withoutEnding(recording.copy), kind: recording.facts.kind } }),
+    });
+  }
+  await keepCopies(
+    files.filter(({ isKept }) => !isKept),
+    place.picturesDir,
+  );
+  return { body: edits.changed(), pictures };
+}
+
+/** A card has nothing that plays a file by itself: a recording stands behind its poster. */
+function refusePlayers(nodes: readonly HtmlNode[]): void {
+  const player = elementsIn(nodes).find(
+    (each) =>
+      ['video', 'audio', 'source'].includes(each.tagName) &&
+      (attributeOf(each, 'src') ?? attributeOf(each, 'srcset')) !== undefined,
+  );
+  if (player === undefined) return;
+  refuse(
+    `a card can't show <${player.tagName}>: show a recording as <figure ${DEMO}="its path"> around an <img> of one of its moments, and a picture as an <img>`,
+  );
+}
+
+interface ShownPicture {
+  readonly image: HtmlElement;
+  readonly group: number;
+}
+
+/** The pictures of a body in their order. Those of one figure for pictures are a group, and each other is one of its own. */
+function picturesIn(nodes: readonly HtmlNode[]): readonly ShownPicture[] {
+  const groups = new Map<HtmlElement, number>();
+  const found: ShownPicture[] = [];
+  const read = (among: readonly HtmlNode[], around: HtmlElement | undefined) => {
+    for (const node of among) {
+      if (!isElement(node)) continue;
+      if (node.tagName === 'img' && !isWritten(node)) {
+        const owner = around ?? node;
+        const group = groups.get(owner) ?? groups.size;
+        groups.set(owner, group);
+        found.push({ image: node, group });
+      }
+      const gathers = node.tagName === 'figure' && hasHookClass(node.attrs, 'pictures');
+      read(childrenOf(node), gathers ? node : around);
+    }
+  };
+  read(nodes, undefined);
+  return found;
+}
+
+/** A picture that is written into the body whole needs no file. */
+function isWritten(image: HtmlElement): boolean {
+  return /^data:image\//i.test(attributeOf(image, 'src') ?? '');
+}
+
+function demosIn(nodes: readonly HtmlNode[]): readonly HtmlElement[] {
+  return elementsIn(nodes).filter(
+    (each) => each.tagName === 'figure' && hookValue(each.attrs, 'demo') !== undefined,
+  );
+}
+
+function posterOf(figure: HtmlElement): HtmlElement {
+  const poster = elementsIn(childrenOf(figure)).find((each) => each.tagName === 'img' && !isWritten(each));
+  return (
+    poster ??
+    refuse(`${demoSourceOf(figure)} has no poster: put an <img> of one of its moments into its figure`)
+  );
+}
+
+function altOf(image: HtmlElement, source: string): string {
+  const alt = attributeOf(image, 'alt')?.trim() ?? '';
+  return alt === '' ? refuse(`${source} needs alt text that says what the picture shows`) : alt;
+}
+
+async function pictureAt(source: string, place: CardMediaPlace): Promise<NamedFile<Picture>> {
+  const kept = servedNameIn(source, CARD_PICTURE_HOST);
+  const { bytes, copy } = await fileAt(source, kept && parseCardPictureFileName(kept), place);
+  if (isGif(bytes)) {
+    refuse(
+      `${source} is a GIF; a GIF moves, so it is a demo: put it on a figure as ${DEMO}="${source}", around an <img> of one of its moments`,
+    );
+  }
+  const facts = readPicture(bytes) ?? refuse(`${source} is not a structurally valid PNG, JPEG or WebP`);
+  return { bytes, facts, ...namedCopy(copy, place.taskId, facts.kind) };
+}
+
+async function recordingOf(
+  figure: HtmlElement,
+  poster: Picture,
+  place: CardMediaPlace,
+): Promise<NamedFile<Recording>> {
+  const source = demoSourceOf(figure);
+  const kept = servedNameIn(source, CARD_MEDIA_HOST);
+  const { bytes, copy } = await fileAt(source, kept && parseCardMediaFileName(kept), place);
+  const kind = isGif(bytes) ? 'gif' : 'mp4';
+  const stated = kind === 'gif' ? readDemoGif(bytes) : readDemoVideo(bytes);
+  if ('refused' in stated) return refuse(`${source} ${stated.refused}`);
+  const { width, height, durationMs } = stated;
+  if (!hasShapeOf(poster, stated)) {
+    refuse(
+      `its poster is ${poster.width} × ${poster.height}, which is not the shape of ${source} (${width} × ${height}): take the poster from the recording`,
+    );
+  }
+  const played = await play(source, { bytes, contentType: CARD_MEDIA_TYPES[kind] }, place.probe);
+  if (!probeAgrees(stated, played)) {
+    refuse(
+      `${source} plays as ${played.width} × ${played.height} for ${played.durationMs} ms, but states ${width} × ${height} and ${durationMs} ms: save it anew`,
+    );
+  }
+  return { bytes, facts: { ...played, kind }, ...namedCopy(copy, place.taskId, kind) };
+}
+
+async function play(
+  source: string,
+  file: Parameters<MediaProbe>[0],
+  probe: MediaProbe | undefined,
+): Promise<RecordingFacts> {
+  if (probe === undefined) {
+    return refuse(
+      `${source} can't be checked, since this computer has nothing that plays recordings: show pictures`,
+    );
+  }
+  try {
+    return await probe(file);
+  } catch (error) {
+    console.error('[cards] a recording could not be played:', error);
+    return refuse(`${source} can't be played: save it as an MP4 with H.264 video, or show pictures`);
+  }
+}
+
+/** How far the sides of a poster may be off the recording's ratio, which whole pixels can't always keep. */
+const SHAPE_OFF = 0.02;
+
+function hasShapeOf(poster: Picture, { width, height }: RecordingFacts): boolean {
+  return Math.abs((poster.width * height) / (poster.height * width) - 1) <= SHAPE_OFF;
+}
+
+/** A file of the working copy, or a copy that an earlier version of one of the task's cards names. */
+async function fileAt(
+  source: string,
+  kept: CardFile | '' | undefined,
+  { taskId, cwd, picturesDir }: CardMediaPlace,
+): Promise<{ readonly bytes: Uint8Array; readonly copy?: string }> {
+  if (kept && kept.taskId === taskId) {
+    const bytes = await unlessMissing(readFile(join(picturesDir, kept.fileName)));
+    return bytes ? { bytes, copy: kept.fileName } : refuse(`file not found: ${source}`);
+  }
+  if (isAbsolute(source) || win32.isAbsolute(source) || /^[a-z][a-z\d+.-]*:/i.test(source)) {
+    refuse(`${source} must be relative: a path within your working copy`);
+  }
+  const found = await unlessMissing(pathWithin(cwd, source).then((path) => ({ path })));
+  if (found === undefined) return refuse(`file not found: ${source}`);
+  const { path } = found;
+  if (path === undefined)
+    return refuse(`${source} must stay inside your working copy, also where a link leads`);
+  return (await stat(path)).isFile() ? { bytes: await readFile(path) } : refuse(`file not found: ${source}`);
+}
+
+const DEMO = hookAttribute('demo');
+
+function demoSourceOf(figure: HtmlElement): string {
+  return hookValue(figure.attrs, 'demo') ?? '';
+}
+
+function namePicture(edits: MarkupEdits, image: HtmlElement, { copy }: NamedFile<Picture>): void {
+  const address = cardFileAddress(CARD_PICTURE_HOST, copy);
+  edits.set(image, 'src', address);
+  // A sharper version of it would be asked for in its place.
+  if (attributeOf(image, 'srcset') !== undefined) edits.set(image, 'srcset', address);
+}
+
+/** Names the recording's copy in the spelling that the author used and in the app's own, with its length beside it. */
+function nameRecording(edits: MarkupEdits, figure: HtmlElement, { copy, facts }: NamedFile<Recording>): void {
+  const written = hookAttributes('demo').filter((name) => attributeOf(figure, name) !== undefined);
+  for (const name of new Set([DEMO, ...written])) {
+    edits.set(figure, name, cardFileAddress(CARD_MEDIA_HOST, copy));
+  }
+  for (const name of written) edits.set(figure, `${name}-duration`, facts.durationMs);
+}
+
+/** Every copy, or none. */
+async function keepCopies(files: readonly NamedFile<unknown>[], folder: string): Promise<void> {
+  try {
+    for (const { copy, bytes } of files) await keepContentFile(join(folder, copy), bytes);
+  } catch (error) {
+    await Promise.all(files.map(({ copy }) => rm(join(folder, copy), { force: true })));
+    throw error;
+  }
+}
+
+/** A copy gets a name that no other has, by which frames also know the task and the kind of file. */
+function namedCopy(
+  kept: string | undefined,
+  taskId: string,
+  kind: string,
+): Pick<NamedFile<unknown>, 'copy' | 'isKept'> {
+  if (kept !== undefined) return { copy: kept, isKept: true };
+  return { copy: `${taskId}-${randomBytes(16).toString('hex')}.${kind}`, isKept: false };
+}
+
+function withoutEnding(copy: string): string {
+  return copy.slice(0, copy.lastIndexOf('.'));
+}
+
+function refuse(words: string): never {
+  throw new Error(words);
+}
