@@ -17,6 +17,8 @@ function crewmate() {
     return 'Done.';
   };
   const delegate = {
+    onCard: noting,
+    onCloseCard: noting,
     onReply: noting,
     onReport: noting,
     keepsValidation: true,
@@ -114,6 +116,7 @@ test('what a crewmate sends reaches the app in its own words, whole, and without
       { text: 'On it.', plan: [{ label: 'Find it', short: '', state: 'current' }] },
       { text: 'On it.', plan: [{ label: 'Find it', state: 'current' }] },
     ],
+    ['close_card', { card_id: ' card-t1-a ', reason: '' }, { cardId: 'card-t1-a' }],
     [
       'file_followup',
       { title: 't', goal: 'g', why: 'w', blocks_me: true },
