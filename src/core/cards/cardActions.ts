@@ -32,6 +32,13 @@ export interface CardActionsOptions extends CardRepliesOptions {
   readonly wakeSteerwright: (wake: TypedWake, origin: ServedOrigin, taskId?: string) => void;
 }
 
+/** What brings the captain's word on crewmates' cards to their authors. */
+export interface CrewCardReader {
+  readonly steer: ClickOwner;
+  readonly reply: ReplyReader;
+  readonly closed?: ((card: Card, isRead: boolean) => void) | undefined;
+}
+
 /**
  * The one place where a choice on a card takes effect. It decides whether the choice may still be made, keeps it, and
  * sends it on: to the card's author, to the app's operation, or back to the window. Services that carry out a choice
@@ -43,6 +50,7 @@ export class CardActions {
   readonly #owners: { readonly owns: (cardId: string) => boolean; readonly owner: ClickOwner }[] = [];
   readonly #replies: CardReplies;
   #steerCrewmate: ClickOwner | undefined;
+  #crewmateCardClosed: CrewCardReader['closed'];
 
   constructor(options: CardActionsOptions) {
     this.#options = options;
@@ -92,10 +100,16 @@ export class CardActions {
     this.#replies.readBy('steerwright', converseAboutCard);
   }
 
-  /** Takes what the captain chooses and writes on crewmates' cards. */
-  crewReads({ steer, reply }: { readonly steer: ClickOwner; readonly reply: ReplyReader }): void {
+  /** Takes what the captain chooses and writes on crewmates' cards, and hears which of them they close. */
+  crewReads({ steer, reply, closed }: CrewCardReader): void {
     this.#steerCrewmate = steer;
     this.#replies.readBy('crewmate', reply);
+    this.#crewmateCardClosed = closed;
+  }
+
+  /** The captain closed a crewmate's card; within the write that closes it. */
+  crewmateCardClosed(card: Card, isRead: boolean): void {
+    this.#crewmateCardClosed?.(card, isRead);
   }
 
   /**

@@ -66,6 +66,7 @@ export class CardExits {
     this.#stack.leave(card, undefined, () => {
       this.#stack.evidence.noteExit(card, 'captain', 'stage', { reason });
       this.#dropFiled(card);
+      if (card.author === 'crewmate') this.#host.crewmateCardClosed?.(card, reason === 'done');
       this.#host.captainResponded?.(card, 'close');
     });
   }

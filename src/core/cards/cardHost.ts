@@ -23,6 +23,8 @@ export interface CardServiceHost {
   readonly isServed: (cardId: string) => boolean;
   /** The captain chose on a card or closed it; what it writes is kept with that or not at all. */
   readonly captainResponded?: (card: Card, how: 'choice' | 'close') => void;
+  /** The captain closed a crewmate's card without choosing, or pressed a note's one button; told within that write. */
+  readonly crewmateCardClosed?: (card: Card, isRead: boolean) => void;
   /** Whether a crewmate's story note waits for its task's merge. */
   readonly holdsUntilMerge?: (card: Card) => boolean;
   /** What such a note says once the change is merged. */

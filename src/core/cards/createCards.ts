@@ -6,6 +6,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { HostCapabilities } from '../host.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -18,6 +19,7 @@ import { CrewmateCards } from './crewmateCards.ts';
 import { KeptCardFiles } from './keptFiles.ts';
 
 export interface CardsGround {
+  readonly host: Pick<HostCapabilities, 'mediaProbe'>;
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
@@ -32,8 +34,19 @@ export interface CardsGround {
 
 /** The stack of cards, and what a choice on one sets off. */
 export function createCards(ground: CardsGround) {
-  const { paths, ticker, tasks, cardStore, inbox, overflow, attachments, events, broadcastEvent, closing } =
-    ground;
+  const {
+    host,
+    paths,
+    ticker,
+    tasks,
+    cardStore,
+    inbox,
+    overflow,
+    attachments,
+    events,
+    broadcastEvent,
+    closing,
+  } = ground;
   /** Hear each choice and each close of the captain's, within its own write. */
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
   const cards: CardService = new CardService({
@@ -43,6 +56,7 @@ export function createCards(ground: CardsGround) {
     syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
     settleFacts: () => undefined,
+    crewmateCardClosed: (...closed) => cardActions.crewmateCardClosed(...closed),
     captainResponded: cardResponses.tell,
     isServed: (cardId) => cardActions.isServed(cardId),
     broadcastEvent,
@@ -62,6 +76,8 @@ export function createCards(ground: CardsGround) {
     cards,
     tasks,
     isCarriedOut: (action) => cardActions.isCarriedOut(action),
+    paths,
+    mediaProbe: host.mediaProbe,
     now: ticker.now,
   });
   return { cards, cardActions, cardResponses, crewmateCards, cardFiles: new KeptCardFiles(paths) };

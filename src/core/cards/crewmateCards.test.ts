@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../test/standins/testCards.ts';
+import { appPathsFor } from '../common/paths.ts';
 import type { EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
 import { CrewmateCards } from './crewmateCards.ts';
 
@@ -16,10 +17,12 @@ function crewmate(t: TestContext) {
   const own = new CrewmateCards({
     cards,
     tasks: tasks.service,
+    paths: appPathsFor('/data'),
+    mediaProbe: undefined,
     isCarriedOut: ({ effect, until }) => !effect && !until,
     now: () => tasks.now,
   });
-  const toolsOf = (taskId: string) => own.toolsOf(taskId, 'crewmate 1');
+  const toolsOf = (taskId: string) => own.toolsOf(taskId, () => 'crewmate 1');
   const emit = (card: Partial<EmittedCardInput> = {}, taskId = 't1') =>
     toolsOf(taskId).onCard?.({ title: 'Pick', body: '<p>One?</p>', actions: [], ...card }, signal) ??
     assert.fail();

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
+import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
+import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { cardRefused } from '../tools/cardFields.ts';
 import type { CrewmateToolDelegate, EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
@@ -14,6 +16,9 @@ export interface CrewmateCardsHost {
   readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list'>;
   /** Whether somebody carries out what a click on the action asks for. */
   readonly isCarriedOut: (action: CardAction) => boolean;
+  readonly paths: AppPaths;
+  /** Plays a recording before a card shows it; absent where nothing can. */
+  readonly mediaProbe: MediaProbe | undefined;
   readonly now: () => number;
 }
 
@@ -28,13 +33,13 @@ export class CrewmateCards {
   }
 
   /** What a task's crewmate does with its cards; `label` is how people know it, such as "crewmate 1". */
-  toolsOf(
-    taskId: string,
-    label: string,
-  ): Pick<CrewmateToolDelegate, 'onCard' | 'onCloseCard' | 'onReply' | 'onCardRefused'> {
-    const { cards, tasks, now } = this.#host;
+  toolsOf(taskId: string, label: () => string): CrewmateToolDelegate {
+    const { cards, tasks, paths, mediaProbe, now } = this.#host;
     return {
-      onCard: async (card) => this.emitCrewmateCard(taskId, card, label),
+      picturesDir: crewmateCardPicturesDir(paths, taskId),
+      cardBodiesDir: crewmateCardBodiesDir(paths, taskId),
+      mediaProbe,
+      onCard: async (card) => this.emitCrewmateCard(taskId, card, label()),
       onCloseCard: async ({ cardId, reason }) =>
         closeAgentCard(cards, { cardId: this.#idOf(taskId, cardId), reason }, { actor: 'crewmate', taskId }),
       onReply: async (reply) => this.#reply(taskId, reply),

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';

@@ -1,5 +1,3 @@
-// Waits for the evidence that a crewmate keeps of its work.
-
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 

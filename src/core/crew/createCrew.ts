@@ -4,6 +4,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { CardService } from '../cards/cardService.ts';
+import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
@@ -26,6 +27,7 @@ import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
+import { CrewCardReaders } from './cardReaders.ts';
 import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
@@ -54,6 +56,7 @@ export interface CrewGround extends StartsGround {
   readonly repos: StartsGround['repos'] & CrewFactsHost['repos'] & QueriedTasks['repos'];
   readonly taskTimeline: QueriedTasks['taskTimeline'];
   readonly recordReader: QueriedTasks['recordReader'];
+  readonly crewmateCards: CrewmateCards;
   readonly settings: SettingsStore;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
@@ -97,7 +100,11 @@ export function createCrew(ground: CrewGround) {
     runtimeOf: (taskId) => live.get(taskId),
     isCutOff: (accountId) => accounts.cutOff(accountId) !== undefined,
   });
-  const toolParts: readonly CrewToolPart[] = [(task) => reports.toolsFor(task), () => taskReads(ground)];
+  const toolParts: readonly CrewToolPart[] = [
+    (task) => reports.toolsFor(task),
+    ({ id }) => ground.crewmateCards.toolsOf(id, () => live.get(id)?.label ?? ''),
+    () => taskReads(ground),
+  ];
 
   const stands = new CrewStands({
     bind: (accountId, providerId) => bindingOf(ground, accountId, providerId),
@@ -201,7 +208,8 @@ export function createCrew(ground: CrewGround) {
     { live, sessions, steer, turns, watch, reports, ending, facts, starts, intake, starting },
     { tasks, inbox, serves },
   );
-  return { supervisor, crewEnding: ending };
+  const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });
+  return { supervisor, crewEnding: ending, crewCardReaders };
 }
 
 /** The record of tasks as one crewmate reads it. */

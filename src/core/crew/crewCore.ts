@@ -133,6 +133,8 @@ export interface CrewSteering {
     options?: SteerOptions,
   ): Promise<SteerDelivery>;
   steerInternal(taskId: string, wake: WakeBody, source?: SteerSource): Promise<SteerDelivery>;
+  /** Writes words on the lane within its caller's own write, and answers what hands them over once that is kept. */
+  keep(taskId: string, body: WakeBody, source: SteerSource): (behind?: boolean) => Promise<SteerDelivery>;
   steerFromCrewmateTab(
     taskId: string,
     text: string,

@@ -2,6 +2,7 @@ import { currentLanguage, languageForModels } from '../../shared/i18n/language.t
 import { CREWMATE_OPENING } from '../common/redactObserveText.ts';
 import type { SessionBackend } from '../session/contract.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
+import { CARD_REPLY, CREWMATE_CARD_AUTHORING } from '../tools/cardContract.ts';
 import { CLAUDE_SEAT_TOOL_PREFIX } from '../tools/toolNames.ts';
 import { ORDINARY_NOTE_READ_GUIDANCE } from '../wakes/ordinaryNote.ts';
 
@@ -46,7 +47,7 @@ export function buildCrewmateSystemPrompt(backend: SessionBackend, tools: readon
     serves('note_progress') ? `${TASK}\n${BRIEF_ON_RECORD}` : TASK,
     serves('open_change') ? WORK : `${WORK}\n${STAYS_ON_BRANCH}`,
     LIMITS,
-    ...(serves('emit_card') ? [`YOUR CARDS\n${ORDINARY_NOTE_READ_GUIDANCE}`] : []),
+    ...(serves('emit_card') ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`] : []),
     `The captain's language is ${languageForModels(currentLanguage())}.`,
     crewmateBackendNote(backend, tools),
   ].join('\n\n');

@@ -1,4 +1,5 @@
 import type { AccountChange } from '../accounts/accountReader.ts';
+import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
@@ -8,12 +9,15 @@ import type { JobExit } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
+import type { CrewCardReaders } from './cardReaders.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
 import type { CrewEnding } from './taskEnding.ts';
 
 export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
+  readonly crewCardReaders: CrewCardReaders;
+  readonly cardActions: Pick<CardActions, 'crewReads'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly tasks: Pick<TaskService, 'listActive'>;
@@ -27,6 +31,7 @@ export interface StartedCrew {
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobExits, closing } = services;
   const { watch, facts, starting, reports } = supervisor.members;
+  services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
   // What crewmates showed in turns that the last run cut would stay hidden.

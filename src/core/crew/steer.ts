@@ -104,7 +104,15 @@ export class CrewSteer implements CrewSteering {
   }
 
   async #steer(taskId: string, body: WakeBody, source: SteerSource, behind: boolean): Promise<SteerDelivery> {
-    const { inbox, tasks, turns, runtimeOf, wake } = this.#host;
+    return this.keep(taskId, body, source)(behind);
+  }
+
+  /**
+   * Writes words on the task's lane, together with what its caller writes or not at all. Answers what hands them to the
+   * crewmate once that is kept; until then, or when the app ends before, they wait there.
+   */
+  keep(taskId: string, body: WakeBody, source: SteerSource): (behind?: boolean) => Promise<SteerDelivery> {
+    const { inbox, tasks } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) throw new Error(`There is no task ${taskId}.`);
     if (isClosedTask(task)) throw new Error(closedRefusal(task));
@@ -116,6 +124,17 @@ export class CrewSteer implements CrewSteering {
       if (held) this.#record(taskId, queued, source, held);
       return { row: queued, waits: held };
     });
+    return (behind = false) => this.#handOver(row, waits, source, behind);
+  }
+
+  async #handOver(
+    row: InboxRow,
+    waits: SteerDelivery | undefined,
+    source: SteerSource,
+    behind: boolean,
+  ): Promise<SteerDelivery> {
+    const { inbox, turns, runtimeOf, wake } = this.#host;
+    const taskId = row.recipient;
     wake(taskId);
     if (waits) {
       void turns.serveLane(taskId);

@@ -1,5 +1,3 @@
-// Waits for the check of a card's recordings and sounds.
-
 import { type MediaBytes, refuseMedia } from './mediaBytes.ts';
 
 /** A box of an MP4 or M4A file: its type and what it holds. */

@@ -1,5 +1,3 @@
-// Waits for the check of a card's recordings.
-
 import { pictureTypeOf } from '../../shared/common/pictureType.ts';
 import { type MediaBytes, type RefusedMedia, readMedia, refuseMedia } from './mediaBytes.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the check of a card's recordings.
-
 import { readMovie } from './boxes.ts';
 import { type RefusedMedia, readMedia, refuseMedia } from './mediaBytes.ts';
 

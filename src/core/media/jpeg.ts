@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { type MediaBytes, readMedia, refuseMedia } from './mediaBytes.ts';
 import type { PictureSize } from './png.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the check of a card's media.
-
 /** Why a media file is not taken: the rest of a sentence that begins with the file's name. */
 export interface RefusedMedia {
   readonly refused: string;

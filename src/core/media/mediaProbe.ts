@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 /** What a recording is by a player that decoded it, or by what its own file states. */
 export interface RecordingFacts {
   readonly width: number;

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { jpegSize } from './jpeg.ts';
 import { type PictureSize, pngSize } from './png.ts';
 import { webpSize } from './webp.ts';

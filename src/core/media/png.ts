@@ -1,5 +1,3 @@
-// Waits for the check of a card's pictures.
-
 export interface PictureSize {
   readonly width: number;
   readonly height: number;

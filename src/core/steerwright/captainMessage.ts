@@ -3,7 +3,6 @@ import type { CardNote } from '../../shared/cards/notes.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { Through } from '../../shared/records/through.ts';
 import type { MessageFile } from '../attachments/composerTurn.ts';
-import { pointedNoteLines } from '../wakes/captain.ts';
 import type { MessagePlace } from './context/facts.ts';
 
 /** A message of the captain, as it is accepted. */
@@ -28,10 +27,4 @@ export interface CardReply
   extends Required<Pick<CaptainMessage, 'text' | 'captainText' | 'messageFiles'>>,
     Pick<CaptainMessage, 'images' | 'notes'> {
   readonly card: Pick<Card, 'id' | 'taskId'>;
-}
-
-/** The words followed by what was pointed at, each with what the captain says of it. */
-export function withNotes(text: string, notes: readonly CardNote[] = []): string {
-  const pointed = notes.length === 0 ? [] : ['Notes on the card:', ...pointedNoteLines(notes)];
-  return [text, pointed.join('\n')].filter((part) => part !== '').join('\n\n');
 }

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { mkdir, readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';

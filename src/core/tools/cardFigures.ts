@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import {
   attributeOf,
   childrenOf,

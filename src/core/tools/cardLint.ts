@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import {
   bodyHeadings,
   COMPLETION_CARD_HEADINGS,

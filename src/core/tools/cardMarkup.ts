@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import type { HtmlElement } from '../../shared/common/html.ts';
 import { escapeHtmlAttribute } from '../../shared/common/htmlEscape.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { createHash, randomBytes } from 'node:crypto';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { isAbsolute, join, win32 } from 'node:path';

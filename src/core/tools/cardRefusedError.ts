@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 /** "checks" when the checks of the change that the card offers are not green. */
 export type CardRefusalReason = 'checks' | (string & {});
 

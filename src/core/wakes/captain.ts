@@ -3,7 +3,11 @@ import { CAPTAIN_SAYS, kindWords, OPERATIONAL } from './kindWords.ts';
 import type { TypedWake } from './wake.ts';
 
 /** The message's own copy of a picture; its owner says in further fields where the copy lies. */
-const attachment = z.looseObject({ kind: z.literal('image'), mimeType: z.string(), bytes: z.number() });
+const attachment = z.looseObject({
+  kind: z.literal('image'),
+  mimeType: z.string(),
+  bytes: z.number(),
+});
 export type TurnAttachment = z.infer<typeof attachment>;
 
 /** A part of a card that the captain pointed at, with what they say of it. */
@@ -60,6 +64,12 @@ export function pointedNoteLines(notes: readonly PointedNote[]): readonly string
     );
     return `- on ${place}: ${comment || 'no comment'}`;
   });
+}
+
+/** The words followed by what was pointed at, each with what the captain says of it. */
+export function withNotes(text: string, notes: readonly PointedNote[] = []): string {
+  const lines = notes.length === 0 ? [] : ['Notes on the card:', ...pointedNoteLines(notes)];
+  return [text, lines.join('\n')].filter((part) => part !== '').join('\n\n');
 }
 
 type CardChoice = z.infer<z.ZodObject<typeof cardChoice>>;

@@ -4,6 +4,10 @@ import { ORDINARY_NOTE_READ_GUIDANCE } from './ordinaryNote.ts';
 import type { PlainWords, SavedWake } from './wake.ts';
 
 const card = z.object({ id: z.string(), title: z.string() });
+const pictures = z
+  .array(z.looseObject({ mimeType: z.string() }))
+  .readonly()
+  .optional();
 
 /** Opens what the captain typed to a crewmate itself. */
 export const CREWMATE_TAB_STEER_LEAD = 'The user writes to you directly:\n';
@@ -30,6 +34,8 @@ export const CREWMATE_WORDS = {
       words: z.string(),
       /** The line in the card's thread. */
       messageId: z.number().optional(),
+      /** The reply's own copies of the pictures sent with it. */
+      attachments: pictures,
     },
     ({ card: { id, title }, words, messageId }) =>
       `${threadReplyLead(id, title)}${words}` +
@@ -41,10 +47,7 @@ export const CREWMATE_WORDS = {
     {
       words: z.string(),
       /** The line's own copies of the pictures sent with it. */
-      attachments: z
-        .array(z.looseObject({ mimeType: z.string() }))
-        .readonly()
-        .optional(),
+      attachments: pictures,
     },
     ({ words }) => CREWMATE_TAB_STEER_LEAD + words,
   ),

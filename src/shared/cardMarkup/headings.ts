@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { childrenOf, contentOf, type HtmlNode, isElement } from '../common/html.ts';
 import { currentLanguage, inLanguage, isPseudoLanguage, SOURCE_LANGUAGE } from '../i18n/language.ts';
 import { cardStoryAfter, cardStoryBefore, cardStoryChanged, cardStoryWhy } from '../i18n/messages.ts';

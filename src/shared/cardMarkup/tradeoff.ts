@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { hasHook, hookAttribute } from '../codeNames.ts';
 import { elementsIn, type HtmlNode } from '../common/html.ts';
 

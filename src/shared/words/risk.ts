@@ -1,5 +1,3 @@
-// Waits for the risks that a card declares.
-
 import {
   riskBehavior,
   riskBehaviorHigh,

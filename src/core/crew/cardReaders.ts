@@ -1,0 +1,78 @@
+import type { Card } from '../../shared/cards/card.ts';
+import { isClosedTask } from '../../shared/records/task.ts';
+import type { Attachments } from '../attachments/attachments.ts';
+import { type CardClick, type ClickOwner, choiceWake } from '../cards/cardClick.ts';
+import type { ReplyReader } from '../cards/cardReplies.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { withNotes } from '../wakes/captain.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+import type { CrewSteering, SteerSource } from './crewCore.ts';
+
+export interface CardReadersHost {
+  readonly steer: Pick<CrewSteering, 'keep'>;
+  readonly tasks: Pick<TaskService, 'get'>;
+  readonly attachments: Pick<Attachments, 'keepImages'>;
+}
+
+/**
+ * Brings a crewmate what the captain chooses on its cards, writes under them and closes. Each lies on its task's lane as
+ * soon as it is kept, so that none is lost on the way.
+ */
+export class CrewCardReaders {
+  readonly #host: CardReadersHost;
+
+  constructor(host: CardReadersHost) {
+    this.#host = host;
+  }
+
+  readonly steer: ClickOwner = (click: CardClick) => this.#hand(click.card, choiceWake(click), click.by);
+
+  readonly reply: ReplyReader = async ({ card, text, notes, images }) => {
+    const attachments = images.length === 0 ? undefined : await this.#host.attachments.keepImages(images);
+    let handOver: (() => Promise<void>) | undefined;
+    return {
+      alongside: (messageId) => {
+        const { id, title } = card;
+        const facts = {
+          kind: 'thread-reply',
+          card: { id, title },
+          words: withNotes(text, notes),
+          messageId,
+        } as const;
+        handOver = this.#keep(
+          card,
+          { facts: { ...facts, ...(attachments && { attachments }) } },
+          'captain',
+        );
+      },
+      afterwards: () => handOver?.(),
+    };
+  };
+
+  /** The captain closed the card without choosing, or said with its one button that they read it. */
+  readonly closed = (card: Card, isRead: boolean): void => {
+    const task = this.#host.tasks.get(card.taskId ?? '');
+    if (task === undefined || isClosedTask(task)) return;
+    const { id, title } = card;
+    const facts = { kind: 'card-closed', card: { id, title }, ...(isRead && { read: true }) } as const;
+    const handOver = this.#keep(card, { facts }, 'captain');
+    // The close is kept by then.
+    queueMicrotask(() => void handOver());
+  };
+
+  #hand(card: Card, wake: TypedWake, by: CardClick['by']): ReturnType<ClickOwner> {
+    let handOver: (() => Promise<void>) | undefined;
+    return {
+      alongside: () => {
+        handOver = this.#keep(card, wake, by);
+      },
+      afterwards: () => handOver?.(),
+    };
+  }
+
+  #keep({ id: cardId, taskId = '' }: Card, wake: TypedWake, by: CardClick['by']): () => Promise<void> {
+    const actor: SteerSource['actor'] = by === 'captain' ? 'captain' : 'supervisor';
+    const handOver = this.#host.steer.keep(taskId, wake, { actor, via: 'card', decision: null, cardId });
+    return async () => void (await handOver(true));
+  }
+}
