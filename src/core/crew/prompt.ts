@@ -47,7 +47,9 @@ export function buildCrewmateSystemPrompt(backend: SessionBackend, tools: readon
     serves('note_progress') ? `${TASK}\n${BRIEF_ON_RECORD}` : TASK,
     serves('open_change') ? WORK : `${WORK}\n${STAYS_ON_BRANCH}`,
     LIMITS,
-    ...(serves('emit_card') ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`] : []),
+    ...(serves('emit_card')
+      ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`]
+      : []),
     `The captain's language is ${languageForModels(currentLanguage())}.`,
     crewmateBackendNote(backend, tools),
   ].join('\n\n');

@@ -1,5 +1,3 @@
-// Waits for the crew's instructions.
-
 import { hookAttribute, hookClass } from '../../shared/codeNames.ts';
 
 /*
