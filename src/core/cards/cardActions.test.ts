@@ -170,7 +170,7 @@ test('a reply stands in the thread and reaches the steerwright, and never choose
   const crews = { id: 'card-t1-1', taskId: 't1', author: 'crewmate', priority: 30, meta: '' } as const;
   cards.put({ ...crews, title: 'Which?', body: '', actions: [] });
   cards.closeOut({ actor: 'crewmate', taskId: 't1' });
-  await assert.rejects(reply(crews.id, 'Why?'), /isn't here yet/);
+  await assert.rejects(reply(crews.id, 'Why?'), /crewmate reads nothing more/);
   assert.deepEqual(cards.thread(crews.id).messages, [], 'nothing is kept of a reply that nobody reads');
   cardActions.steerwrightReads(() => ({
     alongside: () => {
@@ -244,8 +244,9 @@ test("accepting a crewmate's answer closes its task, and a click that nobody car
     meta: '',
     body: '',
   } as const;
-  cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }] });
-  assert.match((await act(id, 'fine', 'chrome')).refusal ?? '', /isn't here yet/);
+  const later = { id: 'later', label: 'Later', until: { kind: 'word' } } as const;
+  cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }, later] });
+  assert.match((await act(id, 'later', 'chrome')).refusal ?? '', /isn't here yet/);
   assert.equal(tasks.get('t1')?.status, 'open');
   const steered: string[] = [];
   cardActions.crewReads({

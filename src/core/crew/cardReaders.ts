@@ -1,8 +1,10 @@
 import type { Card } from '../../shared/cards/card.ts';
+import { cardCrewmateGone } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { type CardClick, type ClickOwner, choiceWake } from '../cards/cardClick.ts';
 import type { ReplyReader } from '../cards/cardReplies.ts';
+import { CardChoiceUnavailableError } from '../cards/press.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { withNotes } from '../wakes/captain.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -25,9 +27,13 @@ export class CrewCardReaders {
     this.#host = host;
   }
 
-  readonly steer: ClickOwner = (click: CardClick) => this.#hand(click.card, choiceWake(click), click.by);
+  readonly steer: ClickOwner = (click: CardClick) => {
+    if (!this.#isRead(click.card)) throw new CardChoiceUnavailableError(cardCrewmateGone());
+    return this.#hand(click.card, choiceWake(click), click.by);
+  };
 
   readonly reply: ReplyReader = async ({ card, text, notes, images }) => {
+    if (!this.#isRead(card)) throw new Error(cardCrewmateGone());
     const attachments = images.length === 0 ? undefined : await this.#host.attachments.keepImages(images);
     let handOver: (() => Promise<void>) | undefined;
     return {
@@ -51,14 +57,19 @@ export class CrewCardReaders {
 
   /** The captain closed the card without choosing, or said with its one button that they read it. */
   readonly closed = (card: Card, isRead: boolean): void => {
-    const task = this.#host.tasks.get(card.taskId ?? '');
-    if (task === undefined || isClosedTask(task)) return;
+    if (!this.#isRead(card)) return;
     const { id, title } = card;
     const facts = { kind: 'card-closed', card: { id, title }, ...(isRead && { read: true }) } as const;
     const handOver = this.#keep(card, { facts }, 'captain');
     // The close is kept by then.
     queueMicrotask(() => void handOver());
   };
+
+  /** Whether the card's task still has, or will have, a crewmate. */
+  #isRead({ taskId = '' }: Card): boolean {
+    const task = this.#host.tasks.get(taskId);
+    return task !== undefined && !isClosedTask(task);
+  }
 
   #hand(card: Card, wake: TypedWake, by: CardClick['by']): ReturnType<ClickOwner> {
     let handOver: (() => Promise<void>) | undefined;
