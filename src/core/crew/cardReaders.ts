@@ -45,11 +45,7 @@ export class CrewCardReaders {
           words: withNotes(text, notes),
           messageId,
         } as const;
-        handOver = this.#keep(
-          card,
-          { facts: { ...facts, ...(attachments && { attachments }) } },
-          'captain',
-        );
+        handOver = this.#keep(card, { facts: { ...facts, ...(attachments && { attachments }) } }, 'captain');
       },
       afterwards: () => handOver?.(),
     };
