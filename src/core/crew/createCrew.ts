@@ -159,7 +159,10 @@ export function createCrew(ground: CrewGround) {
     noteFailure: (accountId, failure) =>
       failure.cutOff?.resetsAt ??
       ((accountId && noteFailedTurn(accounts, accountId, failure)?.resetsAt) || undefined),
-    renew: ({ taskId }) => void sessions.letGo(taskId),
+    renew: async ({ taskId }) => {
+      await sessions.renew(taskId);
+      await turns.serveLane(taskId);
+    },
     closeOutCards: (taskId) => cards.closeOut({ actor: 'crewmate', taskId }),
     isClosing: () => sessions.isClosing,
   });

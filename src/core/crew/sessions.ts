@@ -40,7 +40,9 @@ export class CrewSessions implements CrewConversations {
   readonly #paused = new Set<string>();
   /** Those whose first conversation a start opens: what becomes of it is the start's to say. */
   readonly #starting = new Set<string>();
+  readonly #renewed = new Set<string>();
   #closing = false;
+  #ended: Promise<void> | undefined;
   readonly #opened = singleFlight((taskId: string) => this.#open(taskId));
 
   constructor(host: CrewSessionsHost) {
@@ -131,6 +133,12 @@ export class CrewSessions implements CrewConversations {
     await this.#leaving.get(taskId);
   }
 
+  /** Leaves a conversation that its model can no longer hold: the next one begins anew. */
+  async renew(taskId: string): Promise<void> {
+    this.#renewed.add(taskId);
+    await this.letGo(taskId);
+  }
+
   conversationHeld(taskId: string): boolean {
     return this.#host.runtimes.has(taskId);
   }
@@ -168,17 +176,22 @@ export class CrewSessions implements CrewConversations {
    * Ends every conversation for a quit; the tasks stay as they are, for the next start. A client that doesn't answer is
    * waited for no longer than the bound.
    */
-  async disposeAll(limitMs = QUIT_SETTLE_MS): Promise<void> {
+  disposeAll(): Promise<void> {
     this.#closing = true;
-    const ends = [...this.#host.runtimes.values()].map(({ session }) => endOf(session));
-    const late = Promise.withResolvers<void>();
-    const timer = setTimeout(late.resolve, limitMs);
-    await Promise.race([Promise.all([...ends, ...this.#leaving.values()]), late.promise]);
-    clearTimeout(timer);
+    this.#ended ??= this.#endAll();
+    return this.#ended;
   }
 
   get isClosing(): boolean {
     return this.#closing;
+  }
+
+  async #endAll(): Promise<void> {
+    const ends = [...this.#host.runtimes.values()].map(({ session }) => endOf(session));
+    const late = Promise.withResolvers<void>();
+    const timer = setTimeout(late.resolve, QUIT_SETTLE_MS);
+    await Promise.race([Promise.all([...ends, ...this.#leaving.values()]), late.promise]);
+    clearTimeout(timer);
   }
 
   async #stopTurn(runtime: TaskRuntime): Promise<void> {
@@ -206,7 +219,8 @@ export class CrewSessions implements CrewConversations {
       throw new Error(`No backend is registered to serve account "${stand.binding.accountId ?? ''}".`);
     }
     const spec = await specFor(this.#live(taskId), stand);
-    const session = await factory.open(sessionFile === null ? spec : { ...spec, resumeToken: sessionFile });
+    const resumed = this.#renewed.delete(taskId) ? null : sessionFile;
+    const session = await factory.open(resumed === null ? spec : { ...spec, resumeToken: resumed });
     try {
       this.#live(taskId);
       stand.opened();

@@ -23,7 +23,7 @@ export interface CrewTurnEndsHost {
   /** Keeps on the account what the failure says of it; answers when it serves again, where that is known. */
   readonly noteFailure: (accountId: string | undefined, failure: FailedTurn) => number | undefined;
   /** A conversation that no longer fits its model is left for a fresh one. */
-  readonly renew: (runtime: TaskRuntime) => void;
+  readonly renew: (runtime: TaskRuntime) => Promise<void>;
   readonly closeOutCards: (taskId: string) => void;
   readonly notify: (wake: TypedWake, taskId: string) => void;
   readonly isClosing: () => boolean;
@@ -107,7 +107,7 @@ export class CrewTurnEnds {
         inbox.reparkUndelivered([...turn.rows]);
         this.#rests(runtime);
       });
-      renew(runtime);
+      void renew(runtime);
       return;
     }
     this.#backOff(task, runtime.label, [...turn.rows], failure, runtime);
@@ -115,11 +115,14 @@ export class CrewTurnEnds {
 
   /** The session gave the turn up, such as a client that exited. */
   #brokeOff(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
-    const { inbox, tasks, ending } = this.#host;
+    const { inbox, tasks, ending, notify } = this.#host;
     const rows = [...turn.rows];
-    const error = wordsOf(rejection);
+    const error = redactSecretWords(wordsOf(rejection));
     if (turn.answering) {
+      // The record closes at once; whatever of the crewmate is left ends behind that.
       void ending.end(task.id, { status: 'dropped', reason: 'failed', actor: 'host', error });
+      const { id, title } = task;
+      notify({ facts: { kind: 'task-failed', task: { id, title }, error } }, id);
     } else if (rows.some((row) => inbox.get(row)?.ref === BRIEF_REF)) {
       // Set aside, the brief would leave a crewmate without a task.
       this.#backOff(task, runtime.label, rows, { error }, runtime);

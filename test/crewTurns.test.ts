@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { QUIT_SETTLE_MS } from '../src/core/crew/sessions.ts';
+import { CrewHome } from './standins/crewHome.ts';
+import { CrewSessionFactory, settled } from './standins/crewSession.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const folder = repositoriesFolder();
+let projects = 0;
+const captain = { actor: 'captain', via: 'shell', decision: null } as const;
+
+/** A crewmate at its first turn, whose session the test answers for. */
+async function crewmate(t: TestContext) {
+  const home = await CrewHome.start(testFolder(t));
+  t.after(() => home.core.dispose());
+  const opened = new CrewSessionFactory();
+  Object.assign(home.core.services.sessions, { pi: opened });
+  projects += 1;
+  await home.commission('t1', 'Mend it.', repository(join(folder, String(projects))));
+  await home.until(() => home.activity('t1') === 'running');
+  const { tasks, inbox, supervisor } = home.core.services;
+  const lane = () => [...inbox.allFor('t1'), ...inbox.inFlight('t1')].map(({ text }) => text);
+  const heard = () =>
+    inbox.allFor('steerwright').flatMap(({ facts, ref }) => (ref === 't1' && facts ? facts.kind : []));
+  return { home, opened, session: opened.last, tasks, lane, heard, ...supervisor.members };
+}
+
+test('words that a turn did not read open the next one, in their order, and those it read are gone', async (t) => {
+  const { session, steer, lane, tasks } = await crewmate(t);
+  for (const words of ['one', 'two', 'two', 'three']) await steer.steerCrewmate('t1', words, 'captain');
+  assert.deepEqual(session.steers, ['one', 'two', 'two', 'three']);
+  session.unread = 2;
+  await session.answer('Mended.');
+  assert.deepEqual(session.prompts, ['Mend it.', 'two\n\nthree']);
+  await session.answer('');
+  assert.deepEqual([lane(), session.prompts.length], [[], 2]);
+  assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'steered').length, 4);
+});
+
+test('a client that is gone in mid-turn ends the task, and its work is saved before its copy goes', async (t) => {
+  const { session, tasks, heard, home } = await crewmate(t);
+  session.emit({ type: 'request_started' });
+  await session.settle(new Error('the client exited with api_key=hunter2secret'));
+  const { closedReason, closing } = tasks.get('t1') ?? {};
+  assert.deepEqual(
+    [closedReason, closing?.error],
+    ['failed', 'the client exited with [redacted credential]'],
+  );
+  assert.deepEqual(heard(), ['task-failed']);
+  await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
+});
+
+test('a client that dies of a stop ends no task, and one that never began keeps the brief', async (t) => {
+  const { session, sessions, steer, tasks, lane, heard, home } = await crewmate(t);
+  session.abort = () => session.settle(new Error('the client exited'));
+  await sessions.interruptCrewmate('t1', 'interrupt', captain);
+  assert.deepEqual([home.activity('t1'), lane(), session.prompts.length], ['idle', ['Mend it.'], 1]);
+  await steer.steerCrewmate('t1', 'carry on', 'captain');
+  await home.until(() => session.prompts.length === 2);
+  assert.equal(session.prompts[1], 'Mend it.\n\ncarry on');
+  await session.settle(new Error('the client could not start'));
+  assert.deepEqual(
+    [tasks.get('t1')?.status, lane(), heard()],
+    ['active', ['Mend it.', 'carry on'], ['outage-failed']],
+  );
+});
+
+test('a stop that fails leaves the crewmate at work, and its words reach the record without their secrets', async (t) => {
+  const { session, sessions, tasks, home } = await crewmate(t);
+  session.abortFailure = new Error('no answer; password=hunter2secret');
+  await assert.rejects(sessions.interruptCrewmate('t1', 'interrupt', captain), /hunter2secret/);
+  const stops = tasks.timeline('t1').filter(({ kind }) => kind === 'interrupted');
+  assert.deepEqual(
+    stops.map(({ data }) => [data?.effect, data?.error]),
+    [
+      ['requested', undefined],
+      ['abort-failed', 'no answer; [redacted credential]'],
+    ],
+  );
+  assert.equal(home.activity('t1'), 'running');
+});
+
+test('what a client does by itself is a turn of its crewmate, whose words count', async (t) => {
+  const { session, steer, tasks, home } = await crewmate(t);
+  await session.answer('Waiting for the checks.');
+  assert.equal(home.activity('t1'), 'idle');
+  session.emit({ type: 'continuation_started' });
+  assert.equal(home.activity('t1'), 'running');
+  await steer.steerCrewmate('t1', 'and?', 'captain');
+  assert.deepEqual(session.steers, ['and?']);
+  session.emit({ type: 'continuation_ended' }, { type: 'turn_closed', text: 'The checks pass.' });
+  await settled();
+  assert.deepEqual([tasks.get('t1')?.outcome, home.activity('t1')], ['The checks pass.', 'idle']);
+});
+
+test('a conversation that its model can no longer hold is left for one that knows the brief', async (t) => {
+  const { session, opened, steer, home } = await crewmate(t);
+  await session.answer('Half of it is mended.');
+  await steer.steerCrewmate('t1', 'go on', 'captain');
+  await session.answer({ error: 'too long', contextOverflow: true });
+  await home.until(() => opened.last.prompts[0] !== 'Mend it.' && opened.last.prompts.length === 1);
+  assert.match(opened.last.prompts[0] ?? '', /could not be carried on.*\n\nMend it\.\n\ngo on$/s);
+});
+
+test('a quit waits for a client that does not answer no longer than its bound', async (t) => {
+  const { session, home, lane } = await crewmate(t);
+  session.isSilent = true;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let isOver = false;
+  const over = home.core.services.supervisor.disposeAll().then(() => {
+    isOver = true;
+  });
+  t.mock.timers.tick(QUIT_SETTLE_MS - 1);
+  await settled();
+  assert.equal(isOver, false);
+  t.mock.timers.tick(1);
+  await over;
+  t.mock.timers.reset();
+  assert.deepEqual([home.activity('t1'), lane()], ['running', ['Mend it.']], 'the next start takes it up');
+});
