@@ -37,10 +37,13 @@ export class StartingCrew {
   route: Partial<RoutePreview> & { readonly result?: RouteResult } = {};
   quotaScopes = new Map<string, boolean>();
   open: (taskId: string) => Promise<void> = async () => {};
-  readonly members;
+  /** Where the next start stands still for good, as one does that dies with its process. */
+  diesAt: 'route' | 'copy' | 'open' | undefined;
+  readonly died = Promise.withResolvers<void>();
+  members;
 
   constructor(folder: string) {
-    const { tasks, inbox } = this;
+    const { tasks } = this;
     this.projectDir = repository(join(folder, 'project'));
     tasks.addRepo('r1', 'PRJ', { delivery: 'direct-pr' });
     this.workspace = workspaceService(
@@ -52,6 +55,25 @@ export class StartingCrew {
       },
       { pool: false },
     );
+    this.members = this.#start();
+  }
+
+  /** As the app's next start does, over the same record and folders. */
+  restart(): void {
+    this.diesAt = undefined;
+    this.opened.length = 0;
+    this.tasks.restart();
+    this.members = this.#start();
+  }
+
+  async #standStill(place: StartingCrew['diesAt']): Promise<void> {
+    if (this.diesAt !== place) return;
+    this.died.resolve();
+    await new Promise(() => {});
+  }
+
+  #start() {
+    const { tasks, inbox, workspace } = this;
     const preview = (shape: WorkShape): RoutePreview => ({
       result: SERVED,
       reasons: [],
@@ -61,14 +83,20 @@ export class StartingCrew {
       ...this.route,
     });
     const { service } = tasks;
-    this.members = createStarts(
+    return createStarts(
       {
         tasks: service,
         inbox,
         repos: { get: (id) => this.#repo(id) },
         cardStore: new CardStore(tasks.db),
-        attachments: { attachmentPath: ({ file }) => `/attachments/${file}` },
-        workspace: this.workspace,
+        workspace: {
+          ...workspace,
+          createTaskWorktree: async (...request) => {
+            const copy = await workspace.createTaskWorktree(...request);
+            await this.#standStill('copy');
+            return copy;
+          },
+        },
         closedCopies: { remove: async (taskId) => this.ended.push(`copy of ${taskId}`) > 0 },
         taskRouter: {
           prepare: async (options) => ({ ...options, placed: { running: [], drawn: [] } as never }),
@@ -82,7 +110,10 @@ export class StartingCrew {
         },
         taskAccounts: {
           selectForSpawn: async () => 'grok-1',
-          pickForSpawn: async () => ({ accountId: 'grok-1', record() {}, selected() {} }),
+          pickForSpawn: async () => {
+            await this.#standStill('route');
+            return { accountId: 'grok-1', record() {}, selected() {} };
+          },
           reselectForResume: async (_, accountId) => ({ accountId, changed: false }),
           servingState: () => ({}),
           servesNow: () => true,
@@ -99,6 +130,7 @@ export class StartingCrew {
       {
         conversations: {
           open: async ({ id }) => {
+            await this.#standStill('open');
             this.opened.push(id);
             await this.open(id);
             return {} as TaskRuntime;

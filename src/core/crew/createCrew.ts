@@ -32,6 +32,7 @@ import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
+import { followupTools } from './followups.ts';
 import { picturesOf } from './lanePictures.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
@@ -103,6 +104,7 @@ export function createCrew(ground: CrewGround) {
   const toolParts: readonly CrewToolPart[] = [
     (task) => reports.toolsFor(task),
     ({ id }) => ground.crewmateCards.toolsOf(id, () => live.get(id)?.label ?? ''),
+    ({ id }) => followupTools(id, { tasks, runtimeOf: (taskId) => live.get(taskId) }),
     () => taskReads(ground),
   ];
 

@@ -1,6 +1,5 @@
 import type { AskRecord } from '../../shared/records/ask.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
-import { type Attachments, attachmentRefSchema } from '../attachments/attachments.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
@@ -27,7 +26,6 @@ export interface StartsGround {
   readonly inbox: InboxStore;
   readonly repos: Pick<RepoStore, 'get'>;
   readonly cardStore: Pick<CardStore, 'newestAnswerForTask' | 'messages'>;
-  readonly attachments: Pick<Attachments, 'attachmentPath'>;
   readonly workspace: WorkspaceService;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly taskRouter: TaskRouter;
@@ -48,12 +46,12 @@ export interface StartsHost {
 
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
 export function createStarts(ground: StartsGround, host: StartsHost) {
-  const { tasks, inbox, repos, cardStore, attachments, workspace, closedCopies, quotaGates, ticker } = ground;
+  const { tasks, inbox, repos, cardStore, workspace, closedCopies, quotaGates, ticker } = ground;
   const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
   const sources = {
     ...{ tasks, repos, cards: cardStore },
     mediaOf: () => ({ pictures: [], recordings: [] }),
-    filesOf: (message: AskRecord) => filesOf(message, attachments),
+    filesOf,
   };
   const shared = {
     tasks,
@@ -96,12 +94,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
   return { intake, starts, gates, starting };
 }
 
-/** The pasted texts and the pictures of a message, where their copies lie. */
-function filesOf(
-  { messageFiles, attachments: pictures }: AskRecord,
-  { attachmentPath }: Pick<Attachments, 'attachmentPath'>,
-): readonly string[] {
-  const texts = messageFiles.flatMap(({ path }) => (typeof path === 'string' ? path : []));
-  const copies = pictures.flatMap((picture) => attachmentRefSchema.safeParse(picture).data ?? []);
-  return [...texts, ...copies.map(attachmentPath)];
+/** Where the texts lie that were pasted into a message. */
+function filesOf({ messageFiles }: AskRecord): readonly string[] {
+  return messageFiles.flatMap(({ path }) => (typeof path === 'string' ? path : []));
 }

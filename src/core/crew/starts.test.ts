@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { commit, git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../test/standins/startingCrew.ts';
 import { defaultTaskBranch } from '../workspace/workspace.ts';
+import { followupTools } from './followups.ts';
 
 const folder = repositoriesFolder();
 const homes: StartingCrew[] = [];
@@ -205,6 +206,47 @@ test('work that the app files itself leaves no record when it cannot start', asy
   await assert.rejects(home.members.starts.startFresh('t1'), /no room/);
   assert.equal(home.tasks.service.get('t1'), undefined);
   assert.deepEqual(home.told, []);
+});
+
+test('a start that dies with the app leaves one copy and one brief to the next run', async () => {
+  for (const diesAt of ['route', 'copy', 'open'] as const) {
+    const home = newHome();
+    home.tasks.file('t1', { repoId: 'r1', intent });
+    home.diesAt = diesAt;
+    void home.members.starts.dispatchQueuedTask('t1');
+    await home.died.promise;
+    home.restart();
+    await Promise.all(home.members.gates.sweep(home.tasks.now));
+    const { status, worktreeDir } = home.tasks.task('t1');
+    assert.equal(status, 'active', diesAt);
+    assert.match(home.brief('t1'), /Goal: Mend the login/, diesAt);
+    assert.equal(git(home.projectDir, 'worktree', 'list').split('\n').length, 2, diesAt);
+    assert.equal(git(worktreeDir, 'status', '--porcelain'), '', diesAt);
+    // What had its dispatch already is opened by whoever serves its lane.
+    assert.deepEqual(home.opened, diesAt === 'open' ? [] : ['t1'], diesAt);
+  }
+});
+
+test('a follow-up is handed what its origin found, and a pictures of a message go with the brief', async () => {
+  const home = newHome();
+  const { service } = home.tasks;
+  home.tasks.file('t1', { intent, repoId: 'r1' });
+  const { onFollowup } = followupTools('t1', { tasks: service, runtimeOf: () => undefined });
+  const found = { title: 'Clear the cache', goal: 'Empty it', why: 'It is stale.', blocksMe: false };
+  const answer = await onFollowup?.(found, new AbortController().signal);
+  assert.equal(answer, 'Filed PRJ-2 "Clear the cache". The steerwright decides when it starts.');
+  service.turns.recordReport('t1', 'The cache holds old names.');
+  const { id } = service.byKey('PRJ-2') ?? assert.fail();
+  const picture = { kind: 'image', name: 'a.png', file: 'a.png', mimeType: 'image/png', sha256: '0' };
+  service.capture.openAsk({ id: 'a1', text: 'clear it', attachments: [picture] });
+  service.capture.attachAsk('a1', id, { via: 'tool:update_task', started: true });
+  await home.members.starts.dispatchQueuedTask(id);
+  const brief = home.brief(id);
+  assert.match(brief, /^Goal: Empty it\n[\s\S]*\nIt is stale\.\n\nDelivery: direct-pr/);
+  assert.match(brief, /Recorded origin PRJ-1 "Task t1"[\s\S]*The cache holds old names\./);
+  assert.doesNotMatch(brief, /with the tasks query/);
+  const [row] = home.inbox.allFor(id);
+  assert.deepEqual(row?.facts?.attachments, [picture]);
 });
 
 async function untilOpened(home: StartingCrew, taskId: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { AskRecord } from '../../shared/records/ask.ts';
 import {
   isClosedTask,
   type TaskActor,
@@ -12,7 +13,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { TaskGraphRefusal } from '../tasks/refusals.ts';
 import { signInGate } from '../tasks/signInGate.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import type { TypedWake } from '../wakes/wake.ts';
+import type { TypedWake, WakeBody } from '../wakes/wake.ts';
 import type { TaskWorkspace } from '../workspace/workspace.ts';
 import type { DescribedWork } from './brief/taskBrief.ts';
 import { BRIEF_REF, type CrewConversations, type CrewStarting } from './crewCore.ts';
@@ -184,7 +185,7 @@ export class CrewStarts {
       if (acquired) tasks.note(id, copyLine(acquired.base), { news: false });
       tasks.recordBrief(id, text);
       inbox.withdraw(id, BRIEF_REF);
-      inbox.enqueue(id, text, BRIEF_REF, 'agent');
+      inbox.enqueue(id, withPictures(text, tasks.capture.messageBehind(id)), BRIEF_REF, 'agent');
     });
     taken();
   }
@@ -262,6 +263,12 @@ export class CrewStarts {
 
 function named(task: Pick<TaskRecord, 'id' | 'key' | 'title'>): string {
   return `${taskHandle(task)} "${task.title}"`;
+}
+
+/** The pictures of the captain's message go with the words that came of it. */
+function withPictures(words: string, message: AskRecord | undefined): WakeBody {
+  const attachments = message?.attachments ?? [];
+  return attachments.length === 0 ? words : { facts: { kind: 'brief', words, attachments } };
 }
 
 /** What a start waits for that is no failure. */

@@ -1,4 +1,5 @@
 import { isQuickAnswer } from '../../shared/cards/shapeMarks.ts';
+import { inLanguage, SOURCE_LANGUAGE } from '../../shared/i18n/language.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { RecordReader } from '../recordReads/recordReader.ts';
@@ -83,7 +84,7 @@ async function pageOf(
 function indexRow(task: TaskRecord, { tasks }: QueriedTasks): Row {
   const { closedReason, shape } = task;
   const origins = tasks.graph.discoveredOrigins(task.id).map(taskHandle);
-  const wait = queueWaitLine(task, tasks.graph);
+  const wait = inLanguage(SOURCE_LANGUAGE, () => queueWaitLine(task, tasks.graph));
   return {
     task_id: task.id,
     key: task.key,

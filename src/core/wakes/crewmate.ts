@@ -14,6 +14,11 @@ export const CREWMATE_TAB_STEER_LEAD = 'The user writes to you directly:\n';
 
 /** What the captain does with a crewmate's cards, and says to it. */
 export const CREWMATE_WORDS = {
+  /** A task's brief with the pictures of the message that asked for it. */
+  brief: kindWords(
+    { words: z.string(), attachments: z.array(z.looseObject({})).readonly() },
+    ({ words }) => words,
+  ),
   'card-closed': kindWords(
     {
       card,

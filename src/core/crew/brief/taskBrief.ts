@@ -31,7 +31,7 @@ export interface TaskBriefSources {
     readonly pictures: readonly string[];
     readonly recordings: readonly string[];
   };
-  /** Where the pictures and pasted files of a message lie. */
+  /** Where the texts lie that were pasted into a message. */
   readonly filesOf: (message: AskRecord) => readonly string[];
 }
 

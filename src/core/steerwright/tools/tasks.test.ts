@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import type { ToolEffect } from './callSteps.ts';
+import type { SteerwrightCall } from './steerwrightTool.ts';
+import { type TaskToolOwners, taskTools } from './tasks.ts';
+
+const intent = { goal: 'Mend it', userWords: '' };
+const home = new StartingCrew(join(repositoriesFolder(), 'home'));
+const { service } = home.tasks;
+const stack: Card[] = [];
+const owners = {
+  tasks: service,
+  cards: { snapshot: () => stack },
+  supervisor: { members: home.members },
+} as unknown as TaskToolOwners;
+const tools = taskTools(owners);
+
+/** Calls a tool in a turn with the captain's words, or in one that only wakes drive. */
+async function call(name: string, args: object, isAsked = true) {
+  const tied: string[] = [];
+  const effects: ToolEffect[] = [];
+  const turn = { messages: isAsked ? ['a1'] : [] };
+  const steps = {
+    tie: (id: string) => void tied.push(id),
+    took: (effect: ToolEffect) => void effects.push(effect),
+  };
+  const asks = { startOrigin: () => undefined };
+  const tool = tools.find((one) => one.name === name) ?? assert.fail(name);
+  const { text } = await tool.run(args, { ...steps, asks, turn } as unknown as SteerwrightCall);
+  return { text, tied, effects };
+}
+
+test('an edit changes what it names, says so, and counts for the message only when it took effect', async () => {
+  const { text } = await call('create_task', { title: 'Mend it', goal: 'Mend it' });
+  assert.equal(text, 'Planned SCR-1');
+  const [{ id } = assert.fail()] = service.list();
+  home.tasks.file('first', { startPolicy: 'on-request' });
+  const edited = await call('update_task', {
+    task: 'SCR-1',
+    title: 'Mend all',
+    blocked_by: ['first'],
+    runs_on: 'this-mac',
+    result_schema: { type: 'object' },
+  });
+  assert.match(
+    edited.text,
+    /^Updated SCR-1: title "Mend all", Runs on: this computer, result_schema, waits for SCR-2\.$/,
+  );
+  assert.deepEqual([edited.tied, edited.effects.length], [[id], 1]);
+  const refusals: readonly (readonly [object, RegExp])[] = [
+    [{ title: 'X', runs_on: 'mini' }, /only on this computer/],
+    [{ title: 'X', result_schema: { type: 'array' } }, /must have an object at its root/],
+    [{ title: 'X', branch_from: 'nobody' }, /Unknown task "nobody" in branch_from/],
+    [{ title: 'X', parent: 'nobody' }, /Unknown parent "nobody"/],
+    [{ title: 'X', blocked_by: ['nobody'] }, /nobody/],
+  ];
+  for (const [edits, reason] of refusals) {
+    const refused = await call('update_task', { task: 'SCR-1', ...edits });
+    assert.match(refused.text, reason);
+    assert.deepEqual([refused.tied, refused.effects], [[id], []]);
+  }
+  assert.equal(service.get(id)?.title, 'Mend all');
+  assert.match((await call('update_task', { task: 'SCR-1', start_now: true })).text, /it waits on SCR-2/);
+  await call('update_task', { task: 'SCR-1', blocked_by: [] });
+  assert.deepEqual(service.graph.waitingOn(id), []);
+});
+
+test('links are made and removed, and a circle is refused in words', async () => {
+  home.tasks.file('a', { startPolicy: 'on-request' });
+  home.tasks.file('b', { startPolicy: 'on-request' });
+  const [a, b] = ['a', 'b'].map((id) => home.tasks.task(id).key);
+  const link = { from: 'a', to: 'b', type: 'blocks' };
+  assert.equal((await call('link_tasks', link)).text, `Linked: ${a} blocks ${b}.`);
+  assert.match((await call('link_tasks', { ...link, from: 'b', to: 'a' })).text, /would close a cycle/);
+  assert.equal(
+    (await call('link_tasks', { ...link, remove: true })).text,
+    `Removed the link: ${a} blocks ${b}.`,
+  );
+  assert.match((await call('link_tasks', { ...link, remove: true })).text, /^Nothing changed/);
+});
+
+test('work that an open card asks about starts only when the captain says so', async () => {
+  home.tasks.file('held', { intent, startPolicy: 'on-request' });
+  home.tasks.file('before', { startPolicy: 'on-request' });
+  home.tasks.file('waits', { intent, blockedBy: ['before'] });
+  stack.push({
+    id: 'card-zw-ask',
+    title: 'Which store?',
+    author: 'steerwright',
+    actions: [{ id: 'sqlite', label: 'SQLite' }],
+    relatedTaskIds: ['held', 'waits'],
+  } as unknown as Card);
+  const calls = [
+    [
+      'update_task',
+      { task: 'held', start_now: true },
+      /^Not started: your open card "Which store\?" \(card-zw-ask\)/,
+    ],
+    [
+      'update_task',
+      { task: 'held', start_policy: 'when-ready' },
+      /^Not set to start when ready: .*Soft hold card-question/,
+    ],
+    [
+      'link_tasks',
+      { from: 'before', to: 'waits', type: 'blocks', remove: true },
+      /^Wait not removed: your open card/,
+    ],
+  ] as const;
+  for (const [name, args, refusal] of calls) assert.match((await call(name, args, false)).text, refusal);
+  const { status, startPolicy } = home.tasks.task('held');
+  assert.deepEqual([status, startPolicy, service.graph.waitingOn('waits').length], ['open', 'on-request', 1]);
+  const { text, effects } = await call('update_task', { task: 'held', start_now: true });
+  assert.match(text, /"Task held" is starting\.$/);
+  assert.equal(effects.length, 1);
+});
+
+test('a dropped task is started again as another one', async () => {
+  home.tasks.file('gone', { intent });
+  const old = home.tasks.task('gone').key;
+  const dropped = await call('update_task', { task: 'gone', drop: true, reason: 'Not now' });
+  assert.equal(dropped.text, `Dropped ${old} "Task gone".`);
+  const { text, effects } = await call('update_task', { task: 'gone', start_again: true });
+  const replacement = service.graph.replacementOf('gone');
+  assert.equal(text, `${replacement} replaces ${old}. ${replacement} "Task gone" is starting.`);
+  assert.equal(effects[0]?.work?.length, 2);
+});
