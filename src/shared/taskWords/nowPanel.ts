@@ -1,0 +1,68 @@
+// Waits for the tasks in the window.
+
+import {
+  taskGroupBacklog,
+  taskGroupLanded,
+  taskGroupQueued,
+  taskGroupWaiting,
+  taskGroupWorking,
+} from '../i18n/messages.ts';
+import type { TaskBoard, TaskView } from '../records/taskBoard.ts';
+import { type TaskStatusInput, taskStatusOf } from './taskPresentation.ts';
+
+export const NOW_GROUPS = {
+  waiting: taskGroupWaiting,
+  working: taskGroupWorking,
+  queued: taskGroupQueued,
+  backlog: taskGroupBacklog,
+  landed: taskGroupLanded,
+} as const;
+export type NowGroup = keyof typeof NOW_GROUPS;
+
+type GroupedRow = Pick<TaskView, 'status' | 'closedReason' | 'startPolicy' | 'waitingCardId'> &
+  Partial<Pick<TaskView, 'backlogSince' | 'answerNoteId'>>;
+
+/** The group in which a row lists, or none for a closed one that nobody looks for. */
+export function nowGroupOf(row: GroupedRow): NowGroup | undefined {
+  if (row.status === 'done' || row.status === 'dropped') {
+    if (row.answerNoteId !== undefined) return 'waiting';
+    return row.status === 'done' && ['landed', 'merged'].includes(row.closedReason ?? '')
+      ? 'landed'
+      : undefined;
+  }
+  if (row.waitingCardId !== null) return 'waiting';
+  if (row.status === 'active') return row.backlogSince ? 'backlog' : 'working';
+  return row.startPolicy === 'on-request' ? 'backlog' : 'queued';
+}
+
+/** A closed row that still has something for the captain. */
+export function shownBeforeDone(row: GroupedRow): boolean {
+  const group = nowGroupOf(row);
+  return group !== undefined && group !== 'landed';
+}
+
+export function taskStatusWord(task: TaskStatusInput): string {
+  return taskStatusOf(task).word;
+}
+
+/** The board without the closed rows that list under Done; how many of them there are is told by project. */
+export function boardWithoutClosed(board: TaskBoard): TaskBoard {
+  const isLeftOut = (row: TaskView) =>
+    (row.status === 'done' || row.status === 'dropped') && !shownBeforeDone(row);
+  const done = Object.groupBy(
+    board.tasks.filter((row) => isLeftOut(row) && nowGroupOf(row) === 'landed'),
+    ({ projectId }) => projectId,
+  );
+  const kept = board.tasks.filter((row) => !isLeftOut(row));
+  const ids = new Set(kept.map(({ id }) => id));
+  return {
+    ...board,
+    tasks: kept,
+    links: board.links.filter(({ fromId, toId }) => ids.has(fromId) && ids.has(toId)),
+    closedLeftOut: {
+      done: Object.fromEntries(
+        Object.entries(done).map(([projectId, rows = []]) => [projectId, rows.map(({ id }) => id)]),
+      ),
+    },
+  };
+}

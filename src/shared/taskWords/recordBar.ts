@@ -1,0 +1,81 @@
+// Waits for the tasks in the window.
+
+import {
+  taskBarContinue,
+  taskBarDecline,
+  taskBarDone,
+  taskBarDrop,
+  taskBarShowCard,
+  taskBarStart,
+  taskBarStartAgain,
+  taskBarTryAgain,
+} from '../i18n/messages.ts';
+import type { TaskView } from '../records/taskBoard.ts';
+
+export const RECORD_END_LABELS = {
+  'drop-task': taskBarDrop,
+  'stop-task': taskBarDrop,
+  'dismiss-question': taskBarDecline,
+} as const;
+
+export const RECORD_NEXT_LABELS = {
+  start: taskBarStart,
+  'start-again': taskBarStartAgain,
+  'show-card': taskBarShowCard,
+  continue: taskBarContinue,
+  'try-again': taskBarTryAgain,
+  'answer-done': taskBarDone,
+} as const;
+
+/** The buttons at the foot of a task's record. */
+export interface RecordBar {
+  readonly end: keyof typeof RECORD_END_LABELS | undefined;
+  readonly next: keyof typeof RECORD_NEXT_LABELS | undefined;
+  /** Start is there and can't be pressed yet. */
+  readonly blocked: boolean;
+}
+
+export type BarredTask = Pick<
+  TaskView,
+  'kind' | 'status' | 'activity' | 'startPolicy' | 'flags' | 'waitingCardId' | 'children' | 'startedAt'
+> &
+  Partial<Pick<TaskView, 'answerNoteId'>> & {
+    readonly captainWait?: boolean;
+    /** The key of the task that took the place of a dropped one. */
+    readonly replacedBy?: string | null;
+    /** Why the last start did not begin. */
+    readonly startNotice?: { readonly reason: string } | null;
+  };
+
+const NOTHING = { next: undefined, blocked: false } as const;
+
+export function recordBarOf(task: BarredTask): RecordBar | undefined {
+  const { kind, status, waitingCardId, children, startedAt, replacedBy } = task;
+  if (status === 'done') return undefined;
+  if (status === 'dropped') {
+    if (replacedBy || children.total > 0 || kind !== 'work') return undefined;
+    return { end: undefined, next: 'start-again', blocked: false };
+  }
+  if (kind === 'decision' && waitingCardId !== null) {
+    return { end: 'dismiss-question', next: 'show-card', blocked: false };
+  }
+  if (kind === 'operation' || kind === 'decision') return { end: undefined, ...NOTHING };
+  const isBackInQueue = status === 'open' && startedAt !== null;
+  const end = startedAt === null ? 'drop-task' : isBackInQueue ? undefined : 'stop-task';
+  return { end, ...nextOf(task) };
+}
+
+function nextOf(task: BarredTask): Pick<RecordBar, 'next' | 'blocked'> {
+  const { status, activity, startPolicy, flags, waitingCardId, children, startNotice } = task;
+  if (waitingCardId !== null) return { next: 'show-card', blocked: false };
+  if (children.total > 0) return NOTHING;
+  if (status === 'open') {
+    if (activity === 'starting') return NOTHING;
+    if (flags.blocked) return { next: 'start', blocked: true };
+    if (startNotice) return { next: 'try-again', blocked: false };
+    return startPolicy === 'on-request' ? { next: 'start', blocked: false } : NOTHING;
+  }
+  if (task.answerNoteId !== undefined) return { next: 'answer-done', blocked: false };
+  if (task.captainWait) return NOTHING;
+  return activity === 'interrupted' ? { next: 'continue', blocked: false } : NOTHING;
+}

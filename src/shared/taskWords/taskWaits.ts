@@ -1,0 +1,79 @@
+// Waits for the tasks in the window.
+
+import { formatDateTime } from '../i18n/language.ts';
+import {
+  taskWaitChainUntil,
+  taskWaitChainUpdate,
+  taskWaitChainVia,
+  taskWaitDecision,
+  taskWaitMerge,
+  taskWaitOn,
+  taskWaitOnUntil,
+  taskWaitOnUpdate,
+  taskWaitRecorded,
+  taskWaitTimeUnknown,
+} from '../i18n/messages.ts';
+import type { TaskStatusInput, TaskStatusReading } from './taskPresentation.ts';
+
+/** One thing that a task waits for. */
+export interface TaskWait {
+  readonly id: string;
+  readonly kind: string;
+  readonly label: string;
+  readonly since?: number;
+}
+
+/** The line of waits at whose head a task stands. */
+export interface TaskWaitChain {
+  /** The key of the task that is waited on. */
+  readonly on: string;
+  /** Where the line stops, when that is further on. */
+  readonly end?: string;
+  readonly update?: boolean;
+  readonly until?: number;
+}
+
+export interface WaitingTask extends TaskStatusInput {
+  readonly waits?: readonly TaskWait[];
+  readonly waitChain?: TaskWaitChain;
+  /** Its card settles the task with a merge. */
+  readonly waitingCardMerges?: boolean;
+}
+
+export function waitChainWords({ on, end, update, until }: TaskWaitChain, now: number): string {
+  if (update) return end === undefined ? taskWaitOnUpdate({ on }) : taskWaitChainUpdate({ on, end });
+  if (until !== undefined) {
+    const time = waitRecordedTime(until, now);
+    return end === undefined ? taskWaitOnUntil({ on, time }) : taskWaitChainUntil({ on, end, time });
+  }
+  return end === undefined ? taskWaitOn({ on }) : taskWaitChainVia({ on, end });
+}
+
+/** A time beside a wait: of today by its hour alone. */
+export function waitRecordedTime(time: number, now: number): string {
+  const isToday = new Date(time).toDateString() === new Date(now).toDateString();
+  return isToday ? formatDateTime(time, { hour: '2-digit', minute: '2-digit' }) : formatDateTime(time);
+}
+
+/** What is waited for, with when that began. */
+export function recordedWait(words: string, since: number | undefined, now: number): string {
+  const time = since === undefined ? taskWaitTimeUnknown() : waitRecordedTime(since, now);
+  return taskWaitRecorded({ wait: words, time });
+}
+
+/** The reading with the reason that its waits give it: a decision on a card belongs to the status. */
+export function taskWaitStatus(
+  task: WaitingTask,
+  reading: TaskStatusReading,
+  now: number,
+): TaskStatusReading {
+  const decision = task.waits?.find(({ kind }) => kind === 'decision');
+  if (decision === undefined || task.waitingCardId === null) return reading;
+  const words = task.waitingCardMerges ? taskWaitMerge() : taskWaitDecision();
+  return { ...reading, reason: recordedWait(words, decision.since, now) };
+}
+
+/** The waits that the record names above its facts: all but the decision that the status tells of. */
+export function recordAttentionWaits({ waits = [], waitingCardId }: WaitingTask): readonly TaskWait[] {
+  return waitingCardId === null ? waits : waits.filter(({ kind }) => kind !== 'decision');
+}
