@@ -206,6 +206,16 @@ const CREW_WORDS: readonly (readonly [wake: TypedWake, words: string | RegExp])[
     /finished at 0123456/,
   ],
   [
+    {
+      facts: {
+        kind: 'change-comments',
+        change: '#12',
+        comments: [{ by: 'ann', text: 'Why?', path: 'a.ts' }],
+      },
+    },
+    /^New comments on #12\. .*\n- ann on a\.ts: Why\?$/,
+  ],
+  [
     dependencyClosedWake({ ...keyed, key: '', status: 'dropped', delivery: null }, 'blocks'),
     /^t1 "Fix", which your task waited for, is dropped\./,
   ],
