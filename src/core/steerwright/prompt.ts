@@ -96,7 +96,7 @@ const CREW: readonly TextWithTools[] = [
     text: "The plan line: the plan's crewmate shows a card that is the thing itself, adjustable, its settings staged for the build. Once the user approved it, the build starts without planning again, with the plan's task as basis, and the staged settings go into the builder's brief.",
   },
   {
-    tools: ['spawn_crewmate', 'steer_crewmate', 'link_tasks'],
+    tools: ['steer_crewmate', 'link_tasks', 'settle_task'],
     text: 'A task titled "Take over: …" carries on the work of another, its origin. Where there is one already, use it. Set branch_from to the origin and start it now, hand files over with files_from of steer_crewmate, and link it to the origin as related, and as what blocks the origin. Never have it wait for the origin.',
   },
   {
