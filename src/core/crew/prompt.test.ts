@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
+import { currentLanguage, setCurrentLanguage } from '../../shared/i18n/language.ts';
 import { CLASSIFIABLE_KINDS } from '../routing/tierTable.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import { buildCrewmateSystemPrompt, crewmateBackendNote } from './prompt.ts';
@@ -28,6 +29,19 @@ test('only the client that serves tools under another name is told of it', () =>
     /the app's tools - mcp__ambrovex__report, mcp__ambrovex__tasks - .*mcp__ambrovex__<name>/,
   );
   assert.doesNotMatch(buildCrewmateSystemPrompt('pi', named('report')), /mcp__/);
+});
+
+test("a crewmate writes in the captain's language, and in English while somebody looks at the layout", (t) => {
+  const before = currentLanguage();
+  t.after(() => setCurrentLanguage(before));
+  const language = (tag: string) => {
+    setCurrentLanguage(tag);
+    return /The captain's language is .*/.exec(
+      buildCrewmateSystemPrompt('pi', named('show_merge_card')),
+    )?.[0];
+  };
+  assert.match(language('ja') ?? '', /^The captain's language is Japanese \(ja\)\. /);
+  assert.match(language('en-XA') ?? '', /English \(en\)\. .*: Why, What changed, Before, After\.$/);
 });
 
 test('whoever sorts work knows every kind, and nothing of what its answer costs', () => {

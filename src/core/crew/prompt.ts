@@ -1,3 +1,4 @@
+import { languageCompletionHeadings } from '../../shared/cardMarkup/headings.ts';
 import { currentLanguage, languageForModels } from '../../shared/i18n/language.ts';
 import { CREWMATE_OPENING } from '../common/redactObserveText.ts';
 import type { SessionBackend } from '../session/contract.ts';
@@ -50,9 +51,16 @@ export function buildCrewmateSystemPrompt(backend: SessionBackend, tools: readon
     ...(serves('emit_card')
       ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`]
       : []),
-    `The captain's language is ${languageForModels(currentLanguage())}.`,
+    captainsLanguage(serves('show_merge_card')),
     crewmateBackendNote(backend, tools),
   ].join('\n\n');
+}
+
+/** Whoever offers finished work for its merge also needs the headings that such a card is written under. */
+function captainsLanguage(offersMerges: boolean): string {
+  const language = `The captain's language is ${languageForModels(currentLanguage())}.`;
+  if (!offersMerges) return language;
+  return `${language} The headings of a card that offers finished work are, in this order: ${languageCompletionHeadings().join(', ')}.`;
 }
 
 /** How the runtime serves the app's tools, and what becomes of commands that take long. */

@@ -35,3 +35,14 @@ test('each way of a turn joins with its tools, and no tool is named that is not 
     assert.doesNotMatch(prompt, /\bbash\b|read tools|consult/i);
   }
 });
+
+test('each rule of writing is said once, on cards or without them', () => {
+  const rules = [
+    'An answer implying any captain next step, even optional, is a decision; only a pure fact is a note.',
+    'A card sentence holds one fact in at most 25 words.',
+    'Speak literally, without figures of speech.',
+  ];
+  const times = (prompt: string) => rules.map((rule) => prompt.split(rule).length - 1);
+  assert.deepEqual(times(promptWith(...CREW_TOOLS)), [1, 1, 1]);
+  assert.deepEqual(times(promptWith()), [0, 0, 1]);
+});

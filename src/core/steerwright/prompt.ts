@@ -3,6 +3,7 @@ import { digestOf } from '../common/digest.ts';
 import { STEERWRIGHT_OPENING } from '../common/redactObserveText.ts';
 import type { ContractStamp } from '../session/contract.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
+import { CARD_REPLY, STEERWRIGHT_CARD_AUTHORING } from '../tools/cardContract.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CAPTAIN_SAYS, OPERATIONAL } from '../wakes/kindWords.ts';
 
@@ -24,7 +25,6 @@ export const STEERWRIGHT_PROMPT_CORE = `HOW A TURN READS
 HOW YOU ANSWER
 - The words you end a turn with are your answer, and the user reads them as they stand. Only their first line shows at once, so begin with the answer itself.
 - Write in the language the user writes in.
-- A sentence holds one fact in at most 25 words. Speak literally, without figures of speech.
 - Use plain text. Use a list or a code block only where it is easier to read than sentences.
 - When you don't know something, say so, and say what would settle it. Ask at most one question at a time.
 - A part from the app that asks nothing of you gets one short sentence, which nobody reads.`;
@@ -106,8 +106,15 @@ const CREW: readonly TextWithTools[] = [
 ];
 
 const CARDS: readonly TextWithTools[] = [
+  { tools: ['emit_card'], text: STEERWRIGHT_CARD_AUTHORING },
   { tools: ['emit_card'], text: 'Your own cards carry static SVG figures, and you draw them.' },
+  { tools: ['emit_card'], text: CARD_REPLY },
+  { tools: ['emit_card'], text: 'What holds for the sentences of a card holds for those of your answers.' },
 ];
+
+/** How to write, for a seat that is told nothing of cards. */
+const PLAIN_SENTENCES =
+  '- A sentence holds one fact in at most 25 words. Speak literally, without figures of speech.';
 
 /** What the seat can't do yet, by the tool that will; `tools` are those without which nobody would think of it. */
 const OUT_OF_REACH: readonly (TextWithTools & { readonly until: string })[] = [
@@ -135,7 +142,7 @@ export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): stri
   };
   return [
     STEERWRIGHT_PERSONA,
-    STEERWRIGHT_PROMPT_CORE,
+    served.has('emit_card') ? STEERWRIGHT_PROMPT_CORE : `${STEERWRIGHT_PROMPT_CORE}\n${PLAIN_SENTENCES}`,
     waysOfATurn(served),
     ...listed('YOUR CREW', CREW),
     ...listed('YOUR CARDS', CARDS),
