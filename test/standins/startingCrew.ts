@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { KeptCardFiles } from '../../src/core/cards/keptFiles.ts';
+import { appPathsFor } from '../../src/core/common/paths.ts';
 import { QueueOfOne } from '../../src/core/common/queueOfOne.ts';
 import { createStarts } from '../../src/core/crew/createStarts.ts';
 import type { TaskRuntime } from '../../src/core/crew/crewCore.ts';
@@ -25,6 +27,7 @@ const SERVED: RouteResult = {
 export class StartingCrew {
   readonly tasks = new TestTasks();
   readonly inbox = new InboxStore(this.tasks.db, () => this.tasks.now);
+  readonly cards = new CardStore(this.tasks.db);
   readonly workspace;
   readonly projectDir: string;
   /** The tasks whose conversations were opened, in order. */
@@ -41,8 +44,10 @@ export class StartingCrew {
   diesAt: 'route' | 'copy' | 'open' | undefined;
   readonly died = Promise.withResolvers<void>();
   members;
+  readonly #folder: string;
 
   constructor(folder: string) {
+    this.#folder = folder;
     const { tasks } = this;
     this.projectDir = repository(join(folder, 'project'));
     tasks.addRepo('r1', 'PRJ', { delivery: 'direct-pr' });
@@ -88,7 +93,8 @@ export class StartingCrew {
         tasks: service,
         inbox,
         repos: { get: (id) => this.#repo(id) },
-        cardStore: new CardStore(tasks.db),
+        cardStore: this.cards,
+        cardFiles: new KeptCardFiles(appPathsFor(this.#folder)),
         workspace: {
           ...workspace,
           createTaskWorktree: async (...request) => {

@@ -1,7 +1,10 @@
 import { open, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
+  CARD_MEDIA_HOST,
+  CARD_PICTURE_HOST,
   type CardFile,
+  cardFileNames,
   parseCardMediaFileName,
   parseCardPictureFileName,
 } from '../../shared/cardMarkup/servedFiles.ts';
@@ -15,6 +18,19 @@ export class KeptCardFiles {
 
   constructor(paths: AppPaths) {
     this.#paths = paths;
+  }
+
+  /** Where the pictures and the recordings lie that a card's body shows. */
+  filesIn(body: string): { readonly pictures: readonly string[]; readonly recordings: readonly string[] } {
+    const files = (host: string, parse: (name: string) => CardFile | undefined) =>
+      cardFileNames(body, host).flatMap((name) => {
+        const file = parse(name);
+        return file ? this.#pathOf(file) : [];
+      });
+    return {
+      pictures: files(CARD_PICTURE_HOST, parseCardPictureFileName),
+      recordings: files(CARD_MEDIA_HOST, parseCardMediaFileName),
+    };
   }
 
   /** Answers null for a picture that is no longer there. */

@@ -1,5 +1,7 @@
+import type { Card } from '../../shared/cards/card.ts';
 import type { AskRecord } from '../../shared/records/ask.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
+import type { KeptCardFiles } from '../cards/keptFiles.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
@@ -26,6 +28,7 @@ export interface StartsGround {
   readonly inbox: InboxStore;
   readonly repos: Pick<RepoStore, 'get'>;
   readonly cardStore: Pick<CardStore, 'newestAnswerForTask' | 'messages'>;
+  readonly cardFiles: Pick<KeptCardFiles, 'filesIn'>;
   readonly workspace: WorkspaceService;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly taskRouter: TaskRouter;
@@ -46,11 +49,11 @@ export interface StartsHost {
 
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
 export function createStarts(ground: StartsGround, host: StartsHost) {
-  const { tasks, inbox, repos, cardStore, workspace, closedCopies, quotaGates, ticker } = ground;
+  const { tasks, inbox, repos, cardStore, cardFiles, workspace, closedCopies, quotaGates, ticker } = ground;
   const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
   const sources = {
     ...{ tasks, repos, cards: cardStore },
-    mediaOf: () => ({ pictures: [], recordings: [] }),
+    mediaOf: ({ body }: Card) => cardFiles.filesIn(body),
     filesOf,
   };
   const shared = {

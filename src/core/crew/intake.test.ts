@@ -145,9 +145,25 @@ test('planned work waits for a word, and knows what it is built on once that is 
     /^Cannot start SCR-\d+ "Mend it" now: it waits on SCR-\d+ "Which store"\.$/,
   );
   service.turns.recordReport(basis.id, 'Use SQLite.');
+  const picture = `${basis.id}-${'a'.repeat(32)}.png`;
+  home.cards.upsert({
+    id: 'card-store',
+    taskId: basis.id,
+    title: 'Which store',
+    body: `<p>SQLite</p><img src="app-frame://images/${picture}" alt="A chart">`,
+    author: 'crewmate',
+    meta: 'crewmate 1',
+    actions: [],
+    priority: 1,
+    status: 'ready',
+    createdAt: 1,
+  });
+  home.cards.appendMessage({ cardId: 'card-store', who: 'captain', text: 'Fine, that one.', at: 2 });
   service.close(basis.id, { status: 'done', reason: 'answered', actor: 'captain' });
   await starts.dispatchQueuedTask(build.id);
   assert.match(home.brief(build.id), /grounded in SCR-\d+ "Which store"[\s\S]*Use SQLite\./);
+  const shown = home.brief(build.id).split('Its card, as the user was shown it:')[1] ?? '';
+  assert(shown.includes(`/card-pictures/${picture}\n`) && shown.includes('\n- captain: Fine, that one.'));
 });
 
 test('a drop takes open parts along only once that is confirmed', async () => {

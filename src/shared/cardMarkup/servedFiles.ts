@@ -64,11 +64,16 @@ export function servedNameIn(address: string, host: string): string | undefined 
 
 /** The data files that a body refers to, each once, in the order in which they first appear. */
 export function cardDataNames(body: string): readonly string[] {
+  return cardFileNames(body, CARD_DATA_HOST).filter((name) => parseCardDataFileName(name) !== undefined);
+}
+
+/** What a body names under a host's addresses, each once, in the order in which it first appears. */
+export function cardFileNames(body: string, host: string): readonly string[] {
   const named = body
-    .split(cardFileAddress(CARD_DATA_HOST, ''))
+    .split(cardFileAddress(host, ''))
     .slice(1)
     .map((after) => after.split(/["'\s>);]/, 1)[0] ?? '');
-  return [...new Set(named)].filter((name) => parseCardDataFileName(name) !== undefined);
+  return [...new Set(named)];
 }
 
 function servedFile<Kind extends string>(
