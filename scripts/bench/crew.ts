@@ -1,5 +1,6 @@
 import { ReportingCrew } from '../../test/standins/reportingCrew.ts';
 import { atMost, type Figure, timeRatio } from '../figures.ts';
+import { measureStart } from './crew/start.ts';
 
 const REPORTS_A_ROUND = 20;
 
@@ -15,6 +16,7 @@ export default async function* (): AsyncGenerator<Figure> {
     yield atMost('crew report sorted among 10,000 closed tasks', ratio, 'times as long as among 1,000', 1.25);
   }
   for (const end of ends) end();
+  yield* measureStart();
 }
 
 function fileClosed({ world: { tasks } }: ReportingCrew, count: number): void {

@@ -6,7 +6,7 @@ import { testFolder } from './testCore.ts';
 
 /** A data folder whose Grok lives on this computer. No test asks where models are really listed. */
 export async function grokHere(
-  t: TestContext,
+  t: Pick<TestContext, 'after'>,
 ): Promise<{ readonly server: ModelServer; readonly folder: string }> {
   process.env.AMBROVEX_MODEL_CATALOG_URL = 'http://127.0.0.1:9';
   const server = await ModelServer.start();

@@ -8,7 +8,7 @@ import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { keepRequestsHere } from './outsideFetch.ts';
 
 /** A folder of the test's own, gone once the test has closed everything. */
-export function testFolder(t: TestContext): string {
+export function testFolder(t: Pick<TestContext, 'after'>): string {
   const folder = mkdtempSync(join(tmpdir(), 'ambrovex-test-'));
   // Hooks run in the order in which they were made, and one that a hook makes runs last.
   t.after(() => t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 })));

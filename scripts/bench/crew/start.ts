@@ -1,0 +1,54 @@
+import { grokHere } from '../../../test/standins/grokHere.ts';
+import { saveAccounts } from '../../../test/standins/savedAccounts.ts';
+import { TalkingHome } from '../../../test/standins/talkingHome.ts';
+import { Vendors } from '../../../test/standins/vendors.ts';
+import { atMost, type Figure, median } from '../../figures.ts';
+
+const STARTS = 9;
+
+/** From the steerwright's call to the crewmate's first request, without what git and the package manager take. */
+export async function* measureStart(): AsyncGenerator<Figure> {
+  const ends: (() => unknown)[] = [];
+  const t = { after: (end: () => unknown) => void ends.push(end) };
+  try {
+    const { folder, server } = await grokHere(t);
+    const vendors = await Vendors.start(t);
+    vendors.accounts.set('key-harbour', { left: [90] });
+    saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
+    const home = await TalkingHome.start(folder);
+    t.after(() => home.core.dispose());
+    const { accounts, supervisor, workspace } = home.core.services;
+    await home.until(() => accounts.modelsOf('Harbour').length > 0);
+
+    let apart = 0;
+    const timed = <Args extends unknown[], Answer>(work: (...args: Args) => Promise<Answer>) => {
+      return async (...args: Args) => {
+        const began = performance.now();
+        const answer = await work(...args);
+        apart += performance.now() - began;
+        return answer;
+      };
+    };
+    for (const name of ['createTaskWorktree', 'installDependencies', 'taskBranchName'] as const) {
+      Object.assign(workspace, { [name]: timed<never[], unknown>(workspace[name]) });
+    }
+    const times: number[] = [];
+    for (let start = 0; start < STARTS; start += 1) {
+      const asked = Promise.withResolvers<void>();
+      server.answer(() => {
+        asked.resolve();
+        return 'Done.';
+      });
+      apart = 0;
+      const began = performance.now();
+      const intent = { goal: `Look at ${start}`, userWords: '' };
+      await supervisor.members.intake.commission({ title: `Look at ${start}`, intent });
+      await asked.promise;
+      times.push(performance.now() - began - apart);
+    }
+    // The first one loads the runtime.
+    yield atMost('crew start beyond git and install', median(times.slice(1)), 'ms', 500);
+  } finally {
+    for (const end of ends.toReversed()) await end();
+  }
+}
