@@ -27,7 +27,6 @@ import { CLAUDE_CONTROL_PROFILE } from './controlProfile.ts';
 import { ClaudeReportForward, companyCollector } from './costs/companyCollector.ts';
 import { ClaudeCostReports, type CostSubscriber, type CostSubscription } from './costs/costReports.ts';
 import type { ClaudeRateLimit } from './events/normaliser.ts';
-import type { ClaudePlugin } from './plugins.ts';
 import { stageProjectSkills } from './projectSkills.ts';
 import { ClaudeSessionRecord } from './record/sessionRecord.ts';
 import { ClaudeTranscriptLookup } from './record/transcripts.ts';
@@ -50,8 +49,6 @@ export interface ClaudeSessionDeps {
   readonly query?: ClaudeQuery;
   readonly checkClient?: (env: ChildEnvironment) => Promise<ClaudeClientCheck>;
   readonly resolveWorkSettings?: ResolveWorkSettings;
-  /** The plugins of the personal set that crewmates are given, read at each start of a client. */
-  readonly plugins?: () => readonly ClaudePlugin[];
   /** Asked before every call of a crewmate's client. */
   readonly refuseCall?: RefuseCall;
   readonly onRateLimit?: (accountId: string, reading: ClaudeRateLimit) => void;
@@ -214,7 +211,7 @@ class SessionOpener {
       join(spec.sessionsDir, 'project-skills'),
       spec.skills?.(),
     );
-    const personal = this.#deps.plugins?.().map(({ dir }) => dir) ?? [];
+    const personal = spec.plugins?.() ?? [];
     return [...(project === undefined ? [] : [project]), ...personal];
   }
 

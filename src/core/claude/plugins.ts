@@ -1,5 +1,3 @@
-// Waits for crewmates, who get the person's plugins.
-
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';

@@ -8,11 +8,12 @@ import type { CrewmateSpec } from '../session/contract.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { serveAnswerFiles } from '../tools/answerFiles.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
+import { personalGiven } from './personal.ts';
 import type { CrewStand } from './stand.ts';
 
 export interface CrewmateSpecSources {
   readonly paths: AppPaths;
-  readonly settings: Pick<SettingsStore, 'getSummaryPoint'>;
+  readonly settings: Pick<SettingsStore, 'getSummaryPoint' | 'getPersonalResourcesEnabled'>;
   readonly commands: CommandRunner;
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
   readonly instructionsFor: (tools: readonly BoundTool[]) => string;
@@ -27,6 +28,7 @@ export async function crewmateSessionSpec(
   const { id, worktreeDir, repoDir } = task;
   const cwd = worktreeDir || repoDir;
   const tools = toolsFor(task);
+  const { text: personal, ...resources } = personalGiven(settings, binding.backend);
   return {
     role: 'crewmate',
     owner: id,
@@ -34,7 +36,8 @@ export async function crewmateSessionSpec(
     model,
     ...(thinking && { thinking }),
     ...(speed && { speed }),
-    instructions: { base: instructionsFor(tools) },
+    instructions: { base: [instructionsFor(tools), personal].filter(Boolean).join('\n\n') },
+    ...resources,
     cwd,
     shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
     tools: serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),

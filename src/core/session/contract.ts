@@ -119,6 +119,8 @@ export interface CrewmateSpec extends CommonSpec {
    * one name the first counts, and the working copy's before all.
    */
   readonly skills?: () => readonly string[];
+  /** The folders of the person's plugins, for a client that runs them; read at each start of one. */
+  readonly plugins?: () => readonly string[];
   /**
    * Runs the session's shell commands, under its shell settings, where background work is the host's: a command that takes
    * long goes on as a job of the owner's. A client that has a shell of its own leaves it alone.
