@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { QuotaSnapshotView } from '../../shared/records/quota.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardService } from '../cards/cardService.ts';
+import type { CrewStarting } from '../crew/crewCore.ts';
 import type { QuotaFollowers } from '../fanOuts.ts';
 import type { SteerwrightAgent } from '../steerwright/agent.ts';
 import { CreditsWatch, creditsAnswer } from './creditsWatch.ts';
@@ -13,11 +14,13 @@ export interface HomeQuotaGround {
   readonly accounts: Pick<AccountVault, 'get' | 'noteCreditsAvailable' | 'setKeepGoingOnCredits'>;
   readonly cards: Pick<CardService, 'snapshot' | 'hostCards'>;
   readonly steerwright: Pick<SteerwrightAgent, 'onQuotaRefreshed'>;
+  readonly supervisor: { readonly members: { readonly starting: Pick<CrewStarting, 'sweepGates'> } };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** What the home makes of the readings: cards, notes, and work that goes on. */
-export function createHomeQuota({ quota, accounts, cards, steerwright, broadcastEvent }: HomeQuotaGround) {
+export function createHomeQuota(ground: HomeQuotaGround) {
+  const { quota, accounts, cards, steerwright, supervisor, broadcastEvent } = ground;
   const credits = new CreditsWatch(quota.latest());
   const labelOf = (accountId: string) => accounts.get(accountId)?.label;
   /** Answers a line for each change. */
@@ -33,6 +36,7 @@ export function createHomeQuota({ quota, accounts, cards, steerwright, broadcast
       for (const text of noteCredits(snapshot)) broadcastEvent({ type: 'steerwright_note', text });
     },
     onQuotaRefreshed: () => steerwright.onQuotaRefreshed(),
+    sweepGates: (now) => supervisor.members.starting.sweepGates(now),
   };
   const homeQuota = {
     followers: () => followers,

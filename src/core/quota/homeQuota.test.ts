@@ -55,6 +55,7 @@ test('credits that answer end the hold of a spent allowance, once the person let
     },
     cards: { snapshot: () => [], hostCards: Object.create(null) },
     steerwright: { onQuotaRefreshed: () => {} },
+    supervisor: { members: { starting: { sweepGates: () => {} } } },
     broadcastEvent: (event) => void notes.push('text' in event && event.text),
   });
   const refresh = async (state: string) => {
