@@ -263,3 +263,7 @@ export interface TaskEnd {
  * served without it, and it goes first.
  */
 export const BRIEF_REF = 'brief';
+
+/** Why a task gets no crewmate, or its crewmate no further turn, while nothing can serve it. */
+export const NO_MODEL_NOW =
+  'No signed-in model can take this task now. Check your accounts and their allowance in Settings → Intelligence.';

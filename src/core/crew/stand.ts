@@ -4,9 +4,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import type { CrewmateSpec, ModelRef, SessionBinding } from '../session/contract.ts';
-
-export const NO_MODEL_NOW =
-  'No signed-in model can take this task now. Check your accounts and their allowance in Settings → Intelligence.';
+import { NO_MODEL_NOW } from './crewCore.ts';
 
 /** What a crewmate's conversation runs on. */
 export interface CrewStand extends Pick<CrewmateSpec, 'binding' | 'thinking' | 'speed'> {

@@ -7,9 +7,7 @@ import type { RouteResult, TaskAccounts, TaskRouter } from '../routing/routing.t
 import type { ModelRef } from '../session/contract.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WakeFacts } from '../wakes/wakeWords.ts';
-
-export const NO_MODEL_NOW =
-  'No signed-in model can take this task now. Check your accounts and their allowance in Settings → Intelligence.';
+import { NO_MODEL_NOW } from './crewCore.ts';
 
 export interface StartRoutesHost {
   readonly router: Pick<TaskRouter, 'prepare' | 'preview' | 'decide'>;
