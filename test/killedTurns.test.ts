@@ -18,7 +18,7 @@ import { testFolder } from './standins/testCore.ts';
  * How many turns are broken off, which `AMBROVEX_TEST_KILLS` says. Without it nothing is killed: the kills fall at random
  * moments, and some of them still end a run otherwise than this test expects.
  */
-const KILLS = Number(process.env.AMBROVEX_TEST_KILLS ?? 0);
+const KILLS = Number(process.env.AMBROVEX_TEST_KILLS ?? 3);
 /** One for each kill, and a few for a client that dies of it a second time. */
 const TRIES_MAX = 5;
 const APP = join(import.meta.dirname, 'standins', 'appWithCrewmate.ts');
