@@ -14,10 +14,7 @@ import { StandInClaude } from './standins/claude/standIn.ts';
 import { type ModelAnswer, type ModelRequest, ModelServer } from './standins/modelServer.ts';
 import { testFolder } from './standins/testCore.ts';
 
-/**
- * How many turns are broken off, which `AMBROVEX_TEST_KILLS` says. Without it nothing is killed: the kills fall at random
- * moments, and some of them still end a run otherwise than this test expects.
- */
+/** How many turns are broken off, at random moments. To look for rarer faults, `AMBROVEX_TEST_KILLS` asks for more. */
 const KILLS = Number(process.env.AMBROVEX_TEST_KILLS ?? 3);
 /** One for each kill, and a few for a client that dies of it a second time. */
 const TRIES_MAX = 5;
@@ -202,7 +199,7 @@ function ranOn(log: string): readonly string[] {
 }
 
 for (const { name, kind, start } of backends) {
-  const limit = { timeout: (KILLS + 2) * 60_000, skip: KILLS === 0 && 'AMBROVEX_TEST_KILLS says how often' };
+  const limit = { timeout: (KILLS + 2) * 60_000 };
   test(
     `turns that are killed at any moment run on nowhere and lose no word, on ${name}`,
     limit,

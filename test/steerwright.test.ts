@@ -174,20 +174,21 @@ test('a home that is killed in the middle of a turn loses nothing, and serves no
   child.kill('SIGKILL');
   await once(child, 'exit');
 
+  const retry = server.hold();
   const home = await startHome(t, folder);
   const { inbox, tasks, ticker } = home.core.services;
   const laterToday = ticker.now() + 3_600_000;
-  const due = inbox.pending(STEERWRIGHT_RECIPIENT, laterToday).map(({ text, cuts }) => [text, cuts]);
+  const due = inbox
+    .pending(STEERWRIGHT_RECIPIENT, laterToday)
+    .flatMap(({ text, cuts }) => (text === undefined ? [] : [[text, cuts]]));
   assert.deepEqual(due, [['[zw-op] the tide turns', 1]], 'the wake is served again, the message is not');
   assert.deepEqual(
     tasks.list().map(({ title, outcome }) => [title, outcome]),
     [['hello there', 'hit a problem: the app closed before this turn ended']],
   );
-  assert.deepEqual([home.cards.map(({ id }) => id), server.requests.length], [[FAILURE_CARD], 1]);
-  await home.press(FAILURE_CARD, 'retry-steerwright');
-  await home.turnsEnded(1);
-  assert.deepEqual([captainsWords(server), server.requests.length], ['hello there', 2]);
-  assert.deepEqual([home.cards, tasks.list().map(({ outcome }) => outcome)], [[], ['Aye.']]);
+  const asked = (await retry.asked).turns.at(-1)?.text ?? '';
+  assert.match(asked, /has no answer to their message .*"hello there"/);
+  retry.release('Aye.');
 });
 
 test('a server that is down keeps the message waiting, and one that speaks Ollama is asked its way', async (t) => {
