@@ -133,11 +133,8 @@ const POSES: Readonly<Record<Clip, ClipMotion>> = {
     heat: 0.42 + 0.3 * arch(u),
     wide: 0.28 * arch(u),
   }),
-  mark: (u) => ({
-    gather: 0.12 * arch(u * 2) - 0.12 * arch((u - 0.4) / 0.5),
-    glow: 0.5 * arch(u),
-    heat: 0.35 * arch(u),
-  }),
+  // What it does toward the crewmate comes from the send-off itself.
+  mark: (u) => ({ gather: 0.12 * arch(u * 2), wide: 0.1 * arch(u) }),
   stow: (u) => ({
     gather: 0.16 * arch(u * 1.5),
     size: 0.07 * arch((u - 0.25) / 0.7),

@@ -8,6 +8,7 @@ import { emotePose } from './emotePose.ts';
 import { Gaze, type Look } from './gaze.ts';
 import type { MachineSnapshot } from './machineSnapshot.ts';
 import { joinPoses, POSE_PARTS, type Pose, REST } from './pose.ts';
+import { sendoffFrame } from './sendoffFrame.ts';
 import { Spring } from './spring.ts';
 import { type StateTargets, ZW_STATES } from './steerwrightStates.ts';
 import { type Point3, placeVertices, WIRES } from './tesseract.ts';
@@ -196,8 +197,20 @@ function linger(angle: number): number {
   return angle - (Math.sin(4 * angle) / 4) * 0.93;
 }
 
-function poseOf({ clip, clipMs, blend, before, emote }: MachineSnapshot): Pose {
+function poseOf({ clip, clipMs, blend, before, emote, sendoff }: MachineSnapshot): Pose {
+  const sending = sendoffFrame(sendoff?.ms ?? -1);
   return joinPoses([
+    [
+      {
+        lookX: (sendoff?.dx ?? 0) * 1.2,
+        lookY: (sendoff?.dy ?? 0) * 1.2,
+        look: 1,
+        lean: (sendoff?.dx ?? 0) * 0.08,
+      },
+      sending.look,
+    ],
+    [{ glow: 0.5, heat: 0.3 }, sending.glow],
+    [{ gather: -0.1, x: -(sendoff?.dx ?? 0) * 0.07, y: -(sendoff?.dy ?? 0) * 0.07 }, sending.exhale],
     [clipPose(clip, clipMs), blend],
     ...(before ? [[clipPose(before.clip, before.clipMs), 1 - blend] as const] : []),
     ...(emote ? [[emotePose(emote.emote, emote.ms), 1] as const] : []),

@@ -10,6 +10,8 @@ import type { OrbitCue } from './orbitFrame.ts';
 
 /** The first piece comes after a while of rest, so that nobody who writes is distracted. */
 const FIDGET_WAIT_MS = { least: 22_000, more: 38_000 } as const;
+/** Work of this length is worth a cheer once it is done. */
+const LONG_WORK_MS = 90_000;
 /** While it works something over it ducks under a thought now and then, and mostly has it then. */
 const THOUGHT_WAIT_MS = { least: 5000, more: 8000 } as const;
 const HAS_IT_SHARE = 0.6;
@@ -86,7 +88,7 @@ export class SteerwrightMachine {
     this.#inputs = inputs;
     const state = stateOf(inputs);
     if (state === this.#state) return;
-    const clip = clipBetween(this.#state, state);
+    const clip = clipBetween(this.#state, state, now - this.#stateAt);
     this.#state = state;
     this.#stateAt = now;
     this.#play(clip, now);
@@ -101,6 +103,11 @@ export class SteerwrightMachine {
   takeCue(cue: OrbitCue, now: number): void {
     if (cue.kind === 'sendoff') this.#sendoff = { dx: cue.dx, dy: cue.dy, at: now };
     this.#play(cue.kind === 'sendoff' ? 'mark' : 'stow', now);
+  }
+
+  /** Somebody looks at it for long. */
+  noticeAttention(now: number): void {
+    if (this.#playing.clip === 'drift') this.#play('blush', now);
   }
 
   /** Plays a clip now, whatever it does. */
@@ -184,8 +191,10 @@ function restOf(state: SteerwrightState): Clip {
   return state === 'working' ? 'tangle' : 'drift';
 }
 
-function clipBetween(from: SteerwrightState, to: SteerwrightState): Clip {
+/** What it does on its way from a state that it was in for so long. */
+function clipBetween(from: SteerwrightState, to: SteerwrightState, ms: number): Clip {
   if (to === 'listening') return 'attend';
   if (to === 'working') return from === 'listening' ? 'intake' : 'engage';
-  return from === 'listening' ? 'release' : 'settle';
+  if (from === 'listening') return 'release';
+  return ms >= LONG_WORK_MS ? 'burst' : 'settle';
 }

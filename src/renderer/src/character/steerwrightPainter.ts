@@ -5,6 +5,7 @@ import { clamp01 } from '../../../shared/stage/curves.ts';
 import { type Attention, type FigureFrame, FigureSim } from '../../../shared/stage/figureSim.ts';
 import type { MachineSnapshot } from '../../../shared/stage/machineSnapshot.ts';
 import type { StagePoint } from '../../../shared/stage/orbitFrame.ts';
+import { type Decorations, drawAround } from './drawAround.ts';
 import { drawFace, placeEyes } from './drawFace.ts';
 import { drawPanes, drawWires, placeBody } from './drawFigure.ts';
 import { drawReplyGarnish } from './drawReplyGarnish.ts';
@@ -40,6 +41,7 @@ export function paintFigure(
   figure: FigureFrame,
   size: number,
   look: StageLook,
+  decorations: Decorations = {},
 ): readonly StagePoint[] {
   const radius = size * RADIUS_SHARE;
   const { pose, targets, seconds } = figure;
@@ -65,12 +67,17 @@ export function paintFigure(
   drawPanes(brush, body, figure, look);
   brush.restore();
   brush.globalCompositeOperation = 'destination-over';
+  drawAround(brush, figure.snapshot, decorations, radius, look, true);
   brush.globalAlpha = 0.3 + 0.7 * face;
   drawHalo(brush, figure, radius, look);
   brush.globalCompositeOperation = 'source-over';
   wear();
   brush.globalAlpha = face;
   drawFace(brush, figure, radius, look);
+  brush.restore();
+  brush.save();
+  brush.translate(size / 2, size / 2);
+  drawAround(brush, figure.snapshot, decorations, radius, look, false);
   brush.restore();
 
   const { emote } = figure.snapshot;

@@ -1,3 +1,4 @@
+import { cinchFrame } from '../../../shared/stage/cinch.ts';
 import { CLIP_MS } from '../../../shared/stage/clipPose.ts';
 import { CLIP_BLEND_MS, type Clip, FIDGET_DURATION_MS } from '../../../shared/stage/clips.ts';
 import { EMOTE_MS } from '../../../shared/stage/emotePose.ts';
@@ -5,6 +6,7 @@ import type { MachineInputs } from '../../../shared/stage/machineSnapshot.ts';
 import { parkMiller } from '../../../shared/stage/parkMiller.ts';
 import { SKY_FIDGETS, type SkyFidget, StageSky } from '../../../shared/stage/sky/stageSky.ts';
 import { SteerwrightMachine } from '../../../shared/stage/steerwrightMachine.ts';
+import type { Decorations } from '../character/drawAround.ts';
 import { drawSky } from '../character/drawSky.ts';
 import { createSim, paintFigure, RADIUS_SHARE } from '../character/steerwrightPainter.ts';
 import type { StagePiece, StagePieces } from './pieces.ts';
@@ -40,6 +42,21 @@ export const STEERWRIGHT_PIECES: StagePieces = {
       `emote ${emote}`,
       steerwright(EMOTE_MS[emote] + 600, (machine) => machine.playEmote(emote)),
     ]),
+  ),
+  'around send-off': steerwright(1600, (machine, now) =>
+    machine.takeCue({ kind: 'sendoff', dx: 0.8, dy: -0.5 }, now),
+  ),
+  'around cinch': steerwright(
+    7000,
+    (machine, now) => machine.setInputs({ listening: false, busy: true }, now),
+    (ms) => ({
+      cinch: cinchFrame(ms, 5000),
+    }),
+  ),
+  'around notice': steerwright(
+    1800,
+    () => {},
+    (noticeMs) => ({ noticeMs }),
   ),
   ...Object.fromEntries(SKY_FIDGETS.map((fidget) => [`sky ${fidget}`, sky(fidget)])),
 };
@@ -81,7 +98,11 @@ function sky(fidget: SkyFidget): StagePiece {
 }
 
 /** One that has greeted already, and then does something. */
-function steerwright(lengthMs: number, act: (machine: SteerwrightMachine, now: number) => void): StagePiece {
+function steerwright(
+  lengthMs: number,
+  act: (machine: SteerwrightMachine, now: number) => void,
+  decorate: (ms: number) => Decorations = () => ({}),
+): StagePiece {
   return {
     lengthMs,
     begin: (size) => {
@@ -96,7 +117,7 @@ function steerwright(lengthMs: number, act: (machine: SteerwrightMachine, now: n
           const snapshot = machine.update(GREETED_MS + now);
           figure = settled ? sim.settle(snapshot) : sim.advance(snapshot, step);
         },
-        paint: (brush, _frame, look) => paintFigure(brush, figure, size, look),
+        paint: (brush, { now }, look) => paintFigure(brush, figure, size, look, decorate(now)),
       };
     },
   };
