@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 const BLINK_S = 0.16;
 const TWICE_SHARE = 0.22;
 

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { arch, clamp01, easeOut, smooth } from './curves.ts';
 
 /** The belt lies down on the figure, holds while the conversation is shortened, and lets go. */

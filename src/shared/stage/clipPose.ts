@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type Clip, FIDGET_DURATION_MS } from './clips.ts';
 import { arch, easeOut, plateau, smooth } from './curves.ts';
 import type { Pose } from './pose.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** The steerwright's longer pieces, played alone while nobody asks for anything, and how long each lasts. */
 export const FIDGET_DURATION_MS = {
   /** Looks about, and leans after what it sees. */

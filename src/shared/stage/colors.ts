@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** Red, green and blue, each from 0 to 255. */
 export type Rgb = readonly [red: number, green: number, blue: number];
 

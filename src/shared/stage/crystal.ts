@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { arch, clamp01, lerp, smooth } from './curves.ts';
 import { type Point3, VERTEX_COUNT } from './tesseract.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 export function clamp01(value: number): number {
   return Math.min(1, Math.max(0, value));
 }

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { ReplyEmote } from '../words/emotes.ts';
 import { arch, plateau } from './curves.ts';
 import type { Pose } from './pose.ts';

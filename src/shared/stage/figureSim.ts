@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { Blinker } from './blinker.ts';
 import { clipPose } from './clipPose.ts';
 import { CRYSTAL, placeCrystalVertices, projectCrystal } from './crystal.ts';
@@ -190,7 +188,7 @@ export class FigureSim {
  * cube. So its pace changes with its angle, and its angle again on the way to what is drawn.
  */
 function hurry(angle: number): number {
-  return 0.45 + 2.4 * Math.sin(2 * angle) ** 2;
+  return 0.2 + 5 * Math.sin(2 * angle) ** 2;
 }
 
 function linger(angle: number): number {

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { clamp01 } from './curves.ts';
 import { Spring } from './spring.ts';
 

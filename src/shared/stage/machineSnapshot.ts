@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { ReplyEmote } from '../words/emotes.ts';
 import type { Clip } from './clips.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { easeOut, smooth } from './curves.ts';
 
 const NOTICE_MS = 1500;

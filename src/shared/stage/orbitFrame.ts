@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { IntelligenceLevel } from '../records/workShape.ts';
 
 /** A point in scene pixels, from the middle of the steerwright. */

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** The minimal standard generator: the same numbers between 0 and 1 from the same seed, on every computer. */
 export function parkMiller(seed: number): () => number {
   let state = seed;

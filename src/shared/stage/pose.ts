@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** How the steerwright holds itself, as departures from its rest, which is all zeros. */
 export interface Pose {
   /** Moved aside and down, in its own radii. */

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { arch, plateau, smooth } from './curves.ts';
 
 /** How long before a crewmate leaves the core the steerwright begins to send it off. */

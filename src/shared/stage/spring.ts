@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** A spring takes a frame in steps no longer than this share of its own pace, so that a dropped frame can't shake it apart. */
 const STEADY_SHARE = 0.5;
 

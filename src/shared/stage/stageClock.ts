@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 export const STAGE_CLOCK = {
   /** The pace at which the stage goes on while the pointer rests on the crew, so that what it points at stays under it. */
   restedRate: 0.08,

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { ReplyEmote } from '../words/emotes.ts';
 import { CLIP_MS } from './clipPose.ts';
 import { CLIP_BLEND_MS, type Clip, type Fidget, isFidget } from './clips.ts';
@@ -56,8 +54,8 @@ interface Playing {
 
 export interface MachineOptions {
   readonly random: () => number;
-  /** Which pieces it may play when nobody asks for anything. */
-  readonly fidgets: readonly Fidget[];
+  /** Which pieces it may play now, when nobody asks for anything. */
+  readonly fidgets: () => readonly Fidget[];
 }
 
 /**
@@ -158,7 +156,8 @@ export class SteerwrightMachine {
   }
 
   #pickFidget(): Fidget | undefined {
-    const { fidgets, random } = this.#options;
+    const { random } = this.#options;
+    const fidgets = this.#options.fidgets();
     let left = random() * fidgets.reduce((sum, fidget) => sum + FIDGET_WEIGHTS[fidget], 0);
     return fidgets.find((fidget) => {
       left -= FIDGET_WEIGHTS[fidget];

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { SteerwrightState } from './machineSnapshot.ts';
 
 /** What the steerwright's figure eases toward while a state holds. */
@@ -54,7 +52,7 @@ export const ZW_STATES: Readonly<Record<SteerwrightState, StateTargets>> = {
     jitter: 0,
   },
   working: {
-    sa: 0.62,
+    sa: 0.42,
     sb: 0.37,
     pulse: 1,
     glow: 0.85,

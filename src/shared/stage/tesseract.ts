@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** A point in the room of the figure: its radius is 1, x leads right, y down and z toward the viewer. */
 export interface Point3 {
   readonly x: number;

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** The most characters of the words under an emote. */
 export const EMOTE_WORDS_MAX = 40;
 
@@ -23,6 +21,10 @@ export type SteerwrightEmote = (typeof STEERWRIGHT_EMOTES)[number];
 
 /** Every motion that answers the captain: the steerwright's own, and those of the app. */
 export type ReplyEmote = SteerwrightEmote | keyof typeof AUTOMATIC_EMOTE_WORDS;
+
+export function isReplyEmote(emote: string): emote is ReplyEmote {
+  return Object.hasOwn(AUTOMATIC_EMOTE_WORDS, emote) || STEERWRIGHT_EMOTES.some((own) => own === emote);
+}
 
 export type EmoteWords =
   | { readonly kind: 'none' }

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type CrewColors, luminance, type Rgb } from '../../../shared/stage/colors.ts';
 
 /** The colours that an element's look gives the stage. Read them when the look changes, never for each frame. */

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { CinchFrame } from '../../../shared/stage/cinch.ts';
 import { cinchMotes } from '../../../shared/stage/cinch.ts';
 import { CLIP_MS, JUGGLE_TURN } from '../../../shared/stage/clipPose.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { mixRgb, type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01, lerp } from '../../../shared/stage/curves.ts';
 import type { FigureFrame } from '../../../shared/stage/figureSim.ts';

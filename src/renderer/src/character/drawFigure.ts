@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type CrewColors, heated, mixRgb, type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import {
   answerBand,

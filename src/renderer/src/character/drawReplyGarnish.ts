@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { arch, clamp01, easeOut, plateau, smooth } from '../../../shared/stage/curves.ts';
 import { EMOTE_MS } from '../../../shared/stage/emotePose.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { FIDGET_DURATION_MS } from '../../../shared/stage/clips.ts';
 import { mixRgb, type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { arch, clamp01, easeOut, lerp, plateau, smooth } from '../../../shared/stage/curves.ts';
@@ -15,6 +13,7 @@ import {
   travelAt,
   warpSpeed,
 } from '../../../shared/stage/sky/warp.ts';
+import { layLight } from './layLight.ts';
 import type { Brush, StageLook } from './runDrawing.ts';
 
 /** Where the sky is drawn: a canvas of the page's pixels, with the steerwright somewhere in it. */
@@ -25,6 +24,13 @@ export interface SkyPlace {
   readonly x: number;
   readonly y: number;
   readonly radius: number;
+  /** Boxes of words, each by its middle: the sky fades around them. */
+  readonly words?: readonly {
+    readonly x: number;
+    readonly y: number;
+    readonly width: number;
+    readonly height: number;
+  }[];
 }
 
 interface SkyBrush extends SkyPlace {
@@ -57,6 +63,23 @@ export function drawSky(
   if (meteors) drawMeteors(sky, meteors);
   else SKIES[moment.fidget]?.(sky);
   brush.restore();
+  keepLegible(brush, place);
+}
+
+function keepLegible(brush: Brush, { words = [] }: SkyPlace): void {
+  for (const { x, y, width, height } of words) {
+    if (width === 0 || height === 0) continue;
+    brush.save();
+    brush.globalCompositeOperation = 'destination-out';
+    brush.translate(x, y);
+    brush.scale(width * 0.66, height * 0.95);
+    const fade = brush.createRadialGradient(0, 0, 0.5, 0, 0, 1);
+    fade.addColorStop(0, 'rgba(0, 0, 0, 0.9)');
+    fade.addColorStop(1, 'rgba(0, 0, 0, 0)');
+    brush.fillStyle = fade;
+    brush.fillRect(-1, -1, 2, 2);
+    brush.restore();
+  }
 }
 
 const SKIES: Partial<Readonly<Record<SkyFidget, (sky: SkyBrush) => void>>> = {
@@ -149,9 +172,9 @@ function drawMeteors({ brush, star, look, moment }: SkyBrush, frame: MeteorFrame
     brush.moveTo(tail.x, tail.y);
     brush.lineTo(head.x, head.y);
     brush.stroke();
-    layGlow(brush, head.x, head.y, 12 * size, colors.accent, alpha * 0.8);
-    layGlow(brush, head.x, head.y, 4 * size, star, alpha);
-    if (size > 2) layGlow(brush, head.x, head.y, 26 * size, colors.hot, alpha * 0.35);
+    layLight(brush, head, 12 * size, colors.accent, alpha * 0.8);
+    layLight(brush, head, 4 * size, star, alpha);
+    if (size > 2) layLight(brush, head, 26 * size, colors.hot, alpha * 0.35);
   }
 }
 
@@ -243,15 +266,14 @@ function drawSupernova(sky: SkyBrush): void {
   const out = easeOut(since / 2600);
   const fade = (1 - smooth((since - 500) / 3600)) * release;
   const flash = smooth(since / 60) * (1 - smooth(since / 900)) * release;
-  layGlow(
+  layLight(
     brush,
-    0,
-    0,
+    { x: 0, y: 0 },
     reach * (0.35 + 0.75 * easeOut(since / 700)),
     mixRgb(colors.hot, [255, 255, 255], 0.45),
     flash * (colors.isLight ? 0.5 : 0.8),
   );
-  layGlow(brush, 0, 0, reach * 0.9 * out, colors.accent, 0.22 * fade);
+  layLight(brush, { x: 0, y: 0 }, reach * 0.9 * out, colors.accent, 0.22 * fade);
 
   for (const { a, len, alpha, width: wide } of SN_RAYS) {
     const shown = plateau(since, 0, 1300, 90, 1100) * release;
@@ -304,14 +326,4 @@ function drawSupernova(sky: SkyBrush): void {
     brush.lineTo(x + dx, y + dy);
     brush.stroke();
   }
-}
-
-function layGlow(brush: Brush, x: number, y: number, reach: number, color: Rgb, alpha: number): void {
-  if (reach <= 0 || alpha < 0.004) return;
-  const light = brush.createRadialGradient(x, y, 0, x, y, reach);
-  light.addColorStop(0, rgba(color, clamp01(alpha)));
-  light.addColorStop(0.4, rgba(color, clamp01(alpha) * 0.35));
-  light.addColorStop(1, rgba(color, 0));
-  brush.fillStyle = light;
-  brush.fillRect(x - reach, y - reach, 2 * reach, 2 * reach);
 }

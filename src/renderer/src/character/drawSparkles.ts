@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { easeOut } from '../../../shared/stage/curves.ts';
 import type { Brush } from './runDrawing.ts';

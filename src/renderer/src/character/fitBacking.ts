@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** Pixels of the screen for each pixel of the page where an element stands, the size of the whole window counted in. */
 export function pixelRatio(element: Element): number {
   return (globalThis.devicePixelRatio || 1) * (element.currentCSSZoom || 1);

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 const WIDTH_SHARE = 0.075;
 
 /** The blur of the figure's glow: canvases measure it in their own pixels, whatever they are scaled by. */

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { prefersReducedMotion } from './reducedMotion.ts';
 
 let isHidden = false;

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 const LESS_MOTION = matchMedia('(prefers-reduced-motion: reduce)');
 
 /** Whether the person's system asks for less motion, now. */

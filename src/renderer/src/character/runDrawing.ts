@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import type { CrewColors } from '../../../shared/stage/colors.ts';
 import { STAGE_CLOCK, type StageClock } from '../../../shared/stage/stageClock.ts';
 import { followLook } from '../design/wearLook.ts';
@@ -31,8 +29,8 @@ export interface StageDrawing {
   readonly advance?: (frame: StageFrame) => void;
   /** Draws on a cleared canvas, in the page's pixels from its upper left corner. May run again for the same moment. */
   readonly paint: (brush: Brush, frame: StageFrame, look: StageLook) => void;
-  /** Grows with all that a still shows: a still is drawn anew only when this has moved. */
-  readonly version?: () => number;
+  /** Changes with all that a still shows: a still is drawn anew only when this has changed. */
+  readonly version?: () => number | string;
 }
 
 export interface StageLook {

@@ -1,6 +1,3 @@
-// Waits for the crew on stage.
-
-import { type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01 } from '../../../shared/stage/curves.ts';
 import { type Attention, type FigureFrame, FigureSim } from '../../../shared/stage/figureSim.ts';
 import type { MachineSnapshot } from '../../../shared/stage/machineSnapshot.ts';
@@ -9,6 +6,7 @@ import { type Decorations, drawAround } from './drawAround.ts';
 import { drawFace, placeEyes } from './drawFace.ts';
 import { drawPanes, drawWires, placeBody } from './drawFigure.ts';
 import { drawReplyGarnish } from './drawReplyGarnish.ts';
+import { layLight } from './layLight.ts';
 import type { Brush, StageFrame, StageLook } from './runDrawing.ts';
 
 /** The figure's radius as a share of its canvas's side. */
@@ -108,29 +106,14 @@ export function paintFigure(
   return body.spots;
 }
 
+const MIDDLE = { x: 0, y: 0 } as const;
+
 /** Ice around it, and ember in its middle while it works. */
 function drawHalo(brush: Brush, { pose, targets }: FigureFrame, radius: number, { colors }: StageLook): void {
   const strength = Math.max(0, targets.glow + pose.glow * 0.6) * colors.haloBoost;
-  layLight(brush, radius * 0.95, colors.hot, clamp01(pose.heat) * (colors.isLight ? 0.2 : 0.3));
-  layLight(brush, radius * 1.8, colors.accent, (colors.isLight ? 0.1 : 0.2) * strength);
+  layLight(brush, MIDDLE, radius * 0.95, colors.hot, clamp01(pose.heat) * (colors.isLight ? 0.2 : 0.3));
+  layLight(brush, MIDDLE, radius * 1.85, colors.accent, (colors.isLight ? 0.11 : 0.26) * strength);
 }
-
-function layLight(brush: Brush, reach: number, color: Rgb, alpha: number): void {
-  if (alpha < 0.004) return;
-  const light = brush.createRadialGradient(0, 0, 0, 0, 0, reach);
-  for (const [at, share] of FALL_OFF) light.addColorStop(at, rgba(color, alpha * share));
-  brush.fillStyle = light;
-  brush.fillRect(-reach, -reach, 2 * reach, 2 * reach);
-}
-
-/** How light falls off on its way out, without an edge. */
-const FALL_OFF = [
-  [0, 1],
-  [0.25, 0.72],
-  [0.5, 0.3],
-  [0.75, 0.07],
-  [1, 0],
-] as const;
 
 /** Wires fade where the face is, so that they don't cross its eyes. */
 function clearFace(brush: Brush, figure: FigureFrame, radius: number, share: number): void {

@@ -67,7 +67,7 @@ function sky(fidget: SkyFidget): StagePiece {
     lengthMs: FIDGET_DURATION_MS[fidget] + 1200,
     begin: (size) => {
       const random = parkMiller(7);
-      const machine = new SteerwrightMachine(0, { random, fidgets: [] });
+      const machine = new SteerwrightMachine(0, { random, fidgets: () => [] });
       const body = createSim(random);
       const stageSky = new StageSky();
       for (let now = 0; now < GREETED_MS; now += 20) body.advance(machine.update(now), 0.02);
@@ -107,7 +107,7 @@ function steerwright(
     lengthMs,
     begin: (size) => {
       const random = parkMiller(7);
-      const machine = new SteerwrightMachine(0, { random, fidgets: [] });
+      const machine = new SteerwrightMachine(0, { random, fidgets: () => [] });
       const sim = createSim(random);
       for (let now = 0; now < GREETED_MS; now += 20) sim.advance(machine.update(now), 0.02);
       act(machine, GREETED_MS);

@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
+import { hearEmote } from './heardEmotes.ts';
 import { createShellStore, type ShellState } from './shellStore.ts';
 
 declare global {
@@ -12,6 +13,7 @@ export const shellStore = createShellStore({
   api: ambrovex,
   keySystem: /\bMac OS X\b/.test(navigator.userAgent) ? 'mac' : 'ctrl',
   storage: localStorage,
+  playEmote: ({ emote }) => hearEmote(emote),
 });
 
 /** What a component draws of the shell's state: it is drawn again only when that changes. */

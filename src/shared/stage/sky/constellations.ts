@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { clamp01, lerp, smooth } from '../curves.ts';
 import { VERTEX_COUNT } from '../tesseract.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { plateau } from '../curves.ts';
 import { releaseAfter } from './release.ts';
 

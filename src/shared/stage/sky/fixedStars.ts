@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 /** How the stars twinkle for which pinned crewmates stand. */
 export const FIXED_STARS = {
   /** How far their light swings to either side. */

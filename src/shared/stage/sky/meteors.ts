@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { arch, clamp01, easeOut, smooth } from '../curves.ts';
 import type { CrewmateFrame, StagePoint } from '../orbitFrame.ts';
 import { releaseAfter } from './release.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { smooth } from '../curves.ts';
 
 /** How long a piece that moves the sky takes to let go, when it is cut short. */

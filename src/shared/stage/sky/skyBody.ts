@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { type Clip, FIDGET_DURATION_MS, type Fidget, isFidget } from '../clips.ts';
 import { clamp01, plateau } from '../curves.ts';
 import type { MachineSnapshot } from '../machineSnapshot.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { parkMiller } from '../parkMiller.ts';
 
 /** A star by three numbers, whose sense its field tells. */

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { FIDGET_DURATION_MS } from '../clips.ts';
 import { arch, easeOut, plateau, smooth } from '../curves.ts';
 import type { OrbitFrame } from '../orbitFrame.ts';

@@ -1,5 +1,3 @@
-// Waits for the crew on stage.
-
 import { FIDGET_DURATION_MS } from '../clips.ts';
 import { clamp01, plateau, smooth } from '../curves.ts';
 import type { StagePoint } from '../orbitFrame.ts';

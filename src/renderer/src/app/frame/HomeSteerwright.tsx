@@ -1,11 +1,18 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { late, useLate } from '../../common/late.ts';
 import { SteerwrightMark } from './SteerwrightMark.tsx';
 import { measureRoom, watchRoom } from './watchRoom.ts';
+
+/** A window that is never idle gets its steerwright by then. */
+const LATEST_MS = 1500;
+const HOME_FIGURE = late(async () => (await import('../../character/HomeFigure.tsx')).HomeFigure);
 
 /** The steerwright on the home stage, in the middle of the room that the window's other parts leave it. */
 export function HomeSteerwright({ children }: { readonly children?: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const figure = useRef<HTMLDivElement>(null);
+  const HomeFigure = useLate(HOME_FIGURE, useHasPainted());
+  const [isAlive, setIsAlive] = useState(false);
   useLayoutEffect(() => {
     const put = () => {
       const element = place.current;
@@ -33,10 +40,21 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
   }, []);
   return (
     <div ref={place} className="home-steerwright" data-home-steerwright>
-      <div ref={figure} className="home-steerwright-figure">
+      <div ref={figure} className="home-steerwright-figure" data-alive={isAlive}>
         <SteerwrightMark />
+        {HomeFigure && <HomeFigure onDrawn={() => setIsAlive(true)} />}
       </div>
       {children}
     </div>
   );
+}
+
+/** Whether the window has been painted once, with time left over: what is only pretty waits for that. */
+function useHasPainted(): boolean {
+  const [hasPainted, setHasPainted] = useState(false);
+  useEffect(() => {
+    const idle = requestIdleCallback(() => setHasPainted(true), { timeout: LATEST_MS });
+    return () => cancelIdleCallback(idle);
+  }, []);
+  return hasPainted;
 }

@@ -18,6 +18,8 @@ export interface ConversationSlice {
   readonly steerwrightBusy: boolean;
   /** The steerwright is shortening its conversation. */
   readonly steerwrightFolding: boolean;
+  /** How often it has begun to, as heard: one that was over before the next look at the state is seen by this. */
+  readonly steerwrightFoldings: number;
 
   readonly loadLastTurn: () => Promise<void>;
   readonly loadStripPage: () => Promise<void>;
@@ -47,6 +49,7 @@ export const conversationSlice: Slice<ConversationSlice, ConversationApi> = ({
     stripPage: null,
     steerwrightBusy: false,
     steerwrightFolding: false,
+    steerwrightFoldings: 0,
 
     async loadLastTurn() {
       const counts = newestTurn.begin();
@@ -80,7 +83,11 @@ export const conversationSlice: Slice<ConversationSlice, ConversationApi> = ({
           break;
         case 'steerwright_state':
           newestState.overtake();
-          set({ steerwrightBusy: event.busy, steerwrightFolding: event.folding ?? false });
+          set(({ steerwrightFolding, steerwrightFoldings }) => ({
+            steerwrightBusy: event.busy,
+            steerwrightFolding: event.folding ?? false,
+            steerwrightFoldings: steerwrightFoldings + (event.folding && !steerwrightFolding ? 1 : 0),
+          }));
           break;
         case 'steerwright_emote':
           playEmote(event);

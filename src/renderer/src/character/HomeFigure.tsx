@@ -1,0 +1,115 @@
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  crewSteerwrightIdle,
+  crewSteerwrightLabel,
+  crewSteerwrightWorking,
+} from '../../../shared/i18n/messages.ts';
+import type { FigureFrame } from '../../../shared/stage/figureSim.ts';
+import { takeEmotes } from '../state/heardEmotes.ts';
+import { isGateOpen } from '../state/home/firstRunSlice.ts';
+import { shellStore, useShellStore } from '../state/shell.ts';
+import type { ShellState } from '../state/shellStore.ts';
+import { shownEntry } from '../state/stack/stack.ts';
+import { drawSkyOn } from './drawSkyOn.ts';
+import { setCharacterPaintHidden } from './hiddenPaint.ts';
+import { liveStage } from './liveStage.ts';
+import { resolvePointerSetup } from './pointerGaze.ts';
+import { runDrawing } from './runDrawing.ts';
+import { paintFigure } from './steerwrightPainter.ts';
+import './HomeFigure.css';
+
+/** By then the figure has faded behind what covers it. */
+const FADED_MS = 400;
+
+/** The living steerwright of the home stage, with the sky that its pieces move. `onDrawn` hears of its first picture. */
+export function HomeFigure({ onDrawn }: { readonly onDrawn: () => void }) {
+  const figure = useRef<HTMLCanvasElement>(null);
+  const sky = useRef<HTMLCanvasElement>(null);
+  const isBusy = useShellStore((state) => state.steerwrightBusy);
+  const covered = useShellStore(isCovered);
+  const drawn = useRef(onDrawn);
+  drawn.current = onDrawn;
+
+  useEffect(() => {
+    if (!covered) return;
+    const faded = setTimeout(() => setCharacterPaintHidden(true), FADED_MS);
+    return () => {
+      clearTimeout(faded);
+      setCharacterPaintHidden(false);
+    };
+  }, [covered]);
+
+  useLayoutEffect(() => {
+    const [canvas, behind] = [figure.current, sky.current];
+    if (!canvas || !behind) return;
+    const ends = [drawFigureOn(canvas, () => drawn.current()), drawSkyOn(behind, canvas)];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
+
+  const state = isBusy ? crewSteerwrightWorking() : crewSteerwrightIdle();
+  return (
+    <>
+      <canvas ref={sky} className="home-sky" />
+      <canvas ref={figure} className="home-figure" role="img" aria-label={crewSteerwrightLabel({ state })} />
+    </>
+  );
+}
+
+function isCovered(state: ShellState): boolean {
+  return state.view !== 'home' || (shownEntry(state) !== undefined && !isGateOpen(state));
+}
+
+function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => void {
+  const { clock, character } = liveStage;
+  const pointer = resolvePointerSetup(canvas);
+  const side = sideOf(canvas);
+  let isDrawn = false;
+  let shown: FigureFrame | undefined;
+  const end = runDrawing(clock, canvas, {
+    size: () => ({ width: side.now(), height: side.now() }),
+    advance(frame) {
+      const state = shellStore.getState();
+      const isSeen = !isCovered(state);
+      shown = character.advance(
+        {
+          // Nothing in this window takes dictation yet.
+          listening: false,
+          busy: state.steerwrightBusy,
+          folding: state.steerwrightFolding,
+          foldings: state.steerwrightFoldings,
+          emotes: takeEmotes(),
+          cues: liveStage.orbits?.takeCues() ?? [],
+          hasNews: state.takeCharacterNotice(),
+          isSeen,
+          isPointedAt: isSeen && pointer.isOnFigure(),
+          attention: pointer.attention(),
+        },
+        frame,
+      );
+    },
+    paint(brush, frame, look) {
+      if (!shown) return;
+      character.sky.noteHome(paintFigure(brush, shown, side.now(), look, character.decorations(frame)));
+      if (!isDrawn) onDrawn();
+      isDrawn = true;
+    },
+    version: () => shown?.snapshot.state ?? '',
+  });
+  return () => {
+    end();
+    pointer.end();
+    side.end();
+  };
+}
+
+/** The canvas's side in the page's pixels, read when it changes and not for each frame. */
+function sideOf(canvas: HTMLCanvasElement): { readonly now: () => number; readonly end: () => void } {
+  let side = canvas.clientWidth;
+  const sizes = new ResizeObserver(() => {
+    side = canvas.clientWidth;
+  });
+  sizes.observe(canvas);
+  return { now: () => Math.max(1, side), end: () => sizes.disconnect() };
+}
