@@ -209,7 +209,7 @@ const POSES: Readonly<Record<Clip, ClipMotion>> = {
   }),
   supernova: (u) => ({
     gather: 0.75 * plateau(u, 0, 0.17, 0.14, 0.012) - 0.3 * plateau(u, 0.16, 0.5, 0.02, 0.3),
-    turn: 9 * plateau(u, 0, 0.2, 0.12, 0.05),
+    turn: 7 * plateau(u, 0, 0.2, 0.12, 0.05),
     glow: 1.1 * plateau(u, 0.02, 0.42, 0.13, 0.24),
     heat: 0.8 * plateau(u, 0, 0.5, 0.12, 0.3),
     lids: plateau(u, 0.01, 0.8, 0.04, 0.08),

@@ -83,7 +83,10 @@ export class FigureSim {
   advance(snapshot: MachineSnapshot, step: number, realStep = step, attention?: Attention): FigureFrame {
     const isListening = snapshot.state === 'listening';
     const targets = this.#ease(this.#targets, ZW_STATES[snapshot.state], step);
-    const pose = this.#ease(this.#pose, poseOf(snapshot), step);
+    const toward = poseOf(snapshot);
+    // It begins as its first clip has it: folded up.
+    if (this.#seconds === 0) for (const part of POSE_PARTS) this.#pose[part].settle(toward[part]);
+    const pose = this.#ease(this.#pose, toward, step);
     const crystal = clamp01(this.#crystal.step(isListening ? 1 : 0, step));
     this.#seconds += step;
     this.#a += (targets.sa * hurry(this.#a) + pose.turn) * step;
