@@ -88,7 +88,14 @@ export function createCrew(ground: CrewGround) {
 
   const serves = (accountId: string) => accounts.servesSync(accountId);
 
-  const facts = new CrewFacts({ tasks, inbox, broadcast, cards: ground.cardStore, repos: ground.repos });
+  const facts = new CrewFacts({
+    tasks,
+    inbox,
+    accounts,
+    broadcast,
+    cards: ground.cardStore,
+    repos: ground.repos,
+  });
   const holds: CrewHolds = { laneHold: () => undefined };
   const reports = new CrewReportIntake({
     tasks,

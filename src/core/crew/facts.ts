@@ -1,6 +1,9 @@
+import { providerOf } from '../../shared/providers.ts';
+import type { HeldCutOff } from '../../shared/records/account.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';
+import type { AccountReader } from '../accounts/accountReader.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -36,7 +39,15 @@ export interface CrewCounts {
   readonly queued: number;
 }
 
+/** What is known of the accounts that crewmates work on. */
+export interface AccountServeability {
+  readonly cutOff: (accountId: string) => HeldCutOff | undefined;
+  readonly providerName: (accountId: string) => string;
+  readonly known: (accountId: string) => boolean;
+}
+
 export interface CrewFactsHost {
+  readonly accounts: Pick<AccountReader<unknown>, 'cutOff' | 'get'>;
   readonly tasks: Pick<
     TaskService,
     'get' | 'graph' | 'listActive' | 'listLive' | 'onChange' | 'policiesOf' | 'resolve'
@@ -54,6 +65,16 @@ export class CrewFacts {
 
   constructor(host: CrewFactsHost) {
     this.#host = host;
+  }
+
+  get serveability(): AccountServeability {
+    const { accounts } = this.#host;
+    return {
+      cutOff: (accountId) => accounts.cutOff(accountId),
+      providerName: (accountId) =>
+        providerOf(accounts.get(accountId)?.providerId ?? '')?.name ?? 'the provider',
+      known: (accountId) => accounts.get(accountId) !== undefined,
+    };
   }
 
   /** One task by its id or key, or everything that runs or is to start by itself. */
@@ -134,9 +155,10 @@ export class CrewFacts {
     };
   }
 
-  #gateOf({ id, gate }: TaskRecord): string | undefined {
+  #gateOf({ id, kind, gate }: TaskRecord): string | undefined {
     const waits = this.#host.tasks.graph.waitingOn(id).map(taskHandle);
     if (waits.length > 0) return `starts when ${waits.join(' and ')} finishes`;
+    if (kind !== 'work') return undefined;
     if (gate?.kind === 'at-time' && gate.until !== undefined) {
       return `starts at ${new Date(gate.until).toISOString()}`;
     }

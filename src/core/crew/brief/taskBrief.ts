@@ -58,7 +58,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.result_schema === undefined ? undefined : resultShape(shape.result_schema),
       shape?.branch_from && startPoint(shape.branch_from, sources),
       ...(work.id === undefined ? [] : [messageFiles(work.id, sources), replacedWork(work.id, sources)]),
-      shape?.escalate_from && carriedAllowances(shape.escalate_from, sources),
+      shape?.escalate_from && earlierAttempts(shape.escalate_from, sources),
       shape?.basis_verified && shape.basis && basisSection(shape.basis, sources),
       shape?.side_effect && work.id !== undefined && sideEffectSection(work.id, sources),
     ].map((part) => part || undefined),
@@ -131,12 +131,25 @@ function replacedWork(id: string, { tasks }: TaskBriefSources): string | undefin
   );
 }
 
-function carriedAllowances(reference: string, { tasks }: TaskBriefSources): string | undefined {
-  const earlier = tasks.resolve(reference);
-  const allowances = earlier?.delivery?.captainAllowances ?? [];
-  if (earlier === undefined || allowances.length === 0) return undefined;
-  const lines = allowances.map(({ words, covers }) => `- "${words}" (${covers})`);
-  return [`What the user allowed ${taskHandle(earlier)} holds for this attempt too:`, ...lines].join('\n');
+/** What holds from the attempts before this one: the captain's yes, and a change that the last one left open. */
+function earlierAttempts(reference: string, { tasks }: TaskBriefSources): string | undefined {
+  const attempts: TaskRecord[] = [];
+  for (let next = tasks.resolve(reference); next && !attempts.some(({ id }) => id === next?.id); ) {
+    attempts.push(next);
+    next = next.shape?.escalate_from ? tasks.resolve(next.shape.escalate_from) : undefined;
+  }
+  const allowed = attempts.toReversed().flatMap(({ delivery }) => delivery?.captainAllowances ?? []);
+  const [last] = attempts;
+  return joinBrief([
+    last?.delivery?.prUrl &&
+      `${taskHandle(last)} left a pull request at ${last.delivery.prUrl}. Yours takes its place.`,
+    allowed.length === 0
+      ? undefined
+      : [
+          'What the user allowed the earlier attempts holds for this one too:',
+          ...allowed.map(({ words, covers }) => `- "${words}" (${covers})`),
+        ].join('\n'),
+  ]);
 }
 
 function basisSection(reference: string, sources: TaskBriefSources): string | undefined {
