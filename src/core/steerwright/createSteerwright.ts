@@ -36,7 +36,7 @@ export interface SteerwrightGround extends ToolOwners {
   readonly settings: SteerwrightOptions['seat']['settings'];
   readonly tasks: SteerwrightOptions['tasks'] & ToolOwners['tasks'];
   readonly inbox: SteerwrightOptions['inbox'];
-  readonly cards: SteerwrightOptions['cards'];
+  readonly cards: SteerwrightOptions['cards'] & ToolOwners['cards'];
   readonly attachments: Attachments;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;

@@ -1,5 +1,3 @@
-// Waits for the crew.
-
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { boundTool, type Tool } from './boundTool.ts';

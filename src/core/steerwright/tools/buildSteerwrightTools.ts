@@ -1,12 +1,13 @@
+import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 import { type SupervisionOwners, supervisionTools } from './supervision.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
 
 /** What the tools of every subject need. */
-export type ToolOwners = CrewToolOwners & TaskToolOwners & SupervisionOwners;
+export type ToolOwners = CardToolOwners & CrewToolOwners & TaskToolOwners & SupervisionOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
-  return [...crewTools(owners), ...taskTools(owners), ...supervisionTools(owners)];
+  return [...crewTools(owners), ...cardTools(owners), ...taskTools(owners), ...supervisionTools(owners)];
 }

@@ -1,5 +1,3 @@
-// Waits for the steerwright's instructions to speak of its cards.
-
 import { randomUUID } from 'node:crypto';
 import { STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
