@@ -48,10 +48,7 @@ export interface AccountServeability {
 
 export interface CrewFactsHost {
   readonly accounts: Pick<AccountReader<unknown>, 'cutOff' | 'get'>;
-  readonly tasks: Pick<
-    TaskService,
-    'get' | 'graph' | 'listActive' | 'listLive' | 'onChange' | 'policiesOf' | 'resolve'
-  >;
+  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'listActive' | 'onChange' | 'policiesOf' | 'resolve'>;
   readonly repos: { get(repoId: string): Pick<TaskRepo, 'name'> | undefined };
   readonly cards: Pick<CardStore, 'newestForTask' | 'messages'>;
   readonly inbox: Pick<InboxStore, 'deliverable'>;
@@ -81,7 +78,9 @@ export class CrewFacts {
   crewStatus(reference?: string): readonly CrewStatus[] {
     const { tasks } = this.#host;
     const asked =
-      reference === undefined ? tasks.listLive().filter(isCrewWork) : [tasks.resolve(reference) ?? []].flat();
+      reference === undefined
+        ? [...tasks.listActive().filter(({ kind }) => kind === 'work'), ...tasks.graph.listQueued()]
+        : [tasks.resolve(reference) ?? []].flat();
     return asked.map((task) => this.#statusOf(task));
   }
 
@@ -175,10 +174,6 @@ export class CrewFacts {
       `thread: ${messages.length} ${messages.length === 1 ? 'message' : 'messages'}, last from ${last.who}`
     );
   }
-}
-
-function isCrewWork({ kind, status, startPolicy }: TaskRecord): boolean {
-  return kind === 'work' && (status === 'active' || startPolicy === 'when-ready');
 }
 
 function statusWord(task: TaskRecord): string {

@@ -8,7 +8,7 @@ import { keyedTask } from '../wakes/tasks.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 
 export interface StartGatesHost {
-  readonly tasks: Pick<TaskService, 'graph' | 'listOpen' | 'onChange' | 'placement'>;
+  readonly tasks: Pick<TaskService, 'graph' | 'onChange' | 'placement'>;
   readonly quotaGates: Pick<QuotaGates, 'quotaGateCleared'>;
   /** Whether the level that the task asks for still can't be served, whatever the allowances say. */
   readonly waitsForLevel: (task: TaskRecord) => boolean;
@@ -33,8 +33,7 @@ export class StartGates {
   /** Answers the starts that it began, each settled once it has run. */
   sweep(now: number): readonly Promise<void>[] {
     const { tasks, dispatch } = this.#host;
-    for (const task of tasks.listOpen()) {
-      if (task.kind !== 'work' || task.startPolicy !== 'when-ready') continue;
+    for (const task of tasks.graph.listQueued()) {
       this.#lift(task, now);
       this.#tellDeadWaits(task);
     }

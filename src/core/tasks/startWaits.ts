@@ -35,9 +35,9 @@ export class StartWaits {
 
   /** Work that starts by itself and has nothing left to wait for, the most urgent first. */
   listReady(): readonly TaskRecord[] {
-    const open = this.#writer.tasks.listWithStatus('open');
-    return open
-      .filter((task) => task.kind === 'work' && task.startPolicy === 'when-ready' && task.gate === null)
+    return this.#writer.tasks
+      .listQueued()
+      .filter((task) => task.gate === null)
       .filter((task) => this.#writer.tasks.liveChildIds(task.id).length === 0)
       .filter((task) => this.waitingOn(task).length === 0 && this.nothingMerged(task) === undefined)
       .toSorted((one, other) => one.priority - other.priority);

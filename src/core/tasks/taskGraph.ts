@@ -191,6 +191,11 @@ export class TaskGraph {
       .filter((waiter) => !isClosedTask(waiter));
   }
 
+  /** Open work that starts by itself once nothing holds it. */
+  listQueued(): readonly TaskRecord[] {
+    return this.#writer.tasks.listQueued();
+  }
+
   listReady(): readonly TaskRecord[] {
     return this.#waits.listReady();
   }

@@ -196,6 +196,12 @@ export class TaskStore {
     return this.#read(`WHERE status = ? AND ${LIVE_TASK} ${IN_ORDER}`, status);
   }
 
+  /** Open work that starts by itself; the backlog beside it can be long. */
+  listQueued(): readonly TaskRecord[] {
+    const queued = "status = 'open' AND kind = 'work' AND start_policy = 'when-ready'";
+    return this.#read(`WHERE ${queued} AND ${LIVE_TASK} ${IN_ORDER}`);
+  }
+
   listLiveChildren(parentId: string): readonly TaskRecord[] {
     return this.#read(`WHERE parent_id = ? AND ${LIVE_TASK} ${IN_ORDER}`, parentId);
   }
