@@ -7,7 +7,7 @@ import type { TalkingHome } from './talkingHome.ts';
 const FIELD = 'document.querySelector("[data-message-field=main-message]")';
 
 /** A window before a home that really runs, with what its own program answers besides. */
-export async function openWindow(t: TestContext, home: TalkingHome, program: HomeAnswers = {}) {
+export async function openWindow(t: TestContext, home: Pick<TalkingHome, 'core'>, program: HomeAnswers = {}) {
   const answers: HomeAnswers = {
     ...Object.fromEntries(
       CORE_INVOKE_CHANNELS.map((channel) => [

@@ -8,6 +8,7 @@ import { withAppParts } from '../../../../shared/plugins/appParts.ts';
 import { buildFrameDocument, type FrameTheme } from '../../../../shared/plugins/frameDocument.ts';
 import { SRCDOC_FRAME_CSP } from '../../frameRealm/containment.ts';
 import { BODY_SHEET, changedPartsStyle } from './bodySheet.ts';
+import { withPlayedRecordings } from './playedRecordings.ts';
 
 /** A body whose drawings would weigh more than this is shown without them. */
 const PLAYABLE_MAX_CHARS = 2_000_000;
@@ -43,7 +44,7 @@ export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
   const isTooLarge = playable && body.length > PLAYABLE_MAX_CHARS;
   return {
     // An author may write another language than the window speaks, and its writing runs its own way.
-    html: `<div dir="auto">${withAppParts(withTargets(worded.body, starts))}</div>`,
+    html: `<div dir="auto">${withAppParts(withPlayedRecordings(withTargets(worded.body, starts)))}</div>`,
     starts,
     changed: (changes?.marks ?? []).map(worded.at).filter((start) => starts.includes(start)),
     data: cardDataNames(body).map((name) => cardFileAddress(CARD_DATA_HOST, name)),

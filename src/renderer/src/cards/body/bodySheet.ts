@@ -90,9 +90,12 @@ body {
 :where(img) { outline: 1px solid var(--line-1); outline-offset: -1px; }
 :where(svg text) { fill: currentColor; font-family: var(--font-ui); }
 :where(figcaption) { margin-top: var(--space-2); color: var(--fg-2); font-size: var(--text-sm); }
-:where(.${hookClass('pictures')}) { display: grid; grid-template-columns: repeat(auto-fit, minmax(180px, 1fr)); gap: var(--space-2); }
-:where(.${hookClass('pictures')} > figcaption) { grid-column: 1 / -1; margin-top: 0; }
-:where(.${hookClass('pictures')} img) { width: 100%; }
+:where(.${hookClass('pictures')}) { display: flex; flex-wrap: wrap; align-items: start; gap: var(--space-2); }
+:where(.${hookClass('pictures')} > *) { flex: 1 1 180px; min-width: 0; margin-top: 0; }
+:where(.${hookClass('pictures')} > figcaption) { flex-basis: 100%; }
+:where(.${hookClass('pictures')} > :not(img) img) { width: 100%; }
+:where(figure${hookSelector('demo')} :is(video, img)) { display: block; }
+:where(figure${hookSelector('demo')} details[open] > summary > img) { display: none; }
 :where(summary) { width: fit-content; border-radius: 4px; color: var(--fg-2); font-weight: var(--weight-medium); cursor: default; }
 :where(summary:hover) { color: var(--fg-1); }
 :where(summary)::marker { color: var(--fg-3); }

@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { openWindow } from './standins/homeWindow.ts';
+import { ModelServer } from './standins/modelServer.ts';
+import { JPEG, MP4, WEBP } from './standins/smallMedia.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const CARD = 'card-t1-cover';
+const BODY = `<p>The cover opens in one step.</p>
+<figure class="amx-pictures"><img src="shots/a.jpg" alt="Closed"><img src="shots/b.webp" alt="Open"></figure>
+<figure data-amx-demo="shots/demo.mp4"><img src="shots/poster.png" alt="It opens"></figure>`;
+/** 64 × 36, all black. */
+const POSTER =
+  'iVBORw0KGgoAAAANSUhEUgAAAEAAAAAkAQAAAAARdwE/AAAADUlEQVQY02NgGAWUAgABRAABLp9H3gAAAABJRU5ErkJggg==';
+
+const write = (name: string, base64: string) => `echo ${base64} | base64 -d > shots/${name}`;
+
+test("a crewmate's card shows its pictures when its working copy is gone, and brings back what the captain says", async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const userData = testFolder(t);
+  serveModels(userData, server);
+  const home = await CrewHome.start(userData);
+  t.after(() => home.core.dispose());
+  const { tasks, cards } = home.core.services;
+  const files = {
+    'a.jpg': JPEG,
+    'b.webp': WEBP,
+    'demo.mp4': MP4,
+    'poster.png': Buffer.from(POSTER, 'base64'),
+  };
+  const shoot = Object.entries(files).map(([name, bytes]) => write(name, bytes.toString('base64')));
+  const actions = [{ id: 'keep', label: 'Keep it', default: true }];
+  const card = { id: 'cover', title: 'The cover opens', body: BODY, actions };
+  server.answer(
+    { calls: [{ name: 'bash', args: { command: ['mkdir shots', ...shoot].join(' && ') } }] },
+    { calls: [{ name: 'emit_card', args: card }] },
+    'The cover opens.',
+  );
+  await home.commission('t1', 'Open the cover.', repository(join(repositoriesFolder(), 'cover'), { a: 'a' }));
+  await home.until(() => home.activity('t1') === 'idle');
+  const shown = cards.shown(CARD);
+  assert.deepEqual(
+    shown?.pictures?.map(({ width, demo }) => [width, demo?.kind]),
+    [
+      [8, undefined],
+      [8, undefined],
+      [64, 'mp4'],
+    ],
+    server.requests.at(-1)?.turns.at(-1)?.text,
+  );
+  const { worktreeDir = '' } = tasks.get('t1') ?? {};
+  renameSync(worktreeDir, `${worktreeDir}-gone`);
+  const drawn: unknown[] = [];
+  const allDrawn = Promise.withResolvers<void>();
+  const { press } = await openWindow(t, home, {
+    'amx:cards:picture': async (name: string) => {
+      const picture = await home.core.dispatch('amx:cards:picture', [name]);
+      if (drawn.push(picture?.contentType) === 3) allDrawn.resolve();
+      return picture;
+    },
+  });
+  await allDrawn.promise;
+  assert.deepEqual(drawn.sort(), ['image/jpeg', 'image/png', 'image/webp']);
+  renameSync(`${worktreeDir}-gone`, worktreeDir);
+
+  const question = server.hold();
+  await home.core.dispatch('amx:cards:reply', [CARD, 'Does it close again?']);
+  assert.equal(cards.shown(CARD)?.awaiting, 'answer');
+  const asked = (await question.asked).turns.at(-1)?.text ?? '';
+  assert.match(
+    asked,
+    /The user replied under your card "The cover opens" \(card-t1-cover\):\nDoes it close again\?/,
+  );
+  const [, message] = /It is message (\d+) there/.exec(asked) ?? [];
+  const answer = { card_id: 'cover', text: 'It does.', answers_message: message };
+  question.release({ calls: [{ name: 'reply_in_thread', args: answer }] });
+  await home.until(() => home.activity('t1') === 'idle' && cards.shown(CARD)?.awaiting === undefined);
+  assert.deepEqual(
+    cards.thread(CARD).messages.map(({ who, text }) => [who, text]),
+    [
+      ['captain', 'Does it close again?'],
+      ['crewmate', 'It does.'],
+    ],
+  );
+
+  const choice = server.hold();
+  await press('Keep it');
+  const chosen = (await choice.asked).turns.at(-1)?.text;
+  assert.equal(chosen, `The user chose "Keep it" (keep) on your card "The cover opens" (${CARD}).`);
+  choice.release('Kept.');
+  await home.until(() => home.activity('t1') === 'idle');
+  assert.deepEqual([cards.has(CARD), home.core.services.inbox.allFor('t1')], [false, []]);
+});
