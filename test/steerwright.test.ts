@@ -5,6 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { EMOTE_SHOWN } from '../src/core/steerwright/tools/appEmote.ts';
 import { STEERWRIGHT_RECIPIENT } from '../src/core/storage/inbox/recipients.ts';
 import { type ModelAnswer, ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
@@ -91,7 +92,8 @@ test('the steerwright looks up what was asked before, in the record and by its k
   server.answer(look({ text: 'TIDE', staus: 'done' }), look({ text: 'TIDE' }), look({ key }), 'The moon.');
   await home.say('what did I ask of tides?');
   await home.turnsEnded(2);
-  const answers = server.requests.at(-1)?.turns.filter(({ role }) => role === 'tool') ?? [];
+  const answers =
+    server.requests.at(-1)?.turns.filter(({ role, text }) => role === 'tool' && text !== EMOTE_SHOWN) ?? [];
   const [refused, listed, whole] = answers.map(({ text }) => text);
   assert.match(refused ?? '', /staus: this tool has no such field/);
   assert.match(listed ?? '', /^1 of 1 matching task:(.|\n)*"what is a tide\?"/);
@@ -189,6 +191,10 @@ test('a home that is killed in the middle of a turn loses nothing, and serves no
   const asked = (await retry.asked).turns.at(-1)?.text ?? '';
   assert.match(asked, /has no answer to their message .*"hello there"/);
   retry.release('Aye.');
+  await home.turnsEnded(1);
+  const [ask = assert.fail()] = tasks.capture.listAsks();
+  assert.deepEqual([ask.delivery, ask.reply], ['covered', { text: 'Aye.', eligibility: 'completed' }]);
+  assert.deepEqual([home.cards, tasks.list().map(({ outcome }) => outcome)], [[], ['Aye.']]);
 });
 
 test('a server that is down keeps the message waiting, and one that speaks Ollama is asked its way', async (t) => {

@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { EMOTE_SHOWN } from '../../src/core/steerwright/tools/appEmote.ts';
+import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
 
 /** One request for an answer, told alike for every way to ask. */
@@ -33,6 +35,7 @@ type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
  * of its answers is the next one the test gave, or what `otherwise` says.
  */
 export class ModelServer {
+  /** All but those that only end a turn after an emote. */
   readonly requests: ModelRequest[] = [];
   readonly #next: Answering[] = [];
   /** On a busy computer a client could send into a connection that idled too long. */
@@ -90,11 +93,13 @@ export class ModelServer {
     response.on('close', () => client.abort());
     const { headers } = incoming;
     const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
-    this.requests.push(request);
-    const answer =
-      dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
+    const isOver = request.turns.at(-1)?.role === 'tool' && request.turns.at(-1)?.text === EMOTE_SHOWN;
+    if (!isOver) this.requests.push(request);
+    const answer = isOver
+      ? ''
+      : dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
         ? { status: 400, body: { error: `${request.model} does not support tools` } }
-        : await (this.#next.shift() ?? this.otherwise)(request);
+        : withEmote(request, await (this.#next.shift() ?? this.otherwise)(request));
     if (response.destroyed) return;
     if (typeof answer === 'object' && 'status' in answer) {
       response.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers });
@@ -131,6 +136,15 @@ export class ModelServer {
     response.writeHead(fact === undefined ? 404 : 200, { 'content-type': 'application/json' });
     response.end(JSON.stringify(fact ?? { error: 'not found' }));
   }
+}
+
+/** Knows how the steerwright answers: its words alone would be no answer, so an emote goes with them. */
+function withEmote({ tools }: ModelRequest, answer: ModelAnswer): ModelAnswer {
+  const name = tools.find((tool) => tool.endsWith(EMOTE_TOOL_NAME));
+  if (name === undefined || (typeof answer === 'object' && 'status' in answer)) return answer;
+  const reply = typeof answer === 'string' ? { text: answer } : answer;
+  const isWhole = !reply.calls && !reply.cut && !reply.breaksOff && [reply.text ?? ''].flat().join('') !== '';
+  return isWhole ? { ...reply, calls: [{ name, args: { emote: 'nod' } }] } : reply;
 }
 
 function parseBody(body: string): Readonly<Record<string, unknown>> {

@@ -23,7 +23,7 @@ export const STEERWRIGHT_PROMPT_CORE = `HOW A TURN READS
 - A message that arrives while you answer is a further message of the user: take it in, and answer it too.
 
 HOW YOU ANSWER
-- The words you end a turn with are your answer, and the user reads them as they stand. Only their first line shows at once, so begin with the answer itself.
+- The user reads the words that you end a turn with as they stand. Only their first line shows at once, so begin with the answer itself.
 - Write in the language the user writes in.
 - Use plain text. Use a list or a code block only where it is easier to read than sentences.
 - When you don't know something, say so, and say what would settle it. Ask at most one question at a time.
@@ -105,9 +105,28 @@ const CREW: readonly TextWithTools[] = [
   },
 ];
 
+/** What makes a message count as answered. Whoever only talks is woken once more for it, which costs a turn. */
+const ANSWERS: readonly TextWithTools[] = [
+  {
+    tools: ['emit_card', 'emote'],
+    text: 'Words alone are no answer to a message of the user: show one with it, after you have read the message and looked up what you need. One emote or one card answers all that you had read by then.',
+  },
+  {
+    tools: ['emit_card', 'emote'],
+    text: 'A plain question gets one call of emote, and then the answer in the words that you end the turn with.',
+  },
+  {
+    tools: ['emit_card', 'emote'],
+    text: 'What takes more than a few sentences, and what the user has to choose, gets one card. End the turn with a few words then, and repeat nothing of the card.',
+  },
+  {
+    tools: ['emit_card', 'emote'],
+    text: 'A call that started, steered or changed something for the message answers it as well. Say what you did in your last words, without a card or an emote.',
+  },
+];
+
 const CARDS: readonly TextWithTools[] = [
   { tools: ['emit_card'], text: STEERWRIGHT_CARD_AUTHORING },
-  { tools: ['emit_card'], text: 'Your own cards carry static SVG figures, and you draw them.' },
   { tools: ['emit_card'], text: CARD_REPLY },
   { tools: ['emit_card'], text: 'What holds for the sentences of a card holds for those of your answers.' },
 ];
@@ -131,7 +150,7 @@ const OUT_OF_REACH: readonly (TextWithTools & { readonly until: string })[] = [
 ];
 
 /** Rises when what the seat is told changes its meaning; each saved conversation records what it was served under. */
-export const STEERWRIGHT_CONTRACT_VERSION = '1.1';
+export const STEERWRIGHT_CONTRACT_VERSION = '1.2';
 
 /** The seat's whole system prompt, the same on both runtimes. It names the tools that are served, and no other. */
 export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): string {
@@ -143,6 +162,7 @@ export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): stri
   return [
     STEERWRIGHT_PERSONA,
     served.has('emit_card') ? STEERWRIGHT_PROMPT_CORE : `${STEERWRIGHT_PROMPT_CORE}\n${PLAIN_SENTENCES}`,
+    ...listed('WHAT COUNTS AS AN ANSWER', ANSWERS),
     waysOfATurn(served),
     ...listed('YOUR CREW', CREW),
     ...listed('YOUR CARDS', CARDS),

@@ -7,6 +7,7 @@ import { renderWake } from '../wakes/renderWake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import { takenBackRefusal } from './answers/askEnding.ts';
 import { askIdOf } from './lane.ts';
+import { EMOTE_TOOL_NAME } from './tools/toolKinds.ts';
 
 /** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
 export type TurnOrigin = 'captain-turn' | ServedWakeOrigin;
@@ -83,11 +84,13 @@ export class SteerwrightTurn {
   readonly #read: ReadMessage[] = [];
   readonly #steers: Steer[] = [];
   readonly #cards: ShownCard[] = [];
-  /** The closing words of each answer; none for one that went on with a tool. */
+  /** The words of each answer; none for one that went on with a tool, unless that only showed an emote. */
   readonly #answers: string[] = [];
   #words = '';
   #called = false;
   #closing = '';
+  /** The answer that the closing words stand in. */
+  #closingDuring = 0;
 
   constructor(rows: readonly InboxRow[], startedAt: number) {
     this.rows = rows;
@@ -206,21 +209,33 @@ export class SteerwrightTurn {
         break;
       case 'tool_start':
         if (isProgressTool(event.toolName)) break;
-        this.#called = true;
+        if (event.toolName !== EMOTE_TOOL_NAME) this.#called = true;
         this.tools.push(event.toolName);
         break;
       case 'turn_failed':
         this.failure = event;
         break;
       case 'turn_end':
-        this.#answers.push(this.#called ? '' : this.#words.trim());
+        this.#hearAnswer(this.#called ? '' : this.#words.trim());
         this.#words = '';
         this.#called = false;
         break;
       case 'turn_closed':
-        this.#closing = event.text ?? '';
+        if (event.text) this.#closesWith(event.text, this.#answers.length - 1);
+        else if (this.failure) this.#closing = '';
+        // Else it closed with what it said last, which an emote may have followed.
         break;
     }
+  }
+
+  #hearAnswer(words: string): void {
+    if (words !== '' || this.#called) this.#closesWith(words, this.#answers.length);
+    this.#answers.push(words);
+  }
+
+  #closesWith(words: string, during: number): void {
+    this.#closing = words;
+    this.#closingDuring = during;
   }
 
   /**
@@ -233,7 +248,10 @@ export class SteerwrightTurn {
       const until = next[0]?.from ?? Number.POSITIVE_INFINITY;
       if (until === from) return { askId, words: undefined };
       const card = this.#cards.findLast(({ during }) => during >= from && during < until);
-      const said = next.length === 0 ? this.#closing : this.#answers.slice(from, until).at(-1);
+      const said =
+        next.length === 0
+          ? this.#closingDuring >= from && this.#closing
+          : this.#answers.slice(from, until).findLast((words) => words !== '');
       return { askId, words: card?.title ?? (said || undefined) };
     });
   }

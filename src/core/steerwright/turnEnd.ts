@@ -56,7 +56,8 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
     const error = failure && redactSecretWords(failure.error);
-    asks.endTurn({ askIds: turn.askIds, closing: turn.closing || null, error });
+    const late = failure || turn.retryOf === undefined ? [] : [turn.retryOf];
+    asks.endTurn({ askIds: [...turn.askIds, ...late], closing: turn.closing || null, error });
     const replies = keepReplies(turn, tasks.capture);
     const unanswered = host.answers.endTurn(turn);
     host.takeBack.turnEnded(turn);
@@ -137,10 +138,12 @@ function lateReplies(
   capture: TurnEndHost['tasks']['capture'],
 ): readonly (readonly [askId: string, reply: ReplyLine])[] {
   if (failure) return [];
-  const owed = retryOf !== undefined && shownCard !== undefined && !capture.getAsk(retryOf)?.reply;
+  const answer = shownCard ?? closing;
+  const before = retryOf === undefined ? undefined : capture.getAsk(retryOf)?.reply;
+  const owed = retryOf !== undefined && answer !== '' && (!before || 'problem' in before);
   const undone = rows.flatMap((row) => factsOf(row, 'taken-back')?.askId ?? []).at(-1);
   return [
-    ...(owed ? [[retryOf, answerLine(shownCard)] as const] : []),
+    ...(owed ? [[retryOf, answerLine(answer)] as const] : []),
     ...(undone !== undefined && askIds.length === 0 && closing !== ''
       ? [[undone, answerLine(closing)] as const]
       : []),

@@ -26,7 +26,7 @@ const CARD_AUTHORING_PARTS: readonly InstructionPart[] = [
   'Draw an inline <svg> where a figure says more than words: give it a viewBox and no width, colour it with currentColor, and keep its text at 11 px or more as it is drawn.',
   {
     readers: ['steerwright'],
-    text: 'Your figures are static: nothing in them moves or runs.',
+    text: 'Your own cards carry static SVG figures, and you draw them.',
   },
   {
     readers: ['crewmate'],

@@ -31,7 +31,7 @@ export const ANSWER_WORDS = {
     { askId: z.string(), excerpt: z.string() },
     ({ askId, excerpt }) =>
       `${ANSWER_MISSING_OPENING} ${askId}: "${excerpt}"\n` +
-      'Show them the answer now, on a card or with an emote. In this turn you may only show and look things up: start, change and steer nothing.',
+      'Show them the answer now, on a card or with an emote and closing words. In this turn you may only show and look things up: start, change and steer nothing.',
   ),
   'taken-back': kindWords(takenBack, takenBackWords),
 };

@@ -82,7 +82,7 @@ export class AnswerDeliveryCheck {
       for (const askId of turn.answered) capture.setAskDelivery(askId, 'covered');
       return [];
     }
-    if (this.#host.canShow || turn.closing === '') return this.#judge(turn.owed);
+    if (this.#host.canShow || turn.closing === '') return this.#judge(turn.owed, turn.closing !== '');
     for (const askId of turn.owed) {
       capture.setAskDelivery(askId, 'covered');
       capture.markAnswered(askId, null);
@@ -100,7 +100,9 @@ export class AnswerDeliveryCheck {
       .listUnendedAsks()
       .filter(({ id, delivery }) => delivery === 'retrying' && !retries.has(id));
     this.tell(
-      this.#host.tasks.atomic(() => this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])])),
+      this.#host.tasks.atomic(() =>
+        this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])], false),
+      ),
     );
   }
 
@@ -166,14 +168,15 @@ export class AnswerDeliveryCheck {
     };
   }
 
-  #judge(askIds: readonly string[]): readonly string[] {
+  /** `hasWords` says whether the captain can read what the turn closed with. */
+  #judge(askIds: readonly string[], hasWords: boolean): readonly string[] {
     const { tasks, ending } = this.#host;
     return askIds.flatMap((askId) => {
       const thread = ending.thread(askId);
       if (thread === undefined || thread.ask.takenBackAt !== null) return [];
       const { ask } = thread;
       const since = entriesSinceDue(ask);
-      const verdict = judgeDelivery(ask.delivery, since);
+      const verdict = judgeDelivery(ask.delivery, since, hasWords);
       if (verdict === undefined) return [];
       const asks = ask.requestId !== null && ending.isCovered(thread);
       if (verdict === 'covered' || asks) {

@@ -1,3 +1,4 @@
+import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
@@ -5,9 +6,15 @@ import { type SupervisionOwners, supervisionTools } from './supervision.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
 
 /** What the tools of every subject need. */
-export type ToolOwners = CardToolOwners & CrewToolOwners & TaskToolOwners & SupervisionOwners;
+export type ToolOwners = CrewToolOwners & TaskToolOwners & CardToolOwners & SupervisionOwners & AppToolOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
-  return [...crewTools(owners), ...cardTools(owners), ...taskTools(owners), ...supervisionTools(owners)];
+  return [
+    ...crewTools(owners),
+    ...taskTools(owners),
+    ...cardTools(owners),
+    ...appTools(owners),
+    ...supervisionTools(owners),
+  ];
 }

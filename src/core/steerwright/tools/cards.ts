@@ -30,7 +30,10 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
         taskExists: (reference) => find(reference) !== undefined,
         taskClosed: (reference) => isClosedTask(find(reference) ?? { status: 'open' }),
       },
-      onCard(card, { turn, tie, took, cardRefused: noteRefusal }) {
+      onCard(given, { asks, turn, tie, took, cardRefused: noteRefusal }) {
+        // Without the mark, the captain's close of a note would not accept the answer that it holds.
+        const isAnswer = given.actions.length === 0 && asks.current() !== undefined;
+        const card = { ...given, ...(isAnswer && { answering: true as const }) };
         const taskId = card.taskId === undefined ? undefined : find(card.taskId)?.id;
         if (taskId !== undefined) tie(taskId);
         try {

@@ -1,3 +1,6 @@
+/** The motion beside an answer's words. It interrupts them no more than a gesture does. */
+export const EMOTE_TOOL_NAME = 'emote';
+
 /** What a turn may not do that only owes the answer to a message. */
 export const ANSWER_ONLY_REFUSED_TOOLS: ReadonlySet<string> = new Set([
   'spawn_crewmate',
