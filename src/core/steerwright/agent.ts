@@ -136,7 +136,7 @@ export class SteerwrightAgent {
       hostCards: cards.hostCards,
       giveUp: (line) => cards.threads.giveUpAnswer(line),
       askAgain: (askId) => this.#askAgain(askId),
-      canShow: options.tools.some(({ name }) => name === 'emit_card'),
+      showsCards: () => this.#seat.showsCards(),
     });
     this.#takeBack = new TakeBack({
       tasks,

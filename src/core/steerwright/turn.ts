@@ -73,6 +73,8 @@ export class SteerwrightTurn {
   delivered = false;
   /** The decision that the turn's actions go back to. */
   decision: string | undefined;
+  /** What the record could not take when it was done; it is written with the turn's end. */
+  readonly unkept: (() => void)[] = [];
   failure: TurnFailure | undefined;
   folding = false;
   /** The message whose answer the turn owes: it may show that, and do nothing else. */

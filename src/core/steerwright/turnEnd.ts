@@ -53,6 +53,7 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
   const { tasks, inbox, asks, failures, emit } = host;
   const { failure } = turn;
   const { replies, unanswered, allAnswered } = tasks.atomic(() => {
+    for (const keep of turn.unkept) keep();
     answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
     const error = failure && redactSecretWords(failure.error);

@@ -17,6 +17,8 @@ export interface OllamaConnection {
   readonly host: string;
   /** Must have finished before the first session opens, and again when the model there was changed. */
   readonly prepare: () => Promise<void>;
+  /** Whether the model calls tools, as the server last told. */
+  readonly usesTools: () => boolean;
 }
 
 export async function connectOllama(
@@ -26,9 +28,9 @@ export async function connectOllama(
   const { ai } = await runtimeLibrary();
   let facts: OllamaFacts = { capabilities: [] };
   let model = modelWith(profile, facts);
+  const usesTools = () => facts.capabilities.includes('tools');
   const ask: ProviderStreams['streamSimple'] = (asked, context, request) => {
-    const usesTools = facts.capabilities.includes('tools');
-    const loaded = { profile, contextWindow: model.contextWindow, usesTools };
+    const loaded = { profile, contextWindow: model.contextWindow, usesTools: usesTools() };
     return ai.lazyStream(asked, () => streamOllamaChat(loaded, asked, context, request));
   };
   const client = ai.createProvider({
@@ -47,6 +49,7 @@ export async function connectOllama(
       facts = await prepareOllama(profile);
       model = modelWith(profile, facts);
     },
+    usesTools,
   };
 }
 

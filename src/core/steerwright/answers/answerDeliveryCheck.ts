@@ -28,7 +28,7 @@ export interface AnswerCheckHost {
   /** Nobody answers the message any more, so the card that it was written under waits for it no longer. */
   readonly giveUp: (typedUnder: NonNullable<AskRecord['typedUnder']>) => void;
   /** Whether the steerwright has cards to answer on; without them its words are the answer. */
-  readonly canShow: boolean;
+  readonly showsCards: () => boolean;
   /** Serves the message once more, as it was sent. */
   readonly askAgain: (askId: string) => void;
 }
@@ -82,7 +82,7 @@ export class AnswerDeliveryCheck {
       for (const askId of turn.answered) capture.setAskDelivery(askId, 'covered');
       return [];
     }
-    if (this.#host.canShow || turn.closing === '') return this.#judge(turn.owed, turn.closing !== '');
+    if (this.#host.showsCards() || turn.closing === '') return this.#judge(turn.owed, turn.closing !== '');
     for (const askId of turn.owed) {
       capture.setAskDelivery(askId, 'covered');
       capture.markAnswered(askId, null);

@@ -34,6 +34,8 @@ export interface LocalEndpoint {
   readonly model: ModelRef;
   /** As the session's binding takes it. */
   readonly runtime: unknown;
+  /** The model calls no tools, so its words are all that it can answer with. */
+  readonly onlyTalks?: boolean;
 }
 
 /** A local seat that was chosen. It lives in memory: nothing of it becomes the steerwright's saved model. */
@@ -81,7 +83,7 @@ export function localOrchestratorOf(
       if (await speaksOllama(profile, () => steerwrightLocalSilent({ host }))) {
         const connection = await connectOllama(profile, stores);
         await connection.prepare();
-        return connection;
+        return { ...connection, onlyTalks: !connection.usesTools() };
       }
       return { model: { provider: PROVIDER_ID, id: profile.model }, runtime: await runtime() };
     },

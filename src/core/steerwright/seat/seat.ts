@@ -18,6 +18,7 @@ import type {
 } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
+import { EMIT_CARD_TOOL_NAME } from '../../tools/cardFields.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import { buildSteerwrightSystemPrompt, steerwrightContract } from '../prompt.ts';
 import { defaultModel, type ModelChoice } from './defaultModel.ts';
@@ -80,6 +81,7 @@ interface Stand {
   readonly model: ModelRef;
   readonly binding: SessionBinding;
   readonly local?: LocalOrchestrator;
+  readonly onlyTalks?: boolean;
 }
 
 interface Seated extends Stand {
@@ -241,6 +243,11 @@ export class SteerwrightSeat {
     return this.#local;
   }
 
+  /** Whether the open conversation can answer on cards, and not with words alone. */
+  showsCards(): boolean {
+    return !this.#seated?.onlyTalks && this.#options.tools.some(({ name }) => name === EMIT_CARD_TOOL_NAME);
+  }
+
   boundAccount(): string | undefined {
     return this.#seated?.binding.accountId;
   }
@@ -287,7 +294,8 @@ export class SteerwrightSeat {
       });
       // Only the newest choice made while the endpoint was readied is opened.
       if (endpoint && local === this.#local) {
-        return { local, model: endpoint.model, binding: { backend: 'pi', runtime: endpoint.runtime } };
+        const { model, runtime, onlyTalks = false } = endpoint;
+        return { local, model, binding: { backend: 'pi', runtime }, onlyTalks };
       }
     }
     const model = this.#accountModel();
@@ -307,8 +315,9 @@ export class SteerwrightSeat {
   }
 
   async #open(stand: Stand, resume: ResumeHandle | undefined): Promise<ModelSession> {
-    const { factories, settings, sessionsDir, tools, hear } = this.#options;
+    const { factories, settings, sessionsDir, hear } = this.#options;
     const { model, binding } = stand;
+    const tools = stand.onlyTalks ? [] : this.#options.tools;
     const factory = factories[binding.backend];
     if (factory === undefined) throw new Error(steerwrightClaudeCannot());
     await this.letGo();

@@ -1,4 +1,6 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { AskDeliveryEntry } from '../../../shared/records/ask.ts';
+import { canWriteLater } from '../../storage/recordFaults.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { AskCapture } from '../asks.ts';
 import type { SteerwrightTurn } from '../turn.ts';
@@ -41,12 +43,22 @@ export function callSteps(tool: string, turn: SteerwrightTurn, { asks, tasks, no
   const note = (entry: AskDeliveryEntry) => tasks.capture.noteDelivery(turn.readByNow, entry);
   return {
     tie: (taskId, requestId) => void asks.attach(taskId, tool, { tie: true, requestId }),
-    took({ kind, ref, work = [], started, line, delivered }, also = () => {}) {
-      tasks.atomic(() => {
-        also();
-        for (const taskId of work) asks.attach(taskId, tool, { ...(started && { created: true }) });
-        note({ outcome: 'action', kind, tool, ...(ref !== undefined && { ref }), at: now() });
-      });
+    took({ kind, ref, work = [], started, line, delivered }, also) {
+      const entry = { outcome: 'action', kind, tool, ...(ref !== undefined && { ref }), at: now() } as const;
+      const read = turn.readByNow;
+      const keep = () =>
+        tasks.atomic(() => {
+          also?.();
+          for (const taskId of work) asks.attach(taskId, tool, { ...(started && { created: true }) });
+          tasks.capture.noteDelivery(read, entry);
+        });
+      try {
+        keep();
+      } catch (error) {
+        // What was done stays done: while another program writes, only the note of it has to wait.
+        if (also || !canWriteLater(error)) throw error;
+        turn.unkept.push(AsyncLocalStorage.bind(keep));
+      }
       if (line !== undefined) turn.appLine = line;
       if (delivered) turn.delivered = true;
     },
