@@ -82,7 +82,7 @@ export class AnswerDeliveryCheck {
       for (const askId of turn.answered) capture.setAskDelivery(askId, 'covered');
       return [];
     }
-    if (this.#host.showsCards() || turn.closing === '') return this.#judge(turn.owed, turn.closing !== '');
+    if (this.#host.showsCards() || turn.closing === '') return this.#judge(turn.owed);
     for (const askId of turn.owed) {
       capture.setAskDelivery(askId, 'covered');
       capture.markAnswered(askId, null);
@@ -168,15 +168,14 @@ export class AnswerDeliveryCheck {
     };
   }
 
-  /** `hasWords` says whether the captain can read what the turn closed with. */
-  #judge(askIds: readonly string[], hasWords: boolean): readonly string[] {
+  #judge(askIds: readonly string[], hasEnded = true): readonly string[] {
     const { tasks, ending } = this.#host;
     return askIds.flatMap((askId) => {
       const thread = ending.thread(askId);
       if (thread === undefined || thread.ask.takenBackAt !== null) return [];
       const { ask } = thread;
       const since = entriesSinceDue(ask);
-      const verdict = judgeDelivery(ask.delivery, since, hasWords);
+      const verdict = judgeDelivery(ask.delivery, since, hasEnded);
       if (verdict === undefined) return [];
       const asks = ask.requestId !== null && ending.isCovered(thread);
       if (verdict === 'covered' || asks) {

@@ -104,7 +104,7 @@ test('a message is answered by what was done after it was read, and words alone 
   await home.press(notices()[0] ?? '', 'ask-again');
   assert.deepEqual([newest(), notices()], ['[user]\nand three?', []]);
   await call('emote');
-  await end('Nine.');
+  await end();
   assert.deepEqual([deliveries().at(-1), ask('and three?').acceptedAt !== null], ['covered', true]);
 });
 
