@@ -25,7 +25,7 @@ async function world(t: TestContext) {
   const project = repository(join(folder, `project-${repositories}`), { 'greeting.txt': 'Hello, wrold.\n' });
   const start = async () => {
     const home = await CrewHome.start(userData);
-    t.after(() => home.core.dispose());
+    t.after(() => home.stop());
     return home;
   };
   return { server, userData, project, start, home: await start() };
@@ -163,7 +163,7 @@ test('a crewmate whose app was killed goes on in its conversation, and reports o
     app.kill('SIGKILL');
     await once(app, 'exit');
   };
-  server.answer(bash('echo more > more.txt'));
+  server.answer(bash('echo more > more.txt; sleep 60'));
   await killed(project, 'Mend the greeting.');
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 5 * 60_000 });
   server.answer('Mended.');
@@ -171,7 +171,10 @@ test('a crewmate whose app was killed goes on in its conversation, and reports o
   const { tasks, inbox } = home.core.services;
   await home.until(() => tasks.get('t1')?.outcome === 'Mended.');
   const { turns } = server.requests.at(-1) ?? { turns: [] };
-  assert.match(turns.at(-1)?.text ?? '', /^The app restarted .*\n\nMend the greeting\.$/s);
+  assert.match(
+    turns.at(-1)?.text ?? '',
+    /^The app restarted .*\n\nMend the greeting\.\n\n\[job\] .*"echo more .* ended unexpectedly/s,
+  );
   assert.deepEqual(
     turns.map(({ role }) => role),
     ['user', 'assistant', 'tool', 'user'],

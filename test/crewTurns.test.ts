@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { QUIT_SETTLE_MS } from '../src/core/crew/sessions.ts';
+import type { InstallResult } from '../src/core/workspace/workspace.ts';
 import { CrewHome } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
@@ -11,14 +12,21 @@ const folder = repositoriesFolder();
 let projects = 0;
 const captain = { actor: 'captain', via: 'shell', decision: null } as const;
 
-/** A crewmate at its first turn, whose session the test answers for. */
-async function crewmate(t: TestContext) {
+/** A crewmate whose session the test answers for, once its conversation is open. */
+async function opening(t: TestContext, installDependencies?: () => Promise<InstallResult>) {
   const home = await CrewHome.start(testFolder(t));
-  t.after(() => home.core.dispose());
+  t.after(() => home.stop());
   const opened = new CrewSessionFactory();
   Object.assign(home.core.services.sessions, { pi: opened });
+  if (installDependencies) Object.assign(home.core.services.workspace, { installDependencies });
   projects += 1;
   await home.commission('t1', 'Mend it.', repository(join(folder, String(projects))));
+  return { home, opened };
+}
+
+/** The same at its first turn. */
+async function crewmate(t: TestContext) {
+  const { home, opened } = await opening(t);
   await home.until(() => home.activity('t1') === 'running');
   const { tasks, inbox, supervisor } = home.core.services;
   const lane = () => [...inbox.allFor('t1'), ...inbox.inFlight('t1')].map(({ text }) => text);
@@ -37,6 +45,33 @@ test('words that a turn did not read open the next one, in their order, and thos
   await session.answer('');
   assert.deepEqual([lane(), session.prompts.length], [[], 2]);
   assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'steered').length, 4);
+});
+
+test('nothing is served while packages are installed, and a cancel then starts no turn', async (t) => {
+  const installed = Promise.withResolvers<InstallResult>();
+  const { home, opened } = await opening(t, () => installed.promise);
+  const { tasks, supervisor } = home.core.services;
+  const { sessions, steer, watch } = supervisor.members;
+  assert.equal(await steer.steerCrewmate('t1', 'and the comma', 'captain'), 'recorded-queued');
+  await watch.sweepTaskLane('t1');
+  const over = sessions.interruptCrewmate('t1', 'cancel', captain);
+  await settled();
+  assert.deepEqual(
+    [tasks.get('t1')?.closedReason, tasks.get('t1')?.workspaceState],
+    ['cancelled', 'present'],
+  );
+  installed.resolve({ outcome: 'offline', ms: 2_300 });
+  await over;
+  assert.deepEqual([opened.opened.length, opened.last.prompts], [1, []]);
+  assert.equal(tasks.get('t1')?.workspaceState, 'removed');
+});
+
+test('work that somebody else closes takes its crewmate along, and its lane', async (t) => {
+  const { session, tasks, lane, live, home } = await crewmate(t);
+  tasks.close('t1', { status: 'done', reason: 'answered', actor: 'captain' });
+  assert.deepEqual(lane(), []);
+  await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
+  assert.deepEqual([session.isStreaming(), live.size, tasks.get('t1')?.closedReason], [false, 0, 'answered']);
 });
 
 test('a client that is gone in mid-turn ends the task, and its work is saved before its copy goes', async (t) => {

@@ -80,6 +80,14 @@ export class CrewHome {
     });
   }
 
+  /** Also waits for what is still done with the folders of its tasks. */
+  async stop(): Promise<void> {
+    const { workspace } = this.core.services;
+    await this.core.dispose();
+    await workspace.poolSettled();
+    await workspace.deletionsSettled();
+  }
+
   #lookAgain(): void {
     for (const look of this.#waiting) queueMicrotask(look);
   }

@@ -87,7 +87,9 @@ export class CrewSession implements ModelSession {
   }
 
   dispose(): void {
-    if (!this.isSilent) this.#closed.resolve();
+    if (this.isSilent) return;
+    void this.settle();
+    this.#closed.resolve();
   }
 
   closed(): Promise<void> {

@@ -35,16 +35,21 @@ export interface CrewSupervisorHost {
 export class CrewSupervisor {
   readonly members: CrewMembers;
   readonly #host: CrewSupervisorHost;
+  /** The accounts that are known to serve. */
+  readonly #serving = new Set<string>();
 
   constructor(members: CrewMembers, host: CrewSupervisorHost) {
     this.members = members;
     this.#host = host;
   }
 
-  /** An account serves again: what backed off on it is served at once. */
+  /** What backed off on an account that serves again is served at once. */
   accountChanged(accountId: string): void {
     const { tasks, inbox, serves } = this.#host;
-    if (!serves(accountId)) return;
+    const served = this.#serving.has(accountId);
+    if (!serves(accountId)) this.#serving.delete(accountId);
+    else this.#serving.add(accountId);
+    if (served || !serves(accountId)) return;
     for (const task of tasks.listActive()) {
       if (task.accountId !== accountId) continue;
       inbox.endOutage(task.id);

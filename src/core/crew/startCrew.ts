@@ -5,7 +5,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
 import { routeJobExit } from '../fanOuts.ts';
-import type { JobExit } from '../jobs/jobManager.ts';
+import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
@@ -23,13 +23,14 @@ export interface StartedCrew {
   readonly tasks: Pick<TaskService, 'listActive'>;
   readonly cards: Pick<CardService, 'closeOut'>;
   readonly ticker: SessionClock;
+  readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
 }
 
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
-  const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobExits, closing } = services;
+  const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
   const { watch, facts, starting, reports } = supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
@@ -51,5 +52,7 @@ export function startCrew(services: StartedCrew): void {
       await watch.sweepInbox();
     }),
   );
-  void watch.sweepInbox();
+  watch.tellLostJobs(() => jobs.reportInterrupted());
+  // The rest of the home is put together first.
+  queueMicrotask(() => void watch.sweepInbox());
 }

@@ -1,7 +1,11 @@
+import { STEERWRIGHT_OWNER } from '../../shared/records/event.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
+import type { InterruptedJob } from '../jobs/jobRows.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { jobLostWake } from '../wakes/jobs.ts';
 import { laneText, renderWake } from '../wakes/renderWake.ts';
 import type { TypedWake, WakeBody } from '../wakes/wake.ts';
 import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
@@ -68,6 +72,21 @@ export class CrewWatch implements CrewWatching {
     inbox.enqueueNews(taskId, wake, 'agent');
     this.#host.wake(taskId);
     void turns.serveLane(taskId);
+  }
+
+  /** Whoever started what the last run left behind would wait for its end for ever. */
+  tellLostJobs(lost: () => readonly InterruptedJob[]): void {
+    const { inbox, tasks } = this.#host;
+    inbox.transaction(() => {
+      for (const job of lost()) {
+        const { ownerId } = job;
+        if (ownerId === STEERWRIGHT_OWNER) {
+          inbox.enqueueNews(STEERWRIGHT_RECIPIENT, jobLostWake(job, 'steerwright'), 'agent');
+        } else if (tasks.get(ownerId)?.status === 'active') {
+          inbox.enqueueNews(ownerId, jobLostWake(job, 'crewmate'), 'agent');
+        }
+      }
+    });
   }
 
   #setAside(taskId: string, title: string): void {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { formatDurationShort } from '../../shared/common/duration.ts';
 import type { JobExit, RunningJob } from '../jobs/jobManager.ts';
+import type { InterruptedJob } from '../jobs/jobRows.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
 import type { TypedWake } from './wake.ts';
 
@@ -22,6 +23,17 @@ export const JOB_WORDS = {
       return tail === undefined ? end : `${end}. Output tail:\n${tail}`;
     },
   ),
+  'job-lost': kindWords(
+    {
+      to: z.enum(['steerwright', 'crewmate']),
+      command: z.string(),
+      /** The app was closed; false when it ended otherwise. */
+      byQuit: z.boolean(),
+    },
+    ({ to, command, byQuit }) =>
+      `${to === 'steerwright' ? OPERATIONAL : '[job]'} background job "${command}" was cut off when the app ${byQuit ? 'closed' : 'ended unexpectedly'}, ` +
+      'and its end will never be told. Look how far it came, and start it again where it is still needed.',
+  ),
   'check-back-due': kindWords(
     { waitingFor: z.string() },
     ({ waitingFor }) =>
@@ -40,6 +52,14 @@ export function jobExitWake(
   to: 'steerwright' | 'crewmate',
 ): TypedWake {
   return { facts: { kind: 'job-exit', to, jobId, command, exitCode, tail: tail || undefined } };
+}
+
+/** A background job that the last run of the app left behind, for whoever started it. */
+export function jobLostWake(
+  { command, stoppedByQuit: byQuit }: InterruptedJob,
+  to: 'steerwright' | 'crewmate',
+): TypedWake {
+  return { facts: { kind: 'job-lost', to, command, byQuit } };
 }
 
 /** Asks a crewmate once, for each of its long jobs, when to look at it again. */
