@@ -4,6 +4,8 @@ import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { DATABASE_FILE } from '../src/core/storage/database.ts';
 import { readableError } from '../src/main/ipc/readableError.ts';
+import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
@@ -47,4 +49,36 @@ test('while another program writes in the record, no work stands still and none 
     4,
     'each turn asked for an emote and its answer',
   );
+});
+
+test('what a crewmate ends its turn with is not lost while another program writes in the record', async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const folder = testFolder(t);
+  serveModels(folder, server);
+  const home = await CrewHome.start(folder);
+  t.after(() => home.core.dispose());
+  const { tasks, supervisor, inbox } = home.core.services;
+  const { turns, watch } = supervisor.members;
+  const { asked, release } = server.hold();
+  await home.commission(
+    't1',
+    'Look around.',
+    repository(join(repositoriesFolder(), 'project'), { a: 'b\n' }),
+  );
+  await asked;
+
+  const other = new DatabaseSync(join(folder, DATABASE_FILE));
+  t.after(() => other.close());
+  other.exec('BEGIN IMMEDIATE');
+  const told = Promise.withResolvers<void>();
+  t.mock.method(console, 'error', (words: string) => /end of a turn/.test(words) && told.resolve());
+  release('All is well.');
+  await told.promise;
+  assert.equal(tasks.get('t1')?.outcome, null);
+  other.exec('ROLLBACK');
+  turns.keepEnds();
+  assert.equal(tasks.get('t1')?.outcome, 'All is well.');
+  await watch.sweepInbox();
+  assert.deepEqual([server.requests.length, inbox.allFor('t1')], [1, []], 'nothing is served twice');
 });

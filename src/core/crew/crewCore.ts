@@ -64,6 +64,10 @@ export interface CrewTurn {
   interrupted?: true;
   /** Nothing is handed into it any more. */
   ended?: true;
+  /** The rows of the steers that it didn't read, known once it has ended. */
+  unread?: readonly number[];
+  /** What its end means is on the record. */
+  kept?: true;
 }
 
 /** The live record of one task's crewmate, from its conversation's opening to its close. */

@@ -31,7 +31,7 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, facts, starting, reports } = supervisor.members;
+  const { watch, facts, starting, reports, turns } = supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
@@ -47,6 +47,7 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(starting.watchGates());
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
+      turns.keepEnds();
       reports.wakeCheckBacks(now);
       starting.sweepGates(now);
       await watch.sweepInbox();

@@ -52,6 +52,9 @@ export class CrewTurns implements CrewTurnTaking {
   /** Words on their way into a running turn: its end waits for them, since only then it is known who has them. */
   readonly #handingOver = new Map<CrewTurn, Set<Promise<void>>>();
 
+  /** The turns that have ended and whose ends are not on the record, each with what writes that. */
+  readonly #unkept = new Map<CrewTurn, () => void>();
+
   constructor(host: CrewTurnsHost) {
     this.#host = host;
   }
@@ -248,15 +251,32 @@ export class CrewTurns implements CrewTurnTaking {
     if (turn.answering) delete runtime.fresh;
     // A client that goes on by itself may be in its next turn already.
     const next = runtime.turn === turn ? undefined : runtime.turn;
-    runtime.turn = turn;
-    try {
-      this.#host.ends.ended(runtime, turn, rejection);
-    } catch (error) {
-      console.error(`[crew] The end of a turn of task ${runtime.taskId} could not be kept:`, error);
-    }
-    if (next) runtime.turn = next;
-    else delete runtime.turn;
+    this.#unkept.set(turn, () => {
+      runtime.turn = turn;
+      try {
+        this.#host.ends.ended(runtime, turn, rejection);
+        delete runtime.turn;
+      } finally {
+        if (next) runtime.turn = next;
+      }
+    });
+    this.keepEnds();
     void this.serveLane(runtime.taskId);
+  }
+
+  /**
+   * Writes down what the ends of turns mean. One that the record can't take now is tried again at the next call, and its
+   * crewmate has no other turn before.
+   */
+  keepEnds(): void {
+    for (const [turn, keep] of this.#unkept) {
+      try {
+        keep();
+        this.#unkept.delete(turn);
+      } catch (error) {
+        console.error('[crew] The end of a turn can not be kept:', error);
+      }
+    }
   }
 }
 

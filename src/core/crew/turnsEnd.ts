@@ -41,14 +41,23 @@ export class CrewTurnEnds {
     this.#host = host;
   }
 
-  /** Called once for each turn, while it is still the live record's. */
+  /**
+   * Called while the turn is still the live record's, and again for one whose end the record could not take: then it throws.
+   */
   ended(runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
     const { tasks, isClosing, closeOutCards } = this.#host;
     // A quit leaves the rows in flight: the next start serves them again, and says so.
     if (isClosing()) return;
     const task = tasks.get(runtime.taskId);
-    const unread = unreadRows(runtime);
+    turn.unread ??= unreadRows(runtime);
     if (task === undefined || isClosedTask(task)) return;
+    if (!turn.kept) this.#settle(task, runtime, turn, rejection);
+    turn.kept = true;
+    closeOutCards(task.id);
+  }
+
+  #settle(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
+    const { unread = [] } = turn;
     if (turn.interrupted || rejection instanceof StoppedBeforeStartError) {
       this.#stopped(runtime, turn, unread);
     } else if (rejection !== undefined) {
@@ -58,7 +67,6 @@ export class CrewTurnEnds {
     } else {
       this.#finished(task, runtime, turn, unread);
     }
-    closeOutCards(task.id);
   }
 
   /** The conversation could not be opened now: the rows wait as after a failure of the provider. */
