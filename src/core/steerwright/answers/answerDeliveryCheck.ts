@@ -82,12 +82,7 @@ export class AnswerDeliveryCheck {
       for (const askId of turn.answered) capture.setAskDelivery(askId, 'covered');
       return [];
     }
-    if (this.#host.showsCards() || turn.closing === '') return this.#judge(turn.owed);
-    for (const askId of turn.owed) {
-      capture.setAskDelivery(askId, 'covered');
-      capture.markAnswered(askId, null);
-    }
-    return [];
+    return this.#judge(turn.owed, { said: !this.#host.showsCards() && turn.closing !== '' });
   }
 
   /**
@@ -101,7 +96,7 @@ export class AnswerDeliveryCheck {
       .filter(({ id, delivery }) => delivery === 'retrying' && !retries.has(id));
     this.tell(
       this.#host.tasks.atomic(() =>
-        this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])], false),
+        this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])], { hasEnded: false }),
       ),
     );
   }
@@ -168,7 +163,8 @@ export class AnswerDeliveryCheck {
     };
   }
 
-  #judge(askIds: readonly string[], hasEnded = true): readonly string[] {
+  /** Where words are all that the steerwright can answer with, what it `said` counts like an action. */
+  #judge(askIds: readonly string[], { hasEnded = true, said = false } = {}): readonly string[] {
     const { tasks, ending } = this.#host;
     return askIds.flatMap((askId) => {
       const thread = ending.thread(askId);
@@ -178,7 +174,7 @@ export class AnswerDeliveryCheck {
       const verdict = judgeDelivery(ask.delivery, since, hasEnded);
       if (verdict === undefined) return [];
       const asks = ask.requestId !== null && ending.isCovered(thread);
-      if (verdict === 'covered' || asks) {
+      if (verdict === 'covered' || asks || said) {
         tasks.capture.setAskDelivery(askId, 'covered');
         const hasMore =
           asks || since.some((entry) => entry.outcome === 'action' && ['card', 'work'].includes(entry.kind));

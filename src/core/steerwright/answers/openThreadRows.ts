@@ -12,7 +12,7 @@ export function openThreadRows(ending: AskEnding): ReadonlyMap<string, FactRow> 
 }
 
 function rowOf(thread: AskThread, ending: AskEnding): FactRow {
-  const { id, at, text, attachments, hintTaskId } = thread.ask;
+  const { id, at, text, attachments, hintTaskId, turnState } = thread.ask;
   const words = text.replace(/\s+/g, ' ').trim();
   const state = ending.state(thread);
   const work = ending.listedWork(thread).map((task) => {
@@ -26,7 +26,12 @@ function rowOf(thread: AskThread, ending: AskEnding): FactRow {
     ...(words.length > WORDS_LIMIT && { whole: `ask ${id}` }),
     ...(attachments.length > 0 && { pictures: attachments.length }),
     ...(hintTaskId !== null && { pointed_at: hintTaskId }),
-    state: state.kind === 'waiting' ? `waiting on card ${state.cardId}` : state.kind,
+    state:
+      turnState === 'open'
+        ? 'read now'
+        : state.kind === 'waiting'
+          ? `waiting on card ${state.cardId}`
+          : state.kind,
     ...(work.length > 0 && { work: work.join('; ') }),
   };
 }
