@@ -129,8 +129,10 @@ test('a body may be a file of the folder for card bodies, and of no other', asyn
 test("the steerwright's card names its tasks once, and a line alone leaves the card as it is", async () => {
   const cards: EmittedCardInput[] = [];
   const lines: CardLine[] = [];
+  const refused: unknown[] = [];
   const tool = createEmitCardTool<string>({
     lint: {},
+    onCardRefused: (cardId) => refused.push(cardId),
     onCard: (card, call) => {
       cards.push(card);
       return `card-zw-${call}`;
@@ -161,6 +163,8 @@ test("the steerwright's card names its tasks once, and a line alone leaves the c
     { cardId: 'c', words: 'Yes.', answersMessage: 4, signsOff: true },
     { cardId: 'card-zw-x', words: 'Here.' },
   ]);
-  await assert.rejects(emit({ body: 'b' }), /title is required/);
+  await assert.rejects(emit({ id: 'c', body: 'b' }), /title is required/);
+  await assert.rejects(emit({ id: 'd', title: 'T', actions: [{ id: 'a', label: 'A' }] }), /Card refused: /);
+  assert.deepEqual(refused, ['c', 'd']);
   assert.deepEqual(longDescriptions([tool]), []);
 });

@@ -26,6 +26,8 @@ export interface CardLine {
 export interface SteerwrightCardDelegate<Call> {
   /** Answers the card's id, or throws the app's refusal. */
   readonly onCard: (card: EmittedCardInput, call: Call) => string;
+  /** Hears of each card that did not go up, by the id that the steerwright gave it. */
+  readonly onCardRefused: (cardId: string | undefined, call: Call) => void;
   /** Answers what came of the line; a miss is words, never thrown. */
   readonly onReply: (line: CardLine, call: Call) => string;
   readonly lint: CardLintContext;
@@ -52,41 +54,48 @@ const parameters = z.object({
 });
 
 /** The steerwright's tool for its cards. */
-export function createEmitCardTool<Call>({
-  onCard,
-  onReply,
-  lint,
-}: SteerwrightCardDelegate<Call>): Tool<Call> {
+export function createEmitCardTool<Call>(delegate: SteerwrightCardDelegate<Call>): Tool<Call> {
+  const { onReply, onCardRefused } = delegate;
   const tool = boundTool({
     name: EMIT_CARD_TOOL_NAME,
     label: 'Emit card',
     description: `Shows the captain a card of yours: ${EMIT_CARD_WORDS}`,
     parameters,
-    run: async ({ title, reply, ...given }, call: Call) => {
-      const { id, body, actions } = given;
-      if (reply !== undefined && title === undefined && body === undefined && actions === undefined) {
-        const line = { cardId: id ?? '', words: reply, answersMessage: given.answers_message };
-        return onReply({ ...givenFields(line), ...(given.signs_off && { signsOff: true }) }, call);
+    run: async (given, call: Call) => {
+      const { id: cardId = '', title, body, actions, reply: words, answers_message: answersMessage } = given;
+      if (words !== undefined && title === undefined && body === undefined && actions === undefined) {
+        const line = givenFields({ cardId, words, answersMessage });
+        return onReply({ ...line, ...(given.signs_off && { signsOff: true }) }, call);
       }
-      if (title === undefined) throw new Error('title is required');
-      const related = [...new Set(given.related)].filter((reference) => reference !== '');
-      const card: EmittedCardInput = {
-        ...cardFrom({ ...given, title }),
-        body: body ?? '',
-        ...givenFields({ taskId: given.task_id, reviewTaskId: given.review_task_id }),
-        ...(related.length > 0 && { relatedTaskIds: related }),
-        ...(given.answering && { answering: true }),
-      };
-      const problem = lintSteerwrightCard(card, lint);
-      if (problem !== undefined) throw cardRefused(problem);
-      const cardId = onCard(card, call);
-      if (reply !== undefined) {
-        onReply(givenFields({ cardId, words: reply, answersMessage: given.answers_message }), call);
+      try {
+        const card = cardOf(given, delegate.lint);
+        const shownAs = delegate.onCard(card, call);
+        if (words !== undefined) onReply(givenFields({ cardId: shownAs, words, answersMessage }), call);
+        return cardShown(card.title, shownAs);
+      } catch (error) {
+        onCardRefused(given.id, call);
+        throw error;
       }
-      return cardShown(title, cardId);
     },
   });
   return { ...tool, run: (args, call) => tool.run(withoutRisk(args), call) };
+}
+
+/** The card as the app takes it; throws what keeps it from going up. */
+function cardOf(given: z.output<typeof parameters>, lint: CardLintContext): EmittedCardInput {
+  const { title, body = '', task_id: taskId, review_task_id: reviewTaskId, answering } = given;
+  if (title === undefined) throw new Error('title is required');
+  const related = [...new Set(given.related)].filter((reference) => reference !== '');
+  const card: EmittedCardInput = {
+    ...cardFrom({ ...given, title }),
+    body,
+    ...givenFields({ taskId, reviewTaskId }),
+    ...(related.length > 0 && { relatedTaskIds: related }),
+    ...(answering && { answering: true }),
+  };
+  const problem = lintSteerwrightCard(card, lint);
+  if (problem !== undefined) throw cardRefused(problem);
+  return card;
 }
 
 /** Crewmates declare a card's risk. A model that has read one of theirs may send it here, where it counts for nothing. */

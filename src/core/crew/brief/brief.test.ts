@@ -53,6 +53,7 @@ test('an answer is told that it ships nothing', () => {
   const brief = renderIntentBrief(intent, { ...LOCAL, deliverable: 'answer', rigor: 'reviewed' });
   assert.match(brief, /this task's deliverable is an answer, not a change/);
   assert.match(brief, /commit nothing, push nothing, and open no pull request/);
+  assert.match(brief, /\nAnswer: show it on a card marked as answering\..* A preview ships nothing/);
   assert.match(brief, /Rigor: none - this task ships nothing$/);
   assert.doesNotMatch(brief, /^Delivery: |Rigor: (Default|Careful)/m);
 });

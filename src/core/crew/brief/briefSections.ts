@@ -1,5 +1,6 @@
 import type { IntentConstraint, SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import type { Deliverable, Delivery, Rigor } from '../../../shared/records/workShape.ts';
+import { ANSWER_CARD_AUTHORING } from '../../tools/cardContract.ts';
 
 /** What every kind of brief says of how the work ends. */
 export interface BriefedWork {
@@ -67,6 +68,7 @@ const RIGOR_WORDS: Readonly<Record<Rigor, string>> = {
 
 const ANSWER_WORDS = [
   "Deliverable: this task's deliverable is an answer, not a change: commit nothing, push nothing, and open no pull request.",
+  `Answer: show it on a card marked as answering. The task ends when the captain accepts it there. ${ANSWER_CARD_AUTHORING}`,
   'Rigor: none - this task ships nothing',
 ].join('\n');
 

@@ -30,23 +30,21 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
         taskExists: (reference) => find(reference) !== undefined,
         taskClosed: (reference) => isClosedTask(find(reference) ?? { status: 'open' }),
       },
-      onCard(given, { asks, turn, tie, took, cardRefused: noteRefusal }) {
+      onCard(given, { asks, turn, tie, took }) {
         // Without the mark, the captain's close of a note would not accept the answer that it holds.
         const isAnswer = given.actions.length === 0 && asks.current() !== undefined;
         const card = { ...given, ...(isAnswer && { answering: true as const }) };
         const taskId = card.taskId === undefined ? undefined : find(card.taskId)?.id;
         if (taskId !== undefined) tie(taskId);
-        try {
-          const cardId = raise(card, taskId, owners);
-          turn.showsCard(card.title);
-          took({ kind: 'card', ref: cardId, work: taskId === undefined ? [] : [taskId] });
-          return cardId;
-        } catch (error) {
-          const owner = card.id === undefined ? undefined : owners.cards.get(card.id);
-          if (owner?.author === 'crewmate') noteRefusal('crewmate-owns', owner.taskId);
-          else noteRefusal('card-refused');
-          throw error;
-        }
+        const cardId = raise(card, taskId, owners);
+        turn.showsCard(card.title);
+        took({ kind: 'card', ref: cardId, work: taskId === undefined ? [] : [taskId] });
+        return cardId;
+      },
+      onCardRefused(cardId, { cardRefused: noteRefusal }) {
+        const owner = cardId === undefined ? undefined : owners.cards.get(cardId);
+        if (owner?.author === 'crewmate') noteRefusal('crewmate-owns', owner.taskId);
+        else noteRefusal('card-refused');
       },
       onReply(line, { took, cardRefused: noteRefusal }) {
         const { text, cardId, isWritten } = reply(line, owners);
