@@ -1,6 +1,7 @@
 import { ReportingCrew } from '../../test/standins/reportingCrew.ts';
 import { atMost, type Figure, timeRatio } from '../figures.ts';
 import { measureStart } from './crew/start.ts';
+import { measureStreaming } from './crew/streaming.ts';
 
 const REPORTS_A_ROUND = 20;
 
@@ -17,6 +18,7 @@ export default async function* (): AsyncGenerator<Figure> {
   }
   for (const end of ends) end();
   yield* measureStart();
+  yield* measureStreaming();
 }
 
 function fileClosed({ world: { tasks } }: ReportingCrew, count: number): void {

@@ -8,7 +8,7 @@ import type { ModelServer } from './modelServer.ts';
 import { testHost } from './testCore.ts';
 
 /** Registers the model server as a provider that needs no account. */
-export function serveModels(userData: string, server: ModelServer): void {
+export function serveModels(userData: string, server: Pick<ModelServer, 'url'>): void {
   const standin = {
     baseUrl: `${server.url}/v1`,
     apiKey: 'k',
