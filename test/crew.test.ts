@@ -183,3 +183,19 @@ test('a crewmate whose app was killed goes on in its conversation, and reports o
   assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'report').length, 1);
   assert.equal(git(project, 'worktree', 'list').split('\n').length, 2);
 });
+
+test("a card that a crewmate has shown isn't announced to the steerwright as still to come", async (t) => {
+  const { server, home, project } = await world(t);
+  const { inbox } = home.core.services;
+  const call = (name: string, args: object) => ({ calls: [{ name, args: { ...args } }] });
+  const ask = (text: string) => call('report', { text, needs_steerwright: 'it blocks me' });
+  const card = { title: 'Two ways', body: '<p>One is shorter.</p>', actions: [] };
+  server.answer(ask('Start the other task.'), '');
+  await home.commission('t1', 'Mend the greeting.', project);
+  await home.until(() => home.activity('t1') === 'idle');
+  server.answer(call('emit_card', card), ask('Start it now.'), '');
+  await home.core.services.supervisor.members.steer.steerCrewmate('t1', 'well?', 'captain');
+  await home.until(() => inbox.allFor('steerwright').length === 4);
+  const isComing = inbox.allFor('steerwright').map((row) => /card is still coming/.test(renderWake(row)));
+  assert.deepEqual(isComing, [true, false, false, false]);
+});

@@ -32,14 +32,25 @@ export class CrewmateCards {
     this.#host = host;
   }
 
-  /** What a task's crewmate does with its cards; `label` is how people know it, such as "crewmate 1". */
-  toolsOf(taskId: string, label: () => string): CrewmateToolDelegate {
+  /**
+   * What a task's crewmate does with its cards; `label` is how people know it, such as "crewmate 1", and `shown` hears of
+   * each card that it puts up or revises.
+   */
+  toolsOf(
+    taskId: string,
+    label: () => string,
+    shown: (cardId: string) => void = () => {},
+  ): CrewmateToolDelegate {
     const { cards, tasks, paths, mediaProbe, now } = this.#host;
     return {
       picturesDir: crewmateCardPicturesDir(paths, taskId),
       cardBodiesDir: crewmateCardBodiesDir(paths, taskId),
       mediaProbe,
-      onCard: async (card) => this.emitCrewmateCard(taskId, card, label()),
+      onCard: async (card) => {
+        const cardId = this.emitCrewmateCard(taskId, card, label());
+        shown(cardId);
+        return cardId;
+      },
       onCloseCard: async ({ cardId, reason }) =>
         closeAgentCard(cards, { cardId: this.#idOf(taskId, cardId), reason }, { actor: 'crewmate', taskId }),
       onReply: async (reply) => this.#reply(taskId, reply),

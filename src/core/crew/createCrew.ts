@@ -110,7 +110,12 @@ export function createCrew(ground: CrewGround) {
   });
   const toolParts: readonly CrewToolPart[] = [
     (task) => reports.toolsFor(task),
-    ({ id }) => ground.crewmateCards.toolsOf(id, () => live.get(id)?.label ?? ''),
+    ({ id }) =>
+      ground.crewmateCards.toolsOf(
+        id,
+        () => live.get(id)?.label ?? '',
+        (cardId) => live.get(id)?.turn?.cards.add(cardId),
+      ),
     ({ id }) => followupTools(id, { tasks, runtimeOf: (taskId) => live.get(taskId) }),
     () => taskReads(ground),
   ];
