@@ -10,6 +10,7 @@ import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
+import { centreOnPixels } from './centreOnPixels.ts';
 import { drawSkyOn } from './drawSkyOn.ts';
 import { setCharacterPaintHidden } from './hiddenPaint.ts';
 import { liveStage } from './liveStage.ts';
@@ -20,6 +21,8 @@ import './HomeFigure.css';
 
 /** By then the figure has faded behind what covers it. */
 const FADED_MS = 400;
+/** The halo reaches beyond the room that the figure takes. */
+const HALO_SHARE = 1.35;
 
 /** The living steerwright of the home stage, with the sky that its pieces move. `onDrawn` hears of its first picture. */
 export function HomeFigure({ onDrawn }: { readonly onDrawn: () => void }) {
@@ -64,11 +67,14 @@ function isCovered(state: ShellState): boolean {
 function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => void {
   const { clock, character } = liveStage;
   const pointer = resolvePointerSetup(canvas);
-  const side = sideOf(canvas);
+  let side = 1;
   let isDrawn = false;
   let shown: FigureFrame | undefined;
   const end = runDrawing(clock, canvas, {
-    size: () => ({ width: side.now(), height: side.now() }),
+    size() {
+      side = centreOnPixels(canvas, HALO_SHARE);
+      return { width: side, height: side };
+    },
     advance(frame) {
       const state = shellStore.getState();
       const isSeen = !isCovered(state);
@@ -91,7 +97,7 @@ function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => voi
     },
     paint(brush, frame, look) {
       if (!shown) return;
-      character.sky.noteHome(paintFigure(brush, shown, side.now(), look, character.decorations(frame)));
+      character.sky.noteHome(paintFigure(brush, shown, side, look, character.decorations(frame)));
       if (!isDrawn) onDrawn();
       isDrawn = true;
     },
@@ -100,16 +106,5 @@ function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => voi
   return () => {
     end();
     pointer.end();
-    side.end();
   };
-}
-
-/** The canvas's side in the page's pixels, read when it changes and not for each frame. */
-function sideOf(canvas: HTMLCanvasElement): { readonly now: () => number; readonly end: () => void } {
-  let side = canvas.clientWidth;
-  const sizes = new ResizeObserver(() => {
-    side = canvas.clientWidth;
-  });
-  sizes.observe(canvas);
-  return { now: () => Math.max(1, side), end: () => sizes.disconnect() };
 }

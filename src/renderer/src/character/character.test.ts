@@ -23,6 +23,12 @@ const pictureAfter = (frames: number) => `new Promise((resolve) => {
   wait();
 })`;
 
+/** One pixel of the canvas for each of the screen's, and on the same place. */
+const IS_SHARP = `(() => {
+  const { left, top, width } = ${FIGURE}.getBoundingClientRect();
+  const isWhole = (pixels) => Math.abs(pixels - Math.round(pixels)) < 0.05;
+  return Math.abs(width - ${FIGURE}.width) < 0.05 && isWhole(left) && isWhole(top);
+})()`;
 /** True once the picture has been the same for a while. */
 const RESTS = `(() => {
   const picture = ${FIGURE}.toDataURL();
@@ -59,6 +65,22 @@ test('the steerwright lives in the window, and is called by what it does', async
   await window.close();
 });
 
+test('a frame that fails does not end the steerwright', async () => {
+  const { person, until, window } = await openAlive(moving);
+  await person.read(`{
+    const { stroke } = CanvasRenderingContext2D.prototype;
+    CanvasRenderingContext2D.prototype.stroke = () => {
+      globalThis.failed = true;
+      throw new Error('The ink has run out.');
+    };
+    globalThis.refill = () => void (CanvasRenderingContext2D.prototype.stroke = stroke);
+  }`);
+  await until('globalThis.failed');
+  await person.read('refill()');
+  assert.notEqual(await person.read(pictureAfter(3)), await person.read(pictureAfter(10)));
+  await window.close();
+});
+
 test('for people who ask for less motion it stands still, and is drawn sharp at every size', async () => {
   const page = await openAlive(still);
   const { person, until, window } = page;
@@ -79,10 +101,10 @@ test('for people who ask for less motion it stands still, and is drawn sharp at 
     });
   };
   wear({ theme: 'dark', size: 150 });
-  await until(`${FIGURE}.width === Math.round(${FIGURE}.clientWidth * 1.5) && ${FIGURE}.width > 1`);
+  await until(`document.documentElement.style.zoom === '1.5' && ${IS_SHARP}`);
   assert.notEqual(await person.read(pictureAfter(2)), working);
   wear({ theme: 'dark', size: 100 });
-  await until(`${FIGURE}.width === ${FIGURE}.clientWidth`);
+  await until(`document.documentElement.style.zoom === '1' && ${IS_SHARP}`);
   assert.equal(await person.read(pictureAfter(2)), working, 'the same size gives the very same picture');
   wear({ theme: 'light', size: 100 });
   await until(`${FIGURE}.toDataURL() !== ${JSON.stringify(working)}`);

@@ -12,7 +12,8 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
   const place = useRef<HTMLDivElement>(null);
   const figure = useRef<HTMLDivElement>(null);
   const HomeFigure = useLate(HOME_FIGURE, useHasPainted());
-  const [isAlive, setIsAlive] = useState(false);
+  // A window that is drawn anew, as for another language, has its steerwright at once.
+  const [isAlive, setIsAlive] = useState(HOME_FIGURE.part !== undefined);
   useLayoutEffect(() => {
     const put = () => {
       const element = place.current;
