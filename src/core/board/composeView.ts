@@ -12,6 +12,7 @@ export type BoardTasks = Pick<
   | 'projects'
   | 'graph'
   | 'board'
+  | 'filings'
   | 'tagsOf'
   | 'readProjection'
   | 'boardSeq'
@@ -120,8 +121,10 @@ export function cardsUp(
   };
 }
 
-function foundOn(id: string, tasks: BoardTasks): Pick<TaskView, 'foundOn'> {
+function foundOn(id: string, tasks: BoardTasks): Pick<TaskView, 'foundOn' | 'filingNew'> {
   const found = tasks.board.links(id).find(({ type, fromId }) => type === 'discovered-from' && fromId === id);
   const origin = found && tasks.get(found.toId);
-  return origin ? { foundOn: taskHandle(origin) } : {};
+  if (!origin) return {};
+  const isNew = tasks.filings.factsOf(id).openedAt === null;
+  return { foundOn: taskHandle(origin), ...(isNew && { filingNew: true }) };
 }

@@ -10,6 +10,7 @@ import {
 import type { SpawnIntent } from '../../shared/records/taskIntent.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import { SERVICE_RECIPIENTS } from '../storage/inbox/recipients.ts';
+import type { TaskFilingFacts } from '../storage/tasks/filingStore.ts';
 import type { TaskProjects } from './projects.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import { changeShape } from './shapes.ts';
@@ -114,8 +115,35 @@ export class TaskFiling {
       this.create({ id, title, goal, prompt, projectId, repoId, startPolicy: 'on-request', actor });
       this.#graph.link(id, originId, 'discovered-from', actor);
       writer.addEvent({ taskId: id, actor, kind: 'note', text: why });
+      writer.filings.set(id, 'why', why);
       if (blocksOrigin) this.#graph.link(id, originId, 'blocks', actor, { holdsMerge: true });
       return writer.mustGet(id);
+    });
+  }
+
+  /** What is said of the task beside its own record. */
+  factsOf(id: string): TaskFilingFacts {
+    return this.#writer.filings.get(id) ?? { why: null, verdict: null, openedAt: null };
+  }
+
+  /** Keeps what the steerwright makes of a task; an empty verdict takes the last one back. */
+  setVerdict(id: string, verdict: string): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      writer.mustGet(id);
+      writer.filings.set(id, 'verdict', verdict.trim() || null);
+      writer.touched(id);
+    });
+  }
+
+  /** The captain looks at the task's record; only the first time says anything. */
+  markOpened(id: string): void {
+    const writer = this.#writer;
+    if (this.factsOf(id).openedAt !== null) return;
+    writer.write(() => {
+      writer.mustGet(id);
+      writer.filings.set(id, 'openedAt', writer.now);
+      writer.touched(id);
     });
   }
 

@@ -67,6 +67,8 @@ export class TaskService {
   readonly archive: TaskArchive;
   readonly projects: TaskProjects;
   readonly board: TaskBoardReads;
+  /** What is said of tasks beside their records. */
+  readonly filings: Pick<TaskFiling, 'factsOf' | 'setVerdict' | 'markOpened'>;
   readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge'>;
   readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong'>;
   /** The lines that were written before anybody could listen. */
@@ -99,6 +101,7 @@ export class TaskService {
     this.graph = new TaskGraph(writer, waits);
     this.board = new TaskBoardReads(writer);
     this.#filing = new TaskFiling(writer, this.graph, this.projects);
+    this.filings = this.#filing;
     const afterMerge = new AfterMerge(writer, this.graph, this.#filing, this.projects);
     this.#closes = new TaskCloses(writer, this.graph, policies, afterMerge, closed);
     this.#moves = new TaskMoves(writer, this.graph, policies, this.projects);

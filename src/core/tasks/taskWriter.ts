@@ -6,6 +6,7 @@ import { prepared } from '../storage/statements.ts';
 import { AskStore } from '../storage/tasks/askStore.ts';
 import { TaskCardClickStore } from '../storage/tasks/cardClickStore.ts';
 import { type NewTaskEvent, TaskEventStore } from '../storage/tasks/eventStore.ts';
+import { TaskFilingStore } from '../storage/tasks/filingStore.ts';
 import { TaskLinkStore } from '../storage/tasks/linkStore.ts';
 import { TaskOriginStore } from '../storage/tasks/originStore.ts';
 import { ProjectStore } from '../storage/tasks/projectStore.ts';
@@ -66,6 +67,7 @@ export class TaskWriter {
   readonly asks: AskStore;
   readonly origins: TaskOriginStore;
   readonly clicks: TaskCardClickStore;
+  readonly filings: TaskFilingStore;
   readonly sessions: TaskSessionStore;
   readonly projects: ProjectStore;
   readonly projectTags: ProjectTagStore;
@@ -87,6 +89,7 @@ export class TaskWriter {
     this.asks = new AskStore(db);
     this.origins = new TaskOriginStore(db);
     this.clicks = new TaskCardClickStore(db);
+    this.filings = new TaskFilingStore(db);
     this.sessions = new TaskSessionStore(db);
     this.projects = new ProjectStore(db);
     this.projectTags = new ProjectTagStore(db);

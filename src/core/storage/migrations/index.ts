@@ -6,6 +6,7 @@ import { changesAndIndexes } from './changesAndIndexes.ts';
 import { closingsAndAsks } from './closingsAndAsks.ts';
 import { conversationOrder } from './conversationOrder.ts';
 import { evidence } from './evidence.ts';
+import { filings } from './filings.ts';
 import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
 import type { Migration } from './migration.ts';
@@ -45,6 +46,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...activityTasks,
   ...conversationOrder,
   ...cancellations,
+  ...filings,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

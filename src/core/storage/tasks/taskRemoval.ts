@@ -12,6 +12,7 @@ const BELONGINGS: Readonly<Record<string, readonly string[]>> = {
   task_tags: ['task_id'],
   task_origins: ['task_id'],
   task_card_clicks: ['task_id'],
+  task_filings: ['task_id'],
   task_unread_texts: ['task_id'],
   task_sessions: ['task_id'],
   task_session_observations: ['task_id'],
