@@ -6,6 +6,8 @@ import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 import { configureGitSignIn } from '../processes/gitSignIn.ts';
+import { bitbucketApiBaseUrl } from './bitbucket/bitbucketApiBase.ts';
+import { createBitbucketServer } from './bitbucket/bitbucketServer.ts';
 import { githubApiBaseUrl } from './github/githubApiBase.ts';
 import { githubCli } from './github/githubCli.ts';
 import { createGitHubSignIn, githubOAuthBaseUrl } from './github/githubSignIn.ts';
@@ -31,6 +33,7 @@ export function createForges({ host, paths, ticker: { now }, events }: ForgesGro
   const endpoints = {
     github: githubApiBaseUrl(packaged, process.env),
     gitlab: gitlabApiBaseUrl(packaged, process.env),
+    bitbucket: bitbucketApiBaseUrl(packaged, process.env),
   };
   const clientId = settingFrom(process.env, 'GITHUB_CLIENT_ID');
   const github = { apiBaseUrl: endpoints.github, oauthBaseUrl: githubOAuthBaseUrl(packaged, process.env) };
@@ -42,6 +45,10 @@ export function createForges({ host, paths, ticker: { now }, events }: ForgesGro
     servers: {
       github: createGitHubServer(endpoints),
       gitlab: createGitLabServer({ apiBaseFor: (address) => gitlabApiBaseFor(address, endpoints) }),
+      bitbucket: createBitbucketServer({
+        apiBaseFor: () => endpoints.bitbucket,
+        dataCenterBaseFor: (address) => `https://${address}`,
+      }),
     },
     cli: githubCli,
     push(view) {

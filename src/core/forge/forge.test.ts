@@ -67,11 +67,16 @@ test('an opening waits for what must come first, a read does not', async () => {
     [
       { host: 'code.acme.test', kind: 'gitlab' },
       { host: 'git.acme.test', kind: 'github' },
+      { host: 'bits.acme.test', kind: 'bitbucket' },
     ] as const;
   const addressOf = (host: string) => (host === 'git.acme.test' ? `${host}:8443` : host);
   const forges = new HomeForges({
     signIns: { token: async () => token, rejected() {}, knownHosts, addressOf },
-    endpoints: { github: 'https://api.github.com', gitlab: 'https://gitlab.com/api/v4' },
+    endpoints: {
+      github: 'https://api.github.com',
+      gitlab: 'https://gitlab.com/api/v4',
+      bitbucket: 'https://api.bitbucket.org/2.0',
+    },
     namingRule: () => null,
     beforeAct: async () => void asked.push('before'),
     fetch: async (address, init) => {
@@ -92,5 +97,8 @@ test('an opening waits for what must come first, a read does not', async () => {
   assert.equal(asked.at(-1), 'GET git.acme.test:8443/api/v3/repos/acme/web');
   assert.equal(await forges.accountForge('code.acme.test').findProject('acme/sub/web'), null);
   assert.equal(asked.at(-1), 'GET code.acme.test/api/v4/projects/acme%2Fsub%2Fweb');
-  assert.throws(() => forges.accountForge('bitbucket.org'), /can't work with Bitbucket projects yet/);
+  assert.equal(await forges.accountForge('bitbucket.org').findProject('acme/web'), null);
+  assert.equal(asked.at(-1), 'GET api.bitbucket.org/2.0/repositories/acme/web');
+  assert.equal(await forges.accountForge('bits.acme.test').findProject('acme/web'), null);
+  assert.equal(asked.at(-1), 'GET bits.acme.test/rest/api/latest/projects/ACME/repos/web');
 });

@@ -54,7 +54,7 @@ export interface ForgePull {
   readonly base: string;
   readonly readiness: ForgeReadiness;
   readonly headRepo?: string;
-  readonly headRepoId?: number;
+  readonly headRepoId?: ContributionProject['id'];
   /** There only when the contributor lets the project's maintainers push to the branch. */
   readonly maintainerCanModify?: true;
   readonly branch: string;

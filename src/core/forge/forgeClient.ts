@@ -141,7 +141,7 @@ export class ForgeClient {
     if (status >= 200 && status < 300) return;
     const { place, apiBase, wordsOf } = this.#options;
     const asked = path.replace(apiBase, '').replace(/\?.*/s, '');
-    const words = status < 400 ? 'a redirect, and none is followed' : wordsOf?.(parsed(answer.text));
+    const words = status < 400 ? 'a redirect, and none is followed' : wordsOf?.(jsonOf(answer));
     const message = `${place} answered ${status} to ${method} ${asked}${words ? `: ${words}` : ''}`;
     const resetAt = allowanceReset(answer, this.#options.now ?? Date.now);
     if (resetAt !== undefined) throw new ForgeAllowanceSpent(resetAt, message, { status });
@@ -249,7 +249,8 @@ function allowanceReset({ status, headers }: ForgeAnswer, now: () => number): nu
   return told('remaining') === '0' && reset > 0 ? reset * 1000 : undefined;
 }
 
-function parsed(text: string): unknown {
+/** What an answer says; nothing where it can't be read. */
+export function jsonOf({ text }: Pick<ForgeAnswer, 'text'>): unknown {
   try {
     return JSON.parse(text);
   } catch {

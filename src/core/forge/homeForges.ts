@@ -1,14 +1,14 @@
 import {
+  BITBUCKET_ORG,
   type ForgeKind,
-  forgeKindName,
   GITHUB_COM,
   GITLAB_COM,
   type KnownForgeHost,
   kindOfHost,
-  publicHostOf,
 } from '../../shared/forge/forgeKinds.ts';
 import type { NamingRule } from '../git/naming.ts';
-import { ForgeError } from './failures.ts';
+import { BitbucketForge } from './bitbucket/bitbucketForge.ts';
+import { DataCenterForge } from './dataCenter/dataCenterForge.ts';
 import type { Forge, ForgeLocation } from './forge.ts';
 import { githubApiBaseFor } from './github/githubApiBase.ts';
 import { GitHubForge } from './github/githubForge.ts';
@@ -32,7 +32,7 @@ export interface HomeForgesOptions {
   /** Every request is sent with these; where there is none, nothing leaves. */
   readonly signIns: ForgeSignInSource;
   /** Where the APIs of the public hosts live. */
-  readonly endpoints: { readonly github: string; readonly gitlab: string };
+  readonly endpoints: { readonly github: string; readonly gitlab: string; readonly bitbucket: string };
   readonly namingRule: () => NamingRule | null;
   /** What the acts that can't be taken back wait for. */
   readonly beforeAct: () => Promise<void>;
@@ -66,7 +66,7 @@ export class HomeForges {
   readonly #providers: Readonly<Record<ForgeKind, (location: ForgeLocation) => Forge>> = {
     github: (location) => this.#githubForge(location),
     gitlab: (location) => this.#gitlabForge(location),
-    bitbucket: notThereYet,
+    bitbucket: (location) => this.#bitbucketForge(location),
   };
 
   #githubForge(location: ForgeLocation): GitHubForge {
@@ -83,6 +83,17 @@ export class HomeForges {
     const { host = GITLAB_COM } = location;
     const apiBaseUrl = gitlabApiBaseFor(this.#options.signIns.addressOf(host), this.#options.endpoints);
     return new GitLabForge(location, { ...this.#optionsFor(host), apiBaseUrl });
+  }
+
+  /** Every other host than the public one is a Data Center server. */
+  #bitbucketForge(location: ForgeLocation): Forge {
+    const { host = BITBUCKET_ORG } = location;
+    const options = this.#optionsFor(host);
+    if (host === BITBUCKET_ORG) {
+      return new BitbucketForge(location, { ...options, apiBaseUrl: this.#options.endpoints.bitbucket });
+    }
+    const serverUrl = `https://${this.#options.signIns.addressOf(host)}`;
+    return new DataCenterForge(location, { ...options, serverUrl });
   }
 
   /** What every provider needs of its host's sign-in. */
@@ -112,9 +123,4 @@ export function settledFirst(forge: Forge, beforeAct: () => Promise<void>): Forg
       };
     },
   });
-}
-
-function notThereYet({ kind, host = publicHostOf(kind) }: ForgeLocation): never {
-  const words = `This version can't work with ${forgeKindName(kind)} projects yet (${host})`;
-  throw new ForgeError('refused', words, { beforeSend: true });
 }

@@ -34,6 +34,18 @@ export function mergeOrder(
   throw new ForgeError('refused', `${label} was not merged: ${missing}`, { beforeSend: true });
 }
 
+/** The words of a merge's commit: the title, and under it the plain summary, or the description where there is none. */
+export function mergeMessage({ title, body, squashMessage }: ForgeChange): string {
+  return [title, squashMessage ?? body].filter(Boolean).join('\n\n');
+}
+
+/** Refuses to merge a change that holds another version than the approved one. */
+export function requireHead({ change, head }: MergeOrder, label: string, now: string): void {
+  if (now === head) return;
+  const words = `${label} was not merged: ${change.branch} moved past the approved version`;
+  throw new ForgeError('refused', words, { beforeSend: true });
+}
+
 /** Sends a merge once, after the caller's last check. One that may have begun is only read back. */
 export async function sendMerge(
   client: Pick<ForgeClient, 'send'>,

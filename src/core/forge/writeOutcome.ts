@@ -11,6 +11,20 @@ export function tookNoEffect(error: unknown): boolean {
   );
 }
 
+/** A read on which a request depends: when it fails, nothing has left. */
+export async function beforeSending<Answer>(read: Promise<Answer>): Promise<Answer> {
+  try {
+    return await read;
+  } catch (error) {
+    if (!(error instanceof ForgeError)) throw error;
+    const { failure, message, status } = error;
+    const details = { beforeSend: true, status, cause: error };
+    throw error instanceof ForgeAllowanceSpent
+      ? new ForgeAllowanceSpent(error.resetAt, message, details)
+      : new ForgeError(failure, message, details);
+  }
+}
+
 /** A read on which a write depends: when it fails, the write has certainly not left. */
 export async function beforeWriting<Answer>(read: Promise<Answer>): Promise<Answer> {
   try {
@@ -18,6 +32,16 @@ export async function beforeWriting<Answer>(read: Promise<Answer>): Promise<Answ
   } catch (error) {
     if (!(error instanceof ForgeError) || error instanceof ForgeAllowanceSpent) throw error;
     throw new ForgeWriteError('failed', error.failure, error.message, { cause: error });
+  }
+}
+
+/** A read that follows a write: when it fails, the write has been carried out all the same. */
+export async function afterWriting<Answer>(read: Promise<Answer>): Promise<Answer> {
+  try {
+    return await read;
+  } catch (error) {
+    if (!(error instanceof ForgeError)) throw error;
+    throw new ForgeWriteError('uncertain', error.failure, error.message, { cause: error });
   }
 }
 

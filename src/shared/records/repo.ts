@@ -9,8 +9,8 @@ export type RepoSetupKind = z.infer<typeof repoSetupKindSchema>;
 
 /** A project's identity on a code host that contributions to it go through. */
 export const contributionProjectSchema = z.object({
-  /** The host's own number for it. */
-  id: z.int(),
+  /** The host's own number for it, or on Bitbucket Cloud its lasting name. */
+  id: z.int().or(z.string()),
   /** Owner and name, as the host spells them. */
   fullName: z.string(),
   /** Its clone address. */

@@ -108,26 +108,12 @@ export const ROUTES: Readonly<Record<string, Route>> = {
     );
   }),
   'GET /projects/{id}/repository/commits/{sha}/diff': ofProject(({ project, named, query }) => {
-    const show = [
-      'diff-tree',
-      '-r',
-      '-m',
-      '--first-parent',
-      '--root',
-      '--no-commit-id',
-      '--name-status',
-      '-M',
-    ];
-    const lines = git(project.dir, ...show, named.sha ?? '')
-      .split('\n')
-      .filter(Boolean);
-    return page(
-      lines.map((line) => {
-        const [, first, second] = line.split('\t');
-        return { old_path: first, new_path: second ?? first, diff: '' };
-      }),
-      query,
-    );
+    const files = project.changedFiles(named.sha ?? '').map(({ before, after }) => ({
+      old_path: before ?? after,
+      new_path: after ?? before,
+      diff: '',
+    }));
+    return page(files, query);
   }),
   'GET /projects/{id}/merge_requests': ofProject(({ server, project, query }) => {
     const [branch, state] = [query.get('source_branch'), query.get('state')];

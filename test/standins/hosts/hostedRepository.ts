@@ -148,6 +148,18 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
     return this.#answerOf('merge-base', '--is-ancestor', `refs/heads/${base}`, headSha) !== undefined;
   }
 
+  /** The files that a commit changes, by their names before and after it. */
+  changedFiles(commit: string): readonly { readonly before?: string; readonly after?: string }[] {
+    const show = ['-r', '-m', '--first-parent', '--root', '--no-commit-id', '--name-status', '-M'];
+    const lines = git(this.dir, 'diff-tree', ...show, commit)
+      .split('\n')
+      .filter(Boolean);
+    return lines.map((line) => {
+      const [letter = '', first = '', second = first] = line.split('\t');
+      return { ...(letter !== 'A' && { before: first }), ...(letter !== 'D' && { after: second }) };
+    });
+  }
+
   /** Moves the base to what the merge makes of it, and answers that commit; nothing where there is a conflict. */
   putIn(pull: HostedPull<Self>, method: MergeMethod, words: string): string | undefined {
     const onto = this.tip(pull.base) ?? '';

@@ -54,6 +54,10 @@ export abstract class LoopbackHost<Project extends HostedRepository<Project>> {
   abstract make(fullName: string, made?: NewProject, parent?: Project): Project;
   /** Whose a token is. */
   protected abstract loginOf(token: string | undefined): string | undefined;
+  /** Who signs in to git so; some hosts take a token only with a certain name. */
+  protected gitLoginOf(_user: string, token: string | undefined): string | undefined {
+    return this.loginOf(token);
+  }
   protected abstract answer(request: HostRequest): Answer;
 
   nextId(): number {
@@ -130,10 +134,13 @@ export abstract class LoopbackHost<Project extends HostedRepository<Project>> {
     request: IncomingMessage,
     response: ServerResponse,
   ): void {
-    const [, password] = Buffer.from(request.headers.authorization?.replace(/^Basic /, '') ?? '', 'base64')
+    const [user = '', password] = Buffer.from(
+      request.headers.authorization?.replace(/^Basic /, '') ?? '',
+      'base64',
+    )
       .toString()
       .split(/:(.*)/s);
-    const login = this.loginOf(password);
+    const login = this.gitLoginOf(user, password);
     const project = this.all.find(({ fullName }) => fullName.toLowerCase() === path.toLowerCase());
     const pushes = `${rest}${url.search}`.includes('git-receive-pack');
     if (login === undefined && (pushes || !project || project.isPrivate)) {

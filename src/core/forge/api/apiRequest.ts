@@ -24,6 +24,8 @@ const UNSAFE_DECODED = /[/\\?#\p{Cc}]/u;
 export interface SegmentRules {
   /** The host names projects, files and branches by their whole paths, each as one segment with "%2F" in it. */
   readonly holdPaths?: boolean;
+  /** The host has paths that end in a slash: their last segment is empty. */
+  readonly endInSlash?: boolean;
 }
 
 /** Reads a raw request, and refuses whatever doesn't fit the grammar or could leave its place. */
@@ -31,7 +33,7 @@ export function parseApiRequest(
   method: string,
   path: string,
   bodyBytes: number,
-  { holdPaths = false }: SegmentRules = {},
+  { holdPaths = false, endInSlash = false }: SegmentRules = {},
 ): ApiShape {
   const asked = method.toUpperCase();
   const write = WRITES.has(asked);
@@ -49,7 +51,8 @@ export function parseApiRequest(
   if (path.includes('#')) throw refusal(`the path "${path}" has a fragment`);
   const [place = '', query = ''] = path.split(/\?(.*)/s);
   const segments = place.slice(1).split('/');
-  for (const segment of segments) {
+  const isClosed = endInSlash && segments.length > 1 && segments.at(-1) === '';
+  for (const segment of isClosed ? segments.slice(0, -1) : segments) {
     for (const name of holdPaths ? segment.split(/%2f/i) : [segment]) checkSegment(name, path);
   }
   return { method: asked, write, segments, query: canonicalQuery(query) };

@@ -42,6 +42,8 @@ export interface ForgeApi {
   call(method: string, path: string, body?: string): Promise<ApiAnswer>;
   /** Sends a file to a release of the own project; one on any other path is refused. It closes the file. */
   sendFile?(route: ApiRoute, file: ReleaseFile): Promise<ApiAnswer>;
+  /** The number of the run that a write started, where its answer names one. */
+  startedRun?(route: ApiRoute, answer: ApiAnswer): number | undefined;
   /** The answer without what nobody may read in it, and a note that says so. */
   withoutSecrets?(body: unknown): { readonly body: unknown; readonly note?: string };
 }

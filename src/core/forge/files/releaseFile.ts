@@ -1,5 +1,4 @@
-// Waits for the crew's raw calls to code hosts.
-
+import { once } from 'node:events';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { basename, extname, resolve, sep } from 'node:path';
@@ -8,6 +7,9 @@ import { errorCode } from '../../common/errorCode.ts';
 import { pathWithin } from '../../common/pathWithin.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { ForgeError } from '../failures.ts';
+
+/** A large file takes its time. */
+export const UPLOAD_LIMIT_MS = 30 * 60_000;
 
 const MEDIA_TYPES: Readonly<Record<string, string>> = {
   zip: 'application/zip',
@@ -47,6 +49,16 @@ export async function takeReleaseFile(workingCopy: string, file: string): Promis
     if (error instanceof ForgeError) throw error;
     // Such as a file that this account may not read, or a name that no file can have.
     throw refusal(`${file} can't be opened (${errorCode(error) ?? error})`);
+  }
+}
+
+/** Closes the file once it was sent, or wasn't. */
+export async function thenClosed<Answer>(file: ReleaseFile, send: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await send();
+  } finally {
+    file.stream.destroy();
+    if (!file.stream.closed) await once(file.stream, 'close');
   }
 }
 

@@ -8,7 +8,7 @@ import {
   isTransientForgeFailure,
 } from '../failures.ts';
 import type { PutInResult } from '../forge.ts';
-import type { ForgeAnswer } from '../forgeClient.ts';
+import { type ForgeAnswer, jsonOf } from '../forgeClient.ts';
 import { acceptMerge, type MergeOrder, sendMerge } from '../sendMerge.ts';
 import type { GitHubClient } from './githubClient.ts';
 import { pullSchema } from './githubRecords.ts';
@@ -199,12 +199,4 @@ function unconfirmed({ change }: MergeOrder, uuid?: string, cause?: unknown): Fo
 
 function mergeIn(answer: ForgeAnswer): Merge | undefined {
   return mergeSchema.safeParse(jsonOf(answer)).data;
-}
-
-function jsonOf({ text }: ForgeAnswer): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

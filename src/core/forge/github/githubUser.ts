@@ -29,7 +29,7 @@ export function readGitHubUser(
     host,
     apiBase: apiBaseUrl,
     path: '/user',
-    login: loginSchema,
+    loginIn: (body) => loginSchema.safeParse(body).data,
     scopesIn: (headers) => listed(headers.get('x-oauth-scopes') ?? ''),
     fetch,
   });
@@ -38,8 +38,8 @@ export function readGitHubUser(
 /** Signs in to the public GitHub or an Enterprise Server with a key. */
 export function createGitHubServer(endpoints: { readonly github: string }): ForgeServerSignIn {
   return {
-    newKeyPage: '/settings/tokens/new?scopes=repo,workflow&description=Ambrovex',
     signIn: (host) => ({
+      newKeyPage: '/settings/tokens/new?scopes=repo,workflow&description=Ambrovex',
       whoAmI: (key) =>
         readGitHubUser(key, { apiBaseUrl: githubApiBaseFor(host, endpoints), host: hostNameOf(host) }),
       async isThere() {

@@ -1,26 +1,23 @@
-import { once } from 'node:events';
 import { refusal } from '../api/apiRequest.ts';
 import type { ApiAnswer, ApiRoute } from '../api/forgeApi.ts';
 import { rawCall } from '../api/rawCall.ts';
 import { ForgeError } from '../failures.ts';
-import type { ReleaseFile } from '../files/releaseFile.ts';
+import { type ReleaseFile, thenClosed, UPLOAD_LIMIT_MS } from '../files/releaseFile.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
 import type { GitLabClient } from './gitlabClient.ts';
 
-/** A large file takes its time. */
-const UPLOAD_LIMIT_MS = 30 * 60_000;
 /** The package of the project in which GitLab keeps the files that its releases link to. */
 const PACKAGE = 'release-files';
 const RELEASE = /^(\/projects\/[^/]+)\/releases\/([^/?]+)$/;
 
 /** Adds a file to a release that is there: GitLab keeps it in a package, and the release links to it. */
-export async function sendToRelease(
+export function sendToRelease(
   client: GitLabClient,
   { place, apiBase }: { readonly place: string; readonly apiBase: string },
   route: ApiRoute,
   file: ReleaseFile,
 ): Promise<ApiAnswer> {
-  try {
+  return thenClosed(file, async () => {
     const [, project = '', tag = ''] = (route.own && RELEASE.exec(route.path)) || [];
     if (!route.write || tag === '') {
       throw refusal('a file goes only to a release of this project, at /projects/{id}/releases/{tag}');
@@ -40,11 +37,8 @@ export async function sendToRelease(
     });
     if (status < 200 || status >= 300) return { status, headers, body: text };
     const link = { name: file.name, url: `${apiBase}${kept}`, link_type: 'other' };
-    return await rawCall(client, 'POST', `${route.path}/assets/links`, JSON.stringify(link));
-  } finally {
-    file.stream.destroy();
-    if (!file.stream.closed) await once(file.stream, 'close');
-  }
+    return rawCall(client, 'POST', `${route.path}/assets/links`, JSON.stringify(link));
+  });
 }
 
 /** GitLab's packages know only these characters. */

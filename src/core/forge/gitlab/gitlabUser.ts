@@ -18,14 +18,15 @@ export interface GitLabServerOptions {
 /** Signs in to the public GitLab or a server of the person's own with a key. */
 export function createGitLabServer({ apiBaseFor, fetch }: GitLabServerOptions): ForgeServerSignIn {
   return {
-    newKeyPage: '/-/user_settings/personal_access_tokens?name=Ambrovex&scopes=api',
-    gitUser: 'oauth2',
     signIn(address) {
       const host = hostNameOf(address);
       const apiBase = apiBaseFor(address);
       const place = forgePlace({ host }) ?? host;
+      const loginIn = (body: unknown) => loginSchema.safeParse(body).data;
       return {
-        whoAmI: (key) => askWhoAmI(key, { place, host, apiBase, path: '/user', login: loginSchema, fetch }),
+        newKeyPage: '/-/user_settings/personal_access_tokens?name=Ambrovex&scopes=api',
+        gitUser: 'oauth2',
+        whoAmI: (key) => askWhoAmI(key, { place, host, apiBase, path: '/user', loginIn, fetch }),
         async isThere() {
           const answer = await askAddress(`${apiBase}/user`, fetch);
           return answer?.status === 401 && nobodySchema.safeParse(answer.body).success;

@@ -2,6 +2,7 @@
 
 import type { ForgeProject } from '../../../shared/forge/forgeKinds.ts';
 import { ForgeError } from '../failures.ts';
+import { newestFirst } from './newestFirst.ts';
 import { couldBeOn, exactName, sameLetters } from './writtenName.ts';
 
 /** For a listing that stopped before its end: a project that isn't in it may be there. */
@@ -86,8 +87,4 @@ function signInWords(host: ListedHost): string {
 function signInAction({ host, name }: ListedHost): string {
   const effect = `{ "kind": "open", "target": "projects", "signIn": ${JSON.stringify(host)} }`;
   return `The way to sign in is a card action: { "id": "sign-in", "label": "Sign in to ${name}", "effect": ${effect} }`;
-}
-
-function newestFirst(a: ForgeProject, b: ForgeProject): number {
-  return (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '');
 }

@@ -166,10 +166,10 @@ export class ForgeSignIns {
     const kind = this.#kindOf(host, told);
     const key = typed.trim();
     if (!/^[\x21-\x7e]+$/.test(key)) return { ok: false, host, problem: 'key' };
-    const server = kind && this.#options.servers[kind];
+    const server = kind && this.#options.servers[kind]?.signIn(given);
     // No stranger is shown the key.
     const isKnown = kindOfHost(host, this.knownHosts()) !== undefined;
-    if (server && !isKnown && !(await server.signIn(given).isThere())) {
+    if (server && !isKnown && !(await server.isThere())) {
       return { ok: false, host, problem: 'not-server' };
     }
     const who = await this.#whoAmI(given, key, kind);
@@ -196,10 +196,10 @@ export class ForgeSignIns {
     ];
   }
 
-  /** Where on a host a person makes a key for the app. */
+  /** Where a person makes a key for the app, from the host's name on or whole. */
   newKeyPageOf(host: string, given?: ForgeKind): string {
     const kind = this.#kindOf(host, given);
-    return (kind && this.#options.servers[kind]?.newKeyPage) ?? '/';
+    return (kind && this.#options.servers[kind]?.signIn(host).newKeyPage) ?? '/';
   }
 
   signOut(host: string): void {

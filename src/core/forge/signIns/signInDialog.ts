@@ -62,7 +62,7 @@ export async function signInToHost(
     throw new Error(words[result.problem]());
   } else {
     const message = forgesAskKey({ host: place });
-    const url = `https://${host}${signIns.newKeyPageOf(host, kind)}`;
+    const url = new URL(signIns.newKeyPageOf(host, kind), `https://${host}`).href;
     person.notify({ ...told, kind: 'auth_url', message, url });
     const key = await person.prompt({ ...ask(), kind: 'secret', message });
     const result = await signIns.signInWithKey({ address: host, key, ...(kind && { kind }) });

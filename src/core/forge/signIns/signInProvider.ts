@@ -48,11 +48,11 @@ export interface ForgeSignInProvider {
 
 /** The hosts of one kind, each of which takes a key. */
 export interface ForgeServerSignIn {
-  /** The page where a person makes a key that serves here, from the host's name on; the answers are filled in. */
-  readonly newKeyPage: string;
-  /** The name that git gives with a key; the login where there is none. */
-  readonly gitUser?: string;
   signIn(host: string): {
+    /** The page where a person makes a key that serves here, from the host's name on or whole; the answers are filled in. */
+    readonly newKeyPage: string;
+    /** The name that git gives with a key; the login where there is none. */
+    readonly gitUser?: string;
     whoAmI(key: string): Promise<WhoAmI>;
     /** Whether a host of this kind answers at the address, which is not given a key to find out. */
     isThere(): Promise<boolean>;
