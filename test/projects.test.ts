@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { BitbucketCloud } from './standins/bitbucket/bitbucketCloud.ts';
+import { DataCenter } from './standins/bitbucket/dataCenter.ts';
 import { GitHub } from './standins/github/github.ts';
 import { GitLab } from './standins/gitlab/gitlab.ts';
 import { repositoriesFolder, repository, write } from './standins/gitRepos.ts';
@@ -136,26 +138,53 @@ test('somebody signs in to GitHub by a code and clones a private project from th
   await says('How do you want to sign in to GitHub?');
 });
 
-test('somebody signs in to GitLab with a key that they make there, and clones a private project of a group', async (t) => {
-  const gitlab = await GitLab.start(t);
-  const key = gitlab.account('ada');
-  gitlab.make('harbour/lights/secret-cove', { private: true, members: { ada: 'write' } });
-  const { home, person, press, says, until } = await openProjects(t, testFolder(t));
-  const { forgeSignIns, repos } = home.core.services;
-  const answer = async (words: string) => {
-    await until('document.querySelector(".connect-aside input")');
-    await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
-    await person.press('Enter');
-  };
-  await press('[data-setting="sign-in-gitlab.com"]', 'Sign in to GitLab');
-  await answer('glpat-mistyped');
-  await says("GitLab doesn't take this token.");
-  await press('.connect-aside', 'Try again');
-  await answer(key);
-  await says('harbour/lights/secret-cove');
-  await press('[data-setting="repos-GitLab"]', 'Add');
-  await says('Added secret-cove.');
-  assert.equal(forgeSignIns.stateOf('gitlab.com'), 'ok');
-  const [repo] = repos.list().filter(({ name }) => name === 'secret-cove');
-  assert.deepEqual(repo?.host, { kind: 'gitlab', name: 'gitlab.com' });
-});
+const KEY_HOSTS = [
+  {
+    place: 'GitLab',
+    host: 'gitlab.com',
+    kind: 'gitlab',
+    owner: 'harbour/lights',
+    start: (t: TestContext) => GitLab.start(t),
+  },
+  {
+    place: 'Bitbucket',
+    host: 'bitbucket.org',
+    kind: 'bitbucket',
+    owner: 'harbour',
+    start: (t: TestContext) => BitbucketCloud.start(t),
+  },
+  {
+    place: 'bits.acme.test',
+    host: 'bits.acme.test',
+    kind: 'bitbucket',
+    owner: 'scm/harbour',
+    start: (t: TestContext) => DataCenter.start(t, 'bits.acme.test'),
+  },
+] as const;
+
+for (const { place, host, kind, owner, start } of KEY_HOSTS) {
+  test(`somebody signs in to ${place} with a key that they make there, and clones a private project`, async (t) => {
+    const standIn = await start(t);
+    const key = standIn.account('ada');
+    standIn.make(`${owner}/secret-cove`, { private: true, members: { ada: 'write' } });
+    const { home, person, press, fill, says, until } = await openProjects(t, testFolder(t));
+    const { forgeSignIns, repos } = home.core.services;
+    const answer = async (words: string) => {
+      await until('document.querySelector(".connect-aside input")');
+      await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
+      await person.press('Enter');
+    };
+    if (place === host) await fill(`own-${kind}`, host);
+    else await press(`[data-setting="sign-in-${host}"]`, `Sign in to ${place}`);
+    await answer('mistyped');
+    await says(`${place} doesn't take this token.`);
+    await press('.connect-aside', 'Try again');
+    await answer(key);
+    await says('/secret-cove');
+    await press(`[data-setting="repos-${place}"]`, 'Add');
+    await says('Added secret-cove.');
+    assert.equal(forgeSignIns.stateOf(host), 'ok');
+    const [repo] = repos.list().filter(({ name }) => name === 'secret-cove');
+    assert.deepEqual(repo?.host, { kind, name: host });
+  });
+}

@@ -45,6 +45,17 @@ export class ChangeAnswers {
     throw new ForgeWriteError('failed', 'refused', words);
   }
 
+  /** Changes a change request, and has the host's answer say that it is changed. */
+  changing<Told>(
+    change: Numbered,
+    send: () => Promise<Told>,
+    isDone: (told: Told) => boolean = () => true,
+  ): Promise<void> {
+    return this.writing(async () => {
+      if (!isDone(await send())) throw this.unreadable(change);
+    });
+  }
+
   /** Sends a write other than a merge, whose failure says whether it may have taken effect. */
   writing<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     return writing(`${this.#names.place}'s answer could not be read.`, send);

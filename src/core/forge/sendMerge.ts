@@ -1,13 +1,17 @@
 import type { MergeWay } from '../../shared/forge/forgeKinds.ts';
 import { isFullCommitId } from './commitId.ts';
 import { ForgeAllowanceSpent, ForgeError, type ForgeMergeUnconfirmed } from './failures.ts';
-import type { ForgeChange, LastCheck } from './forge.ts';
+import type { ForgeChange, ForgeLocation, LastCheck } from './forge.ts';
 import type { ForgeAnswer, ForgeClient, ForgeRequest } from './forgeClient.ts';
 import { tookNoEffect } from './writeOutcome.ts';
 
-/** For a change that comes from a fork: the people of the project that it goes to decide. */
-export const CONTRIBUTION_MERGE_REFUSAL =
-  'This change is a contribution: the people of the project that it goes to merge it, not the app.';
+/** For a change that comes from the person's fork: the people of the project that it goes to decide. */
+export function refuseContribution({ source }: ForgeLocation): void {
+  if (!source) return;
+  const words =
+    'This change is a contribution: the people of the project that it goes to merge it, not the app.';
+  throw new ForgeError('refused', words, { beforeSend: true });
+}
 
 export interface MergeOrder {
   readonly change: ForgeChange & { readonly number: number };

@@ -12,14 +12,14 @@ export const GITHUB_READ_TOOL = crewmateTool({
   name: 'github_read',
   label: 'Read the code host',
   description:
-    "Reads the API of the code host where the project lives (GitHub or GitLab) with the captain's sign-in. The answer is JSON text with the status and the body that the host gave. For a long list, ask for one page at a time in the query.",
+    "Reads the API of the code host where the project lives (GitHub, GitLab or Bitbucket) with the captain's sign-in. The answer is JSON text with the status and the body that the host gave. For a long list, ask for one page at a time in the query.",
   parameters: z.object({
     path: z
       .string()
       .trim()
       .min(1, 'path is required')
       .describe(
-        `The API path with its query, such as "/repos/{owner}/{repo}/pulls?state=open" on GitHub or "/projects/{id}/merge_requests?state=opened" on GitLab. ${GITLAB_ID}`,
+        `The API path with its query, such as "/repos/{owner}/{repo}/pulls?state=open" on GitHub, "/projects/{id}/merge_requests?state=opened" on GitLab, "/repositories/{workspace}/{repo_slug}/pullrequests" on Bitbucket or "/rest/api/latest/projects/{key}/repos/{slug}/pull-requests" on a Bitbucket Data Center server. ${GITLAB_ID}`,
       ),
   }),
   bind: ({ onGithubRead }) =>
@@ -32,7 +32,7 @@ export const GITHUB_WRITE_TOOL = crewmateTool({
   name: 'github_write',
   label: 'Write to the code host',
   description:
-    "Writes to the API of the code host where the project lives (GitHub or GitLab) with the captain's sign-in. Some writes wait for the captain's approval first. The answer is JSON text with the status and the body that the host gave. To dispatch a GitHub workflow, send \"return_run_details\":true in the body yourself, the app adds nothing; then read the run and confirm the run's head_sha before you rely on it.",
+    "Writes to the API of the code host where the project lives (GitHub, GitLab or Bitbucket) with the captain's sign-in. Some writes wait for the captain's approval first. The answer is JSON text with the status and the body that the host gave. To dispatch a GitHub workflow, send \"return_run_details\":true in the body yourself, the app adds nothing; then read the run and confirm the run's head_sha before you rely on it.",
   parameters: z.object({
     method: z.enum(['POST', 'PUT', 'PATCH', 'DELETE']).describe('The HTTP method.'),
     path: z
@@ -40,7 +40,7 @@ export const GITHUB_WRITE_TOOL = crewmateTool({
       .trim()
       .min(1, 'path is required')
       .describe(
-        'The API path, such as "/repos/{owner}/{repo}/issues/{number}/comments" on GitHub or "/projects/{id}/releases/{tag}" for a GitLab release. A full address is for uploads alone, and accepted only on GitHub\'s upload address. ' +
+        'The API path, such as "/repos/{owner}/{repo}/issues/{number}/comments" on GitHub, "/projects/{id}/releases/{tag}" for a GitLab release or "/repositories/{workspace}/{repo_slug}/pullrequests/{number}/comments" on Bitbucket. A full address is for uploads alone, and accepted only on GitHub\'s upload address. ' +
           GITLAB_ID,
       ),
     body: z.string().optional().describe('The request body as JSON text.'),

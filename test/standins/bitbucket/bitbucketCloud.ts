@@ -1,6 +1,7 @@
-import { type Answer, namedIn } from '../hosts/answer.ts';
+import type { Answer } from '../hosts/answer.ts';
 import type { NewProject } from '../hosts/hostedRepository.ts';
-import { type HostRequest, LoopbackHost } from '../hosts/loopbackHost.ts';
+import { KeyedHost } from '../hosts/keyedHost.ts';
+import type { HostRequest } from '../hosts/loopbackHost.ts';
 import { withFields } from './cloudAnswers.ts';
 import { CLOUD_ROUTES, type Cloud, missing, refused } from './cloudRoutes.ts';
 import { HostedProject } from './hostedProject.ts';
@@ -15,9 +16,7 @@ const GIT_USER = 'x-bitbucket-api-token-auth';
  * Bitbucket Cloud on loopback: its API over bare repositories that it really merges, and git itself behind the sign-in.
  * It names commits by the beginning of their ids, answers only the fields asked for, and merges what a branch holds.
  */
-export class BitbucketCloud extends LoopbackHost<HostedProject> implements Cloud {
-  /** Whose each valid key is. */
-  readonly logins = new Map<string, string>();
+export class BitbucketCloud extends KeyedHost<HostedProject> implements Cloud {
   hasMovedLists = false;
 
   static async start(t: { readonly after: (end: () => unknown) => void }): Promise<BitbucketCloud> {
@@ -26,40 +25,22 @@ export class BitbucketCloud extends LoopbackHost<HostedProject> implements Cloud
     return bitbucket;
   }
 
-  account(login: string, key = `ATATT-${login}`): string {
-    this.logins.set(key, login);
-    return key;
-  }
-
-  /** A project such as "acme/web", with one commit on "main". */
-  make(fullName: string, made: NewProject = {}, parent?: HostedProject): HostedProject {
-    const project = new HostedProject(this.nextId(), this.root, fullName, made, parent);
-    this.all.push(project);
-    return project;
-  }
-
-  protected loginOf(key: string | undefined): string | undefined {
-    return this.logins.get(key ?? '');
+  protected hosted(id: number, fullName: string, made: NewProject, parent?: HostedProject): HostedProject {
+    return new HostedProject(id, this.root, fullName, made, parent);
   }
 
   protected override gitLoginOf(user: string, key: string | undefined): string | undefined {
     return user === GIT_USER ? this.loginOf(key) : undefined;
   }
 
-  protected answer({ host, url, method, headers, bytes, body }: HostRequest): Answer {
-    const login = this.loginOf(/^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1]);
+  protected answer(request: HostRequest): Answer {
+    const { host, url } = request;
+    const login = this.loginOf(this.keyOf(request));
     if (host !== API_HOST || !url.pathname.startsWith(`${API}/`)) return missing();
     if (login === undefined)
       return refused(401, 'Token is invalid, expired, or not supported for this endpoint.');
-    const asked = `${method} ${url.pathname.slice(API.length)}`;
-    for (const [template, answer] of Object.entries(CLOUD_ROUTES)) {
-      const named = namedIn(template, asked);
-      if (named === undefined) continue;
-      const sent = headers['content-type'] === 'application/json' && body !== '' ? JSON.parse(body) : {};
-      const query = url.searchParams;
-      const given = answer({ server: this, login, named, query, url, sent, bytes });
-      return given.status === 200 ? { ...given, body: withFields(given.body, query.get('fields')) } : given;
-    }
-    return missing();
+    const given = this.routed(CLOUD_ROUTES, this, login, url.pathname.slice(API.length), request);
+    if (given?.status !== 200) return given ?? missing();
+    return { ...given, body: withFields(given.body, url.searchParams.get('fields')) };
   }
 }

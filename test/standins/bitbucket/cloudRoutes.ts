@@ -1,5 +1,6 @@
 import { type Answer, created, ok } from '../hosts/answer.ts';
-import type { MergeMethod, NewProject } from '../hosts/hostedRepository.ts';
+import type { MergeMethod } from '../hosts/hostedRepository.ts';
+import type { Asked as AnyAsked, HostServer, Routes } from '../hosts/keyedHost.ts';
 import { accountAnswer, projectAnswer, pullAnswer, workspaceAnswer } from './cloudAnswers.ts';
 import type { HostedProject, HostedPull } from './hostedProject.ts';
 
@@ -19,24 +20,12 @@ interface Sent {
   readonly workspace?: { readonly slug: string };
 }
 
-export interface Cloud {
-  readonly all: readonly HostedProject[];
+export interface Cloud extends HostServer<HostedProject> {
   /** What spans workspaces moved to its new addresses. */
   readonly hasMovedLists: boolean;
-  make(fullName: string, made?: NewProject, parent?: HostedProject): HostedProject;
-  nextId(): number;
 }
 
-export interface Asked {
-  readonly server: Cloud;
-  readonly login: string;
-  /** What the words in braces stand for. */
-  readonly named: Readonly<Record<string, string>>;
-  readonly query: URLSearchParams;
-  readonly url: URL;
-  readonly sent: Sent;
-  readonly bytes: Buffer;
-}
+type Asked = AnyAsked<Cloud, Sent>;
 
 interface AskedOfProject extends Asked {
   readonly project: HostedProject;
@@ -56,8 +45,7 @@ const METHODS: Readonly<Record<string, MergeMethod>> = {
 
 const P = '/repositories/{workspace}/{slug}';
 
-/** Method and path as Bitbucket's own description writes them; the first that fits answers. */
-export const CLOUD_ROUTES: Readonly<Record<string, Route>> = {
+export const CLOUD_ROUTES: Routes<Cloud, Sent> = {
   'GET /user': ({ login }) => ok(accountAnswer(login)),
   'GET /user/permissions/workspaces': (asked) => (asked.server.hasMovedLists ? gone() : workspaces(asked)),
   'GET /user/workspaces': (asked) => (asked.server.hasMovedLists ? workspaces(asked) : missing()),

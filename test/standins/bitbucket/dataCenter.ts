@@ -1,6 +1,7 @@
-import { type Answer, namedIn, ok } from '../hosts/answer.ts';
+import { type Answer, ok } from '../hosts/answer.ts';
 import type { NewProject } from '../hosts/hostedRepository.ts';
-import { type HostRequest, LoopbackHost } from '../hosts/loopbackHost.ts';
+import { KeyedHost } from '../hosts/keyedHost.ts';
+import type { HostRequest } from '../hosts/loopbackHost.ts';
 import { DATA_CENTER_ROUTES, missing, refused, type Server } from './dataCenterRoutes.ts';
 import { HostedProject } from './hostedProject.ts';
 
@@ -8,12 +9,11 @@ const PROPERTIES = '/rest/api/latest/application-properties';
 
 /**
  * A Bitbucket Data Center server on loopback: its API over bare repositories that it really merges, and git itself behind
- * the sign-in. It refuses what names an older version of a pull request, and single things with a 401.
+ * the sign-in. It refuses what names an older version of a pull request, and single things with a 401. A project is made
+ * by its clone address, such as "scm/shop/web".
  */
-export class DataCenter extends LoopbackHost<HostedProject> implements Server {
+export class DataCenter extends KeyedHost<HostedProject> implements Server {
   readonly host: string;
-  /** Whose each valid key is. */
-  readonly logins = new Map<string, string>();
 
   private constructor(host: string) {
     super();
@@ -29,20 +29,8 @@ export class DataCenter extends LoopbackHost<HostedProject> implements Server {
     return server;
   }
 
-  account(login: string, key = `BBDC-${login}`): string {
-    this.logins.set(key, login);
-    return key;
-  }
-
-  /** A project as its clone address names it, such as "scm/shop/web", with one commit on "main". */
-  make(fullName: string, made: NewProject = {}, parent?: HostedProject): HostedProject {
-    const project = new HostedProject(this.nextId(), this.root, fullName, made, parent);
-    this.all.push(project);
-    return project;
-  }
-
-  protected loginOf(key: string | undefined): string | undefined {
-    return this.logins.get(key ?? '');
+  protected hosted(id: number, fullName: string, made: NewProject, parent?: HostedProject): HostedProject {
+    return new HostedProject(id, this.root, fullName, made, parent);
   }
 
   protected override gitLoginOf(user: string, key: string | undefined): string | undefined {
@@ -50,22 +38,17 @@ export class DataCenter extends LoopbackHost<HostedProject> implements Server {
     return user === login ? login : undefined;
   }
 
-  protected answer({ url, method, headers, body }: HostRequest): Answer {
-    const key = /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1];
+  protected answer(request: HostRequest): Answer {
+    const { method, url } = request;
+    const key = this.keyOf(request);
     const login = this.loginOf(key);
     if (key !== undefined && login === undefined) return refused(401, 'Authentication failed.');
     const told = login === undefined ? {} : { 'x-ausername': encodeURIComponent(login) };
-    const asked = `${method} ${url.pathname}`;
-    if (asked === `GET ${PROPERTIES}`) {
+    if (`${method} ${url.pathname}` === `GET ${PROPERTIES}`) {
       return { ...ok({ version: '9.4.0', displayName: 'Bitbucket' }), headers: told };
     }
     if (login === undefined) return refused(401, 'You are not permitted to access this resource');
-    for (const [template, answer] of Object.entries(DATA_CENTER_ROUTES)) {
-      const named = namedIn(template, asked);
-      if (named === undefined) continue;
-      const sent = headers['content-type'] === 'application/json' && body !== '' ? JSON.parse(body) : {};
-      return { ...answer({ server: this, login, named, query: url.searchParams, sent }), headers: told };
-    }
-    return missing();
+    const given = this.routed(DATA_CENTER_ROUTES, this, login, url.pathname, request);
+    return { ...(given ?? missing()), headers: told };
   }
 }

@@ -1,6 +1,7 @@
 import { git } from '../gitRepos.ts';
 import { type Answer, created, ok } from '../hosts/answer.ts';
-import type { MergeMethod, NewProject } from '../hosts/hostedRepository.ts';
+import type { MergeMethod } from '../hosts/hostedRepository.ts';
+import type { Asked as AnyAsked, HostServer, Routes } from '../hosts/keyedHost.ts';
 import { keyOf, projectAnswer, pullAnswer } from './dataCenterAnswers.ts';
 import type { HostedProject, HostedPull } from './hostedProject.ts';
 
@@ -24,21 +25,11 @@ interface Sent {
   readonly version?: number;
 }
 
-export interface Server {
+export interface Server extends HostServer<HostedProject> {
   readonly host: string;
-  readonly all: readonly HostedProject[];
-  make(fullName: string, made?: NewProject, parent?: HostedProject): HostedProject;
-  nextId(): number;
 }
 
-export interface Asked {
-  readonly server: Server;
-  readonly login: string;
-  /** What the words in braces stand for. */
-  readonly named: Readonly<Record<string, string>>;
-  readonly query: URLSearchParams;
-  readonly sent: Sent;
-}
+type Asked = AnyAsked<Server, Sent>;
 
 interface AskedOfProject extends Asked {
   readonly project: HostedProject;
@@ -65,8 +56,7 @@ const LEVELS: Readonly<Record<string, readonly string[]>> = {
 const API = '/rest/api/latest';
 const P = `${API}/projects/{key}/repos/{slug}`;
 
-/** Method and path as the server's own description writes them; the first that fits answers. */
-export const DATA_CENTER_ROUTES: Readonly<Record<string, Route>> = {
+export const DATA_CENTER_ROUTES: Routes<Server, Sent> = {
   [`GET ${API}/repos`]: (asked) => {
     const { server, login, query } = asked;
     const allowed = LEVELS[query.get('permission') ?? ''] ?? ['read'];

@@ -1,6 +1,7 @@
-import { type Answer, namedIn } from '../hosts/answer.ts';
+import type { Answer } from '../hosts/answer.ts';
 import type { NewProject } from '../hosts/hostedRepository.ts';
-import { type HostRequest, LoopbackHost } from '../hosts/loopbackHost.ts';
+import { KeyedHost } from '../hosts/keyedHost.ts';
+import type { HostRequest } from '../hosts/loopbackHost.ts';
 import { HostedProject } from './hostedProject.ts';
 import { missing, ROUTES, refused, type Server, STORAGE } from './routes.ts';
 
@@ -10,11 +11,9 @@ const API = '/api/v4';
  * The public GitLab on loopback, or a server of somebody's own: its API over bare repositories that it really merges,
  * and git itself behind the sign-in. It carries out the commands in descriptions and comments.
  */
-export class GitLab extends LoopbackHost<HostedProject> implements Server {
+export class GitLab extends KeyedHost<HostedProject> implements Server {
   readonly host: string;
   readonly hasStorage: boolean;
-  /** Whose each valid key is. */
-  readonly logins = new Map<string, string>();
 
   private constructor(host: string) {
     super();
@@ -31,37 +30,19 @@ export class GitLab extends LoopbackHost<HostedProject> implements Server {
     return gitlab;
   }
 
-  account(login: string, key = `glpat-${login}`): string {
-    this.logins.set(key, login);
-    return key;
+  protected hosted(id: number, fullName: string, made: NewProject, parent?: HostedProject): HostedProject {
+    return new HostedProject(id, this.root, fullName, made, parent);
   }
 
-  /** A project such as "acme/team/web", with one commit on "main". */
-  make(fullName: string, made: NewProject = {}, parent?: HostedProject): HostedProject {
-    const project = new HostedProject(this.nextId(), this.root, fullName, made, parent);
-    this.all.push(project);
-    return project;
-  }
-
-  protected loginOf(key: string | undefined): string | undefined {
-    return this.logins.get(key ?? '');
-  }
-
-  protected answer({ host, url, method, headers, bytes, body }: HostRequest): Answer {
+  protected answer(request: HostRequest): Answer {
+    const { host, url, headers } = request;
     if (host === STORAGE) return this.#stored(url, headers.authorization);
     const told = { 'x-request-id': crypto.randomUUID(), 'ratelimit-remaining': '1999' };
-    const login = this.loginOf(/^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1]);
+    const login = this.loginOf(this.keyOf(request));
     if (!url.pathname.startsWith(`${API}/`)) return missing();
     if (login === undefined) return { ...refused(401, '401 Unauthorized'), headers: told };
-    const asked = `${method} ${url.pathname.slice(API.length)}`;
-    for (const [template, answer] of Object.entries(ROUTES)) {
-      const named = namedIn(template, asked);
-      if (named === undefined) continue;
-      const sent = headers['content-type'] === 'application/json' && body !== '' ? JSON.parse(body) : {};
-      const given = answer({ server: this, login, named, query: url.searchParams, sent, bytes });
-      return { ...given, headers: { ...told, ...given.headers } };
-    }
-    return missing();
+    const given = this.routed(ROUTES, this, login, url.pathname.slice(API.length), request);
+    return given ? { ...given, headers: { ...told, ...given.headers } } : missing();
   }
 
   #stored({ pathname, search }: URL, authorization: string | undefined): Answer {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { git } from '../gitRepos.ts';
 import { type Answer, created, ok, page as pageOf } from '../hosts/answer.ts';
-import type { NewProject } from '../hosts/hostedRepository.ts';
+import type { Asked as AnyAsked, HostServer, Routes } from '../hosts/keyedHost.ts';
 import {
   accountAnswer,
   jobAnswer,
@@ -31,24 +31,13 @@ interface Sent {
   readonly url?: string;
 }
 
-export interface Server {
+export interface Server extends HostServer<HostedProject> {
   readonly host: string;
-  readonly all: readonly HostedProject[];
   /** Archives lie at a storage of their own. */
   readonly hasStorage: boolean;
-  make(fullName: string, made?: NewProject, parent?: HostedProject): HostedProject;
-  nextId(): number;
 }
 
-export interface Asked {
-  readonly server: Server;
-  readonly login: string;
-  /** What the words in braces stand for. */
-  readonly named: Readonly<Record<string, string>>;
-  readonly query: URLSearchParams;
-  readonly sent: Sent;
-  readonly bytes: Buffer;
-}
+type Asked = AnyAsked<Server, Sent>;
 
 interface AskedOfProject extends Asked {
   readonly project: HostedProject;
@@ -60,8 +49,7 @@ interface AskedOfRequest extends AskedOfProject {
 
 type Route = (asked: Asked) => Answer;
 
-/** Method and path as GitLab's own description writes them; the first that fits answers. */
-export const ROUTES: Readonly<Record<string, Route>> = {
+export const ROUTES: Routes<Server, Sent> = {
   'GET /user': ({ login }) => ok(accountAnswer(login)),
   'GET /projects': ({ server, login, query }) =>
     page(

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { BitbucketCloud } from '../../../../test/standins/bitbucket/bitbucketCloud.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { checkRawWrites, type RawWrite } from '../../../../test/suites/rawWrites.ts';
 import { apiAnswerText, readApi } from '../api/apiAnswer.ts';
-import { guardWrite } from '../api/writeGuard.ts';
 import { takeReleaseFile } from '../files/releaseFile.ts';
 import { BitbucketForge } from './bitbucketForge.ts';
 
@@ -39,12 +39,7 @@ test('a raw request is placed by its project, or refused before it leaves', () =
 });
 
 test('no raw write merges, or moves the default branch', async () => {
-  const guard = { grammar: api.writes, defaultBranch: async () => 'main', holdWords: 'Only the card.' };
-  const send = (method: string, rest: string, body: object = {}) => {
-    const text = JSON.stringify(body);
-    return guardWrite(api.route(method, OWN + rest, text.length), text, guard);
-  };
-  const refused: readonly Parameters<typeof send>[] = [
+  const refused: readonly RawWrite[] = [
     ['POST', '/pullrequests/4/merge'],
     ['POST', '/pullrequests/4/merge/'],
     ['POST', '/pullrequests/4/merge?async=true'],
@@ -58,27 +53,20 @@ test('no raw write merges, or moves the default branch', async () => {
     ['PUT', '', { name: 'elsewhere' }],
     ['DELETE', ''],
   ];
-  for (const call of refused) {
-    await assert.rejects(
-      send(...call),
-      { beforeSend: true, message: /requires the merge card/ },
-      call.join(),
-    );
-  }
-  const sent: readonly Parameters<typeof send>[] = [
+  const sent: readonly RawWrite[] = [
     ['POST', '/pullrequests/4/comments', { content: { raw: '/merge' } }],
     ['PUT', '/pullrequests/4', { description: 'merge' }],
     ['DELETE', '/refs/branches/zw%2Ftask-1'],
     ['POST', '/refs/tags', { name: 'v1', target: { hash: 'main' } }],
     ['PUT', '', { description: 'x' }],
   ];
-  for (const call of sent) await send(...call);
+  await checkRawWrites(api, OWN, { refused, sent });
 });
 
 test('a crewmate reads page after page, and starts a pipeline whose number is told', async (t) => {
   const bitbucket = await BitbucketCloud.start(t);
   const web = bitbucket.make('acme/web', { members: { ada: 'write' } });
-  bitbucket.account('ada');
+  bitbucket.account('ada', 'ATATT-ada');
   const head = web.tip('main') ?? '';
   web.builds.set(
     head,
@@ -97,7 +85,7 @@ test('a crewmate reads page after page, and starts a pipeline whose number is to
 test('a built file reaches the Downloads, and nothing else', async (t) => {
   const bitbucket = await BitbucketCloud.start(t);
   const web = bitbucket.make('acme/web', { members: { ada: 'write' } });
-  bitbucket.account('ada');
+  bitbucket.account('ada', 'ATATT-ada');
   const copy = join(folder, 'copy');
   mkdirSync(copy, { recursive: true });
   const bytes = 'installer '.repeat(100_000);

@@ -23,11 +23,12 @@ import type {
   NewChange,
   PutInResult,
 } from '../forge.ts';
-import type { ForgeClientOptions, ForgeRequest } from '../forgeClient.ts';
+import type { ForgeRequest } from '../forgeClient.ts';
 import type { ProjectListing } from '../listings/listPagedProjects.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
+import type { ProviderOptions } from '../providerOptions.ts';
 import { readList } from '../readList.ts';
-import { CONTRIBUTION_MERGE_REFUSAL, mergeOrder } from '../sendMerge.ts';
+import { mergeOrder, refuseContribution } from '../sendMerge.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
 import { afterWriting, beforeWriting } from '../writeOutcome.ts';
 import { bitbucketApi } from './bitbucketApi.ts';
@@ -65,11 +66,8 @@ const GIT_CHECK = 'git_mergeability_check';
 
 const READINESS: Readonly<Record<string, ForgeReadiness>> = { PASSED: 'clean', FAILED: 'conflict' };
 
-export interface BitbucketForgeOptions extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected'> {
+export interface BitbucketForgeOptions extends ProviderOptions {
   readonly apiBaseUrl: string;
-  readonly fetch?: typeof fetch;
-  /** The rule of the naming runbook, read at each use. */
-  readonly namingRule?: () => NamingRule | null;
 }
 
 /** Bitbucket Cloud. It names commits by the beginning of their ids; what leaves here has them whole. */
@@ -157,10 +155,8 @@ export class BitbucketForge implements Forge {
 
   async close(change: ForgeChange, note?: string): Promise<void> {
     const path = `${this.#pullPath(change)}/decline`;
-    await this.#answers.writing(async () => {
-      const declined = await this.#pull(change, { method: 'POST', path, body: {} });
-      if (isOpen(declined)) throw this.#answers.unreadable(change);
-    });
+    const decline = () => this.#pull(change, { method: 'POST', path, body: {} });
+    await this.#answers.changing(change, decline, (pull) => !isOpen(pull));
     if (note !== undefined) await this.writeComment(this.#answers.numberOf(change), note);
   }
 
@@ -203,9 +199,7 @@ export class BitbucketForge implements Forge {
     way: MergeWay | undefined,
     lastCheck?: LastCheck,
   ): Promise<PutInResult> {
-    if (this.location.source) {
-      throw new ForgeError('refused', CONTRIBUTION_MERGE_REFUSAL, { beforeSend: true });
-    }
+    refuseContribution(this.location);
     return this.#merges.merge(mergeOrder(this.label(change), change, head, way, lastCheck));
   }
 
@@ -305,14 +299,11 @@ export class BitbucketForge implements Forge {
   #write(
     change: ForgeChange,
     body: Readonly<Record<string, unknown>>,
-    isDone: (pull: BitbucketPull) => boolean = () => true,
+    isDone?: (pull: BitbucketPull) => boolean,
     sending?: () => void,
   ): Promise<void> {
-    const beforeSend = sending && { beforeSend: sending };
-    return this.#answers.writing(async () => {
-      const pull = await this.#pull(change, { method: 'PUT', body, ...beforeSend });
-      if (!isDone(pull)) throw this.#answers.unreadable(change);
-    });
+    const request = { method: 'PUT', body, ...(sending && { beforeSend: sending }) };
+    return this.#answers.changing(change, () => this.#pull(change, request), isDone);
   }
 
   async #changeOf(pull: BitbucketPull): Promise<ForgeChange> {

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { DataCenter } from '../../../../test/standins/bitbucket/dataCenter.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { checkRawWrites, type RawWrite } from '../../../../test/suites/rawWrites.ts';
 import { apiAnswerText } from '../api/apiAnswer.ts';
-import { guardWrite } from '../api/writeGuard.ts';
 import { takeReleaseFile } from '../files/releaseFile.ts';
 import { DataCenterForge } from './dataCenterForge.ts';
 
@@ -18,13 +18,8 @@ const { api, workflows } = new DataCenterForge(
 );
 
 test('no raw write merges, or moves the default branch, through any part of the API', async () => {
-  const guard = { grammar: api.writes, defaultBranch: async () => 'main', holdWords: 'Only the card.' };
-  const send = (method: string, path: string, body: object = {}) => {
-    const text = JSON.stringify(body);
-    return guardWrite(api.route(method, path, text.length), text, guard);
-  };
   const part = (name: string) => OWN.replace('api', name);
-  const refused: readonly Parameters<typeof send>[] = [
+  const refused: readonly RawWrite[] = [
     ['POST', `${OWN}/pull-requests/4/merge?version=1`],
     ['POST', '/rest/api/1.0/projects/shop/repos/Web/pull-requests/4/merge'],
     ['POST', `${OWN}/pull-requests/4/merge;now=1`],
@@ -39,19 +34,12 @@ test('no raw write merges, or moves the default branch, through any part of the 
     ['PUT', OWN, { project: { key: 'EVE' } }],
     ['DELETE', OWN],
   ];
-  for (const call of refused) {
-    await assert.rejects(
-      send(...call),
-      { beforeSend: true, message: /requires the merge card/ },
-      call.join(),
-    );
-  }
-  const sent: readonly Parameters<typeof send>[] = [
+  const sent: readonly RawWrite[] = [
     ['POST', `${OWN}/pull-requests/4/comments`, { text: 'merge' }],
     ['DELETE', `${part('branch-utils')}/branches`, { name: 'refs/heads/zw/task-1' }],
     ['POST', `${part('git')}/tags`, { name: 'v1' }],
   ];
-  for (const call of sent) await send(...call);
+  await checkRawWrites(api, '', { refused, sent });
   // What the grammar doesn't know is not the task's own, and waits for the captain.
   for (const path of [
     `${part('sync')}/synchronize`,
@@ -68,7 +56,7 @@ test('no raw write merges, or moves the default branch, through any part of the 
 test('a crewmate reads from offset to offset, and is told where runs and files are', async (t) => {
   const server = await DataCenter.start(t);
   const web = server.make('scm/shop/web', { members: { ada: 'write' } });
-  server.account('ada');
+  server.account('ada', 'BBDC-ada');
   web.push('one', { a: '1' });
   web.push('two', { a: '2' });
   const read = async (path: string) => {

@@ -19,11 +19,12 @@ import type {
   NewChange,
   PutInResult,
 } from '../forge.ts';
-import type { ForgeClientOptions } from '../forgeClient.ts';
+import type { ForgeRequest } from '../forgeClient.ts';
 import type { ProjectListing } from '../listings/listPagedProjects.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
+import type { ProviderOptions } from '../providerOptions.ts';
 import { readList } from '../readList.ts';
-import { CONTRIBUTION_MERGE_REFUSAL, mergeOrder } from '../sendMerge.ts';
+import { mergeOrder, refuseContribution } from '../sendMerge.ts';
 import { beforeWriting } from '../writeOutcome.ts';
 import { dataCenterApi } from './dataCenterApi.ts';
 import { DataCenterClient } from './dataCenterClient.ts';
@@ -60,12 +61,9 @@ const pathSchema = z.object({ components: z.array(z.string()) });
 const changedFileSchema = z.object({ path: pathSchema, srcPath: pathSchema.nullish() });
 const commentSchema = z.object({ id: z.number(), version: z.number() });
 
-export interface DataCenterForgeOptions extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected'> {
+export interface DataCenterForgeOptions extends ProviderOptions {
   /** The server's web origin. */
   readonly serverUrl: string;
-  readonly fetch?: typeof fetch;
-  /** The rule of the naming runbook, read at each use. */
-  readonly namingRule?: () => NamingRule | null;
 }
 
 /** A Bitbucket Data Center server of the person's own. */
@@ -179,11 +177,8 @@ export class DataCenterForge implements Forge {
     const { version } = await beforeWriting(this.#pull(change));
     const body = { version, ...(note !== undefined && { comment: note }) };
     const path = `${this.#pullPath(change)}/decline?version=${version}`;
-    await this.#answers.writing(async () => {
-      const declined = await this.#client.read({ method: 'POST', path, body }, pullSchema);
-      this.#answers.requireAbout(change, declined.id);
-      if (isOpen(declined)) throw this.#answers.unreadable(change);
-    });
+    const decline = () => this.#pull(change, { method: 'POST', path, body });
+    await this.#answers.changing(change, decline, (pull) => !isOpen(pull));
   }
 
   async pull(number: number): Promise<ForgePull> {
@@ -222,9 +217,7 @@ export class DataCenterForge implements Forge {
     way: MergeWay | undefined,
     lastCheck?: LastCheck,
   ): Promise<PutInResult> {
-    if (this.location.source) {
-      throw new ForgeError('refused', CONTRIBUTION_MERGE_REFUSAL, { beforeSend: true });
-    }
+    refuseContribution(this.location);
     const order = mergeOrder(this.label(change), change, head, way, lastCheck);
     const pull = { place: this.place, path: this.#pullPath(change), read: () => this.#pull(change) };
     return mergeAtDataCenter(this.#client, pull, order);
@@ -317,8 +310,12 @@ export class DataCenterForge implements Forge {
     return this.#projects.find(fullName);
   }
 
-  async #pull(change: Pick<ForgeChange, 'number'>): Promise<DataCenterPull> {
-    const pull = await this.#client.read({ path: this.#pullPath(change) }, pullSchema);
+  /** How the pull request stands, after something was done to it where that is asked. */
+  async #pull(
+    change: Pick<ForgeChange, 'number'>,
+    asked: Partial<ForgeRequest> = {},
+  ): Promise<DataCenterPull> {
+    const pull = await this.#client.read({ path: this.#pullPath(change), ...asked }, pullSchema);
     this.#answers.requireAbout(change, pull.id);
     return pull;
   }
@@ -338,17 +335,9 @@ export class DataCenterForge implements Forge {
       reviewers: reviewers.map(({ user }) => ({ user: { name: user.name } })),
       ...fields,
     };
-    const request = {
-      method: 'PUT',
-      path: this.#pullPath(change),
-      body,
-      ...(sending && { beforeSend: sending }),
-    };
-    return this.#answers.writing(async () => {
-      const written = await this.#client.read(request, pullSchema);
-      this.#answers.requireAbout(change, written.id);
-      if (fields.draft === false && written.draft) throw this.#answers.unreadable(change);
-    });
+    const request = { method: 'PUT', body, ...(sending && { beforeSend: sending }) };
+    const isDone = ({ draft }: DataCenterPull) => fields.draft !== false || !draft;
+    return this.#answers.changing(change, () => this.#pull(change, request), isDone);
   }
 
   async #readinessOf(number: number): Promise<ForgeReadiness> {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GitHub } from '../../../../test/standins/github/github.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { checkRawWrites, type RawWrite } from '../../../../test/suites/rawWrites.ts';
 import { apiAnswerText, apiFailureText, readApi } from '../api/apiAnswer.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
 import { nextPagePath } from '../api/nextPagePath.ts';
-import { guardWrite } from '../api/writeGuard.ts';
 import { ForgeError } from '../failures.ts';
 import { GitHubForge } from './githubForge.ts';
 
@@ -84,16 +84,7 @@ test('a path that could lead elsewhere is refused, and says why', () => {
 
 test('no raw write merges, or moves or deletes the default branch', async () => {
   const api = apiOf();
-  const guard = {
-    grammar: api.writes,
-    defaultBranch: async () => 'main',
-    holdWords: 'Only the card passes it.',
-  };
-  const of = (method: string, rest: string, body?: object) => {
-    const route = api.route(method, `/repos/acme/web${rest}`, 0);
-    return guardWrite(route, body && JSON.stringify(body), guard);
-  };
-  const refused: readonly Parameters<typeof of>[] = [
+  const refused: readonly RawWrite[] = [
     ['PUT', '/pulls/1/merge'],
     ['PUT', '/pulls/1/%6Derge-async'],
     ['PUT', '/PULLS/1/update-branch'],
@@ -113,25 +104,14 @@ test('no raw write merges, or moves or deletes the default branch', async () => 
     ['PATCH', '?default_branch=zw%2Ftask-1', {}],
     ['DELETE', ''],
   ];
-  for (const call of refused) {
-    await assert.rejects(
-      of(...call),
-      {
-        failure: 'refused',
-        beforeSend: true,
-        message: /requires the merge card\..* cannot send it\. Only the card/,
-      },
-      call.join(' '),
-    );
-  }
-  const sent: readonly Parameters<typeof of>[] = [
+  const sent: readonly RawWrite[] = [
     ['PUT', '/contents/a.txt', { branch: 'zw/task-1' }],
     ['DELETE', '/git/refs/heads/zw/task-1'],
     ['POST', '/merges', { base: 'zw/task-1', head: 'main' }],
     ['PATCH', '/pulls/1', { title: 'x' }],
     ['PATCH', '', { description: 'x' }],
   ];
-  for (const call of sent) await of(...call);
+  await checkRawWrites(api, '/repos/acme/web', { refused, sent });
 });
 
 test('the next page is a path on the API, or none', () => {

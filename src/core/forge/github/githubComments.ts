@@ -3,6 +3,7 @@
 import { z } from 'zod';
 import { ForgeError } from '../failures.ts';
 import type { ForgeComment } from '../forge.ts';
+import type { AuthorStanding, PullComment } from '../pullComment.ts';
 import type { GitHubClient } from './githubClient.ts';
 
 const commentSchema = z.object({
@@ -18,17 +19,7 @@ const commentSchema = z.object({
 const commentsSchema = z.array(commentSchema);
 type Comment = z.infer<typeof commentSchema>;
 
-/** What an author may do in the project; "unknown" where GitHub doesn't show it to this sign-in. */
-export type AuthorStanding = 'admin' | 'write' | 'read' | 'none' | 'unknown';
 const standingSchema = z.object({ permission: z.enum(['admin', 'write', 'read', 'none']) });
-
-export interface PullComment extends ForgeComment {
-  readonly kind: 'comment' | 'review-comment' | 'review';
-  readonly login: string;
-  readonly standing: AuthorStanding;
-  readonly path?: string;
-  readonly state?: string;
-}
 
 type Reader = Pick<GitHubClient, 'pages' | 'read'>;
 

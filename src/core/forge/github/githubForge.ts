@@ -30,6 +30,7 @@ import { listPagedProjects } from '../listings/listPagedProjects.ts';
 import { type ForgeRule, waysUnderRules } from '../mergeRules.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
 import { PAGE_LENGTH } from '../pagedClient.ts';
+import type { ProviderOptions } from '../providerOptions.ts';
 import { mergeOrder } from '../sendMerge.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
@@ -88,13 +89,9 @@ const MARK_READY = `mutation ($id: ID!) {
   markPullRequestReadyForReview(input: { pullRequestId: $id }) { pullRequest { number isDraft } }
 }`;
 
-export interface GitHubForgeOptions
-  extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected' | 'knownAnswers'> {
+export interface GitHubForgeOptions extends ProviderOptions, Pick<ForgeClientOptions, 'knownAnswers'> {
   /** The public GitHub's where there is none. */
   readonly apiBaseUrl?: string;
-  readonly fetch?: typeof fetch;
-  /** The rule of the naming runbook, read at each use. */
-  readonly namingRule?: () => NamingRule | null;
   readonly sleep?: (ms: number) => Promise<unknown>;
   /** Whether logs and archives may be fetched from an address that the host names; its usual storage by default. */
   readonly trustsStorage?: (address: URL) => boolean;

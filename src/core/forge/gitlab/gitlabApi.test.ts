@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { GitLab } from '../../../../test/standins/gitlab/gitlab.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { checkRawWrites, type RawWrite } from '../../../../test/suites/rawWrites.ts';
 import { apiAnswerText, readApi } from '../api/apiAnswer.ts';
-import { guardWrite } from '../api/writeGuard.ts';
 import { takeReleaseFile } from '../files/releaseFile.ts';
 import { nextGitLabPagePath, parseGitLabApiRequest } from './gitlabApi.ts';
 import { GitLabForge } from './gitlabForge.ts';
@@ -97,12 +97,7 @@ test('no raw write merges, by words or by path, or moves the default branch', as
     { kind: 'gitlab', owner: 'group/sub', name: 'field-notes', dir: '' },
     { token: async () => 'key', onSignInRejected() {}, apiBaseUrl: 'https://gitlab.com/api/v4' },
   );
-  const guard = { grammar: api.writes, defaultBranch: async () => 'main', holdWords: 'Only the card.' };
-  const send = (method: string, rest: string, body: object = {}) => {
-    const text = JSON.stringify(body);
-    return guardWrite(api.route(method, OWN + rest, text.length), text, guard);
-  };
-  const refused: readonly Parameters<typeof send>[] = [
+  const refused: readonly RawWrite[] = [
     ['PUT', '/merge_requests/4/merge'],
     ['PUT', '/merge_requests/4/merge.json'],
     ['PUT', '/merge_requests/4/%6Derge'],
@@ -128,14 +123,7 @@ test('no raw write merges, by words or by path, or moves the default branch', as
     ['PUT', '/transfer', { namespace: 'eve' }],
     ['DELETE', ''],
   ];
-  for (const call of refused) {
-    await assert.rejects(
-      send(...call),
-      { beforeSend: true, message: /requires the merge card\..* cannot send it\. Only the card/ },
-      JSON.stringify(call),
-    );
-  }
-  const sent: readonly Parameters<typeof send>[] = [
+  const sent: readonly RawWrite[] = [
     ['POST', '/merge_requests/4/notes', { body: 'Please /merge it; see /merge/requests\n/merger' }],
     ['POST', '/issues/4/notes', { body: '/close' }],
     ['POST', '/repository/commits', { branch: 'zw/task-1', actions: [] }],
@@ -144,7 +132,7 @@ test('no raw write merges, by words or by path, or moves the default branch', as
     ['POST', '/repository/tags', { tag_name: 'v1', ref: 'main' }],
     ['PUT', '', { description: 'x' }],
   ];
-  for (const call of sent) await send(...call);
+  await checkRawWrites(api, OWN, { refused, sent });
 });
 
 test("a crewmate reads GitLab's answer without a key in it", async (t) => {

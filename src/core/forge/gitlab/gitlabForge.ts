@@ -25,11 +25,12 @@ import type {
   NewChange,
   PutInResult,
 } from '../forge.ts';
-import type { ForgeClientOptions, ForgeRequest } from '../forgeClient.ts';
+import type { ForgeRequest } from '../forgeClient.ts';
 import { listPagedProjects, type ProjectListing } from '../listings/listPagedProjects.ts';
 import { requireNamedTitle } from '../namedTitle.ts';
 import { PAGE_LENGTH } from '../pagedClient.ts';
-import { CONTRIBUTION_MERGE_REFUSAL, mergeOrder } from '../sendMerge.ts';
+import type { ProviderOptions } from '../providerOptions.ts';
+import { mergeOrder, refuseContribution } from '../sendMerge.ts';
 import { TEAM_QUEUE_FILES } from '../teamQueue.ts';
 import { unlessNotFound } from '../unlessNotFound.ts';
 import { beforeWriting } from '../writeOutcome.ts';
@@ -69,11 +70,8 @@ const WAYS: Readonly<Record<NonNullable<GitLabProject['squash_option']>, MergeWa
   never: { squash: false, rebase: false, merge: true },
 };
 
-export interface GitLabForgeOptions extends Pick<ForgeClientOptions, 'token' | 'onSignInRejected'> {
+export interface GitLabForgeOptions extends ProviderOptions {
   readonly apiBaseUrl: string;
-  readonly fetch?: typeof fetch;
-  /** The rule of the naming runbook, read at each use. */
-  readonly namingRule?: () => NamingRule | null;
 }
 
 /** The public GitLab, or a server of the person's own. */
@@ -193,9 +191,7 @@ export class GitLabForge implements Forge {
     way: MergeWay | undefined,
     lastCheck?: LastCheck,
   ): Promise<PutInResult> {
-    if (this.location.source) {
-      throw new ForgeError('refused', CONTRIBUTION_MERGE_REFUSAL, { beforeSend: true });
-    }
+    refuseContribution(this.location);
     const offered = way === 'rebase' ? undefined : way;
     const order = mergeOrder(this.label(change), change, head, offered, lastCheck);
     return mergeAtGitLab(this.#client, { place: this.place, path: this.#requestPath(change) }, order);
@@ -311,14 +307,11 @@ export class GitLabForge implements Forge {
   #write(
     change: ForgeChange,
     body: Readonly<Record<string, string>>,
-    isDone: (request: GitLabMergeRequest) => boolean = () => true,
+    isDone?: (request: GitLabMergeRequest) => boolean,
     sending?: () => void,
   ): Promise<void> {
-    const beforeSend = sending && { beforeSend: sending };
-    return this.#answers.writing(async () => {
-      const request = await this.#request(change, { method: 'PUT', body, ...beforeSend });
-      if (!isDone(request)) throw this.#answers.unreadable(change);
-    });
+    const request = { method: 'PUT', body, ...(sending && { beforeSend: sending }) };
+    return this.#answers.changing(change, () => this.#request(change, request), isDone);
   }
 
   #requestPath(change: Pick<ForgeChange, 'number'>): string {

@@ -5,7 +5,10 @@ import { hostOfAddress } from '../../../shared/forge/forgeOf.ts';
 import { decodedSegment } from '../api/apiRequest.ts';
 
 const SHORT_SSH = /^[^@/\s]+@[^:/\s]+:(?!\/\/)(.+)$/;
-const FULL_NAME = /^[\w.-]+(?:\/[\w.-]+)+$/;
+const FULL_NAME = /^[\w.~-]+(?:\/[\w.-]+)+$/;
+/** The addresses of a Bitbucket Data Center server, to clone from and to look at, have other words before the names. */
+const ON_SERVER =
+  /^(?:scm\/(?<key>[^/]+)|projects\/(?<shown>[^/]+)\/repos|users\/(?<person>[^/]+)\/repos)\/(?<name>[^/]+)/;
 
 /**
  * The full name of the one project that a written name or address means; nothing when it names none exactly. Where
@@ -18,10 +21,15 @@ export function exactName(written: string, nestedNamespace: boolean): string | u
   const segments = project.split('/').filter((segment) => segment !== '');
   const isAddress = path !== written.trim();
   // A page of the project can stand behind its name.
-  const named = isAddress && !nestedNamespace ? segments.slice(0, 2) : segments;
+  const named = isAddress && !nestedNamespace ? ownerAndName(segments) : segments;
   const fullName = named.join('/').replace(/\.git$/, '');
   const hasItsLength = nestedNamespace || named.length === 2;
   return hasItsLength && FULL_NAME.test(fullName) ? fullName : undefined;
+}
+
+function ownerAndName(segments: readonly string[]): readonly string[] {
+  const { key, shown, person, name } = ON_SERVER.exec(segments.join('/'))?.groups ?? {};
+  return name === undefined ? segments.slice(0, 2) : [key ?? shown ?? `~${person}`, name];
 }
 
 /** Whether what was written could be on this host: an address names its own. */
