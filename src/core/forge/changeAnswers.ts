@@ -38,9 +38,10 @@ export class ChangeAnswers {
     return new ForgeError('transient', `${this.#names.place} gave no answer about ${this.label(change)}`);
   }
 
-  /** Refuses to write over a change that isn't open, or isn't as it was last read. */
-  requireAsRead(change: ForgeChange, isOpen: boolean, isAsRead: boolean): void {
-    if (isOpen && isAsRead) return;
+  /** Refuses to write over a change that isn't open, or isn't as it was last read; its title may count or not. */
+  requireAsRead(change: ForgeChange, now: ForgeChange, isOpen: boolean, withTitle = true): void {
+    const isAsRead = now.headSha === change.headSha && now.body === change.body;
+    if (isOpen && isAsRead && (!withTitle || now.title === change.title)) return;
     const words = `${this.label(change)} changed on ${this.#names.place} since it was read, so its description stays`;
     throw new ForgeWriteError('failed', 'refused', words);
   }

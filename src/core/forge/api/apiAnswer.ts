@@ -4,6 +4,8 @@ import { ForgeError } from '../failures.ts';
 import type { ApiAnswer, ApiRoute, ForgeApi } from './forgeApi.ts';
 import { startOfList } from './startOfList.ts';
 
+/** Where each host has its own id of the request. */
+const REQUEST_IDS = ['x-github-request-id', 'x-request-id', 'x-arequestid', 'atl-traceid'];
 const TOO_LONG = 'The answer exceeds the 256 KiB that are read';
 
 /**
@@ -31,7 +33,7 @@ export function apiAnswerText(api: ForgeApi, answer: ApiAnswer): string {
   const told = {
     status,
     ok: status >= 200 && status < 300,
-    requestId: headers.get('x-github-request-id') ?? headers.get('x-request-id') ?? undefined,
+    requestId: REQUEST_IDS.map((name) => headers.get(name)).find((id) => id !== null),
     ...(remaining !== null && {
       rateLimit: {
         remaining: Number(remaining),

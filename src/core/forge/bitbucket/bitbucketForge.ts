@@ -50,7 +50,6 @@ import {
 const PULL_PAGE_LENGTH = 50;
 
 const projectSchema = z.object({
-  full_name: z.string(),
   is_private: z.boolean(),
   /** A project without a commit has none. */
   mainbranch: z.object({ name: z.string() }).nullish(),
@@ -140,11 +139,9 @@ export class BitbucketForge implements Forge {
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const named = title === undefined ? undefined : requireNamedTitle(title, this.#namingRule());
     const now = await beforeWriting(this.#pull(change));
-    const isAsRead =
-      change.headSha.startsWith(now.source.commit?.hash ?? ' ') &&
-      (now.description ?? '') === change.body &&
-      (named === undefined || now.title === change.title);
-    this.#answers.requireAsRead(change, isOpen(now), isAsRead);
+    const short = now.source.commit?.hash ?? '';
+    const head = short !== '' && change.headSha.startsWith(short) ? change.headSha : short;
+    this.#answers.requireAsRead(change, changeOf(now, head), isOpen(now), named !== undefined);
     await this.#write(change, { description: body, ...(named !== undefined && { title: named }) });
   }
 
@@ -259,9 +256,8 @@ export class BitbucketForge implements Forge {
 
   /** Bitbucket takes no pictures or recordings from an app. */
   async storyDestination(): Promise<StoryDestination> {
-    const { full_name: fullName, is_private: isPrivate } = await this.#project();
-    const visibility = isPrivate ? 'private' : 'public';
-    return { host: this.host, fullName, format: this.kind, visibility, media: 'card-only' };
+    const visibility = (await this.#project()).is_private ? 'private' : 'public';
+    return { host: this.host, fullName: this.#fullName, format: this.kind, visibility, media: 'card-only' };
   }
 
   async writeComment(number: number, body: string, commentId?: number): Promise<void> {

@@ -159,12 +159,7 @@ export class DataCenterForge implements Forge {
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const named = title === undefined ? undefined : requireNamedTitle(title, this.#namingRule());
     const now = await beforeWriting(this.#pull(change));
-    const read = changeOf(now);
-    const isAsRead =
-      read.headSha === change.headSha &&
-      read.body === change.body &&
-      (named === undefined || read.title === change.title);
-    this.#answers.requireAsRead(change, isOpen(now), isAsRead);
+    this.#answers.requireAsRead(change, changeOf(now), isOpen(now), named !== undefined);
     await this.#write(change, now, { title: named ?? now.title, description: body });
   }
 

@@ -173,9 +173,7 @@ export class GitHubForge implements Forge {
     const path = this.#pullPath(change);
     const named = title === undefined ? {} : { title: requireNamedTitle(title, this.#namingRule()) };
     const now = await beforeWriting(this.#pull(change));
-    const { headSha, title: lastTitle, body: lastBody } = changeOf(now);
-    const isAsRead = headSha === change.headSha && lastTitle === change.title && lastBody === change.body;
-    this.#answers.requireAsRead(change, now.state === 'open', isAsRead);
+    this.#answers.requireAsRead(change, changeOf(now), now.state === 'open');
     await this.#answers.writing(async () => {
       await this.#pullFrom(change, { method: 'PATCH', path, body: { body, ...named } });
     });

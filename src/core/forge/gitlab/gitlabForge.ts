@@ -152,12 +152,8 @@ export class GitLabForge implements Forge {
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const named = title === undefined ? undefined : requireNamedTitle(title, this.#namingRule());
     const now = await beforeWriting(this.#request(change));
-    const read = changeOf(now);
-    const isAsRead =
-      read.headSha === change.headSha &&
-      read.body === withoutQuickActions(change.body) &&
-      (named === undefined || read.title === change.title);
-    this.#answers.requireAsRead(change, now.state === 'opened', isAsRead);
+    const read = { ...change, body: withoutQuickActions(change.body) };
+    this.#answers.requireAsRead(read, changeOf(now), now.state === 'opened', named !== undefined);
     await this.#write(change, {
       description: withoutQuickActions(body),
       ...(named !== undefined && { title: markedTitle(named, now.draft) }),
