@@ -55,6 +55,7 @@ function openCore(host: HostCapabilities, options: CoreOptions, closing: AsyncDi
   services.ticker.start();
   recordLaunch(services.settings, host.app);
   const dispatch = createCoreDispatcher(services, host, events.emit);
+  services.appRequests.connect(dispatch);
   void captureLoginPath();
 
   let ended: Promise<void> | undefined;

@@ -25,10 +25,11 @@ import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
 import { LocalSeatSetting } from './seat/localSeatSetting.ts';
 import { warmUpRuntime } from './seat/warmUp.ts';
+import { AppRequests } from './tools/appRequests.ts';
 import { buildSteerwrightTools, type ToolOwners } from './tools/buildSteerwrightTools.ts';
 
-export interface SteerwrightGround extends ToolOwners {
-  readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> };
+export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
+  readonly host: { readonly app: Pick<HostApp, 'packaged' | 'ownWindow'> & ToolOwners['host']['app'] };
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly sessions: SteerwrightOptions['seat']['factories'];
@@ -54,6 +55,7 @@ export function createSteerwright(ground: SteerwrightGround) {
   const { modelSlots, quota, decisions, usage, supervisor } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
+  const appRequests = new AppRequests();
   const flagship = new Flagship({
     vault: accounts,
     settings,
@@ -70,7 +72,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     accepted: captainTurns.tell,
     now: ticker.now,
     recordUsage: (used) => usage.record(used),
-    tools: buildSteerwrightTools(ground),
+    tools: buildSteerwrightTools({ ...ground, appRequests }),
     seat: {
       factories: sessions,
       flagship,
@@ -125,6 +127,7 @@ export function createSteerwright(ground: SteerwrightGround) {
   };
   return {
     steerwright: agent,
+    appRequests,
     localSeat,
     thinking,
     /** Told of each message of the captain's once it is accepted. */

@@ -83,19 +83,6 @@ export const accountActions = {
       isDone ? `used a saved reset of the account ${name}` : `asked for a saved reset of the account ${name}`,
   }),
 
-  'custom-connection-file': actionLine({
-    area: 'accounts',
-    tier: 'own-words',
-    line: "Chooses the file that connections to the captain's own model servers are read from, by its path. Null reads none.",
-    change: 'amx:accounts:custom:file:set',
-    current: 'amx:accounts:custom:file',
-    value: z.strictObject({ path: z.string().min(1).max(4_096).nullable() }),
-    toRequest: ({ path }) => [path],
-    readValue: ({ path }) => ({ path }),
-    targetOf: () => '',
-    done: ({ path }) => (path === null ? 'no connection file is read' : `connections are read from ${path}`),
-  }),
-
   'account-disconnect': actionLine({
     ...accounts,
     tier: 'own-words',
@@ -109,6 +96,19 @@ export const accountActions = {
       return gone && { name: nameOf(gone) };
     },
     done: ({ name }) => `disconnected the account ${name}`,
+  }),
+
+  'custom-connection-file': actionLine({
+    area: 'accounts',
+    tier: 'own-words',
+    line: "Chooses the file that connections to the captain's own model servers are read from, by its path. Null reads none.",
+    change: 'amx:accounts:custom:file:set',
+    current: 'amx:accounts:custom:file',
+    value: z.strictObject({ path: z.string().min(1).max(4_096).nullable() }),
+    toRequest: ({ path }) => [path],
+    readValue: ({ path }) => ({ path }),
+    targetOf: () => '',
+    done: ({ path }) => (path === null ? 'no connection file is read' : `connections are read from ${path}`),
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

@@ -8,7 +8,7 @@ import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
 import { modelActions } from './models.ts';
 import { panelActions } from './panels.ts';
-import { projectActions } from './projects.ts';
+import { projectActions, projectFolderActions } from './projects.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
 
@@ -17,13 +17,14 @@ const lines = {
   ...themeActions,
   ...appearanceActions,
   ...ambientMusicActions,
+  ...projectActions,
+  ...forgeActions,
   ...generalActions,
   ...intelligenceActions,
   ...modelActions,
   ...accountActions,
+  ...projectFolderActions,
   ...panelActions,
-  ...projectActions,
-  ...forgeActions,
   ...showingActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

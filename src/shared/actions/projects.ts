@@ -125,7 +125,9 @@ export const projectActions = {
     trailOf: (): { name: string } | undefined => undefined,
     done: ({ name }) => `removed ${name}`,
   }),
+} as const satisfies Readonly<Record<string, ActionLine>>;
 
+export const projectFolderActions = {
   'projects-folder': actionLine({
     area: 'projects',
     tier: 'own-words',

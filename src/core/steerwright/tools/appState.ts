@@ -1,0 +1,76 @@
+import { hostname } from 'node:os';
+import { z } from 'zod';
+import { ACTION_AREAS, type ActionLine } from '../../../shared/actions/actionLine.ts';
+import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
+import { ACTION_NAMES, ACTIONS, type ActionName } from '../../../shared/actions/catalog.ts';
+import { type CoreInvokeChannel, isCoreInvokeChannel } from '../../../shared/ipc.ts';
+import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
+import type { HostApp } from '../../host.ts';
+import { boundTool } from '../../tools/boundTool.ts';
+import { optionalText } from '../../tools/fields.ts';
+import { parameterSchema } from '../../tools/parameterSchema.ts';
+import { appActor } from './appActor.ts';
+import type { AppRequests } from './appRequests.ts';
+import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
+
+export interface AppStateOwners {
+  readonly appRequests: Pick<AppRequests, 'ask'>;
+  readonly host: { readonly app: Pick<HostApp, 'platform' | 'version'> };
+}
+
+/** What can be looked up beside the lines of the catalog. */
+const READS: Readonly<Record<string, CoreInvokeChannel>> = { 'keyboard.keys': 'amx:settings:keys:get' };
+const VERSIONS_READ = 'computers.versions';
+
+/** Reads what the captain sees in Settings. */
+export function createAppStateTool({ appRequests, host }: AppStateOwners): SteerwrightTool {
+  const presentValue = async ({ current, readValue }: ActionLine, actor: SteerwrightActor) =>
+    isCoreInvokeChannel(current) ? readValue(await appRequests.ask(current, [], actor)) : null;
+  const told = async (name: ActionName, actor: SteerwrightActor) => {
+    const line: ActionLine = ACTIONS[name];
+    const value = await presentValue(line, actor).catch((error: unknown) => ({ unavailable: String(error) }));
+    return { action: name, does: line.lineOn?.(host.app.platform) ?? line.line, value };
+  };
+  return boundTool({
+    name: 'app_state',
+    label: 'Look at the app',
+    description:
+      'Tells how the app is set: every action of an area with its present value, one action with its fields, or one named read.',
+    parameters: z.object({
+      area: z.enum(ACTION_AREAS).optional(),
+      action: optionalText.describe('As app_change names it.'),
+      read: z.enum([...Object.keys(READS), VERSIONS_READ]).optional(),
+      args: z.array(z.unknown()).optional().describe('What the read is asked with.'),
+    }),
+    run: async ({ area, action, read, args = [] }, { turn }: SteerwrightCall) => {
+      const actor = appActor(turn);
+      if (read === VERSIONS_READ) return JSON.stringify({ read, value: computerVersions(host.app) });
+      const channel = read && READS[read];
+      if (channel) return JSON.stringify({ read, value: await appRequests.ask(channel, args, actor) });
+      const name = ACTION_NAMES.find((one) => one === action);
+      if (name !== undefined) {
+        const { properties } = parameterSchema(z.object({ value: ACTIONS[name].value }));
+        return JSON.stringify({ ...(await told(name, actor)), fields: properties?.value });
+      }
+      if (action !== undefined) throw new Error(`There is no action "${action}".`);
+      if (area === undefined) throw new Error('Give an area, an action or a read.');
+      const names = ACTION_NAMES.filter((one) => ACTIONS[one].area === area);
+      if (names.length === 0) return `Nothing of ${area} can be read or changed yet.`;
+      return JSON.stringify(await Promise.all(names.map((one) => told(one, actor))));
+    },
+  });
+}
+
+/** One computer of the captain's, and which version of the app runs there. */
+interface RunningComputerVersion {
+  readonly id: string;
+  readonly name: string;
+  readonly role: string;
+  readonly connected: boolean;
+  readonly version: string | null;
+}
+
+/** The home first. Other computers can't join it yet. */
+function computerVersions({ version }: Pick<HostApp, 'version'>): readonly RunningComputerVersion[] {
+  return [{ id: RUNS_ON_THIS_MAC, name: hostname(), role: 'home', connected: true, version }];
+}
