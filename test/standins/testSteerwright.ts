@@ -3,6 +3,7 @@ import type { TestContext } from 'node:test';
 import { initAttachmentsDir } from '../../src/core/attachments/attachments.ts';
 import { initOverflowDir } from '../../src/core/attachments/overflow.ts';
 import { CardActions } from '../../src/core/cards/cardActions.ts';
+import { STEERWRIGHT_PICTURES_CARD_ID } from '../../src/core/cards/hostCards.ts';
 import {
   SteerwrightAgent,
   type SteerwrightOptions,
@@ -158,6 +159,7 @@ export class TestSteerwright {
     actions.serves(ANSWER_NOTICE_PREFIX, ({ id }) =>
       this.agent.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),
     );
+    actions.serves(STEERWRIGHT_PICTURES_CARD_ID, () => this.agent.unreadPicturesCard());
     actions.takesChoicesOn(isSeatCard, (click) => this.agent.seatCardPressed(click));
     actions.steerwrightReads((reply) => this.agent.converseAboutCard(reply));
     return actions;

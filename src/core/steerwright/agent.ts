@@ -42,6 +42,7 @@ import { problemLine } from './replyLine.ts';
 import { type CutOffOptions, SeatCutOffs } from './seat/cutOffs.ts';
 import type { LocalOrchestrator } from './seat/localSeat.ts';
 import { type SeatOptions, SteerwrightSeat } from './seat/seat.ts';
+import { UnreadPictures } from './seat/unreadPictures.ts';
 import { bindSteerwrightTools, type SteerwrightTool } from './tools/steerwrightTool.ts';
 import { SteerwrightTurn, type TurnFailure, type TurnTrigger, thrownFailure } from './turn.ts';
 import {
@@ -108,6 +109,7 @@ export class SteerwrightAgent {
   readonly #takeBack: TakeBack;
   readonly #context: TurnContext;
   readonly #pictures: MessagePictures;
+  readonly #unreadPictures: UnreadPictures;
   readonly #seat: SteerwrightSeat;
   readonly #cutOffs: SeatCutOffs;
   readonly #failures: FailedTurns;
@@ -125,7 +127,7 @@ export class SteerwrightAgent {
   constructor(options: SteerwrightOptions) {
     const { tasks, inbox, cards, now, emit, recordUsage } = options;
     this.#options = options;
-    this.#lane = new SteerwrightLane(inbox, now, options.coalesceMs);
+    this.#lane = new SteerwrightLane(inbox, now, (row) => this.#isUnreadable(row), options.coalesceMs);
     this.#asks = new AskCapture(tasks);
     const runningTurn = () => this.#turn;
     this.#ending = new AskEnding({ tasks, cards, inbox, unread: () => this.#unread() });
@@ -164,6 +166,12 @@ export class SteerwrightAgent {
       { ...options.context, tasks, cards, now, openThreads: () => openThreadRows(this.#ending) },
       this.#seat.lastAnsweredAt(),
     );
+    this.#unreadPictures = new UnreadPictures({
+      models: options.seat.models,
+      cards: cards.hostCards,
+      modelAhead: () => this.#seat.modelAhead(),
+      moveTo: (model) => this.applyModelSetting(model),
+    });
     this.#cutOffs = new SeatCutOffs({
       ...options.seat,
       cards: cards.hostCards,
@@ -222,6 +230,7 @@ export class SteerwrightAgent {
   takeBack(askId: string): TakeBackResult {
     const { result, afterwards } = this.#takeBack.takeBack(askId);
     afterwards();
+    this.#unreadPictures.tell(this.#lane.holdsBack());
     return result;
   }
 
@@ -239,6 +248,11 @@ export class SteerwrightAgent {
   answerNotice(askId: string): HostCard | undefined {
     const ask = this.#options.tasks.capture.getAsk(askId);
     return ask && this.#answers.notice(ask);
+  }
+
+  /** The card that says that messages wait for a model which reads pictures. */
+  unreadPicturesCard(): HostCard {
+    return this.#unreadPictures.card();
   }
 
   /** News for the steerwright; what its lane's newest row on the matter says already is not written again. */
@@ -263,6 +277,7 @@ export class SteerwrightAgent {
     clearTimeout(this.#windowEnd);
     if (this.#disposed) return;
     this.#cutOffs.reviewWayBack();
+    this.#unreadPictures.tell(this.#lane.holdsBack());
     if (this.#phase !== 'idle' || !this.#isSettled() || this.#seat.isHeld()) return;
     this.#cutOffs.look(this.#lane.isAwaited());
     if (!this.#mayServe()) return;
@@ -482,7 +497,7 @@ export class SteerwrightAgent {
       console.warn('[steerwright] The message was accepted, but what follows it failed:', error);
     }
     // A turn that owes an answer may do nothing else, so further words have one of their own.
-    if (this.#turn?.retryOf !== undefined) return;
+    if (this.#turn?.retryOf !== undefined || !this.#takesPictures(message.images)) return;
     await this.#runner.steer(message, () => inbox.ack([row]));
     this.#stopIfTakenBack(ask.id);
   }
@@ -629,6 +644,16 @@ export class SteerwrightAgent {
     return (factsOf(row, 'captain-turn') ?? factsOf(row, 'card-choice'))?.attachments ?? [];
   }
 
+  /** Its pictures would reach a model that reads words only. */
+  #isUnreadable(row: InboxRow): boolean {
+    return this.#sentWith(row).length > 0 && !this.#unreadPictures.areReadBy(this.#seat.modelAhead());
+  }
+
+  /** Whether the running turn can be handed these. */
+  #takesPictures(images: readonly unknown[]): boolean {
+    return images.length === 0 || this.#unreadPictures.areReadBy(this.#seat.modelRef());
+  }
+
   /** A message is never served without its pictures: it waits, and the captain hears of it once. */
   #leaveWaiting({ id }: InboxRow, error: unknown): void {
     const why = unavailableWords(error) ?? steerwrightPictureUnreadable();
@@ -689,6 +714,7 @@ export class SteerwrightAgent {
         const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
         // The next turn may have begun with the row by now.
         if (this.#turn !== turn) return;
+        if (!this.#takesPictures(images)) continue;
         const picturesDropped = factsOf(row, 'captain-turn')?.imagesDropped ?? false;
         await this.#runner.steer({ ask, images, picturesDropped }, () => {
           this.#options.inbox.ack([row.id]);

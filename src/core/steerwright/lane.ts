@@ -25,15 +25,27 @@ export class SteerwrightLane {
   readonly #inbox: LaneRows;
   readonly #now: () => number;
   readonly #coalesceMs: number;
+  readonly #isHeld: (row: InboxRow) => boolean;
 
-  constructor(inbox: LaneRows, now: () => number, coalesceMs = WAKE_COALESCE_MS) {
+  /** A row that is held back is due for no turn, however long it has waited. */
+  constructor(
+    inbox: LaneRows,
+    now: () => number,
+    isHeld: (row: InboxRow) => boolean = () => false,
+    coalesceMs = WAKE_COALESCE_MS,
+  ) {
     this.#inbox = inbox;
+    this.#isHeld = isHeld;
     this.#now = now;
     this.#coalesceMs = coalesceMs;
   }
 
   due(): readonly InboxRow[] {
-    return this.#inbox.pending(STEERWRIGHT_RECIPIENT, this.#now());
+    return this.#inbox.pending(STEERWRIGHT_RECIPIENT, this.#now()).filter((row) => !this.#isHeld(row));
+  }
+
+  holdsBack(): boolean {
+    return this.#inbox.allFor(STEERWRIGHT_RECIPIENT).some(this.#isHeld);
   }
 
   /** Whether anything waits for a turn, due or not. */

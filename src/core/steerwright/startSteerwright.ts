@@ -2,6 +2,7 @@ import type { Card } from '../../shared/cards/card.ts';
 import { providerOf } from '../../shared/providers.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
+import { STEERWRIGHT_PICTURES_CARD_ID } from '../cards/hostCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
@@ -42,6 +43,7 @@ export function startSteerwright(services: StartedSteerwright): void {
     steerwright.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),
   );
   cardActions.serves(FAILURE_CARD_ID, ({ body }) => failureCard(body, () => steerwright.retryConverse()));
+  cardActions.serves(STEERWRIGHT_PICTURES_CARD_ID, () => steerwright.unreadPicturesCard());
   cardActions.takesChoicesOn(isSeatCard, (click) => {
     const { afterwards, ...outcome } = steerwright.seatCardPressed(click);
     return {

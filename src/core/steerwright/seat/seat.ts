@@ -171,6 +171,11 @@ export class SteerwrightSeat {
     return this.#local !== undefined || this.#accountModel() !== undefined;
   }
 
+  /** The account's model that the next turn is served on; none on a local seat. */
+  modelAhead(): ModelRef | undefined {
+    return this.#local ? undefined : this.#accountModel();
+  }
+
   /** Whether a sign-in is about to rewrite the login that the seat stands on. */
   isHeld(): boolean {
     return this.#holds.size > 0;
