@@ -100,7 +100,7 @@ test('somebody signs in to GitHub by a code and clones a private project from th
   const { tasks, forgeSignIns } = home.core.services;
   tasks.create({ id: 'a', title: 'Wait', prompt: '', repoId: null });
   const reason = 'waiting for GitHub sign-in';
-  tasks.placement.setGate('a', { kind: 'captain', ref: 'forge-sign-in:github.com', reason });
+  tasks.placement.setHold('a', { kind: 'captain', ref: 'forge-sign-in:github.com', reason });
 
   const signIn = async () => {
     await press('[data-setting="sign-in-github.com"]', 'Sign in to GitHub');

@@ -58,17 +58,6 @@ export function quotaRefreshed<Snapshot>(
   followers.reconcileActivation?.();
 }
 
-export interface SignInFollowers {
-  /** Answers the tasks that waited for the sign-in. */
-  readonly liftSignInGates: (host: string) => readonly string[];
-  readonly syncCaptainGate: (taskId: string) => void;
-}
-
-/** A host serves again: what waited for its sign-in goes on, unless a card about it still asks something. */
-export function signedInToHost(host: string, followers: SignInFollowers): void {
-  for (const taskId of followers.liftSignInGates(host)) followers.syncCaptainGate(taskId);
-}
-
 /**
  * Holds the work presentation and the board's pushes together, and answers what lets both go. The presentation goes
  * first: it is refreshed before the board is pushed, so that one push holds everything.

@@ -1,5 +1,4 @@
 import { closeAnsweredTask } from '../../src/core/cards/answerTasks.ts';
-import { syncCaptainGate } from '../../src/core/cards/captainGate.ts';
 import type { CardServiceHost } from '../../src/core/cards/cardHost.ts';
 import { CardService } from '../../src/core/cards/cardService.ts';
 import type { WrittenCard } from '../../src/core/cards/cardStack.ts';
@@ -32,7 +31,7 @@ export class TestCards {
       cardStore: this.store,
       syncCaptainGate: (taskId) => {
         this.gated.push(taskId);
-        syncCaptainGate(service, this.cards.snapshot(), taskId);
+        service.placement.settleGate(taskId);
       },
       closeAnsweredTask: (...choice) => closeAnsweredTask(service, ...choice),
       settleFacts: () => undefined,
@@ -47,6 +46,7 @@ export class TestCards {
       ...instead,
     };
     this.cards = new CardService(this.host);
+    service.placement.readCards((taskId) => this.cards.about(taskId));
     t.after(() => this.cards.dispose());
   }
 

@@ -6,6 +6,7 @@ import { type Card, NOTE_CARD_PRIORITY, STEERWRIGHT_CARD_META } from '../../shar
 import { crewmateCardId, parseStableCardId, STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
 import type { CardMessage, CardThread, PastCard } from '../../shared/cards/thread.ts';
 import type { CardObservationActor } from '../storage/cards/observation.ts';
+import type { GateCard } from '../tasks/gates.ts';
 import { answerLines } from './answerLines.ts';
 import { type CardChoiceRecord, chosenBy } from './cardEvidence.ts';
 import { CardExits } from './cardExits.ts';
@@ -97,6 +98,13 @@ export class CardService {
   /** The saved card, open or not. */
   stored(cardId: string): Card | undefined {
     return this.#host.cardStore.get(cardId);
+  }
+
+  /** The open cards about a task, as what holds it is worked out of them. */
+  about(taskId: string): readonly GateCard[] {
+    return [...this.#stack.cards.values()]
+      .filter((card) => card.taskId === taskId)
+      .map(({ id, actions }) => ({ id, asks: actions.length > 0 }));
   }
 
   snapshot(): Card[] {

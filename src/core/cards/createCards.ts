@@ -12,7 +12,6 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
-import { syncCaptainGate } from './captainGate.ts';
 import { CardActions } from './cardActions.ts';
 import { CardService } from './cardService.ts';
 import { CrewmateCards } from './crewmateCards.ts';
@@ -53,7 +52,7 @@ export function createCards(ground: CardsGround) {
     now: ticker.now,
     tasks,
     cardStore,
-    syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
+    syncCaptainGate: (taskId) => tasks.placement.settleGate(taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
     settleFacts: () => undefined,
     crewmateCardClosed: (...closed) => cardActions.crewmateCardClosed(...closed),
@@ -63,6 +62,7 @@ export function createCards(ground: CardsGround) {
     broadcastCards: (open) => events.emit('amx:cards', open),
     broadcastThread: (thread) => events.emit('amx:cards:thread', thread),
   });
+  tasks.placement.readCards((taskId) => cards.about(taskId));
   closing.defer(() => cards.dispose());
   const cardActions: CardActions = new CardActions({
     cards,

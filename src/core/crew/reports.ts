@@ -101,7 +101,7 @@ export class CrewReportIntake implements CrewReports {
       const report = turn?.report ?? closing;
       if (task && !isClosedTask(task) && report) {
         if (!turn?.report) this.#record(taskId, report);
-        this.#holdForCaptain(taskId);
+        tasks.placement.settleGate(taskId);
         this.#sort(taskId, report, !turn?.report);
       }
       alongside();
@@ -176,19 +176,6 @@ export class CrewReportIntake implements CrewReports {
       },
       () => broadcast({ type: 'task_report', taskId, text }),
     );
-  }
-
-  /** Once its turn has ended, a crewmate that waits on the captain is held for them; one that no longer does is not. */
-  #holdForCaptain(taskId: string): void {
-    const { tasks } = this.#host;
-    const task = tasks.get(taskId);
-    const wait = task?.delivery?.captainWait;
-    if (wait) {
-      const { cardId: ref, reason } = wait;
-      tasks.placement.setGate(taskId, { kind: 'captain', ...(ref && { ref }), ...(reason && { reason }) });
-    } else if (task?.gate?.kind === 'captain' && task.gate.ref === undefined) {
-      tasks.placement.setGate(taskId, null);
-    }
   }
 
   /** Decides who hears of the report, and keeps why; `goingOn` is the turn that it was made in while that runs. */

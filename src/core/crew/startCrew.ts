@@ -20,8 +20,8 @@ export interface StartedCrew {
   readonly cardActions: Pick<CardActions, 'crewReads'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
-  readonly tasks: Pick<TaskService, 'listActive'>;
-  readonly cards: Pick<CardService, 'closeOut'>;
+  readonly tasks: Pick<TaskService, 'listActive' | 'placement'>;
+  readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
   readonly ticker: SessionClock;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
@@ -37,6 +37,8 @@ export function startCrew(services: StartedCrew): void {
   inbox.resetInFlight();
   // What crewmates showed in turns that the last run cut would stay hidden.
   for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
+  // What the last run left starting went back to the queue before anybody had read the cards.
+  for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));

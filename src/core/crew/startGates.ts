@@ -55,13 +55,13 @@ export class StartGates {
 
   #lift(task: TaskRecord, now: number): void {
     const { tasks, quotaGates, waitsForLevel } = this.#host;
-    const { id, gate } = task;
-    if (gate?.kind === 'at-time' && gate.until !== undefined && gate.until <= now) {
-      tasks.placement.setGate(id, null, 'its start time has come');
+    const { id, hold } = task;
+    if (hold?.kind === 'at-time' && hold.until !== undefined && hold.until <= now) {
+      tasks.placement.setHold(id, null, 'its start time has come');
     }
-    if (gate?.kind !== 'quota-reset' || gate.ref === undefined) return;
-    if (!quotaGates.quotaGateCleared(gate.ref) || waitsForLevel(task)) return;
-    tasks.placement.setGate(id, null, 'its quota is back');
+    if (hold?.kind !== 'quota-reset' || hold.ref === undefined) return;
+    if (!quotaGates.quotaGateCleared(hold.ref) || waitsForLevel(task)) return;
+    tasks.placement.setHold(id, null, 'its quota is back');
   }
 
   #tellDeadWaits(task: TaskRecord): void {

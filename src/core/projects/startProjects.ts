@@ -1,8 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
-import { syncCaptainGate } from '../cards/captainGate.ts';
 import type { CardActions } from '../cards/cardActions.ts';
-import type { CardService } from '../cards/cardService.ts';
-import { signedInToHost } from '../fanOuts.ts';
 import { forgeHealthNote } from '../forge/healthNote.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import { liftSignInGates } from '../tasks/signInGate.ts';
@@ -18,7 +15,6 @@ export interface StartedProjects {
   readonly projectChanges: ProjectChanges;
   readonly projectContributions: ProjectContributions;
   readonly cardActions: Pick<CardActions, 'serves'>;
-  readonly cards: Pick<CardService, 'snapshot'>;
   readonly tasks: TaskService;
   readonly forgeSignIns: ForgeSignIns;
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -37,20 +33,15 @@ export function startProjects(started: StartedProjects): void {
 
 /** What the projects and their tasks do when a sign-in to a code host changes. */
 function followSignIns(started: StartedProjects): void {
-  const { repoRegistry, projectContributions, forgeSignIns, tasks, cards, broadcastEvent } = started;
+  const { repoRegistry, projectContributions, forgeSignIns, tasks, broadcastEvent } = started;
   const reposOn = (name: string) => repoRegistry.list().filter(({ host }) => host?.name === name);
-  const serves = (host: string) =>
-    signedInToHost(host, {
-      liftSignInGates: (one) => liftSignInGates(tasks, one),
-      syncCaptainGate: (taskId) => syncCaptainGate(tasks, cards.snapshot(), taskId),
-    });
   forgeSignIns.onSignedIn((host) => {
     repoRegistry.knowHost(host);
-    serves(host);
+    liftSignInGates(tasks, host);
     for (const { id } of reposOn(host)) void projectContributions.follow(id);
   });
   forgeSignIns.onHealthChange((change) => {
-    if (change.to === 'ok') serves(change.host);
+    if (change.to === 'ok') liftSignInGates(tasks, change.host);
     const there = new Set(reposOn(change.host).map(({ projectId }) => projectId));
     const text = forgeHealthNote(change, there.size);
     if (text !== undefined) broadcastEvent({ type: 'steerwright_note', text });

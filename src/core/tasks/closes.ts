@@ -77,6 +77,7 @@ export class TaskCloses {
         closedAt: writer.now,
         activity: null,
         gate: null,
+        hold: null,
         pendingSettle: null,
         ...(said && { closing }),
       });

@@ -95,6 +95,7 @@ export class TaskFiling {
         difficulty: task.difficulty ?? null,
         status: task.status ?? 'open',
         gate: task.gate ?? null,
+        hold: task.kind === undefined || task.kind === 'work' ? (task.gate ?? null) : null,
         startPolicy: task.startPolicy ?? 'when-ready',
         createdAt: writer.now,
       });

@@ -1,7 +1,7 @@
 import type { TaskActor, TaskGate } from '../../shared/records/task.ts';
 import { type ComputerMove, DERIVED_SHAPE_FIELDS, type WorkShape } from '../../shared/records/workShape.ts';
 import type { TaskCopy } from '../workspace/workspace.ts';
-import { changeGate } from './gates.ts';
+import { changeHold, type GateCard, settleGate } from './gates.ts';
 import { changeShape } from './shapes.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -13,9 +13,19 @@ export class TaskPlacements {
     this.#writer = writer;
   }
 
-  /** Sets what holds the task, or lifts it; answers whether that changed anything. */
-  setGate(taskId: string, gate: TaskGate | null, why?: string, actor?: TaskActor): boolean {
-    return this.#writer.write(() => changeGate(this.#writer, taskId, gate, why, actor));
+  /** Whoever keeps the cards says here which are open about a task: tasks are held by what those ask. */
+  readCards(about: (taskId: string) => readonly GateCard[]): void {
+    this.#writer.cardsAbout = about;
+  }
+
+  /** Holds the task until a time, an allowance or a sign-in, or lifts that; answers whether it changed anything. */
+  setHold(taskId: string, hold: TaskGate | null, why?: string, actor?: TaskActor): boolean {
+    return this.#writer.write(() => changeHold(this.#writer, taskId, hold, why, actor));
+  }
+
+  /** Works out anew what holds the task, after its cards or what it waits for changed; answers whether that changed. */
+  settleGate(taskId: string): boolean {
+    return this.#writer.write(() => this.#writer.tasks.has(taskId) && settleGate(this.#writer, taskId));
   }
 
   /** Names the computer that holds the task's work; null for this one. */

@@ -32,10 +32,10 @@ test('an unstarted task says what it waits for, since that wait began', () => {
   at(90, () => tasks.file('part', { parentId: 't1' }));
   assert.deepEqual(wait('t1'), { line: 'Waiting for its parts', since: 90 });
   at(95, () => tasks.close('part'));
-  at(100, () => placement.setGate('t1', { kind: 'at-time', until: 900, reason: 'after lunch' }));
-  at(110, () => placement.setGate('t1', { kind: 'at-time', until: 900, reason: 'later' }));
+  at(100, () => placement.setHold('t1', { kind: 'at-time', until: 900, reason: 'after lunch' }));
+  at(110, () => placement.setHold('t1', { kind: 'at-time', until: 900, reason: 'later' }));
   assert.deepEqual(wait('t1'), { line: 'Waiting for its start time', since: 100 });
-  at(120, () => placement.setGate('t1', null));
+  at(120, () => placement.setHold('t1', null));
   assert.deepEqual(wait('t1'), { line: go, since: 120 });
 
   at(130, () => starts.beginStartAttempt('t1'));

@@ -1,20 +1,28 @@
-import type { TaskRecord } from '../../shared/records/task.ts';
+import type { TaskGate, TaskRecord } from '../../shared/records/task.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
 import type { TaskPatch } from '../storage/tasks/taskStore.ts';
+import { heldBy } from './gates.ts';
 import type { TaskWriter } from './taskWriter.ts';
+
+type ReturnedWith = Omit<TaskPatch, 'gate' | 'hold'> & {
+  readonly feed?: boolean;
+  /** What the task waits for outside it. */
+  readonly hold?: TaskGate | null;
+};
 
 /** Puts a task whose start came to nothing back in the queue, with a line that says why. */
 export function returnToQueue(
   writer: TaskWriter,
-  { id, sessionFile, startedAt }: TaskRecord,
+  task: TaskRecord,
   why: string,
-  { feed = false, ...patch }: TaskPatch & { readonly feed?: boolean } = {},
+  { feed = false, hold = null, ...patch }: ReturnedWith = {},
 ): TaskEvent {
+  const { id, sessionFile, startedAt } = task;
   endStartAttempt(writer, id);
   writer.patch(id, {
     status: 'open',
     activity: null,
-    gate: null,
+    ...heldBy(writer, task, hold),
     assignee: null,
     model: null,
     accountId: null,

@@ -9,18 +9,14 @@ export function signInGate({ host, place }: { readonly host: string; readonly pl
 }
 
 /** Whether a task waits until the captain signs in to a code host. */
-export function isSignInGate(gate: TaskGate | null): boolean {
+function isSignInGate(gate: TaskGate | null): boolean {
   return gate?.kind === 'captain' && gate.ref?.startsWith(PREFIX) === true;
 }
 
-/** Lets go of every task that waits for the sign-in to this host, and answers which. */
-export function liftSignInGates(
-  tasks: Pick<TaskService, 'listLive' | 'placement'>,
-  host: string,
-): readonly string[] {
+/** Lets go of every task that waits for the sign-in to this host. */
+export function liftSignInGates(tasks: Pick<TaskService, 'listLive' | 'placement'>, host: string): void {
   const waiting = tasks
     .listLive()
-    .filter(({ gate }) => isSignInGate(gate) && gate?.ref?.toLowerCase() === PREFIX + host);
-  for (const { id } of waiting) tasks.placement.setGate(id, null);
-  return waiting.map(({ id }) => id);
+    .filter(({ hold }) => isSignInGate(hold) && hold?.ref?.toLowerCase() === PREFIX + host);
+  for (const { id } of waiting) tasks.placement.setHold(id, null);
 }

@@ -12,6 +12,7 @@ import type { IntelligenceLevel, WorkShape } from '../../shared/records/workShap
 import { DROPPED_BEFORE_START_ACTIVITY, NO_LONGER_WANTED } from '../../shared/words/taskDrop.ts';
 import type { TaskCloses } from './closes.ts';
 import type { TaskFiling } from './filing.ts';
+import { heldBy } from './gates.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import { endStartAttempt, returnToQueue } from './returnedStart.ts';
 import type { TaskGraph } from './taskGraph.ts';
@@ -108,7 +109,7 @@ export class TaskStarts {
       writer.patch(taskId, {
         status: 'active',
         activity: 'starting',
-        gate: null,
+        ...heldBy(writer, task, null),
         startNotice: null,
         startedAt: began(task) ? task.startedAt : writer.now,
       });
@@ -129,7 +130,7 @@ export class TaskStarts {
       writer.patch(taskId, {
         status: 'active',
         activity: 'starting',
-        gate: null,
+        ...heldBy(writer, task, null),
         repoDir,
         worktreeDir,
         branch,
@@ -170,7 +171,7 @@ export class TaskStarts {
       // Whoever removes the task's copy later finds it by the task's id.
       const copy = began(task) ? {} : NO_COPY;
       if (back.kind === 'retry') returnToQueue(writer, task, back.text, copy);
-      else returnToQueue(writer, task, back.gate.reason ?? 'held', { ...copy, gate: back.gate });
+      else returnToQueue(writer, task, back.gate.reason ?? 'held', { ...copy, hold: back.gate });
       return true;
     });
   }

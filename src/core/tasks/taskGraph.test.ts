@@ -289,12 +289,12 @@ test('the date of a wait is when that wait began, and a restart or another edit 
   tasks.close('part');
   assert.deepEqual(wait(), ['word', 50]);
   at(60);
-  service.placement.setGate('a', { kind: 'at-time', until: 99, reason: 'later' });
+  service.placement.setHold('a', { kind: 'at-time', until: 99, reason: 'later' });
   at(70);
-  service.placement.setGate('a', { kind: 'at-time', until: 99, reason: 'in other words' });
+  service.placement.setHold('a', { kind: 'at-time', until: 99, reason: 'in other words' });
   assert.deepEqual(wait(), ['gate:at-time::99', 60]);
   at(80);
-  service.placement.setGate('a', null);
+  service.placement.setHold('a', null);
   tasks.restart();
   assert.deepEqual(wait(), ['word', 80]);
 });

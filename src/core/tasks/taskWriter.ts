@@ -14,6 +14,7 @@ import { TaskSessionStore } from '../storage/tasks/sessionStore.ts';
 import { removeEveryTask, removeTask } from '../storage/tasks/taskRemoval.ts';
 import { type TaskPatch, TaskStore } from '../storage/tasks/taskStore.ts';
 import { milestoneReaders } from './eventReaders.ts';
+import type { GateCard } from './gates.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 
 /** How many lines a timeline holds before its oldest ordinary ones are folded. */
@@ -71,6 +72,8 @@ export class TaskWriter {
   readonly sessions: TaskSessionStore;
   readonly projects: ProjectStore;
   readonly projectTags: ProjectTagStore;
+  /** The open cards about a task, once whoever keeps cards has said how to read them. */
+  cardsAbout: (taskId: string) => readonly GateCard[] = () => [];
   readonly #db: AppDatabase;
   readonly #clock: () => number;
   readonly #listeners = new Set<TaskChangeListener>();

@@ -3,7 +3,7 @@ import type { TaskEventData } from '../../shared/records/taskEvent.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
 import { reportSummary } from '../../shared/words/report.ts';
-import { changeGate } from './gates.ts';
+import { changeHold, endCaptainWait, settleGate } from './gates.ts';
 import { type KeepWhole, keptFacts } from './reports.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -39,7 +39,7 @@ export class TaskTurns {
     this.#keepWhole = keepWhole;
   }
 
-  /** Only an active task has an activity. A crewmate that is given a turn ends a hold until a time. */
+  /** Only an active task has an activity. A crewmate that is given a turn waits neither until a time nor on the captain. */
   setActivity(taskId: string, activity: TaskActivity): boolean {
     const writer = this.#writer;
     return writer.write(() => {
@@ -47,7 +47,11 @@ export class TaskTurns {
       if (task.status !== 'active' || task.activity === activity) return false;
       const running = activity === 'running';
       writer.patch(taskId, { activity, ...(running && { idleSince: null }) });
-      if (running && task.gate?.kind === 'at-time') changeGate(writer, taskId, null);
+      if (running) {
+        if (task.hold?.kind === 'at-time') changeHold(writer, taskId, null);
+        if (task.delivery?.captainWait) endCaptainWait(writer, taskId);
+        settleGate(writer, taskId);
+      }
       return true;
     });
   }
@@ -64,7 +68,7 @@ export class TaskTurns {
     const writer = this.#writer;
     return writer.write(() => {
       if (isClosedTask(writer.mustGet(taskId))) return { ok: false };
-      changeGate(writer, taskId, { kind: 'at-time', until, reason });
+      changeHold(writer, taskId, { kind: 'at-time', until, reason });
       return { ok: true };
     });
   }

@@ -125,7 +125,10 @@ export interface TaskRecord {
   /** What the work came to, whole and in one line. */
   readonly outcome: string | null;
   readonly outcomeSummary: string | null;
+  /** What holds the task now, worked out of the cards about it, of what its crewmate waits for, and of `hold`. */
   readonly gate: TaskGate | null;
+  /** A hold until a time, an allowance or a sign-in. It stands also while a card that asks the captain goes before it. */
+  readonly hold: TaskGate | null;
   readonly startPolicy: StartPolicy;
   /** What an unstarted task waits on now, and since when. */
   readonly waitingOn: string | null;

@@ -9,6 +9,7 @@ import { evidence } from './evidence.ts';
 import { filings } from './filings.ts';
 import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
+import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
 import { subRecords } from './subRecords.ts';
 import { taskRecord } from './taskRecord.ts';
@@ -47,6 +48,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...conversationOrder,
   ...cancellations,
   ...filings,
+  ...holds,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -69,6 +69,11 @@ const SAVED: Readonly<Record<number, string>> = {
       VALUES ('every30', 'every', 30, 'Look', 100, 1)`,
   84: `INSERT INTO task_links (from_id, to_id, type, actor, created_at) VALUES
       ('a', 'b', 'blocks', 'steerwright', 1), ('a', 'c', 'related', 'captain', 2)`,
+  113: `INSERT INTO tasks (id, title, status, created_at, updated_at, gate_json) VALUES
+      ('time', 'T', 'open', 1, 1, '{"kind":"at-time","until":9}'),
+      ('sign-in', 'T', 'active', 2, 2, '{"kind":"captain","ref":"forge-sign-in:host.test"}'),
+      ('card', 'T', 'open', 3, 3, '{"kind":"captain","ref":"card-1"}'),
+      ('cut', 'T', 'open', 4, 4, '{"kind":"at-ti')`,
 };
 
 function assertUpgraded(db: AppDatabase, savedAt: number): void {
@@ -156,6 +161,12 @@ function assertUpgraded(db: AppDatabase, savedAt: number): void {
       { type: 'related', holds_merge: 0 },
     ]);
   }
+  if (savedAt === 113) {
+    assert.deepEqual(one('SELECT id FROM tasks WHERE hold_json = gate_json ORDER BY created_at'), [
+      { id: 'time' },
+      { id: 'sign-in' },
+    ]);
+  }
 }
 
 for (const savedAt of Object.keys(SAVED).map(Number)) {
@@ -192,7 +203,7 @@ const KILLED_UPGRADE = `
   const { AppDatabase, openDatabase } = await import(process.env.DATABASE);
   const { exec } = AppDatabase.prototype;
   AppDatabase.prototype.exec = function (sql) {
-    if (sql.includes('task_events_restarts')) process.kill(process.pid, 'SIGKILL');
+    if (sql.includes('hold_json = gate_json')) process.kill(process.pid, 'SIGKILL');
     exec.call(this, sql);
   };
   openDatabase(process.env.SAVED_FOLDER);`;

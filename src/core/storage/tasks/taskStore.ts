@@ -55,6 +55,7 @@ const CORE_COLUMNS = {
   difficulty: 'difficulty',
   startPolicy: 'start_policy',
   gate: 'gate_json',
+  hold: 'hold_json',
   deviceId: 'device_id',
   outcome: 'outcome',
   outcomeSummary: 'outcome_summary',
@@ -90,6 +91,7 @@ export type NewTask = TaskSpecification &
     | 'difficulty'
     | 'status'
     | 'gate'
+    | 'hold'
     | 'startPolicy'
     | 'createdAt'
   >;
@@ -133,8 +135,8 @@ export class TaskStore {
   insert(task: NewTask): void {
     const specification = this.specifications.save(task.id, task, task.createdAt);
     const sql = `INSERT INTO tasks (id, kind, key, seq, project_id, repo_id, parent_id, title, priority, difficulty,
-        status, gate_json, start_policy, specification_id, created_at, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+        status, gate_json, hold_json, start_policy, specification_id, created_at, updated_at)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
     prepared(this.#db, sql).run(
       task.id,
       task.kind,
@@ -148,6 +150,7 @@ export class TaskStore {
       task.difficulty,
       task.status,
       task.gate && JSON.stringify(task.gate),
+      task.hold && JSON.stringify(task.hold),
       task.startPolicy,
       specification,
       task.createdAt,
@@ -354,6 +357,7 @@ function readTask(row: Row): TaskRecord {
     outcome: textOrNull(row, 'outcome'),
     outcomeSummary: textOrNull(row, 'outcome_summary'),
     gate: jsonColumn(row, 'gate_json', taskGateSchema) ?? null,
+    hold: jsonColumn(row, 'hold_json', taskGateSchema) ?? null,
     startPolicy: knownWord(START_POLICIES, row, 'start_policy') ?? 'on-request',
     waitingOn: textOrNull(row, 'waiting_on'),
     waitingSince: numberOrNull(row, 'waiting_since'),
