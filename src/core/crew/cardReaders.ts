@@ -2,6 +2,7 @@ import type { Card } from '../../shared/cards/card.ts';
 import { cardCrewmateGone } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { Attachments } from '../attachments/attachments.ts';
+import { isAnswerTask } from '../cards/answerTasks.ts';
 import { type CardClick, type ClickOwner, choiceWake } from '../cards/cardClick.ts';
 import type { ReplyReader } from '../cards/cardReplies.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
@@ -54,6 +55,8 @@ export class CrewCardReaders {
   /** The captain closed the card without choosing, or said with its one button that they read it. */
   readonly closed = (card: Card, isRead: boolean): void => {
     if (!this.#isRead(card)) return;
+    // That accepts the answer, which ends the task.
+    if (isRead && card.answering && isAnswerTask(this.#host.tasks, card.taskId)) return;
     const { id, title } = card;
     const facts = { kind: 'card-closed', card: { id, title }, ...(isRead && { read: true }) } as const;
     const handOver = this.#keep(card, { facts }, 'captain');
