@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
@@ -9,6 +9,7 @@ import { ModelServer } from './standins/modelServer.ts';
 import { JPEG, MP4, WEBP } from './standins/smallMedia.ts';
 import { testFolder } from './standins/testCore.ts';
 
+const folder = repositoriesFolder();
 const CARD = 'card-t1-cover';
 const BODY = `<p>The cover opens in one step.</p>
 <figure class="amx-pictures"><img src="shots/a.jpg" alt="Closed"><img src="shots/b.webp" alt="Open"></figure>
@@ -19,13 +20,18 @@ const POSTER =
 
 const write = (name: string, base64: string) => `echo ${base64} | base64 -d > shots/${name}`;
 
-test("a crewmate's card shows its pictures when its working copy is gone, and brings back what the captain says", async (t) => {
+async function crewHome(t: TestContext) {
   const server = await ModelServer.start();
   t.after(() => server.close());
   const userData = testFolder(t);
   serveModels(userData, server);
   const home = await CrewHome.start(userData);
   t.after(() => home.core.dispose());
+  return { server, home };
+}
+
+test("a crewmate's card shows its pictures when its working copy is gone, and brings back what the captain says", async (t) => {
+  const { server, home } = await crewHome(t);
   const { tasks, cards } = home.core.services;
   const files = {
     'a.jpg': JPEG,
@@ -41,7 +47,7 @@ test("a crewmate's card shows its pictures when its working copy is gone, and br
     { calls: [{ name: 'emit_card', args: card }] },
     'The cover opens.',
   );
-  await home.commission('t1', 'Open the cover.', repository(join(repositoriesFolder(), 'cover'), { a: 'a' }));
+  await home.commission('t1', 'Open the cover.', repository(join(folder, 'cover'), { a: 'a' }));
   await home.until(() => home.activity('t1') === 'idle');
   const shown = cards.shown(CARD);
   assert.deepEqual(
@@ -95,4 +101,34 @@ test("a crewmate's card shows its pictures when its working copy is gone, and br
   choice.release('Kept.');
   await home.until(() => home.activity('t1') === 'idle');
   assert.deepEqual([cards.has(CARD), home.core.services.inbox.allFor('t1')], [false, []]);
+});
+
+test('the captain reads a note, and its crewmate hears it, or accepts an answer, which ends its task', async (t) => {
+  const { server, home } = await crewHome(t);
+  const { tasks } = home.core.services;
+  const show = async (id: string, deliverable: 'answer' | 'change', marks: object) => {
+    server.answer(
+      { calls: [{ name: 'emit_card', args: { id: 'a', title: 'It is 4', body: '', ...marks } }] },
+      'It is 4.',
+    );
+    await home.commission(id, 'What is 2 + 2?', repository(join(folder, id), { a: 'a' }), undefined, {
+      deliverable,
+    });
+    await home.until(() => home.activity(id) === 'idle');
+  };
+  const done = (id: string) => home.core.dispatch('amx:cards:note-done', [`card-${id}-a`, true]);
+  await show('t1', 'answer', { answering: true });
+  await done('t1');
+  await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
+  assert.deepEqual([tasks.get('t1')?.closedReason, server.requests.length], ['answered', 2]);
+  await show('t2', 'change', {});
+  const heard = server.hold();
+  await done('t2');
+  const words = (await heard.asked).turns.at(-1)?.text ?? '';
+  assert.match(
+    words,
+    /^Got it on your note "It is 4" \(card-t2-a\)\. Got it on an ordinary note acknowledges it/,
+  );
+  heard.release('Then I am done.');
+  await home.until(() => home.activity('t2') === 'idle');
 });

@@ -4,6 +4,7 @@ import { BRIEF_REF } from '../../src/core/crew/crewCore.ts';
 import { type Core, startCore } from '../../src/core/index.ts';
 import type { Dispatch } from '../../src/core/tasks/starts.ts';
 import type { ZwEvent } from '../../src/shared/records/event.ts';
+import type { WorkShape } from '../../src/shared/records/workShape.ts';
 import type { ModelServer } from './modelServer.ts';
 import { testHost } from './testCore.ts';
 
@@ -47,9 +48,10 @@ export class CrewHome {
       accountId: null,
       model: { provider: 'standin', id: 'm1' },
     },
+    shape: WorkShape = {},
   ): Promise<void> {
     const { tasks, workspace, inbox, supervisor } = this.core.services;
-    tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null });
+    tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null, shape });
     if (!tasks.starts.claimForDispatch(id)) throw new Error(`Task ${id} is being started already.`);
     const copy = await workspace.createTaskWorktree(id, { repoDir });
     tasks.atomic(() => {

@@ -30,6 +30,7 @@ export interface CrewEndingHost {
  */
 export class CrewEnding implements TaskEnding {
   readonly #host: CrewEndingHost;
+  #isClosing = false;
   readonly #left = singleFlight((taskId: string) => this.#leave(taskId));
 
   constructor(host: CrewEndingHost) {
@@ -45,13 +46,17 @@ export class CrewEnding implements TaskEnding {
   /** From now on every close of started work ends its crewmate. */
   watch(): () => void {
     const { tasks } = this.#host;
-    return tasks.onChange(({ events }) => {
+    const stop = tasks.onChange(({ events }) => {
       for (const { taskId, kind, data } of events) {
         if (kind !== 'status' || (data?.status !== 'dropped' && data?.status !== 'done')) continue;
         const task = tasks.get(taskId);
         if (task && isClosedTask(task) && hadCrewmate(task)) void this.#left(taskId);
       }
     });
+    return () => {
+      stop();
+      this.#isClosing = true;
+    };
   }
 
   async #leave(taskId: string): Promise<void> {
@@ -70,7 +75,8 @@ export class CrewEnding implements TaskEnding {
     await sessions.letGo(taskId);
     await agentPrograms.endFor(taskId);
     await closedCopies.remove(taskId);
-    sweepGates();
+    // The next start looks at what waits, and the record may be closed by now.
+    if (!this.#isClosing) sweepGates();
   }
 }
 
