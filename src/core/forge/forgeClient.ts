@@ -28,6 +28,8 @@ export interface ForgeClientOptions {
   readonly userPath?: string;
   /** How long an answer may be where its request says nothing else. */
   readonly maxBytes?: number;
+  /** The words about an answer that is longer, in place of the usual ones. */
+  readonly tooLargeWords?: (what?: string) => string;
   /** Sent with every request, unless it has its own. */
   readonly headers?: Readonly<Record<string, string>>;
   /** The host's own words in the body of a refusal. */
@@ -208,9 +210,11 @@ export class ForgeClient {
   }
 
   #tooLarge({ what }: ForgeRequest, cause: BodyTooLargeError): ForgeError {
-    const words = what
+    const { place, tooLargeWords } = this.#options;
+    const usual = what
       ? `${what} exceeds the ${sizeWords(cause.limit)} read limit.`
-      : `${this.#options.place}'s answer is too large to read.`;
+      : `${place}'s answer is too large to read.`;
+    const words = tooLargeWords?.(what) ?? usual;
     return new ForgeError('refused', words, { cause });
   }
 

@@ -12,6 +12,7 @@ const forkSchema = projectIdentitySchema.extend({ parent: z.object({ uuid: z.str
 const FORK_FIELDS =
   'next,values.uuid,values.full_name,values.owner.uuid,values.parent.uuid,values.parent.full_name';
 const permissionSchema = z.object({ permission: z.enum(['admin', 'write', 'read']) });
+type Permission = z.infer<typeof permissionSchema>['permission'];
 const viewerSchema = z.object({ uuid: z.string() });
 
 /** Told as a role, or whether the person administers it. */
@@ -27,11 +28,11 @@ const MEMBERSHIP_FIELDS =
 export function bitbucketContributions(client: BitbucketClient, fullName: string): ForgeContributions {
   const path = pathOf(fullName);
 
-  /** What the person may do; nothing where Bitbucket doesn't say it to them. */
-  async function readPermission(): Promise<z.infer<typeof permissionSchema>['permission'] | undefined> {
-    const q = encodeURIComponent(`repository.full_name=${JSON.stringify(fullName)}`);
+  /** What the person may do in a project as Bitbucket spells it; nothing where it doesn't say that to them. */
+  async function readPermission(spelled: string): Promise<Permission | undefined> {
+    const q = encodeURIComponent(`repository.full_name=${JSON.stringify(spelled)}`);
     const query = `permissions/repositories?q=${q}&fields=next,values.permission`;
-    const workspace = encodeURIComponent(fullName.split('/')[0] ?? '');
+    const workspace = encodeURIComponent(spelled.split('/')[0] ?? '');
     try {
       const { items } = await unlessGone(
         () => readList(client, `/user/${query}`, permissionSchema),
@@ -66,10 +67,8 @@ export function bitbucketContributions(client: BitbucketClient, fullName: string
   return {
     async inspect() {
       const fields = 'uuid,full_name,parent.uuid,parent.full_name';
-      const [project, permission] = await Promise.all([
-        client.read({ path: `${path}?fields=${fields}` }, inspectedSchema),
-        readPermission(),
-      ]);
+      const project = await client.read({ path: `${path}?fields=${fields}` }, inspectedSchema);
+      const permission = await readPermission(project.full_name);
       return {
         project: contributionProjectOf(project),
         canPush: permission === 'admin' || permission === 'write',

@@ -123,6 +123,12 @@ test('checks, ways, files and readiness are read as Bitbucket tells them', async
   assert.equal((await forge.changeFor('zw/task-1'))?.draft, false);
   bitbucket.meet(/pullrequests\/1$/, () => ({ status: 200, body: { id: 1 } }));
   await assert.rejects(forge.pull(1), { failure: 'transient' });
+  const description = 'x'.repeat(16 * 1024 * 1024);
+  bitbucket.meet(/pullrequests\/1$/, () => ({ status: 200, body: { description } }));
+  await assert.rejects(forge.pull(1), {
+    failure: 'refused',
+    message: 'The pull request is larger than the app reads.',
+  });
   const { state, merged } = await forge.close(change).then(() => forge.pull(1));
   assert.deepEqual([state, merged], ['closed', false]);
 });
@@ -153,7 +159,8 @@ test('a fork goes to the person’s own workspace, and its change to the project
   const { contributions } = forgeOf('bob');
   const { canPush, owned, project } = await contributions.inspect();
   assert.deepEqual([canPush, owned, project.id], [false, false, web.uuid]);
-  assert.equal((await forgeOf('ada').contributions.inspect()).canPush, true);
+  // An address can spell the names in another case.
+  assert.equal((await forgeOf('ada', { name: 'Web' }).contributions.inspect()).canPush, true);
   bitbucket.meet(/permissions/, () => ({ status: 403, body: {} }));
   assert.equal((await forgeOf('ada').contributions.inspect()).canPush, false);
   assert.equal(await contributions.findFork(), null);

@@ -163,7 +163,7 @@ export class BitbucketForge implements Forge {
     const merged = state === 'MERGED';
     const from = source.repository?.full_name;
     const [headSha, mergedSha, readiness] = await Promise.all([
-      this.#headOf(pull),
+      this.#client.headOf(this.#path, source),
       merged && merge ? this.#client.wholeId(this.#path, merge.hash) : undefined,
       isOpen(pull) ? this.#readinessOf(number) : ('blocked' as const),
     ]);
@@ -303,14 +303,7 @@ export class BitbucketForge implements Forge {
   }
 
   async #changeOf(pull: BitbucketPull): Promise<ForgeChange> {
-    return changeOf(pull, await this.#headOf(pull));
-  }
-
-  /** The whole id of what the pull request holds; a fork's commit is known to the fork. */
-  #headOf({ id, source }: BitbucketPull): Promise<string> {
-    if (!source.commit) throw this.#answers.unreadable({ number: id });
-    const home = source.repository ? pathOf(source.repository.full_name) : this.#path;
-    return this.#client.wholeId(home, source.commit.hash);
+    return changeOf(pull, await this.#client.headOf(this.#path, pull.source));
   }
 
   async #readinessOf(number: number): Promise<ForgeReadiness> {

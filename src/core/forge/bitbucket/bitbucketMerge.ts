@@ -113,7 +113,7 @@ export class BitbucketMerges {
     }
     try {
       const sha = await this.#client.wholeId(this.#project, merge.hash);
-      return { sha, mergedHead: await this.#client.wholeId(this.#project, source.commit.hash, head) };
+      return { sha, mergedHead: await this.#client.headOf(this.#project, source, head) };
     } catch (error) {
       throw unconfirmedMerge(label, reference, error);
     }
