@@ -33,7 +33,7 @@ async function world(t: TestContext) {
 
 test('a crewmate works on a branch of its own, and what is said to it goes into its turn or is its next one', async (t) => {
   const { server, home, project } = await world(t);
-  const { tasks, inbox, supervisor } = home.core.services;
+  const { tasks, inbox, cards, supervisor } = home.core.services;
   const { steer } = supervisor.members;
   server.answer(
     async () => {
@@ -44,6 +44,10 @@ test('a crewmate works on a branch of its own, and what is said to it goes into 
     'It stays as it is.',
   );
   await home.commission('t1', 'Mend the greeting.', project);
+  assert.deepEqual(
+    cards.snapshot().map(({ title }) => title),
+    ['A crewmate is on it'],
+  );
   await home.until(() => home.activity('t1') === 'idle');
   assert.equal(git(project, 'show', 'zw/task-t1:greeting.txt'), 'Hello, world.');
   assert.equal(tasks.get('t1')?.outcome, 'The greeting is mended.');

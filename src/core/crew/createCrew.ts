@@ -6,13 +6,14 @@ import type { Attachments } from '../attachments/attachments.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
-import type { SessionBinding, SessionFactory } from '../session/contract.ts';
+import { LOCAL_MACHINE_ID, type SessionBinding, type SessionFactory } from '../session/contract.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -81,6 +82,7 @@ export function createCrew(ground: CrewGround) {
   const { broadcastEvent: broadcast } = ground;
   const { now } = ticker;
   const live = new Map<string, TaskRuntime>();
+  const crewmateStarts = new Listeners<[taskId: string]>();
   const notify = (wake: TypedWake, taskId: string) =>
     inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
   const tell = (text: string, taskId?: string) =>
@@ -159,6 +161,11 @@ export function createCrew(ground: CrewGround) {
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
       }),
+    started: ({ taskId, label }) => {
+      const title = tasks.get(taskId)?.title ?? '';
+      broadcast({ type: 'task_started', taskId, title, machineId: LOCAL_MACHINE_ID, crewmate: label });
+      crewmateStarts.tell(taskId);
+    },
     hear: (runtime, event) => turns.hear(runtime, event),
     begun: (taskId) => turns.begun(taskId),
     serveLane: (taskId) => turns.serveLane(taskId),
@@ -226,7 +233,13 @@ export function createCrew(ground: CrewGround) {
     { tasks, inbox, serves },
   );
   const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });
-  return { supervisor, crewEnding: ending, crewCardReaders };
+  return {
+    supervisor,
+    /** Told of each crewmate that has started on a task. */
+    crewmateStarts,
+    crewEnding: ending,
+    crewCardReaders,
+  };
 }
 
 /** The record of tasks as one crewmate reads it. */

@@ -23,6 +23,7 @@ export interface CrewSessionsHost {
   readonly serves: (accountId: string) => boolean;
   readonly tasks: Pick<TaskService, 'get' | 'turns'>;
   readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
+  readonly started: (runtime: TaskRuntime) => void;
   readonly hear: (runtime: TaskRuntime, event: SessionEvent) => void;
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   readonly begun: (taskId: string) => Promise<void>;
@@ -52,7 +53,9 @@ export class CrewSessions implements CrewConversations {
   async open(task: TaskRecord): Promise<TaskRuntime> {
     this.#starting.add(task.id);
     try {
-      return await this.#opened(task.id);
+      const runtime = await this.#opened(task.id);
+      this.#host.started(runtime);
+      return runtime;
     } finally {
       this.#starting.delete(task.id);
       // The start has more to write down before the first turn begins.

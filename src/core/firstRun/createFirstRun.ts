@@ -1,3 +1,4 @@
+import { FIRST_CREWMATE_NOTE } from '../../shared/firstCrewmateNote.ts';
 import { WELCOME_NOTE } from '../../shared/welcome/welcomeNote.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -7,7 +8,7 @@ import { type FirstRunOptions, FirstRunService } from './firstRun.ts';
 export interface FirstRunGround {
   readonly settings: FirstRunOptions['settings'];
   readonly ticker: Pick<SessionClock, 'now'>;
-  readonly tasks: Pick<TaskService, 'capture'>;
+  readonly tasks: Pick<TaskService, 'capture' | 'list'>;
   readonly cards: Pick<CardService, 'addRecordedSteerwrightNote'>;
   readonly thinking: { readonly isProvided: () => boolean; readonly isReady: () => boolean };
 }
@@ -23,6 +24,12 @@ export function createFirstRun({ settings, ticker, tasks, cards, thinking }: Fir
       hasActivity: () => tasks.capture.lastTurn() !== null,
       createWelcome: (record) =>
         cards.addRecordedSteerwrightNote(WELCOME_NOTE, record, { onTop: true, replies: false }),
+      hasCrewHistory: (taskId) =>
+        tasks
+          .list()
+          .some(({ id, kind, startedAt }) => kind === 'work' && startedAt !== null && id !== taskId),
+      createFirstCrewmateNote: () =>
+        void cards.addRecordedSteerwrightNote(FIRST_CREWMATE_NOTE, () => {}, { onTop: true, replies: false }),
     },
   });
   return { firstRun };

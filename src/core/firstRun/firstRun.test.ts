@@ -7,7 +7,15 @@ import { FirstRunService, type FirstRunStep } from './firstRun.ts';
 
 function newHome() {
   const settings = new SettingsStore(openInMemoryDatabase());
-  const state = { gateOpen: true, usable: false, talked: false, now: 1, welcomes: 0 };
+  const state = {
+    gateOpen: true,
+    usable: false,
+    talked: false,
+    now: 1,
+    welcomes: 0,
+    hasCrew: false,
+    notes: 0,
+  };
   const steps: FirstRunStep[] = [];
   const firstRun = new FirstRunService({
     settings,
@@ -21,6 +29,10 @@ function newHome() {
       createWelcome: (record) => {
         state.welcomes += 1;
         record('welcome');
+      },
+      hasCrewHistory: () => state.hasCrew,
+      createFirstCrewmateNote: () => {
+        state.notes += 1;
       },
     },
   });
@@ -48,6 +60,17 @@ test('the captain is greeted once, behind the gate, as soon as the steerwright c
     ['consumed', 2, 3, null, false],
   );
   assert.deepEqual([state.welcomes, steps], [1, ['gate_shown', 'signed_in', 'first_turn']]);
+});
+
+test("an install's first crewmate is explained, and no other", () => {
+  const { state, firstRun } = newHome();
+  firstRun.noteCrewmateStart('a');
+  firstRun.noteCrewmateStart('b');
+  assert.equal(state.notes, 1);
+  const later = newHome();
+  later.state.hasCrew = true;
+  later.firstRun.noteCrewmateStart('c');
+  assert.equal(later.state.notes, 0);
 });
 
 test('whoever talks already is not greeted', () => {

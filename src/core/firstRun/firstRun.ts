@@ -17,6 +17,10 @@ export interface FirstRunFacts {
   readonly hasActivity: () => boolean;
   /** Puts the welcome up. `record` keeps that with its card's id, together with the card or not at all. */
   readonly createWelcome: (record: (cardId: string) => void) => void;
+  /** Whether a crewmate has worked on anything but this task. */
+  readonly hasCrewHistory: (taskId: string) => boolean;
+  /** Tells the captain what a crewmate at work means for them. */
+  readonly createFirstCrewmateNote: () => void;
 }
 
 export interface FirstRunOptions {
@@ -36,6 +40,7 @@ export class FirstRunService {
   readonly #options: FirstRunOptions;
   /** The gate as a window last saw it. */
   #shownOpen = false;
+  #hasCrew = false;
 
   constructor(options: FirstRunOptions) {
     this.#options = options;
@@ -78,6 +83,13 @@ export class FirstRunService {
     if (firstTurnAt !== null) return;
     this.#stamp({ firstTurnAt: now(), ...(welcomeState === 'pending' && { welcomeState: 'skipped' }) });
     report?.('first_turn');
+  }
+
+  /** A crewmate has started on a task; the first of an install is explained. */
+  noteCrewmateStart(taskId: string): void {
+    const { facts } = this.#options;
+    if (!this.#hasCrew && !facts.hasCrewHistory(taskId)) facts.createFirstCrewmateNote();
+    this.#hasCrew = true;
   }
 
   /** The stage taught what a word of the crew's means. */

@@ -7,6 +7,7 @@ import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import { titleOf } from '../../../shared/cards/words.ts';
+import { FIRST_CREWMATE_NOTE, firstCrewmateNote } from '../../../shared/firstCrewmateNote.ts';
 import { wordedLine } from '../../../shared/i18n/said.ts';
 import { WELCOME_NOTE, welcomeNote } from '../../../shared/welcome/welcomeNote.ts';
 import { Button } from '../design/index.ts';
@@ -170,8 +171,9 @@ function Meta({ card }: { readonly card: Card }) {
   );
 }
 
-/** The welcome is saved in English, and drawn in the language of the window. */
+/** The app's first notes are saved in English, and drawn in the language of the window. */
 function inWindowsLanguage(card: Card): Card {
+  if (card.body === FIRST_CREWMATE_NOTE.body) return { ...card, ...firstCrewmateNote() };
   return card.body === WELCOME_NOTE.body ? { ...card, ...welcomeNote() } : card;
 }
 
