@@ -15,6 +15,8 @@ import { PANES, type Point3, WIRES } from '../../../shared/stage/tesseract.ts';
 import { steerwrightGlowBlurPx } from './glow.ts';
 import type { Brush, StageLook } from './runDrawing.ts';
 
+/** The figure's radius as a share of its canvas's side. */
+export const RADIUS_SHARE = 0.27;
 /** From how far the figure is looked at, in its radii. */
 const EYE_DISTANCE = 4.4;
 const CRYSTAL_EDGES = crystalEdges(CRYSTAL);
@@ -81,7 +83,7 @@ export function drawWires(
   // All the light around the wires at once: a blur for each of them would cost most of a frame.
   brush.save();
   brush.shadowColor = rgba(heated(colors.accent, colors, heat * 0.5), colors.isLight ? 0.4 : 0.85);
-  brush.shadowBlur = steerwrightGlowBlurPx(targets.glow + pose.glow, radius / 0.27, ratio);
+  brush.shadowBlur = steerwrightGlowBlurPx(targets.glow + pose.glow, radius / RADIUS_SHARE, ratio);
   brush.strokeStyle = rgba(colors.accent, (colors.isLight ? 0.12 : 0.3) * own);
   brush.lineWidth = line;
   brush.beginPath();

@@ -1,7 +1,7 @@
+import { RADIUS_SHARE } from './drawFigure.ts';
 import { drawSky, type SkyPlace } from './drawSky.ts';
 import { liveStage } from './liveStage.ts';
 import { runDrawing } from './runDrawing.ts';
-import { RADIUS_SHARE } from './steerwrightPainter.ts';
 
 /** A canvas that nothing happens on takes no memory. */
 const NO_SKY = { width: 1, height: 1 };

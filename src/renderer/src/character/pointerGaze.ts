@@ -1,6 +1,6 @@
 import type { Attention } from '../../../shared/stage/figureSim.ts';
 import { DEFAULT_POINTER_GAZE, lookAfter, type PointerGaze } from '../../../shared/stage/gaze.ts';
-import { RADIUS_SHARE } from './steerwrightPainter.ts';
+import { RADIUS_SHARE } from './drawFigure.ts';
 
 /** How the eyes of one drawn steerwright follow the pointer. */
 export interface PointerSetup {

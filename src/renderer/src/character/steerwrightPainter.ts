@@ -4,13 +4,10 @@ import type { MachineSnapshot } from '../../../shared/stage/machineSnapshot.ts';
 import type { StagePoint } from '../../../shared/stage/orbitFrame.ts';
 import { type Decorations, drawAround } from './drawAround.ts';
 import { drawFace, placeEyes } from './drawFace.ts';
-import { drawPanes, drawWires, placeBody } from './drawFigure.ts';
+import { drawPanes, drawWires, placeBody, RADIUS_SHARE } from './drawFigure.ts';
 import { drawReplyGarnish } from './drawReplyGarnish.ts';
 import { layLight } from './layLight.ts';
 import type { Brush, StageFrame, StageLook } from './runDrawing.ts';
-
-/** The figure's radius as a share of its canvas's side. */
-export const RADIUS_SHARE = 0.27;
 
 /** The body of one canvas's steerwright. It outlives every change of the canvas's pixels. */
 export function createSim(random: () => number = Math.random): FigureSim {
@@ -42,23 +39,15 @@ export function paintFigure(
   decorations: Decorations = {},
 ): readonly StagePoint[] {
   const radius = size * RADIUS_SHARE;
-  const { pose, targets, seconds } = figure;
-  const breath = 1 + targets.breath * Math.sin(seconds * 1.5);
-  const tremble = targets.jitter * Math.sin(seconds * 61);
-  const grown = targets.scale * breath * (1 + pose.size);
-
-  const wear = () => {
-    brush.rotate(pose.lean);
-    brush.scale(grown * (1 - pose.stretch * 0.7), grown * (1 + pose.stretch));
-  };
+  const worn = wear(figure);
   const body = placeBody(figure, radius);
+  const face = body.sky?.face ?? 1;
 
   brush.save();
-  brush.translate(size / 2 + (pose.x + tremble) * radius, size / 2 + pose.y * radius);
+  brush.translate(size / 2 + worn.x * radius, size / 2 + worn.y * radius);
   brush.save();
-  wear();
+  lean(brush, worn);
   drawWires(brush, figure, body, radius, look);
-  const face = body.sky?.face ?? 1;
   clearFace(brush, figure, radius, face);
   // From here on behind what is drawn: the face is cleared of wires, not of the light and the glass around it.
   brush.globalCompositeOperation = 'destination-over';
@@ -69,41 +58,76 @@ export function paintFigure(
   brush.globalAlpha = 0.3 + 0.7 * face;
   drawHalo(brush, figure, radius, look);
   brush.globalCompositeOperation = 'source-over';
-  wear();
   brush.globalAlpha = face;
+  lean(brush, worn);
   drawFace(brush, figure, radius, look);
   brush.restore();
+
   brush.save();
   brush.translate(size / 2, size / 2);
   drawAround(brush, figure.snapshot, decorations, radius, look, false);
   brush.restore();
+  drawReply(brush, figure, size, worn, look);
+  return body.spots;
+}
 
-  const { emote } = figure.snapshot;
-  if (!emote) return body.spots;
-  const middle = { x: size / 2, y: size / 2 };
-  const [cos, sin] = [Math.cos(pose.lean), Math.sin(pose.lean)];
-  const posed = (x: number, y: number) => {
-    const [across, down] = [x * (1 - pose.stretch * 0.7) * grown, y * (1 + pose.stretch) * grown];
-    return {
-      x: middle.x + radius * (pose.x + across * cos - down * sin),
-      y: middle.y + radius * (pose.y + across * sin + down * cos),
-    };
+/** How the whole figure is laid on its canvas: moved in its radii, leaned, and grown in both directions. */
+interface Worn {
+  readonly x: number;
+  readonly y: number;
+  readonly lean: number;
+  readonly wide: number;
+  readonly high: number;
+}
+
+function wear({ pose, targets, seconds }: FigureFrame): Worn {
+  const breath = 1 + targets.breath * Math.sin(seconds * 1.5);
+  const tremble = targets.jitter * Math.sin(seconds * 61);
+  const grown = targets.scale * breath * (1 + pose.size);
+  return {
+    x: pose.x + tremble,
+    y: pose.y,
+    lean: pose.lean,
+    wide: grown * (1 - pose.stretch * 0.7),
+    high: grown * (1 + pose.stretch),
   };
+}
+
+function lean(brush: Brush, worn: Worn): void {
+  brush.rotate(worn.lean);
+  brush.scale(worn.wide, worn.high);
+}
+
+/** The strokes beside the figure that go with an answer. */
+function drawReply(
+  brush: Brush,
+  figure: FigureFrame,
+  size: number,
+  { x, y, lean: angle, wide, high }: Worn,
+  { colors }: StageLook,
+): void {
+  const { emote } = figure.snapshot;
+  if (!emote) return;
+  const [middle, radius] = [size / 2, size * RADIUS_SHARE];
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const pose = (across: number, down: number) => ({
+    x: middle + radius * (x + across * wide * cos - down * high * sin),
+    y: middle + radius * (y + across * wide * sin + down * high * cos),
+  });
   const [left, right] = placeEyes(figure);
   drawReplyGarnish({
     canvas: brush,
     emote: emote.emote,
     et: emote.ms,
-    c: middle,
+    c: { x: middle, y: middle },
     R: radius,
     size,
-    col: look.colors.accent,
-    warm: look.colors.hot,
-    eyes: [posed(left.x, left.y), posed(right.x, right.y)],
+    col: colors.accent,
+    warm: colors.hot,
+    eyes: [pose(left.x, left.y), pose(right.x, right.y)],
     eyeR: radius * 0.1,
-    pose: posed,
+    pose,
   });
-  return body.spots;
 }
 
 const MIDDLE = { x: 0, y: 0 } as const;

@@ -4,11 +4,14 @@ import { CLIP_BLEND_MS, type Clip, FIDGET_DURATION_MS } from '../../../shared/st
 import { EMOTE_MS } from '../../../shared/stage/emotePose.ts';
 import type { MachineInputs } from '../../../shared/stage/machineSnapshot.ts';
 import { parkMiller } from '../../../shared/stage/parkMiller.ts';
+import { fixedStarPlace, twinkleOf } from '../../../shared/stage/sky/fixedStars.ts';
 import { SKY_FIDGETS, type SkyFidget, StageSky } from '../../../shared/stage/sky/stageSky.ts';
 import { SteerwrightMachine } from '../../../shared/stage/steerwrightMachine.ts';
 import type { Decorations } from '../character/drawAround.ts';
+import { RADIUS_SHARE } from '../character/drawFigure.ts';
+import { drawFixedStar } from '../character/drawFixedStar.ts';
 import { drawSky } from '../character/drawSky.ts';
-import { createSim, paintFigure, RADIUS_SHARE } from '../character/steerwrightPainter.ts';
+import { createSim, paintFigure } from '../character/steerwrightPainter.ts';
 import type { StagePiece, StagePieces } from './pieces.ts';
 
 /** The greeting with which a steerwright begins is over by then. */
@@ -22,6 +25,26 @@ const STATES: Readonly<Record<string, MachineInputs>> = {
   idle: { listening: false, busy: false },
   listening: { listening: true, busy: false },
   working: { listening: false, busy: true },
+};
+
+/** Nine pinned crewmates, every other one at work. */
+const FIXED_STARS_PIECE: StagePiece = {
+  lengthMs: 12_000,
+  begin: (size) => ({
+    paint(brush, { now, settled }, look) {
+      for (let index = 0; index < 9; index++) {
+        const { x, y } = fixedStarPlace(index, size * 0.36);
+        const state = {
+          size: 26,
+          work: index % 2,
+          alpha: 1,
+          flash: 0,
+          twinkle: twinkleOf(index, now, settled),
+        };
+        drawFixedStar(brush, { x: size / 2 + x, y: size * 0.6 + y, ...state }, look);
+      }
+    },
+  }),
 };
 
 export const STEERWRIGHT_PIECES: StagePieces = {
@@ -58,6 +81,7 @@ export const STEERWRIGHT_PIECES: StagePieces = {
     () => {},
     (noticeMs) => ({ noticeMs }),
   ),
+  'star fixed': FIXED_STARS_PIECE,
   ...Object.fromEntries(SKY_FIDGETS.map((fidget) => [`sky ${fidget}`, sky(fidget)])),
 };
 

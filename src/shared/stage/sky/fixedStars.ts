@@ -1,3 +1,5 @@
+import type { StagePoint } from '../orbitFrame.ts';
+
 /** How the stars twinkle for which pinned crewmates stand. */
 export const FIXED_STARS = {
   /** How far their light swings to either side. */
@@ -43,6 +45,22 @@ function partsOf(id: string, tasks: readonly PinnableTask[]): readonly PinnableT
 
 function isOnStage({ kind, status, activity }: PinnableTask): boolean {
   return kind !== 'question' && status !== 'done' && status !== 'dropped' && activity !== null;
+}
+
+/** The places of the first stars, in degrees over the horizon from the right: high, to both sides, and never in one line. */
+const ANGLES = [52, 128, 30, 150, 74, 106, 14, 166] as const;
+/** Those that come later stand further out, so that nobody moves for them. */
+const RING_SHARE = 0.16;
+
+/**
+ * Where a star stands, in scene pixels from the steerwright's middle: above its crew, whose outermost orbit reaches so far.
+ * A star keeps its place while others come and go after it.
+ */
+export function fixedStarPlace(index: number, reach: number): StagePoint {
+  const ring = Math.floor(index / ANGLES.length);
+  const angle = ((ANGLES[index % ANGLES.length] ?? 90) + ring * 11) * (Math.PI / 180);
+  const far = reach * (1.16 + 0.05 * (index % 3) + RING_SHARE * ring);
+  return { x: Math.cos(angle) * far, y: -Math.sin(angle) * far };
 }
 
 /** How much brighter or darker a star is at a stage time; on a still it doesn't twinkle. */

@@ -4,7 +4,7 @@ import { FIDGET_DURATION_MS } from '../clips.ts';
 import type { CrewmateFrame, OrbitFrame } from '../orbitFrame.ts';
 import { BIG_DIPPER, ORION, placeConstellationVertices, starPoint } from './constellations.ts';
 import { CREW_RUSH, CrewRush, rushFactor, streakArc } from './crewRush.ts';
-import { FIXED_STARS, pinnedCrewOf, twinkleOf } from './fixedStars.ts';
+import { FIXED_STARS, fixedStarPlace, pinnedCrewOf, twinkleOf } from './fixedStars.ts';
 import { CrewMeteors, flightsOf, lightCrewmate, meteorCrewLights, STORM_RANK } from './meteors.ts';
 import { WARP_RELEASE_MS } from './release.ts';
 import { StageSky } from './stageSky.ts';
@@ -46,6 +46,12 @@ test('pinned tasks stand as stars in the order of their pins, each followed by i
   ];
   assert.deepEqual(pinnedCrewOf(tasks, new Set()), ['first', 'second', 'later']);
   assert.deepEqual(pinnedCrewOf(tasks, new Set(['first'])), ['second', 'later']);
+  const places = Array.from({ length: 40 }, (_, index) => fixedStarPlace(index, 250));
+  for (const [index, { x, y }] of places.entries()) {
+    assert.ok(Math.hypot(x, y) > 280, 'beyond the orbits');
+    const nearest = places.toSpliced(index, 1).map((other) => Math.hypot(other.x - x, other.y - y));
+    assert.ok(Math.min(...nearest) > 24, `star ${index} stands alone`);
+  }
   for (let now = 0; now < 9000; now += 321) {
     assert.equal(twinkleOf(0.4, now, true), 0);
     assert.ok(Math.abs(twinkleOf(0.4, now, false)) <= FIXED_STARS.twinkle);
