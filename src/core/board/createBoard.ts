@@ -1,16 +1,27 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CoreEventBus } from '../events.ts';
 import { projectViews } from '../projects/projectViews.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
+import type { RecordReader } from '../recordReads/recordReader.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { CrewActions } from '../tasks/transcript/crewActions.ts';
+import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
+import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import type { ViewOwners } from './composeView.ts';
 import { TaskProtocol } from './taskProtocol.ts';
+import { TaskRecords } from './taskRecords.ts';
 
 export interface BoardGround {
   readonly tasks: TaskService;
-  readonly cards: Pick<CardService, 'snapshot'>;
+  readonly cards: Pick<CardService, 'snapshot' | 'has'>;
+  readonly cardStore: CardStore;
+  readonly recordReader: RecordReader;
+  readonly keptSessions: KeptSessions;
+  readonly accounts: Pick<AccountReader<unknown>, 'availableModels'>;
   readonly repoRegistry: Pick<RepoRegistry, 'list'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -21,6 +32,7 @@ export interface BoardGround {
 /** What windows and panels are shown of the tasks, kept in step with the record. */
 export function createBoard(ground: BoardGround) {
   const { tasks, cards, repoRegistry, ticker, events, broadcastEvent, closing } = ground;
+  const { cardStore, recordReader, keptSessions, accounts } = ground;
   const owners: ViewOwners = {};
   const taskBoard = new TaskProtocol({
     tasks,
@@ -32,12 +44,33 @@ export function createBoard(ground: BoardGround) {
     now: ticker.now,
   });
   closing.defer(() => taskBoard.dispose());
+  const crewActions = new CrewActions(
+    keptSessions,
+    CREWMATE_TOOLS.map(({ name }) => name),
+  );
+  const taskRecords = new TaskRecords({
+    tasks,
+    cardStore,
+    recordReader,
+    board: taskBoard,
+    isOpenCard: (cardId) => cards.has(cardId),
+    actionsOf: (task) => crewActions.of(task),
+    labels: { model: (model) => modelLabel(accounts.availableModels(), model) },
+    now: ticker.now,
+  });
   return {
     taskBoard,
+    taskRecords,
     /** Adds what the rows show that others own. */
     boardShows: (more: ViewOwners): void => {
       Object.assign(owners, more);
       taskBoard.cardsChanged();
     },
   };
+}
+
+/** A model by the name that the captain knows; one that no account offers any more by its id. */
+function modelLabel(models: readonly OfferedModel[], saved: string): string {
+  const found = models.find(({ provider, id }) => `${provider}/${id}` === saved);
+  return found?.name ?? saved.slice(saved.indexOf('/') + 1);
 }

@@ -86,6 +86,12 @@ export class TaskProtocol {
     return this.board();
   }
 
+  /** One task as the board shows it, on it or not. */
+  viewOf(task: TaskRecord): TaskView {
+    const { tasks, owners } = this.#options;
+    return tasks.readProjection(() => composeView(task, { tasks, cards: this.#cards(), owners }));
+  }
+
   projects(): readonly BoardProject[] {
     this.#current();
     return this.#projects;

@@ -1,5 +1,3 @@
-// Waits for the task record.
-
 import type {
   OtherTask,
   TaskActionLine,

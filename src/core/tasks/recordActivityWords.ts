@@ -1,5 +1,3 @@
-// Waits for the task record.
-
 import { z } from 'zod';
 import { parseUrl } from '../../shared/common/parseUrl.ts';
 import { forgeCheckStateSchema } from '../../shared/forge/forgeKinds.ts';

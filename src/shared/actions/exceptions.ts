@@ -18,6 +18,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:cards:minimize': ['window-state', 'It clears the stage and decides nothing.'],
   'amx:cards:seen': ['window-state', 'It records what stood on the screen.'],
   'amx:cards:seen-update': ['window-state', 'It records what stood on the screen.'],
+  'amx:tasks:opened': ['window-state', 'It records what stood on the screen.'],
   'amx:cards:show': ['conversation', 'The steerwright brings a card forward with its card tools.'],
   'amx:cards:show-past': ['conversation', 'The steerwright brings a card forward with its card tools.'],
   'amx:app:note-crew-word': ['window-state', 'It records which words of the crew the stage has taught.'],

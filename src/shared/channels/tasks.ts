@@ -1,14 +1,27 @@
 import { z } from 'zod';
 import { TASK_STATUSES } from '../records/task.ts';
-import { taskBoardPushSchema, taskBoardSchema } from '../records/taskBoard.ts';
-import { idSchema, noArguments } from './common.ts';
+import { taskBoardPushSchema, taskBoardSchema, taskViewSchema } from '../records/taskBoard.ts';
+import { taskDetailSchema } from '../records/taskDetail.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
 /** The most task keys that one request names. */
 export const TASK_KEYS_PER_READ = 200;
 
+const SEARCH_WORDS_MAX = 500;
+
 export const taskRequests = {
   'amx:tasks:board': { request: noArguments, response: taskBoardSchema, ...viewsRead },
+  /** One task's whole record, by its id or its key; null when there is none. */
+  'amx:tasks:detail': { request: z.tuple([idSchema]), response: taskDetailSchema.nullable(), ...viewsRead },
+  /** Closed work that the board no longer holds. */
+  'amx:tasks:search': {
+    request: z.tuple([z.string().max(SEARCH_WORDS_MAX)]),
+    response: z.array(taskViewSchema),
+    ...viewsRead,
+  },
+  /** The captain looked at a task's record. */
+  'amx:tasks:opened': { request: z.tuple([idSchema]), response: okSchema, ...viewsChange },
   /** What task keys name, for whoever links them. */
   'amx:tasks:keys': {
     request: z.tuple([z.array(z.string().max(64)).max(TASK_KEYS_PER_READ)]),

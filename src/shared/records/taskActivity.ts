@@ -1,36 +1,32 @@
-// Waits for the task record.
-
+import { z } from 'zod';
 import type { TaskRelation } from './taskEvent.ts';
 
 /** One thing that a crewmate did. */
-export interface TaskActionLine {
-  readonly at: number;
-  readonly text: string;
-}
+export const taskActionLineSchema = z.object({ at: z.number(), text: z.string() });
+export type TaskActionLine = Readonly<z.infer<typeof taskActionLineSchema>>;
+
+const line = { kind: z.string(), text: z.string(), at: z.number() };
 
 /** A minor line of a task's record, folded under a row. */
-export interface TaskActivityLine {
-  readonly kind: string;
-  readonly text: string;
-  readonly at: number;
-}
+export const taskActivityLineSchema = z.object(line);
+export type TaskActivityLine = Readonly<z.infer<typeof taskActivityLineSchema>>;
 
-export interface OtherTask {
-  readonly id: string;
-  readonly key: string;
-}
+export const otherTaskSchema = z.object({ id: z.string(), key: z.string() });
+export type OtherTask = Readonly<z.infer<typeof otherTaskSchema>>;
 
 /** One row of a task's Activity. */
-export interface TaskActivityRow extends TaskActivityLine {
+export const taskActivityRowSchema = z.object({
+  ...line,
   /** The pull request's page, and the words of the row that name it. */
-  readonly change?: { readonly url: string; readonly from: number; readonly to: number };
+  change: z.object({ url: z.string(), from: z.int(), to: z.int() }).optional(),
   /** The minor lines that led to it, the oldest first. */
-  readonly folded: readonly TaskActivityLine[];
+  folded: z.array(taskActivityLineSchema).readonly(),
   /** What the crewmate did on the way to it. */
-  readonly actions?: readonly TaskActionLine[];
+  actions: z.array(taskActionLineSchema).readonly().optional(),
   /** The other task whose line it is. */
-  readonly from?: OtherTask;
-}
+  from: otherTaskSchema.optional(),
+});
+export type TaskActivityRow = Readonly<z.infer<typeof taskActivityRowSchema>>;
 
 /** How the other task stands to the one whose Activity is read. */
 export type ActivityRelation = Extract<TaskRelation, 'part' | 'blocker' | 'follow-up' | 'replacement'>;

@@ -1,5 +1,3 @@
-// Waits for the task record.
-
 import type { ForgeCheckState } from '../forge/forgeKinds.ts';
 import { taskChecksFailed, taskChecksNone, taskChecksPassed, taskChecksRunning } from '../i18n/messages.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the task record.
-
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskActionLine } from '../../../shared/records/taskActivity.ts';
 import { actionWords } from './crewCalls.ts';

@@ -1,5 +1,3 @@
-// Waits for the Crewmate tab.
-
 import type { CrewSender } from '../../../shared/records/crewTranscript.ts';
 import type { TaskActor } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';

@@ -1,0 +1,88 @@
+import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import type { TaskActionLine } from '../../shared/records/taskActivity.ts';
+import type { TaskView } from '../../shared/records/taskBoard.ts';
+import type { DropEffects, NamedTask, TaskDetail } from '../../shared/records/taskDetail.ts';
+import { taskMovesOf } from '../../shared/taskWords/taskMoves.ts';
+import { plainProblem } from '../../shared/words/plainProblem.ts';
+import type { CardStore } from '../storage/cards/cardStore.ts';
+import { condenseActivity } from '../tasks/recordActivity.ts';
+import type { RecordLabels } from '../tasks/recordActivityWords.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+export interface DetailSources {
+  readonly tasks: Pick<TaskService, 'get' | 'resolve' | 'timeline' | 'graph' | 'board' | 'filings'>;
+  readonly cardStore: Pick<CardStore, 'forTask'>;
+  readonly isOpenCard: (cardId: string) => boolean;
+  readonly labels: RecordLabels;
+}
+
+/** A task's record, over the row that the board shows of it. Reading it writes nothing. */
+export function composeDetail(
+  task: TaskRecord,
+  view: TaskView,
+  actions: readonly TaskActionLine[],
+  { tasks, cardStore, isOpenCard, labels }: DetailSources,
+): TaskDetail {
+  const { id, plan, closing, startNotice } = task;
+  const events = tasks.timeline(id);
+  const concerned = tasks.graph.concerning(id).flatMap((event) => {
+    const other = tasks.get(event.taskId);
+    return other ? [{ ...event, from: { id: other.id, key: taskHandle(other) } }] : [];
+  });
+  const attempt = tasks.board.startAttempt(id);
+  const replacedBy = tasks.graph.replacementOf(id);
+  const failed = events.findLast(({ kind }) => ['turn_failed', 'report', 'dispatched'].includes(kind));
+  const problem = failed?.kind === 'turn_failed' ? failed.text : closing?.error;
+  const moves = taskMovesOf(view);
+  return {
+    ...view,
+    activityLog: [...condenseActivity(events, labels, { concerned, actions })],
+    ...(plan && { plan }),
+    ...(!isClosedTask(task) && { dropEffects: dropEffectsOf(task, tasks) }),
+    ...(closing && { closing }),
+    ...filingOf(task, view, tasks),
+    ...(moves && { moves }),
+    cards: cardStore.forTask(id).map(({ id: cardId, title, author, createdAt }) => ({
+      id: cardId,
+      title,
+      author,
+      state: isOpenCard(cardId) ? ('open' as const) : ('closed' as const),
+      at: createdAt,
+    })),
+    asks: events.flatMap(({ kind, ref, text, at }) =>
+      kind === 'ask' && ref !== null ? [{ id: ref, text, at }] : [],
+    ),
+    ...(problem !== undefined && { problem: plainProblem(problem) }),
+    ...(replacedBy !== undefined && { replacedBy }),
+    ...(attempt && { startAttempt: attempt }),
+    ...(startNotice && { startNotice }),
+    ...(task.branch !== '' && { branch: task.branch }),
+    ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
+  };
+}
+
+/** What dropping the task would take along or leave waiting for ever. */
+export function dropEffectsOf(task: TaskRecord, tasks: Pick<TaskService, 'get' | 'graph'>): DropEffects {
+  const parts = partsBelow(task.id, tasks);
+  const waiting = tasks.graph.liveWaiters(task.id).filter(({ id }) => parts.every((part) => part.id !== id));
+  const underway = [task, ...parts].filter(({ status }) => status === 'active');
+  return { parts: parts.map(named), waiting: waiting.map(named), underway: underway.map(named) };
+}
+
+function partsBelow(id: string, tasks: Pick<TaskService, 'graph'>): readonly TaskRecord[] {
+  const open = tasks.graph.children(id).filter((part) => !isClosedTask(part));
+  return open.flatMap((part) => [part, ...partsBelow(part.id, tasks)]);
+}
+
+function filingOf(
+  { id }: TaskRecord,
+  { foundOn }: TaskView,
+  { filings }: Pick<TaskService, 'filings'>,
+): Pick<TaskDetail, 'filing'> {
+  const { why, verdict } = filings.factsOf(id);
+  return why === null || foundOn === undefined ? {} : { filing: { why, originKey: foundOn, verdict } };
+}
+
+function named(task: TaskRecord): NamedTask {
+  return { id: task.id, key: taskHandle(task), title: task.title };
+}

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { testCore } from '../../../test/standins/testCore.ts';
+
+test("a task's record tells what a drop takes along, why it was filed and how it stands", async (t) => {
+  const core = await testCore(t);
+  const { tasks } = core.services;
+  const file = (id: string, more = {}) =>
+    tasks.create({ id, title: `Task ${id}`, prompt: '', repoId: null, startPolicy: 'on-request', ...more });
+  const detail = async (id: string) => (await core.dispatch('amx:tasks:detail', [id])) ?? assert.fail(id);
+  file('t1');
+  assert.deepEqual((await detail('t1')).dropEffects, { parts: [], waiting: [], underway: [] });
+  file('part', { parentId: 't1' });
+  file('later', { blockedBy: ['t1'] });
+  tasks.fileFollowup({
+    id: 'found',
+    originId: 't1',
+    title: 'Found',
+    goal: 'g',
+    why: 'It leaks.',
+    prompt: '',
+  });
+  const { dropEffects, moves, key } = await detail('t1');
+  assert.deepEqual(
+    [dropEffects?.parts, dropEffects?.waiting].map((list) => list?.map(({ id }) => id)),
+    [['part'], ['later']],
+  );
+  assert.deepEqual(moves?.['start-task'], { ok: false, text: 'Its parts do the work.' });
+
+  const found = await detail((await detail('found')).key);
+  assert.deepEqual(
+    [found.filing, found.foundOn, found.filingNew],
+    [{ why: 'It leaks.', originKey: key, verdict: null }, key, true],
+  );
+  await core.dispatch('amx:tasks:opened', ['found']);
+  tasks.filings.setVerdict('found', 'Worth doing.');
+  const lines = tasks.timeline('found').length;
+  const opened = await detail('found');
+  assert.deepEqual([opened.filing?.verdict, opened.filingNew], ['Worth doing.', undefined]);
+  assert.equal(tasks.timeline('found').length, lines);
+  assert.equal(await core.dispatch('amx:tasks:detail', ['nobody']), null);
+});

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import { CARD_AUTHORS } from '../cards/card.ts';
+import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchema } from './task.ts';
+import { taskActivityRowSchema } from './taskActivity.ts';
+import { taskViewSchema } from './taskBoard.ts';
+
+const namedTask = z.object({ id: z.string(), key: z.string(), title: z.string() });
+export type NamedTask = z.infer<typeof namedTask>;
+
+const allowance = z.union([
+  z.object({ ok: z.literal(true) }),
+  z.object({ ok: z.literal(false), text: z.string() }),
+]);
+
+/** What a drop of the task would take along. */
+export const dropEffectsSchema = z.object({
+  /** Its open parts. */
+  parts: z.array(namedTask),
+  /** The tasks that wait for it, and would wait for ever. */
+  waiting: z.array(namedTask),
+  /** The work that runs in it or in its parts. */
+  underway: z.array(namedTask),
+});
+export type DropEffects = z.infer<typeof dropEffectsSchema>;
+
+/** Everything that a task's record shows. A field whose owner isn't there yet is absent. */
+export const taskDetailSchema = taskViewSchema.extend({
+  activityLog: z.array(taskActivityRowSchema),
+  plan: taskPlanSchema.optional(),
+  dropEffects: dropEffectsSchema.optional(),
+  closing: taskClosingSchema.optional(),
+  /** For work that a crewmate filed: why, on which task it was found, and what the steerwright made of it. */
+  filing: z.object({ why: z.string(), originKey: z.string(), verdict: z.string().nullable() }).optional(),
+  moves: z.record(z.string(), allowance).optional(),
+  cards: z.array(
+    z.object({
+      id: z.string(),
+      title: z.string(),
+      author: z.enum(CARD_AUTHORS),
+      state: z.enum(['open', 'closed']),
+      at: z.number(),
+    }),
+  ),
+  /** The captain's messages that reached the task. */
+  asks: z.array(z.object({ id: z.string(), text: z.string(), at: z.number() })),
+  /** What the crewmate last ran into, in plain words. */
+  problem: z.string().optional(),
+  /** The key of the task that took its place. */
+  replacedBy: z.string().optional(),
+  startAttempt: startAttemptSchema.optional(),
+  /** Why the last start did not begin. */
+  startNotice: startNoticeSchema.optional(),
+  branch: z.string().optional(),
+  /** The crewmate declared that it waits for the captain. */
+  captainWait: z.boolean().optional(),
+});
+export type TaskDetail = z.infer<typeof taskDetailSchema>;
+
+/** What the captain was shown before they confirmed a drop. */
+export function dropReviewKeys({ parts, waiting, underway }: DropEffects): {
+  readonly parts: readonly string[];
+  readonly waiting: readonly string[];
+  readonly underway: readonly string[];
+} {
+  const keys = (tasks: readonly NamedTask[]) => tasks.map(({ key }) => key);
+  return { parts: keys(parts), waiting: keys(waiting), underway: keys(underway) };
+}
