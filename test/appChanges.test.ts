@@ -19,6 +19,7 @@ test('the steerwright changes the app as the captain asks, and nothing on words 
     repoRegistry.setup({ kind: 'adopt', path: repository(join(projects, name), { 'a.txt': name }) });
   const [{ repo: tide }, { repo: moon }] = [await setUp('tide'), await setUp('moon')];
   const look = () => preferences.get().appearance;
+  const lines = () => home.events.flatMap((event) => (event.type === 'personalized' ? event.text : []));
   let turns = 0;
   /** What a tool answers in the turn that these words begin. */
   const calling = async (words: string, name: string, args: Readonly<Record<string, unknown>>) => {
@@ -44,11 +45,27 @@ test('the steerwright changes the app as the captain asks, and nothing on words 
   const changed = await change(...light, { evidence: 'light theme' });
   assert.deepEqual(JSON.parse(changed), { action: 'theme', was: { theme: 'dark' }, now: { theme: 'light' } });
   assert.equal(look().theme, 'light');
-  assert.deepEqual(
-    home.events.flatMap((event) => (event.type === 'personalized' ? event.text : [])),
-    ['switched to the light theme'],
-  );
+  assert.deepEqual(lines(), ['switched to the light theme']);
   assert.equal(tasks.capture.listAsks().at(-1)?.delivery, 'covered');
+
+  // The page's part: it keeps the reminders, and answers what the core asks of them.
+  const [shown, reminders]: [unknown[], { on: boolean }] = [[], { on: true }];
+  home.core.events.subscribe((...push) => {
+    if (push[0] === 'amx:event' && push[1].type === 'settings_shown') shown.push(push[1]);
+    if (push[0] !== 'amx:settings:key-reminders') return;
+    reminders.on = push[1].set ?? reminders.on;
+    void home.core.dispatch('amx:settings:key-reminders:answer', [push[1].id, reminders.on]);
+  });
+  const hide = await change('Hide the key hints', 'key-reminders', { on: false }, { evidence: 'Hide' });
+  assert.match(hide, /"now":\{"on":false\}/);
+  const open = { section: 'projects', item: 'TIDE' };
+  assert.match(await change('Show me tide', 'show-settings', open, {}), /needs the captain's asking/);
+  await change('Show me tide', 'show-settings', open, { evidence: 'Show me tide' });
+  assert.deepEqual([reminders.on, shown], [false, [{ type: 'settings_shown', ...open }]]);
+  assert.deepEqual(lines().slice(1), [
+    'key reminders off on this computer',
+    'opened Settings at Projects, TIDE',
+  ]);
 
   const remove = 'Remove the project tide.';
   const gone = { repo: tide.name };

@@ -18,7 +18,7 @@ import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
 import { taskHandlers } from '../tasks/handlers.ts';
-import { ownWindowHandlers, presenceHandlers } from '../windows/handlers.ts';
+import { keyReminderHandlers, ownWindowHandlers, presenceHandlers } from '../windows/handlers.ts';
 import { appHandlers } from './appHandlers.ts';
 import { AWAITED_CHANNELS } from './awaitedChannels.ts';
 import { type HandlerTable, joinHandlers } from './handlers.ts';
@@ -38,6 +38,7 @@ export function coreHandlers(
       appHandlers(host),
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),
+      keyReminderHandlers(services.keyReminders),
       preferenceHandlers(services.preferences),
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),

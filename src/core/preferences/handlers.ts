@@ -1,6 +1,6 @@
 import { ownThemesRead } from '../../shared/looks/themes.ts';
 import type { SummaryPointView } from '../../shared/records/summaryPoint.ts';
-import { handlers } from '../dispatcher/handlers.ts';
+import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { SETTINGS } from '../storage/settings/records.ts';
 import { settingHandlers } from '../storage/settings/settingHandlers.ts';
@@ -43,6 +43,10 @@ export function settingsHandlers(
       settings.setDictation(dictation);
       emit('amx:settings:dictation', dictation);
       return settings.getDictation();
+    },
+    'amx:settings:show': (section, item) => {
+      emit('amx:event', { type: 'settings_shown', section, ...(item && { item }) });
+      return OK;
     },
     ...settingHandlers(settings, 'notifications', NOTIFICATIONS),
     ...settingHandlers(settings, 'personal-resources', SETTINGS.personalResources),

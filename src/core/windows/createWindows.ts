@@ -1,5 +1,6 @@
 import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
+import { KeyReminders } from './keyReminders.ts';
 import { createPageOpener } from './openExternal.ts';
 import { OwnWindow } from './ownWindow.ts';
 import { Presence, type PresenceOptions } from './presence.ts';
@@ -19,6 +20,7 @@ export function createWindows({ host, settings, events: { emit } }: WindowsGroun
   return {
     pages: createPageOpener(host, emit),
     ownWindow,
+    keyReminders: new KeyReminders(emit),
     presence: new Presence({ settings, ownWindow, host, emit }),
     someoneHere: new SomeoneHere(),
     viewWindows,

@@ -1,5 +1,6 @@
 import { type BrowserViewer, currentViewer } from '../actor.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
+import type { KeyReminders } from './keyReminders.ts';
 import type { OwnWindow } from './ownWindow.ts';
 import type { Presence } from './presence.ts';
 
@@ -7,6 +8,17 @@ export function presenceHandlers(presence: Presence) {
   return handlers({
     'amx:presence:get': () => presence.get(),
     'amx:presence:set': (wanted) => presence.set(wanted),
+  });
+}
+
+export function keyReminderHandlers(reminders: KeyReminders) {
+  return handlers({
+    'amx:settings:key-reminders:get': () => reminders.get(),
+    'amx:settings:key-reminders:set': (on) => reminders.set(on),
+    'amx:settings:key-reminders:answer': (id, on) => {
+      reminders.answer(id, on);
+      return OK;
+    },
   });
 }
 

@@ -108,6 +108,18 @@ export const appearanceActions = {
     done: ({ language }) => `language ${language ?? 'default'}`,
   }),
 
+  'key-reminders': actionLine({
+    area: 'appearance',
+    tier: 'asked',
+    change: 'amx:settings:key-reminders:set',
+    current: 'amx:settings:key-reminders:get',
+    line: "Shows or hides the keys of commands that are pressed with the pointer, in this computer's window.",
+    value: z.strictObject({ on: z.boolean() }),
+    toRequest: ({ on }) => [on],
+    readValue: (current) => current,
+    done: ({ on }) => `key reminders ${on ? 'on' : 'off'} on this computer`,
+  }),
+
   'crew-grouping': actionLine({
     area: 'appearance',
     tier: 'asked',

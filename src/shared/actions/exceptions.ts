@@ -35,6 +35,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:forges:sign-in': ['credential', 'The person signs in.'],
   'amx:auth:prompt-reply': ['credential', "It answers a sign-in's question, which can ask for a key."],
   'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],
+  'amx:settings:key-reminders:answer': ['step-of-another', 'It answers what the core asked of the window.'],
   'amx:settings:keys:set': ['own-screen', 'Keys are recorded by pressing them.'],
   'amx:settings:local-orchestrator:set': ['machinery', 'Only a run from source has it.'],
 } as const satisfies Readonly<Record<Extract<Uncovered, CoreInvokeChannel>, Excuse>>;

@@ -3,8 +3,9 @@ import { appearanceSchema, workedOwnThemeSchema } from '../records/appearance.ts
 import { dictationSchema } from '../records/dictation.ts';
 import { savedKeymapReadSchema, savedKeymapSchema } from '../records/keymap.ts';
 import { layoutSchema } from '../records/layout.ts';
+import { SETTINGS_SECTION_NAMES } from '../records/settingsSections.ts';
 import { summaryPointSchema, summaryPointViewSchema } from '../records/summaryPoint.ts';
-import { noArguments } from './common.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
 import {
   homeChange,
   homeRead,
@@ -55,6 +56,29 @@ export const settingsRequests = {
     response: savedKeymapReadSchema,
     ...homeChange,
   },
+  /** The reminders that this computer's window keeps as its own; null while no window answers. */
+  'amx:settings:key-reminders:get': {
+    request: noArguments,
+    response: z.object({ on: z.boolean() }).nullable(),
+    ...homeRead,
+  },
+  'amx:settings:key-reminders:set': {
+    request: switchOnly,
+    response: z.object({ on: z.boolean() }),
+    ...homeChange,
+  },
+  /** A window answers "amx:settings:key-reminders" with what holds in it now. */
+  'amx:settings:key-reminders:answer': {
+    request: z.tuple([idSchema, z.boolean()]),
+    response: okSchema,
+    ...homeChange,
+  },
+  /** Opens Settings in the window at a section, and there at a project by its task key. */
+  'amx:settings:show': {
+    request: z.tuple([z.enum(SETTINGS_SECTION_NAMES), z.string().max(200).nullish()]),
+    response: okSchema,
+    ...viewsChange,
+  },
   'amx:settings:crew-grouping:get': { request: noArguments, response: crewGroupingSchema, ...viewsRead },
   'amx:settings:crew-grouping:set': {
     request: z.tuple([crewGroupingSchema]),
@@ -82,4 +106,9 @@ export const settingsRequests = {
 export const settingsPushes = {
   'amx:shell:preferences': { payload: shellPreferencesSchema, surface: 'core' },
   'amx:settings:dictation': { payload: dictationSchema, surface: 'core' },
+  /** Asks this computer's windows for their key reminders, or has them changed first. */
+  'amx:settings:key-reminders': {
+    payload: z.object({ id: z.string(), set: z.boolean().optional() }),
+    surface: 'core',
+  },
 } as const satisfies PushDeclarations;

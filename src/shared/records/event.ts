@@ -80,6 +80,7 @@ export const zwEventSchema = z.discriminatedUnion('type', [
   }),
   z.object({ type: z.literal('task_report'), taskId, text: z.string() }),
   z.object({ type: z.literal('task_record_shown'), taskId }),
+  z.object({ type: z.literal('settings_shown'), section: z.string(), item: z.string().optional() }),
   z.object({ type: z.literal('open_card_shown'), cardId: z.string() }),
   z.object({ type: z.literal('past_card_shown'), cardId: z.string() }),
   z.object({ type: z.literal('crew_counts'), working: z.number(), idle: z.number(), queued: z.number() }),

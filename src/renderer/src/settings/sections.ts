@@ -1,13 +1,7 @@
 import type { ComponentType } from 'react';
 import { fieldNames } from '../../../shared/common/fieldNames.ts';
-import {
-  panelSettingsAppearance,
-  panelSettingsGeneral,
-  panelSettingsIntelligence,
-  panelSettingsKeyboard,
-  panelSettingsProjects,
-  panelSettingsUsage,
-} from '../../../shared/i18n/messages.ts';
+import type { SettingsSectionName } from '../../../shared/records/settingsSections.ts';
+import { settingsSectionName } from '../../../shared/words/settingsSectionName.ts';
 import { type Late, late } from '../common/late.ts';
 
 interface Section {
@@ -17,25 +11,19 @@ interface Section {
 
 /** The sections of this window's Settings, in the order of their tabs. */
 export const SETTINGS_SECTIONS = {
-  general: section(panelSettingsGeneral, async () => (await import('./general/GeneralTab.tsx')).GeneralTab),
+  general: section('general', async () => (await import('./general/GeneralTab.tsx')).GeneralTab),
   appearance: section(
-    panelSettingsAppearance,
+    'appearance',
     async () => (await import('./appearance/AppearanceTab.tsx')).AppearanceTab,
   ),
-  keyboard: section(
-    panelSettingsKeyboard,
-    async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab,
-  ),
-  projects: section(
-    panelSettingsProjects,
-    async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab,
-  ),
+  keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
+  projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
   subscriptions: section(
-    panelSettingsIntelligence,
+    'subscriptions',
     async () => (await import('./intelligence/IntelligenceTab.tsx')).IntelligenceTab,
   ),
-  usage: section(panelSettingsUsage, async () => (await import('./usage/UsageTab.tsx')).UsageTab),
-} as const satisfies Readonly<Record<string, Section>>;
+  usage: section('usage', async () => (await import('./usage/UsageTab.tsx')).UsageTab),
+} as const satisfies Readonly<Record<SettingsSectionName, Section>>;
 
 export const SETTINGS_SECTION_IDS = fieldNames(SETTINGS_SECTIONS);
 
@@ -45,6 +33,6 @@ export function isSettingsSection(id: string): id is SettingsSectionId {
   return Object.hasOwn(SETTINGS_SECTIONS, id);
 }
 
-function section(label: () => string, load: () => Promise<ComponentType>): Section {
-  return { label, content: late(load) };
+function section(name: SettingsSectionName, load: () => Promise<ComponentType>): Section {
+  return { label: () => settingsSectionName(name), content: late(load) };
 }

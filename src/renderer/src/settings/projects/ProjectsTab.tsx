@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   settingsAddProject,
   settingsProjects,
@@ -19,7 +19,7 @@ import { Badge, Button, ChevronGlyph, PlusGlyph } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
-import { useShellStore } from '../../state/shell.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { AddProject, chooseFolder } from './AddProject.tsx';
 import { CodeHosts } from './CodeHosts.tsx';
 import { ProjectPage } from './ProjectPage.tsx';
@@ -39,10 +39,18 @@ export function ProjectsTab() {
   const [page, setPage] = useState<OpenPage | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
   const asksForFolder = useShellStore(({ pendingProjectFolder }) => pendingProjectFolder);
+  const asked = useShellStore(({ pendingProject }) => pendingProject);
   const signsIn = useHostArrival();
   const [isAdding, setAdding] = useState(asksForFolder || signsIn);
   /** The project whose page was left last: its row has the focus again. */
   const [left, setLeft] = useState<string | null>(null);
+  useEffect(() => {
+    const wanted = held?.projects.find(({ key }) => key === asked?.toUpperCase());
+    if (held === null || asked === null) return;
+    shellStore.setState({ pendingProject: null });
+    const repo = held.repos.find(({ projectId }) => projectId === wanted?.id);
+    if (repo) setPage({ projectId: repo.projectId, repoId: repo.id });
+  }, [asked, held]);
   if (held === null) return <SettingError error={error} surface="projects" />;
 
   const open = (projectId: string, repoId: string) => {

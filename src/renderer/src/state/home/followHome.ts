@@ -5,6 +5,7 @@ export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
   readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onThread'>;
   readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
   readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
+  readonly settings: Pick<SteerwrightApi['settings'], 'answerKeyReminders' | 'onKeyReminders'>;
 }
 
 /** Fills the store with what the home holds and keeps it so, until the returned function is called. */
@@ -13,6 +14,16 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     store.getState();
   const ends = [
     api.on(applyEvent),
+    api.on((event) => {
+      if (event.type !== 'settings_shown') return;
+      store.getState().openSettings(event.section, { pendingProject: event.item ?? null });
+    }),
+    api.settings.onKeyReminders(({ id, set }) => {
+      // Another computer's window keeps its own.
+      if (store.getState().thisMac.role === 'view') return;
+      if (set !== undefined) store.getState().setKeyReminders(set);
+      void api.settings.answerKeyReminders(id, store.getState().keyReminders.on);
+    }),
     api.cards.onList((cards) => applyCards(cards)),
     api.cards.onThread(({ cardId, messages }) => {
       if (store.getState().threads[cardId]) applyThread(cardId, messages);

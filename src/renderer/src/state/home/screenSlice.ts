@@ -12,6 +12,8 @@ export interface ScreenSlice {
   readonly pendingForgeSignIn: string | null;
   readonly pendingDeviceArrival: DeviceArrival | null;
   readonly pendingPrivateSite: string | null;
+  /** The task key of the project that the Projects section opens. */
+  readonly pendingProject: string | null;
   /** The Projects section asks for a folder to add. */
   readonly pendingProjectFolder: boolean;
 
@@ -37,7 +39,11 @@ export interface ScreenSlice {
 export type SettingsArrival = Partial<
   Pick<
     ScreenSlice,
-    'pendingDeviceArrival' | 'pendingForgeSignIn' | 'pendingPrivateSite' | 'pendingProjectFolder'
+    | 'pendingDeviceArrival'
+    | 'pendingForgeSignIn'
+    | 'pendingPrivateSite'
+    | 'pendingProject'
+    | 'pendingProjectFolder'
   >
 >;
 
@@ -48,6 +54,7 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   pendingForgeSignIn: null,
   pendingDeviceArrival: null,
   pendingPrivateSite: null,
+  pendingProject: null,
   pendingProjectFolder: false,
 
   commandSearchOpen: false,

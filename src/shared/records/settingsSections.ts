@@ -1,0 +1,10 @@
+/** The sections of Settings that every window has. */
+export const SETTINGS_SECTION_NAMES = [
+  'general',
+  'appearance',
+  'keyboard',
+  'projects',
+  'subscriptions',
+  'usage',
+] as const;
+export type SettingsSectionName = (typeof SETTINGS_SECTION_NAMES)[number];

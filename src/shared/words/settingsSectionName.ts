@@ -1,0 +1,23 @@
+import {
+  panelSettingsAppearance,
+  panelSettingsGeneral,
+  panelSettingsIntelligence,
+  panelSettingsKeyboard,
+  panelSettingsProjects,
+  panelSettingsUsage,
+} from '../i18n/messages.ts';
+import type { SettingsSectionName } from '../records/settingsSections.ts';
+
+const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
+  general: panelSettingsGeneral,
+  appearance: panelSettingsAppearance,
+  keyboard: panelSettingsKeyboard,
+  projects: panelSettingsProjects,
+  subscriptions: panelSettingsIntelligence,
+  usage: panelSettingsUsage,
+};
+
+/** A section of Settings as its tab names it. */
+export function settingsSectionName(section: SettingsSectionName): string {
+  return NAMES[section]();
+}
