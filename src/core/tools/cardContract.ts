@@ -12,6 +12,18 @@ export type InstructionReader = 'steerwright' | 'crewmate' | 'answer';
 export type InstructionPart =
   string | { readonly readers: readonly InstructionReader[]; readonly text: string };
 
+/** How a plan that is ready labels its choices. */
+const HANDOFF = {
+  /** The default of a plan for the product. */
+  APPROVE_AND_BUILD: 'Approve and build',
+  /** The default of a plan for an operation. */
+  START_THE_NEXT_STEP: 'Start the next step',
+  /** Keeps a plan for later. */
+  SAVE_AND_DEFER: 'Save and defer',
+  /** Keeps nothing to build. */
+  ABANDON: 'Abandon',
+} as const;
+
 const CARD_AUTHORING_PARTS: readonly InstructionPart[] = [
   'A card shows the captain one result, or asks them for one decision. They read it without having followed the work.',
   'An answer implying any captain next step, even optional, is a decision; only a pure fact is a note.',
@@ -44,6 +56,10 @@ const CARD_AUTHORING_PARTS: readonly InstructionPart[] = [
     readers: ['answer'],
     text: `When the answer is something to look at or to try, the card is the thing itself, inside an element with ${hookAttribute('preview')}. Its script draws it, and stages each setting that the captain can change with amx.stage(name, value), so that the setting goes with their choice. A preview ships nothing: what they choose is built afterwards.`,
   },
+  {
+    readers: ['answer'],
+    text: `When the answer is a plan, label its default "${HANDOFF.APPROVE_AND_BUILD}", or "${HANDOFF.START_THE_NEXT_STEP}" where it plans an operation. Beside it, "${HANDOFF.SAVE_AND_DEFER}" keeps the plan for later, and "${HANDOFF.ABANDON}" keeps nothing to build.`,
+  },
 ];
 
 /** Everything that is taught of writing cards. */
@@ -56,18 +72,6 @@ export const ANSWER_CARD_AUTHORING: string = renderInstructions(CARD_AUTHORING_P
 /** How the words under cards are dealt with; in the instructions alone. */
 export const CARD_REPLY =
   'The captain can write under any of your cards, which is a message to you and never a choice. Answer it in the thread under that card, in a sentence or two. When the answer changes what the card says, revise the card as well. The card returns to the captain once your turn has ended.';
-
-/** The labels that a plan gives its choices. */
-export const PLAN_LABELS = {
-  /** The default of a plan for the product. */
-  APPROVE_AND_BUILD: 'Approve and build',
-  /** The default of a plan for an operation. */
-  START_THE_NEXT_STEP: 'Start the next step',
-  /** Keeps a plan for later. */
-  SAVE_AND_DEFER: 'Save and defer',
-  /** Keeps nothing to build. */
-  ABANDON: 'Abandon',
-} as const;
 
 /** The text of the parts that the reader reads, in their order; of every part without a reader. */
 function renderInstructions(parts: readonly InstructionPart[], reader?: InstructionReader): string {
