@@ -46,7 +46,7 @@ export class TestCards {
       ...instead,
     };
     this.cards = new CardService(this.host);
-    service.placement.readCards((taskId) => this.cards.about(taskId));
+    service.placement.readCards((taskId) => this.cards.gatesOf(taskId));
     t.after(() => this.cards.dispose());
   }
 

@@ -100,11 +100,17 @@ export class CardService {
     return this.#host.cardStore.get(cardId);
   }
 
-  /** The open cards about a task, as what holds it is worked out of them. */
-  about(taskId: string): readonly GateCard[] {
-    return [...this.#stack.cards.values()]
-      .filter((card) => card.taskId === taskId)
-      .map(({ id, actions }) => ({ id, asks: actions.length > 0 }));
+  /** The cards about a task as their authors last wrote them, with those that only the captain has yet to close. */
+  about(taskId: string): readonly Card[] {
+    const { cards, ended } = this.#stack;
+    return [...cards.values(), ...ended.values()].filter((card) => card.taskId === taskId);
+  }
+
+  /** The cards about a task that may hold it. */
+  gatesOf(taskId: string): readonly GateCard[] {
+    return this.about(taskId).flatMap(({ id, actions, ended }) =>
+      ended ? [] : { id, asks: actions.length > 0 },
+    );
   }
 
   snapshot(): Card[] {

@@ -62,7 +62,7 @@ export function createCards(ground: CardsGround) {
     broadcastCards: (open) => events.emit('amx:cards', open),
     broadcastThread: (thread) => events.emit('amx:cards:thread', thread),
   });
-  tasks.placement.readCards((taskId) => cards.about(taskId));
+  tasks.placement.readCards((taskId) => cards.gatesOf(taskId));
   closing.defer(() => cards.dispose());
   const cardActions: CardActions = new CardActions({
     cards,

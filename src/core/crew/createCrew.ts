@@ -35,6 +35,7 @@ import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
 import { picturesOf } from './lanePictures.ts';
+import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
 import { CrewSessions } from './sessions.ts';
@@ -90,6 +91,12 @@ export function createCrew(ground: CrewGround) {
 
   const serves = (accountId: string) => accounts.servesSync(accountId);
 
+  const witnessed = {
+    ...{ tasks, cards, jobs, now },
+    runtimeOf: (taskId: string) => live.get(taskId),
+    isCutOff: (accountId: string) => accounts.cutOff(accountId) !== undefined,
+  };
+  const postures = new WorkPostures({ ...witnessed, inbox, accounts });
   const facts = new CrewFacts({
     tasks,
     inbox,
@@ -97,18 +104,14 @@ export function createCrew(ground: CrewGround) {
     broadcast,
     cards: ground.cardStore,
     repos: ground.repos,
+    isWorking: (task) => postures.isWorking(task),
   });
   const holds: CrewHolds = { laneHold: () => undefined };
   const reports = new CrewReportIntake({
-    tasks,
-    cards,
+    ...witnessed,
     inbox,
-    jobs,
     decisions: ground.decisions,
     broadcast,
-    now,
-    runtimeOf: (taskId) => live.get(taskId),
-    isCutOff: (accountId) => accounts.cutOff(accountId) !== undefined,
   });
   const toolParts: readonly CrewToolPart[] = [
     (task) => reports.toolsFor(task),
@@ -229,7 +232,7 @@ export function createCrew(ground: CrewGround) {
     tellCaptain: tell,
   });
   const supervisor = new CrewSupervisor(
-    { live, sessions, steer, turns, watch, reports, ending, facts, starts, intake, starting },
+    { live, sessions, steer, turns, watch, reports, ending, facts, postures, starts, intake, starting },
     { tasks, inbox, serves },
   );
   const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });

@@ -3,6 +3,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
 import type { CrewIntake } from './intake.ts';
+import type { WorkPostures } from './posture.ts';
 import type { CrewSessions } from './sessions.ts';
 import type { CrewStarts } from './starts.ts';
 import type { CrewSteer } from './steer.ts';
@@ -20,6 +21,7 @@ export interface CrewMembers {
   readonly reports: CrewReports;
   readonly ending: TaskEnding;
   readonly facts: CrewFacts;
+  readonly postures: WorkPostures;
   readonly intake: CrewIntake;
   readonly starts: CrewStarts;
   readonly starting: CrewStarting;

@@ -18,6 +18,7 @@ function crew() {
     cards: new CardStore(tasks.db),
     inbox,
     accounts: new TestAccounts(now),
+    isWorking: ({ activity }) => activity !== 'idle',
     broadcast: (event) => void told.push(event),
   });
   return { tasks, inbox, facts, told };

@@ -52,6 +52,8 @@ export interface CrewFactsHost {
   readonly repos: { get(repoId: string): Pick<TaskRepo, 'name'> | undefined };
   readonly cards: Pick<CardStore, 'newestForTask' | 'messages'>;
   readonly inbox: Pick<InboxStore, 'deliverable'>;
+  /** Whether anything moves on an active task. */
+  readonly isWorking: (task: TaskRecord) => boolean;
   readonly broadcast: (event: ZwEvent) => void;
 }
 
@@ -85,9 +87,9 @@ export class CrewFacts {
   }
 
   crewCounts(): CrewCounts {
-    const { tasks } = this.#host;
+    const { tasks, isWorking } = this.#host;
     const active = tasks.listActive().filter(({ kind }) => kind === 'work');
-    const working = active.filter(({ activity }) => activity === 'running' || activity === 'starting').length;
+    const working = active.filter(isWorking).length;
     return { working, idle: active.length - working, queued: tasks.graph.count('open', 'work') };
   }
 

@@ -15,7 +15,7 @@ export interface WitnessHost {
   readonly tasks: Pick<TaskService, 'policiesOf'> & {
     readonly graph: Pick<TaskService['graph'], 'blockers' | 'liveWaiters'>;
   };
-  readonly cards: Pick<CardService, 'get' | 'snapshot'>;
+  readonly cards: Pick<CardService, 'about'>;
   readonly jobs: { readonly hasRunningJobs: (taskId: string) => boolean };
   readonly runtimeOf: (taskId: string) => LiveCrewmate | undefined;
   readonly isCutOff: (accountId: string) => boolean;
@@ -45,7 +45,8 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
   const { shape, delivery, gate } = task;
   const now = host.now();
   const runtime = host.runtimeOf(task.id);
-  const cards = cardsOf(task.id, host.cards);
+  // What a crewmate shows in a turn reaches the captain when that has ended, and its report is weighed by then.
+  const cards = host.cards.about(task.id);
   const asking = cards.filter(({ actions, ended }) => actions.length > 0 && !ended);
   const finishing = asking.some(isFinishedCard);
   const answerReady = cards.some(({ author, answering }) => author === 'crewmate' && answering);
@@ -93,15 +94,6 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       workObservable: runtime !== undefined,
     },
   };
-}
-
-/**
- * The task's cards as their authors last wrote them: what a crewmate shows in a turn reaches the captain when that has
- * ended, and its report is weighed by then.
- */
-export function cardsOf(taskId: string, cards: Pick<CardService, 'get' | 'snapshot'>): readonly Card[] {
-  const ofTask = cards.snapshot().filter((card) => card.taskId === taskId);
-  return ofTask.map((card) => cards.get(card.id) ?? card);
 }
 
 /** Whether the captain's words under the card wait for this task's crewmate. */

@@ -20,7 +20,7 @@ import { sortReport } from './sortReport.ts';
 
 export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly tasks: TaskService;
-  readonly cards: Pick<CardService, 'get' | 'snapshot' | 'stored'>;
+  readonly cards: Pick<CardService, 'about' | 'snapshot' | 'stored'>;
   readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'outage' | 'submitResponse'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly broadcast: (event: ZwEvent) => void;

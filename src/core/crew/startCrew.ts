@@ -1,4 +1,5 @@
 import type { AccountChange } from '../accounts/accountReader.ts';
+import type { ViewOwners } from '../board/composeView.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -7,6 +8,7 @@ import type { Listeners } from '../common/listeners.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { CrewCardReaders } from './cardReaders.ts';
@@ -20,8 +22,9 @@ export interface StartedCrew {
   readonly cardActions: Pick<CardActions, 'crewReads'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
-  readonly tasks: Pick<TaskService, 'listActive' | 'placement'>;
+  readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
   readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
+  readonly boardShows: (owners: ViewOwners) => void;
   readonly ticker: SessionClock;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
@@ -31,7 +34,7 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, facts, starting, reports, turns } = supervisor.members;
+  const { watch, facts, postures, starting, reports, turns } = supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
@@ -39,6 +42,10 @@ export function startCrew(services: StartedCrew): void {
   for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
   // What the last run left starting went back to the queue before anybody had read the cards.
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
+  services.boardShows({
+    workPosture: (task) => postures.workPosture(task),
+    queueWait: (task) => queueWaitLine(task, tasks.graph),
+  });
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));
@@ -53,6 +60,7 @@ export function startCrew(services: StartedCrew): void {
       reports.wakeCheckBacks(now);
       starting.sweepGates(now);
       await watch.sweepInbox();
+      postures.refresh();
     }),
   );
   watch.tellLostJobs(() => jobs.reportInterrupted());

@@ -3,14 +3,12 @@ import type { FailedTurn } from '../accounts/failedTurn.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
 import { StoppedBeforeStartError } from '../session/contract.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STUCK_REFUSAL_LIMIT } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { outageFailedWake, recoveredWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { BRIEF_REF, type CrewReports, type CrewTurn, type TaskEnding, type TaskRuntime } from './crewCore.ts';
 import { keepConversation } from './turnsRecord.ts';
-
-/** How many refusals in the same words make a lane stuck. */
-export const STUCK_REFUSAL_LIMIT = 5;
 
 export interface CrewTurnEndsHost {
   readonly inbox: Pick<

@@ -1,5 +1,7 @@
 /** How many attempts a row on a task's lane gets. */
 export const INBOX_ATTEMPT_MAX = 3;
+/** How many refusals in the same words make a lane stuck. */
+export const STUCK_REFUSAL_LIMIT = 5;
 /** From the beginning of an attempt that was given back to the next one. */
 export const INBOX_GRACE_MS = 90_000;
 /** The wait after a first failure of the provider; each further one doubles it. */

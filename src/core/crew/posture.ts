@@ -1,0 +1,141 @@
+import { providerOf } from '../../shared/providers.ts';
+import type { HeldCutOff } from '../../shared/records/account.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { WorkPosture } from '../../shared/records/workPosture.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { INBOX_ATTEMPT_MAX, STUCK_REFUSAL_LIMIT } from '../storage/inbox/retryLadder.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { gatherWitnesses, type WitnessHost } from './gatherWitnesses.ts';
+import type { Witnesses } from './witnesses.ts';
+
+/** The live facts from which a posture is worked out. */
+export interface PostureFacts
+  extends Pick<Witnesses, 'decisionCardOpen' | 'finishedCardUp' | 'answerReady'>,
+    Pick<WorkPosture, 'batch' | 'maintainers' | 'atProvider' | 'hold'> {
+  readonly moving: Witnesses['moving'];
+  readonly turnRunning: boolean;
+  /** Words that the crewmate has yet to take in lie on its lane. */
+  readonly guidanceQueued: boolean;
+  /** The task is held for the captain, with or without a card. */
+  readonly heldForCaptain: boolean;
+}
+
+/** Whether anything moves, and else whom or what the work waits for: what goes on comes before whoever must act next. */
+export function workPostureOf(facts: PostureFacts): WorkPosture {
+  const { batch, maintainers, atProvider, hold } = facts;
+  const also = { ...(maintainers && { maintainers }), ...(atProvider && { atProvider }) };
+  const [state, reason] = standingOf(facts);
+  return {
+    ...{ state, reason },
+    ...(reason === 'checks' && batch && { batch }),
+    ...(reason === 'access' && hold && { hold }),
+    ...also,
+  };
+}
+
+function standingOf(facts: PostureFacts): readonly [WorkPosture['state'], WorkPosture['reason']] {
+  const { moving } = facts;
+  const asksCaptain =
+    facts.decisionCardOpen || facts.finishedCardUp || facts.answerReady || facts.heldForCaptain;
+  if (facts.turnRunning) return ['active', 'turn'];
+  if (moving.pendingSettle || moving.deliverable) return ['active', 'settlement'];
+  if (moving.jobsRunning) return ['active', 'job'];
+  if (moving.accountHeld && !asksCaptain) return ['paused', 'access'];
+  if (facts.guidanceQueued) return ['active', 'guidance'];
+  if (moving.checksWatched || moving.mergeInLine) return ['active', 'checks'];
+  if (asksCaptain) return ['idle', 'captain'];
+  if (moving.timedWait) return ['active', 'timed-wait'];
+  if (moving.outOfReach) return ['unknown', 'unobserved'];
+  return ['idle', moving.waitsOnUnderway ? 'dependency' : 'inactive'];
+}
+
+export interface WorkPosturesHost extends WitnessHost {
+  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'policiesOf' | 'refreshPresentation'>;
+  readonly inbox: Pick<InboxStore, 'deliverable' | 'outage' | 'stuck'>;
+  readonly accounts: {
+    readonly cutOff: (accountId: string) => HeldCutOff | undefined;
+    readonly get: (accountId: string) => { readonly providerId: string } | undefined;
+  };
+}
+
+/** Reasons that end without a write on their task's record. */
+const ENDS_UNSEEN: ReadonlySet<WorkPosture['reason']> = new Set(['job', 'access', 'guidance', 'unobserved']);
+
+/** Says of each live task whether anything moves on it. Every surface reads the same. */
+export class WorkPostures {
+  readonly #host: WorkPosturesHost;
+  /** As each active task was last read, which is whenever its record or a card about it changed. */
+  readonly #last = new Map<string, WorkPosture>();
+
+  constructor(host: WorkPosturesHost) {
+    this.#host = host;
+  }
+
+  workPosture(task: TaskRecord): WorkPosture {
+    if (task.status !== 'active') {
+      this.#last.delete(task.id);
+      return this.#unstarted(task);
+    }
+    const posture = workPostureOf(this.#factsOf(task));
+    this.#last.set(task.id, posture);
+    return posture;
+  }
+
+  /** Whether an active task's crewmate works, by the newest reading. */
+  isWorking(task: TaskRecord): boolean {
+    return (this.#last.get(task.id) ?? this.workPosture(task)).state === 'active';
+  }
+
+  /** Has views read the tasks again on which something ended that their records don't tell. */
+  refresh(): void {
+    const { tasks } = this.#host;
+    const changed: string[] = [];
+    for (const [id, { state, reason }] of [...this.#last]) {
+      const task = tasks.get(id);
+      if (task?.status !== 'active') this.#last.delete(id);
+      else if (ENDS_UNSEEN.has(reason)) {
+        const now = this.workPosture(task);
+        if (now.state !== state || now.reason !== reason) changed.push(id);
+      }
+    }
+    tasks.refreshPresentation(changed);
+  }
+
+  #unstarted({ id, gate }: TaskRecord): WorkPosture {
+    if (gate?.kind === 'captain') return { state: 'idle', reason: 'captain' };
+    const waits = this.#host.tasks.graph.waitingOn(id).length > 0;
+    if (!waits && gate) return { state: 'active', reason: 'timed-wait' };
+    return { state: 'idle', reason: waits ? 'dependency' : 'inactive' };
+  }
+
+  #factsOf(task: TaskRecord): PostureFacts {
+    const { inbox, runtimeOf } = this.#host;
+    const { id, activity, gate, accountId } = task;
+    const turn = runtimeOf(id)?.turn;
+    const turnRunning = activity === 'starting' || (turn !== undefined && !turn.ended);
+    const witnesses = gatherWitnesses(this.#host, task);
+    return {
+      ...witnesses,
+      turnRunning,
+      guidanceQueued: inbox.deliverable(id, INBOX_ATTEMPT_MAX).length > 0,
+      heldForCaptain: gate?.kind === 'captain',
+      ...(!turnRunning && this.#atProvider(id)),
+      ...(witnesses.moving.accountHeld && accountId !== null && this.#holdOf(accountId)),
+    };
+  }
+
+  #atProvider(taskId: string): Pick<WorkPosture, 'atProvider'> {
+    const { inbox } = this.#host;
+    if (inbox.outage(taskId).failures === 0) return {};
+    return { atProvider: inbox.stuck(taskId).refusals >= STUCK_REFUSAL_LIMIT ? 'stuck' : 'retrying' };
+  }
+
+  #holdOf(accountId: string): Pick<WorkPosture, 'hold'> {
+    const { accounts } = this.#host;
+    const provider = providerOf(accounts.get(accountId)?.providerId ?? '')?.name;
+    const { class: why, resetsAt: until } = accounts.cutOff(accountId) ?? {};
+    return {
+      hold: { accountId, ...(provider && { provider }), ...(why && { why }), ...(until && { until }) },
+    };
+  }
+}
