@@ -64,6 +64,7 @@ export function startCrew(services: StartedCrew): void {
     }),
   );
   watch.tellLostJobs(() => jobs.reportInterrupted());
+  watch.wakeCutTurns();
   // The rest of the home is put together first.
   queueMicrotask(() => void watch.sweepInbox());
 }

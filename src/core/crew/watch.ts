@@ -10,11 +10,15 @@ import { laneText, renderWake } from '../wakes/renderWake.ts';
 import type { TypedWake, WakeBody } from '../wakes/wake.ts';
 import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
 
+const CUT_TURN_WORDS =
+  'The app restarted while you were at work. Look how far you came, and go on from there.';
+
 export interface CrewWatchHost {
   readonly inbox: Pick<
     InboxStore,
     | 'allFor'
     | 'deleteFor'
+    | 'enqueue'
     | 'enqueueNews'
     | 'isServiceRecipient'
     | 'markEscalated'
@@ -22,7 +26,7 @@ export interface CrewWatchHost {
     | 'spent'
     | 'transaction'
   >;
-  readonly tasks: Pick<TaskService, 'get'>;
+  readonly tasks: Pick<TaskService, 'get' | 'listActive'>;
   readonly turns: Pick<CrewTurnTaking, 'serveLane'>;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
@@ -42,7 +46,25 @@ export class CrewWatch implements CrewWatching {
   async sweepInbox(): Promise<void> {
     const { inbox } = this.#host;
     for (const recipient of inbox.recipientsWithRows()) {
-      if (!inbox.isServiceRecipient(recipient)) await this.sweepTaskLane(recipient);
+      if (inbox.isServiceRecipient(recipient)) continue;
+      try {
+        await this.sweepTaskLane(recipient);
+      } catch (error) {
+        console.error(`[crew] The lane of task ${recipient} could not be swept:`, error);
+      }
+    }
+  }
+
+  /**
+   * A turn that the last run cut is begun again by the words that it carried. Where it carried none, as when a client had
+   * gone on by itself, its crewmate would stand still for ever.
+   */
+  wakeCutTurns(): void {
+    const { inbox, tasks } = this.#host;
+    for (const { id, kind, activity } of tasks.listActive()) {
+      if (kind === 'work' && activity === 'interrupted' && inbox.allFor(id).length === 0) {
+        inbox.enqueue(id, CUT_TURN_WORDS, undefined, 'agent');
+      }
     }
   }
 
