@@ -120,7 +120,7 @@ export class HeldStarts implements CaptainStarts {
   /** Whether the steerwright held the task in its turn, took it out of the queue, or asked the captain about it. */
   #isChanged({ task: before, since }: HeldStart, task: TaskRecord): boolean {
     const { cards } = this.#host;
-    const isHeld = task.gate !== null && !sameGate(task.gate, before.gate);
+    const isHeld = task.hold !== null && !sameGate(task.hold, before.hold);
     const isPutAside = task.startPolicy === 'on-request' && before.startPolicy !== 'on-request';
     const isStopped = task.stoppedAt !== null && task.stoppedAt !== before.stoppedAt;
     const isAsked = cards

@@ -133,7 +133,7 @@ test('a Start waits for the steerwright, which has its say; nothing is started t
     ['started it', ({ members }) => members.starting.startQueuedNow('a'), true],
     [
       'held it',
-      ({ tasks }) => tasks.service.placement.setGate('a', { kind: 'at-time', until: 9e12, reason: 'later' }),
+      ({ tasks }) => tasks.service.placement.setHold('a', { kind: 'at-time', until: 9e12, reason: 'later' }),
       false,
     ],
     ['stopped it', ({ tasks }) => tasks.service.starts.declareCaptainStop('a', 'captain'), false],
