@@ -101,6 +101,34 @@ test('the steerwright looks up what was asked before, in the record and by its k
   assert.match(server.requests.at(-1)?.system ?? '', /your tools, and nothing else: .*\btasks\b/);
 });
 
+test('a question is answered in one turn, by an emote and words or by a note that the captain closes', async (t) => {
+  const server = await modelServer(t);
+  const home = await startHome(t, testFolder(t), `${server.url}/v1`);
+  const { tasks, inbox } = home.core.services;
+  await home.say('two and two?');
+  await home.turnsEnded(1);
+  const note = { title: 'Eight', body: '<p>Four and four make eight.</p>' };
+  server.answer({ calls: [{ name: 'emit_card', args: note }] }, { text: 'It is on the card.', calls: [] });
+  await home.say('and four and four?');
+  await home.turnsEnded(2);
+  const asks = () =>
+    tasks.capture
+      .listAsks()
+      .map(({ delivery, reply, acceptedAt }) => [
+        delivery,
+        reply && 'text' in reply && reply.text,
+        acceptedAt !== null,
+      ]);
+  assert.deepEqual(asks(), [
+    ['covered', 'Aye.', true],
+    ['covered', 'Eight', false],
+  ]);
+  const card = home.cards.find(({ title }) => title === 'Eight') ?? assert.fail();
+  await home.core.dispatch('amx:cards:close', [card.id]);
+  assert.deepEqual(asks()[1], ['covered', 'Eight', true]);
+  assert.deepEqual([server.requests.length, inbox.allFor(STEERWRIGHT_RECIPIENT)], [3, []]);
+});
+
 test('a refused sign-in has a card of its own, which goes once the steerwright answers', async (t) => {
   const server = await modelServer(t);
   const home = await startHome(t, testFolder(t), `${server.url}/v1`);

@@ -108,6 +108,25 @@ test('a message is answered by what was done after it was read, and words alone 
   assert.deepEqual([deliveries().at(-1), ask('and three?').acceptedAt !== null], ['covered', true]);
 });
 
+test('words that went with an emote are the reply, and only to what was read before them', async (t) => {
+  const { home, say, call, end, deliveries, ask } = steerwright(t);
+  const taskId = 'steerwright';
+  await say('how are you?');
+  await call('emote');
+  home.sessions.newest.emit(
+    { type: 'assistant_delta', taskId, text: 'Calm.' },
+    { type: 'tool_start', taskId, callId: '1', toolName: 'emote' },
+    { type: 'turn_end', taskId },
+  );
+  await say('and the tide?');
+  await end();
+  assert.deepEqual(
+    ['how are you?', 'and the tide?'].map((text) => ask(text).reply),
+    [{ text: 'Calm.', eligibility: 'completed' }, null],
+  );
+  assert.deepEqual(deliveries(), ['covered', 'retrying']);
+});
+
 test('what the app was closed in is judged by what was saved, once', async (t) => {
   const { home, say, call, end, wait, deliveries, notices, newest } = steerwright(t);
   await say('answered');
