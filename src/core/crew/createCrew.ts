@@ -3,7 +3,6 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import type { Attachments } from '../attachments/attachments.ts';
-import { composeView } from '../board/composeView.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -30,14 +29,13 @@ import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { CrewCardReaders } from './cardReaders.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
-import type { CrewHolds, CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
+import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
-import { HeldStarts } from './heldStarts.ts';
+import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
-import { HostOperations } from './operations.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
@@ -49,6 +47,8 @@ import { crewmateToolsFor } from './toolHooks.ts';
 import { CrewTurns } from './turns.ts';
 import { CrewTurnEnds } from './turnsEnd.ts';
 import { CrewWatch } from './watch.ts';
+import { CutOffWatch } from './watchCutOffs.ts';
+import { CrewWatchdog } from './watchdog.ts';
 
 export interface CrewGround extends StartsGround {
   readonly paths: AppPaths;
@@ -182,10 +182,11 @@ export function createCrew(ground: CrewGround) {
     reports,
     ending,
     notify,
-    now,
-    noteFailure: (accountId, failure) =>
-      failure.cutOff?.resetsAt ??
-      ((accountId && noteFailedTurn(accounts, accountId, failure)?.resetsAt) || undefined),
+    noteFailure: (accountId, failure) => {
+      const held = accountId === undefined ? undefined : noteFailedTurn(accounts, accountId, failure);
+      return held?.resetsAt ?? failure.cutOff?.resetsAt;
+    },
+    isCutOff: witnessed.isCutOff,
     renew: async ({ taskId }) => {
       await sessions.renew(taskId);
       await turns.serveLane(taskId);
@@ -228,30 +229,29 @@ export function createCrew(ground: CrewGround) {
     keepPictures: (images) => ground.attachments.keepImages(images),
   });
   const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });
+  const watchdog = new CrewWatchdog({ live, tasks, jobs, turns, notify });
+  const { decisions } = ground;
+  const ladder = new IdleLadder({
+    ...witnessed,
+    ...{ inbox, decisions, steer, sessions, holds },
+    servesTurn: (taskId, at) => facts.servesTurn(taskId, at),
+  });
+  const cutOffs = new CutOffWatch({
+    ...{ accounts, tasks, inbox, decisions, now },
+    serveability: facts.serveability,
+  });
   const { starts, intake, starting } = createStarts(ground, {
     conversations: sessions,
     ending,
     tellSteerwright: notify,
     tellCaptain: tell,
   });
-  const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined };
-  const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
-  const operations = new HostOperations({
-    ...{ tasks, cards, starts, heldStarts, sessions, steer, ending },
-    viewOf: (task) =>
-      composeView(task, {
-        tasks,
-        cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
-        owners: {},
-      }),
-    tellCaptain: tell,
-  });
   const supervisor = new CrewSupervisor(
     {
-      ...{ live, sessions, steer, turns, watch, reports, ending, facts, postures, starts, intake, starting },
-      ...{ heldStarts, operations },
+      ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
+      ...{ starts, intake, starting },
     },
-    { tasks, inbox, serves },
+    { tasks, inbox, serves, cutOffs },
   );
   const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });
   return {
@@ -260,8 +260,6 @@ export function createCrew(ground: CrewGround) {
     crewmateStarts,
     crewEnding: ending,
     crewCardReaders,
-    /** The steerwright is there: from now on the captain's Starts go through it. */
-    crewAsks: (hooks: SteerwrightHooks): void => void Object.assign(steerwright, hooks),
   };
 }
 

@@ -68,6 +68,10 @@ export interface CrewTurn {
   unread?: readonly number[];
   /** What its end means is on the record. */
   kept?: true;
+  /** The event after which the steerwright heard that the turn is quiet. */
+  quietTold?: number;
+  /** The steerwright heard how long it goes on. */
+  lengthTold?: true;
 }
 
 /** The live record of one task's crewmate, from its conversation's opening to its close. */
@@ -82,6 +86,8 @@ export interface TaskRuntime {
   turn?: CrewTurn;
   /** What the client itself says it still runs, where background work is the client's. */
   clientJobs: number;
+  /** Since when it has run some without a break. */
+  clientJobsSince?: number;
   /** The conversation knows nothing of an earlier one, until a turn has told it. */
   fresh?: true;
   /** An abort is under way: nothing is served and nobody opens another conversation. */
@@ -235,29 +241,17 @@ export interface CrewStarting {
   startQueuedNow(ref: string): Promise<string>;
   startAgain(
     taskId: string,
-    actor?: TaskActor,
   ): Promise<
     | { readonly ok: true; readonly task: TaskRecord; readonly started: Promise<string> }
     | { readonly ok: false; readonly text: string }
   >;
 }
 
-/** What the crew asks of the steerwright; handed over once there is one. */
+/** What the crew tells the steerwright; handed over once there is one. */
 export interface SteerwrightHooks {
-  /** Why the steerwright can't take a turn now, in the captain's words. */
+  notifyOp(wake: WakeBody, origin: 'agent' | 'crewmate-report', taskId?: string): void;
+  /** Why the steerwright can't take a turn now. */
   steerwrightCannotAnswer(): string | undefined;
-}
-
-/** The captain's Starts that the steerwright reads first. */
-export interface CaptainStarts {
-  /**
-   * Called within the write of the end of a steerwright's turn, with the rows that it read. Answers those whose Starts that
-   * settles, whatever became of the turn, and what is to be done once the write is kept.
-   */
-  turnEnded(
-    rowIds: readonly number[],
-    how: 'clean' | 'failed',
-  ): { readonly finished: readonly number[]; readonly afterwards: () => void };
 }
 
 /** Ends a task whatever ended it: turn, jobs, conversation, working copy, record and cards, each once and in this order. */

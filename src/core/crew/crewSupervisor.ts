@@ -2,15 +2,16 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
-import type { HeldStarts } from './heldStarts.ts';
 import type { CrewIntake } from './intake.ts';
-import type { HostOperations } from './operations.ts';
+import type { IdleLadder } from './ladder.ts';
 import type { WorkPostures } from './posture.ts';
 import type { CrewSessions } from './sessions.ts';
 import type { CrewStarts } from './starts.ts';
 import type { CrewSteer } from './steer.ts';
 import type { CrewTurns } from './turns.ts';
 import type { CrewWatch } from './watch.ts';
+import type { CutOffWatch } from './watchCutOffs.ts';
+import type { CrewWatchdog } from './watchdog.ts';
 
 /** Each member owns one concern of the crew's work, and asks the others through what it is built over. */
 export interface CrewMembers {
@@ -20,6 +21,8 @@ export interface CrewMembers {
   readonly steer: CrewSteer;
   readonly turns: CrewTurns;
   readonly watch: CrewWatch;
+  readonly watchdog: CrewWatchdog;
+  readonly ladder: IdleLadder;
   readonly reports: CrewReports;
   readonly ending: TaskEnding;
   readonly facts: CrewFacts;
@@ -27,14 +30,13 @@ export interface CrewMembers {
   readonly intake: CrewIntake;
   readonly starts: CrewStarts;
   readonly starting: CrewStarting;
-  readonly heldStarts: HeldStarts;
-  readonly operations: HostOperations;
 }
 
 export interface CrewSupervisorHost {
   readonly tasks: Pick<TaskService, 'listActive'>;
   readonly inbox: Pick<InboxStore, 'endOutage'>;
   readonly serves: (accountId: string) => boolean;
+  readonly cutOffs: Pick<CutOffWatch, 'reconcileCutOffs'>;
 }
 
 /** The one owner of every crewmate. Whoever reaches crew work does so through its members. */
@@ -55,12 +57,19 @@ export class CrewSupervisor {
     const served = this.#serving.has(accountId);
     if (!serves(accountId)) this.#serving.delete(accountId);
     else this.#serving.add(accountId);
+    // Whoever waits is still on the lanes now.
+    this.reconcileCutOffs();
     if (served || !serves(accountId)) return;
     for (const task of tasks.listActive()) {
       if (task.accountId !== accountId) continue;
       inbox.endOutage(task.id);
       void this.members.turns.serveLane(task.id);
     }
+  }
+
+  /** Tells the steerwright of cut-offs that hold work, and of their ends. */
+  reconcileCutOffs(): void {
+    this.#host.cutOffs.reconcileCutOffs();
   }
 
   /** Ends every crewmate's conversation for a quit. */

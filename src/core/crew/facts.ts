@@ -10,6 +10,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskRepo } from '../tasks/policies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { isStalled } from './ladderRungs.ts';
 
 /** For how long words that nobody has served still count as on their way. */
 export const SERVABLE_BOUND_MS = 60 * 60_000;
@@ -30,6 +31,8 @@ export interface CrewStatus {
   /** What a queued task waits on. */
   readonly gate?: string;
   readonly thread?: string;
+  /** Nobody that was told has set the task going: the captain has a card about it. */
+  readonly stalled?: true;
   readonly times: Readonly<Record<'filed' | 'changed', number>>;
 }
 
@@ -152,6 +155,7 @@ export class CrewFacts {
       ...(outcome && { lastReport: outcome }),
       ...(gate && { gate }),
       ...(thread && { thread }),
+      ...(task.status === 'active' && isStalled(task) && { stalled: true }),
       times: { filed: createdAt, changed: updatedAt },
     };
   }

@@ -153,8 +153,10 @@ export class CrewReportIntake implements CrewReports {
   /** What an earlier report declared to wait for ends with the next one. */
   #record(taskId: string, { at, text, declared }: TurnReport, summary?: string, wait?: CaptainWait): void {
     const { tasks, inbox, broadcast } = this.#host;
-    const { result, workWait, checkBack, recoveryWays, responses = [] } = declared;
+    const { result, workWait, checkBack, recoveryWays, needsSteerwright, responses = [] } = declared;
     const facts = {
+      ...(needsSteerwright !== undefined && { needsSteerwright }),
+      ...(declared.finished && { finished: true as const }),
       ...(summary !== undefined && { summary }),
       ...(result !== undefined && { result }),
       ...(workWait && { workWait }),

@@ -13,13 +13,14 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { CrewCardReaders } from './cardReaders.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
+import { STALL_CARD } from './ladderCard.ts';
 import type { CrewEnding } from './taskEnding.ts';
 
 export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly crewCardReaders: CrewCardReaders;
-  readonly cardActions: Pick<CardActions, 'crewReads'>;
+  readonly cardActions: Pick<CardActions, 'crewReads' | 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'resetInFlight'>;
   readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
@@ -34,11 +35,10 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, facts, postures, starting, reports, turns, heldStarts } = supervisor.members;
+  const { watch, watchdog, ladder, facts, postures, starting, reports, turns } = supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
-  heldStarts.resume();
   // What crewmates showed in turns that the last run cut would stay hidden.
   for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
   // What the last run left starting went back to the queue before anybody had read the cards.
@@ -55,18 +55,25 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, deliverJobResult })));
   closing.defer(facts.watch());
   closing.defer(starting.watchGates());
+  services.cardActions.serves(STALL_CARD, ({ taskId = '' }) => ladder.cardOf(taskId));
+  closing.defer(ladder.watch());
+  closing.defer(ticker.register('quiet-turns', TICK_PERIOD_MS, (now) => watchdog.checkQuietTasks(now)));
+  closing.defer(
+    ticker.register('idle-ladder', TICK_PERIOD_MS, (now) => {
+      supervisor.reconcileCutOffs();
+      ladder.reconcileIdle(now);
+    }),
+  );
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
       turns.keepEnds();
       reports.wakeCheckBacks(now);
       starting.sweepGates(now);
-      heldStarts.sweep();
       await watch.sweepInbox();
       postures.refresh();
     }),
   );
   watch.tellLostJobs(() => jobs.reportInterrupted());
-  watch.wakeCutTurns();
   // The rest of the home is put together first.
   queueMicrotask(() => void watch.sweepInbox());
 }

@@ -8,6 +8,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { laneTurnText } from '../wakes/renderWake.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
 import type { InstallResult } from '../workspace/workspace.ts';
 import {
   BRIEF_REF,
@@ -74,9 +75,7 @@ export class CrewTurns implements CrewTurnTaking {
 
   async serveLane(taskId: string): Promise<void> {
     if (!this.mayServe(taskId) || this.#due(taskId).length === 0) return;
-    const begun = this.#begin(taskId)
-      .catch((error: unknown) => console.error(`[crew] Task ${taskId} waits for the next sweep:`, error))
-      .finally(() => this.#beginning.delete(taskId));
+    const begun = this.#begin(taskId).finally(() => this.#beginning.delete(taskId));
     this.#beginning.set(taskId, begun);
     await begun;
   }
@@ -88,7 +87,7 @@ export class CrewTurns implements CrewTurnTaking {
 
   /** Hands a row's words into the running turn; answers false when there is none that takes any. */
   async handOver(runtime: TaskRuntime | undefined, row: InboxRow, taken: () => void): Promise<boolean> {
-    const { inbox, picturesOf, now } = this.#host;
+    const { inbox, tasks, picturesOf, now } = this.#host;
     if (!runtime?.turn) return false;
     const pictures = await picturesOf([row]);
     const { turn } = runtime;
@@ -97,6 +96,8 @@ export class CrewTurns implements CrewTurnTaking {
     const text = laneTurnText([row]);
     inbox.markDelivered([row.id]);
     turn.rows.add(row.id);
+    // What a nudge began moves on for a better reason now.
+    tasks.turns.restartIdle(runtime.taskId, null);
     const unread = { text, since: now(), row: row.id };
     runtime.unread.push(unread);
     const handed = runtime.session.steer(text, pictures).then(taken, (error: unknown) => {
@@ -149,6 +150,8 @@ export class CrewTurns implements CrewTurnTaking {
         break;
       case 'background_work_changed':
         runtime.clientJobs = event.count ?? 0;
+        if (runtime.clientJobs === 0) delete runtime.clientJobsSince;
+        else runtime.clientJobsSince ??= now();
         break;
       case 'model_served':
         if (event.fallback) this.#host.modelMoved(runtime, event);
@@ -159,6 +162,14 @@ export class CrewTurns implements CrewTurnTaking {
         if (turn?.ownAccord) void this.#end(runtime, turn);
         break;
     }
+  }
+
+  /** Ends a turn whose session no longer works on it and never said so. What no model has read is served again. */
+  async endUnheard(runtime: TaskRuntime): Promise<void> {
+    const { turn } = runtime;
+    if (!turn || turn.ended) return;
+    if (!turn.answering) turn.interrupted = true;
+    await this.#end(runtime, turn);
   }
 
   /** What the lane holds for the next turn: the brief first, and nothing without it while it is unread. */
@@ -222,7 +233,8 @@ export class CrewTurns implements CrewTurnTaking {
     tasks.atomic(() => {
       inbox.markDelivered(rows.map(({ id }) => id));
       recordSteers(taskId, rows);
-      tasks.turns.setActivity(taskId, 'running');
+      const nudge = rows.every((row) => row.origin !== 'captain' && factsOf(row, 'idle-nudge') !== undefined);
+      tasks.turns.setActivity(taskId, 'running', { nudge });
       keepConversation(tasks, runtime);
     });
     const turn = this.#newTurn(rows);

@@ -25,7 +25,8 @@ export interface CrewTurnEndsHost {
   readonly closeOutCards: (taskId: string) => void;
   readonly notify: (wake: TypedWake, taskId: string) => void;
   readonly isClosing: () => boolean;
-  readonly now: () => number;
+  /** A cut-off of the account is told by itself, with all that it holds. */
+  readonly isCutOff: (accountId: string) => boolean;
 }
 
 /**
@@ -150,7 +151,9 @@ export class CrewTurnEnds {
     const { inbox, tasks, reports, notify, noteFailure } = this.#host;
     const error = redactSecretWords(failure.error);
     const about = crewmateOf(task, crewmate);
-    const notBefore = noteFailure(runtime?.accountId ?? task.accountId ?? undefined, failure);
+    const accountId = runtime?.accountId ?? task.accountId ?? undefined;
+    const notBefore = noteFailure(accountId, failure);
+    const isCutOff = accountId !== undefined && this.#host.isCutOff(accountId);
     tasks.atomic(() => {
       const { failures, refusals } = inbox.releaseAfterProviderFailure(rows, {
         notBefore,
@@ -158,7 +161,8 @@ export class CrewTurnEnds {
       });
       const report = reports.turnFailed(task.id, error);
       if (runtime) this.#rests(runtime);
-      if (failures <= 1) notify(outageFailedWake(about, error, report), task.id);
+      if (failures <= 1 && (!isCutOff || report !== undefined))
+        notify(outageFailedWake(about, error, report), task.id);
       if (refusals === STUCK_REFUSAL_LIMIT) {
         const { id, title } = task;
         const facts = {
@@ -174,9 +178,9 @@ export class CrewTurnEnds {
   }
 
   #rests(runtime: TaskRuntime): void {
-    const { tasks, now } = this.#host;
+    const { tasks } = this.#host;
     keepConversation(tasks, runtime);
-    tasks.turns.markIdle(runtime.taskId, now());
+    tasks.turns.markIdle(runtime.taskId);
   }
 }
 

@@ -1,5 +1,6 @@
 import { STEERWRIGHT_OWNER } from '../../shared/records/event.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
+import { settledWithin } from '../common/settledWithin.ts';
 import type { InterruptedJob } from '../jobs/jobRows.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -10,15 +11,14 @@ import { laneText, renderWake } from '../wakes/renderWake.ts';
 import type { TypedWake, WakeBody } from '../wakes/wake.ts';
 import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
 
-const CUT_TURN_WORDS =
-  'The app restarted while you were at work. Look how far you came, and go on from there.';
+/** How long the other lanes wait for one whose conversation is slow to open. */
+const LANE_WAIT_MS = 60_000;
 
 export interface CrewWatchHost {
   readonly inbox: Pick<
     InboxStore,
     | 'allFor'
     | 'deleteFor'
-    | 'enqueue'
     | 'enqueueNews'
     | 'isServiceRecipient'
     | 'markEscalated'
@@ -26,7 +26,7 @@ export interface CrewWatchHost {
     | 'spent'
     | 'transaction'
   >;
-  readonly tasks: Pick<TaskService, 'get' | 'listActive'>;
+  readonly tasks: Pick<TaskService, 'get'>;
   readonly turns: Pick<CrewTurnTaking, 'serveLane'>;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
@@ -37,35 +37,18 @@ export interface CrewWatchHost {
 /** What the crew does between turns: it serves what waits on the tasks' lanes, and tells what can't be served. */
 export class CrewWatch implements CrewWatching {
   readonly #host: CrewWatchHost;
+  #sweep: Promise<void> | undefined;
 
   constructor(host: CrewWatchHost) {
     this.#host = host;
   }
 
-  /** One lane after another, so that a start with many of them doesn't open every conversation at once. */
-  async sweepInbox(): Promise<void> {
-    const { inbox } = this.#host;
-    for (const recipient of inbox.recipientsWithRows()) {
-      if (inbox.isServiceRecipient(recipient)) continue;
-      try {
-        await this.sweepTaskLane(recipient);
-      } catch (error) {
-        console.error(`[crew] The lane of task ${recipient} could not be swept:`, error);
-      }
-    }
-  }
-
-  /**
-   * A turn that the last run cut is begun again by the words that it carried. Where it carried none, as when a client had
-   * gone on by itself, its crewmate would stand still for ever.
-   */
-  wakeCutTurns(): void {
-    const { inbox, tasks } = this.#host;
-    for (const { id, kind, activity } of tasks.listActive()) {
-      if (kind === 'work' && activity === 'interrupted' && inbox.allFor(id).length === 0) {
-        inbox.enqueue(id, CUT_TURN_WORDS, undefined, 'agent');
-      }
-    }
+  /** Serves what is due on every lane. Whoever asks while that goes on shares its end. */
+  sweepInbox(): Promise<void> {
+    this.#sweep ??= this.#sweepLanes().finally(() => {
+      this.#sweep = undefined;
+    });
+    return this.#sweep;
   }
 
   async sweepTaskLane(taskId: string): Promise<void> {
@@ -109,6 +92,19 @@ export class CrewWatch implements CrewWatching {
         }
       }
     });
+  }
+
+  /** One lane after another, so that a start with many of them doesn't open every conversation at once. */
+  async #sweepLanes(): Promise<void> {
+    const { inbox } = this.#host;
+    for (const recipient of inbox.recipientsWithRows()) {
+      if (inbox.isServiceRecipient(recipient)) continue;
+      try {
+        await settledWithin(this.sweepTaskLane(recipient), LANE_WAIT_MS);
+      } catch (error) {
+        console.error(`[crew] The lane of task ${recipient} could not be served:`, error);
+      }
+    }
   }
 
   #setAside(taskId: string, title: string): void {

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { constants } from 'node:os';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { settledWithin } from '../common/settledWithin.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { type AgentProgram, AgentPrograms } from '../processes/agentPrograms.ts';
 import { hostEnv, type TaskShell, withTaskShell } from '../processes/hostEnv.ts';
@@ -111,15 +112,16 @@ export class JobManager implements CommandRunner {
     if (request.background) return this.#becomeJob(command);
     const endNow = () => this.#end(command);
     request.signal?.addEventListener('abort', endNow);
-    const exitCode = await withinCap(command.exited, this.#capMs());
+    const exitCode = await settledWithin(command.exited, this.#capMs());
     request.signal?.removeEventListener('abort', endNow);
     if (exitCode === undefined && !this.#ending.has(command)) return this.#becomeJob(command);
     return { kind: 'done', exitCode: await command.exited, output: command.output.read() };
   }
 
-  /** The owner's job that runs the longest. */
-  oldestRunningJob(ownerId: string): RunningJob | undefined {
-    const oldest = this.#jobsOf(ownerId).reduce<Command | undefined>(
+  /** The owner's job that runs the longest, of those that began after a time. */
+  oldestRunningJob(ownerId: string, after = 0): RunningJob | undefined {
+    const jobs = this.#jobsOf(ownerId).filter(({ startedAt }) => startedAt > after);
+    const oldest = jobs.reduce<Command | undefined>(
       (first, job) => (first === undefined || job.startedAt < first.startedAt ? job : first),
       undefined,
     );
@@ -274,15 +276,4 @@ function readText(stream: Readable, onText: (text: string) => void): () => void 
     stream.resume();
     onText(decoder.end());
   };
-}
-
-/** What settles in time, or nothing. */
-async function withinCap<Result>(result: Promise<Result>, capMs: number): Promise<Result | undefined> {
-  const cap = Promise.withResolvers<undefined>();
-  const timer = setTimeout(() => cap.resolve(undefined), capMs);
-  try {
-    return await Promise.race([result, cap.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

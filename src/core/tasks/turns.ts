@@ -4,7 +4,7 @@ import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
 import { reportSummary } from '../../shared/words/report.ts';
 import { changeHold, endCaptainWait, settleGate } from './gates.ts';
-import { type KeepWhole, keptFacts } from './reports.ts';
+import { declaredIn, type KeepWhole, keptFacts } from './reports.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /** Where and on what a conversation was seen to run; what it leaves out is not known. */
@@ -29,6 +29,14 @@ export interface Interrupt {
   readonly error?: string;
 }
 
+/** No rung of the idle ladder has acted. */
+const NO_RUNG = { recoveryRung: 0, recoveryCount: 0, recoveryAt: null } as const;
+
+/** What a crewmate's last report left to the steerwright: what it asked for, or to end work that is finished. */
+export type LadderAsk =
+  | { readonly at: number; readonly request: string; readonly finished?: undefined }
+  | { readonly at: number; readonly request?: undefined; readonly finished: true };
+
 /** Records what a task's crewmate does. */
 export class TaskTurns {
   readonly #writer: TaskWriter;
@@ -39,14 +47,17 @@ export class TaskTurns {
     this.#keepWhole = keepWhole;
   }
 
-  /** Only an active task has an activity. A crewmate that is given a turn waits neither until a time nor on the captain. */
-  setActivity(taskId: string, activity: TaskActivity): boolean {
+  /**
+   * Only an active task has an activity. A crewmate that is given a turn waits neither until a time nor on the captain. It
+   * has moved, unless the turn is a `nudge`: that one leaves it idle for as long as it was.
+   */
+  setActivity(taskId: string, activity: TaskActivity, { nudge = false } = {}): boolean {
     const writer = this.#writer;
     return writer.write(() => {
       const task = writer.mustGet(taskId);
       if (task.status !== 'active' || task.activity === activity) return false;
       const running = activity === 'running';
-      writer.patch(taskId, { activity, ...(running && { idleSince: null }) });
+      writer.patch(taskId, { activity, ...(running && !nudge && { idleSince: null, ...NO_RUNG }) });
       if (running) {
         if (task.hold?.kind === 'at-time') changeHold(writer, taskId, null);
         if (task.delivery?.captainWait) endCaptainWait(writer, taskId);
@@ -56,11 +67,58 @@ export class TaskTurns {
     });
   }
 
-  markIdle(taskId: string, since: number): void {
-    this.#writer.write(() => {
-      if (this.#writer.mustGet(taskId).status !== 'active') return;
-      this.#writer.patch(taskId, { activity: 'idle', idleSince: since });
+  /** A turn has ended. After one that a nudge began, the crewmate is idle since before it. */
+  markIdle(taskId: string, since = this.#writer.now): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const { status, idleSince } = writer.mustGet(taskId);
+      if (status !== 'active') return;
+      writer.patch(taskId, { activity: 'idle', ...(idleSince === null && { idleSince: since, ...NO_RUNG }) });
     });
+  }
+
+  /** Counts the time that a crewmate sits idle from now on, or from its next turn's end with null. */
+  restartIdle(taskId: string, since: number | null): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      const { status, idleSince } = writer.mustGet(taskId);
+      if (status !== 'active' || idleSince === since) return;
+      writer.patch(taskId, { idleSince: since, ...NO_RUNG });
+    });
+  }
+
+  /** A rung of the idle ladder acts now; `wakes` are those that the steerwright has had of it by then. */
+  climbed(taskId: string, rung: number, wakes: number): void {
+    const writer = this.#writer;
+    writer.write(() =>
+      writer.patch(taskId, { recoveryRung: rung, recoveryCount: wakes, recoveryAt: writer.now }),
+    );
+  }
+
+  /** When the steerwright last did something about the task itself, after that time. */
+  steerwrightActedAt(taskId: string, after: number): number | undefined {
+    return this.#writer.events.lastActAt(taskId, 'steerwright', after);
+  }
+
+  /** Whether words were served to the crewmate after that time. */
+  steeredAfter(taskId: string, after: number): boolean {
+    return this.#writer.events.newest(taskId, 'steered', after + 1) !== undefined;
+  }
+
+  /** Why the crewmate's last turn failed, where it has reported nothing since. */
+  lastProblem(taskId: string, since: number): string | undefined {
+    const { events } = this.#writer;
+    const failure = events.newest(taskId, 'turn_failed', since);
+    const report = failure && events.newest(taskId, 'report', failure.at);
+    return report && report.id > failure.id ? undefined : failure?.text;
+  }
+
+  askOf(taskId: string): LadderAsk | undefined {
+    const report = this.#writer.events.newest(taskId, 'report');
+    if (report === undefined) return undefined;
+    const { needsSteerwright: request, finished } = declaredIn(report);
+    if (request !== undefined) return { at: report.at, request };
+    return finished ? { at: report.at, finished } : undefined;
   }
 
   /** Holds a live task until a time. */

@@ -2,8 +2,9 @@ import { z } from 'zod';
 import { formatDurationShort } from '../../shared/common/duration.ts';
 import type { JobExit, RunningJob } from '../jobs/jobManager.ts';
 import type { InterruptedJob } from '../jobs/jobRows.ts';
-import { kindWords, OPERATIONAL } from './kindWords.ts';
-import type { TypedWake } from './wake.ts';
+import { hoursOf, kindWords, OPERATIONAL } from './kindWords.ts';
+import { aboutTask, type WakeTask, wakeTask } from './tasks.ts';
+import type { OnceWake, TypedWake } from './wake.ts';
 
 /** What became of background jobs, and of what crewmates wait for. */
 export const JOB_WORDS = {
@@ -34,6 +35,17 @@ export const JOB_WORDS = {
       `${to === 'steerwright' ? OPERATIONAL : '[job]'} background job "${command}" was cut off when the app ${byQuit ? 'closed' : 'ended unexpectedly'}, ` +
       'and its end will never be told. Look how far it came, and start it again where it is still needed.',
   ),
+  'job-bound': kindWords(
+    {
+      task: wakeTask,
+      /** Absent where the crewmate's own client runs it and doesn't say what it is. */
+      command: z.string().optional(),
+      runMs: z.number(),
+    },
+    ({ task, command, runMs }) =>
+      `${aboutTask(task)} has had a background job running for ${hoursOf(runMs)} hours${command === undefined ? '' : `: "${command}"`}. ` +
+      'It no longer counts as the task moving, so the idle ladder now watches the task; the job itself keeps running.',
+  ),
   'check-back-due': kindWords(
     { waitingFor: z.string() },
     ({ waitingFor }) =>
@@ -60,6 +72,18 @@ export function jobLostWake(
   to: 'steerwright' | 'crewmate',
 ): TypedWake {
   return { facts: { kind: 'job-lost', to, command, byQuit } };
+}
+
+/** Told once for each job of a task that goes on for so long. */
+export function jobBoundWake(
+  { id, title }: WakeTask,
+  { jobId, command, startedAt }: Omit<RunningJob, 'command'> & { readonly command?: string | undefined },
+  now: number,
+): OnceWake {
+  return {
+    facts: { kind: 'job-bound', task: { id, title }, command, runMs: now - startedAt },
+    once: `job-bound:${jobId}:${startedAt}`,
+  };
 }
 
 /** Asks a crewmate once, for each of its long jobs, when to look at it again. */

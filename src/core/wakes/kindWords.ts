@@ -30,3 +30,8 @@ export function kindWords<Fields extends z.ZodRawShape>(
     },
   };
 }
+
+/** Hours with one decimal, a half rounded up. */
+export function hoursOf(durationMs: number): string {
+  return (Math.round(durationMs / 360_000) / 10).toFixed(1);
+}

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { kindWords, OPERATIONAL } from './kindWords.ts';
+import { hoursOf, kindWords, OPERATIONAL } from './kindWords.ts';
 import {
   aboutCrewmate,
   aboutTask,
@@ -9,6 +9,8 @@ import {
   wakeTask,
 } from './tasks.ts';
 import type { TypedWake } from './wake.ts';
+
+const MINUTE_MS = 60_000;
 
 /** Where a model's runtime gave an answer to another model than the one that was asked. */
 const modelMove = {
@@ -50,6 +52,16 @@ export const TURN_WORDS = {
   'task-failed': kindWords(
     { task: wakeTask, error: z.string() },
     ({ task, error }) => `${aboutTask(task)} failed: ${error}`,
+  ),
+  'turn-quiet': kindWords(
+    { task: wakeTask, crewmate: z.string(), quietMs: z.number() },
+    ({ task, crewmate, quietMs }) =>
+      `${aboutCrewmate(crewmate, task)} has produced no events for ${Math.floor(quietMs / MINUTE_MS)} minutes; it may be stuck. You can steer or interrupt it.`,
+  ),
+  'turn-long': kindWords(
+    { task: wakeTask, crewmate: z.string(), turnMs: z.number() },
+    ({ task, crewmate, turnMs }) =>
+      `${aboutCrewmate(crewmate, task)} has been on one turn for ${hoursOf(turnMs)} hours.`,
   ),
   'guidance-set-aside': kindWords(
     { task: wakeTask, attempts: z.number(), guidance: z.string() },

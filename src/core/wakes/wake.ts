@@ -17,6 +17,9 @@ export interface TypedWake {
   readonly text?: string;
 }
 
+/** A wake whose fact is told once. */
+export type OnceWake = TypedWake & { readonly once: string };
+
 /** What a lane takes: a wake, or words that are served as they stand. */
 export type WakeBody = TypedWake | string;
 

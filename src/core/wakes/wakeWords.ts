@@ -4,8 +4,10 @@ import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
 import { DEPENDENCY_WORDS } from './dependencies.ts';
+import { IDLE_WORDS } from './idle.ts';
 import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
+import { OUTAGE_WORDS } from './outages.ts';
 import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
@@ -22,7 +24,9 @@ const families = {
   ...CHECK_WORDS,
   ...CREWMATE_WORDS,
   ...DEPENDENCY_WORDS,
+  ...IDLE_WORDS,
   ...JOB_WORDS,
+  ...OUTAGE_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,

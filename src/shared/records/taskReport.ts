@@ -35,6 +35,10 @@ export const reportFactsSchema = z.looseObject({
   summary: z.string().optional(),
   /** The typed result that the task was asked for. */
   result: z.unknown().optional(),
+  /** What the steerwright is asked to do. */
+  needsSteerwright: z.string().optional(),
+  /** The work is finished. */
+  finished: z.literal(true).optional(),
   workWait: workWaitSchema.optional(),
   checkBack: reportCheckBackSchema.optional(),
   recoveryWays: z

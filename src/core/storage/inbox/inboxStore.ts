@@ -1,6 +1,6 @@
 import type { SQLInputValue } from 'node:sqlite';
 import type { ServedOrigin } from '../../../shared/records/servedOrigin.ts';
-import type { TypedWake, WakeBody } from '../../wakes/wake.ts';
+import type { OnceWake, WakeBody } from '../../wakes/wake.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, optionalNumber, optionalText, textColumn } from '../columns.ts';
 import { prepared } from '../statements.ts';
@@ -16,9 +16,6 @@ import { envelopeOf, type InboxRow, readInboxRow, type WakeEnvelope } from './in
 import { SERVICE_RECIPIENTS, STEERWRIGHT_RECIPIENT, SUPERVISION_RECIPIENT } from './recipients.ts';
 import { contentHash, keepContentHashes, newestContentHash } from './repeats.ts';
 import { INBOX_GRACE_MS, inboxBackoffMs } from './retryLadder.ts';
-
-/** A wake whose fact is told once. */
-export type OnceWake = TypedWake & { readonly once: string };
 
 const LISTED = 'id IN (SELECT value FROM json_each(:ids))';
 /** On its way: no turn holds the row, and it isn't set aside. */

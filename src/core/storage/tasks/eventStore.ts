@@ -1,5 +1,5 @@
 import type { AskAttachment } from '../../../shared/records/ask.ts';
-import { TASK_ACTORS } from '../../../shared/records/task.ts';
+import { TASK_ACTORS, type TaskActor } from '../../../shared/records/task.ts';
 import {
   type ConcernedEvent,
   TASK_RELATIONS,
@@ -139,6 +139,21 @@ export class TaskEventStore {
       ORDER BY at DESC, id DESC LIMIT 1`;
     const row = prepared(this.#db, sql).get(taskId);
     return row && { at: numberColumn(row, 'at'), value: jsonColumn(row, 'data_json', recordSchema)?.result };
+  }
+
+  /** The task's newest line of a kind, of those that are not older than `since`. */
+  newest(taskId: string, kind: TaskEventKind, since = 0): TaskEvent | undefined {
+    const sql = `${OF_TASK} AND at >= ? AND kind = ? ORDER BY at DESC, id DESC LIMIT 1`;
+    const row = prepared(this.#db, sql).get(taskId, since, kind);
+    return row && readEvent(row);
+  }
+
+  /** When somebody last did something on the task after that time. That a message named it is no such thing. */
+  lastActAt(taskId: string, actor: TaskActor, after: number): number | undefined {
+    const sql = `SELECT at FROM task_events WHERE task_id = ? AND at > ? AND actor = ? AND kind != 'ask'
+      ORDER BY at DESC LIMIT 1`;
+    const row = prepared(this.#db, sql).get(taskId, after, actor);
+    return row && numberColumn(row, 'at');
   }
 
   restartObservation(taskId: string): RestartObservation | undefined {

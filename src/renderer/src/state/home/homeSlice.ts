@@ -58,14 +58,13 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
       if (hasMissed) void get().resync();
     },
     async resync() {
-      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard } = get();
+      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn } = get();
       await Promise.all([
         readStack(),
         readThreads(),
         loadSteerwrightState(),
         loadFirstRun(),
         loadLastTurn(),
-        loadBoard(),
         resyncReads(),
       ]);
     },

@@ -1,0 +1,278 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { renderWake } from '../src/core/wakes/renderWake.ts';
+import { CrewHome } from './standins/crewHome.ts';
+import { CrewSessionFactory, settled } from './standins/crewSession.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const folder = repositoriesFolder();
+let projects = 0;
+const MINUTE_MS = 60_000;
+
+/** A home whose clock the test moves, with crewmates that it answers for. */
+class IdleHome {
+  home!: CrewHome;
+  sessions = new CrewSessionFactory();
+  /** The minutes since the test began. */
+  minute = 0;
+  /** Runs after each minute's passes. */
+  everyMinute: () => Promise<void> = async () => {};
+  readonly #userData: string;
+  readonly #clock: TestContext['mock']['timers'];
+
+  constructor(t: TestContext) {
+    this.#userData = testFolder(t);
+    this.#clock = t.mock.timers;
+    this.#clock.enable({ apis: ['Date'], now: Date.parse('2026-03-02T09:00:00Z') });
+    t.after(() => this.home.stop());
+  }
+
+  async start(): Promise<void> {
+    this.home = await CrewHome.start(this.#userData);
+    this.sessions = new CrewSessionFactory();
+    Object.assign(this.services.sessions, { pi: this.sessions });
+  }
+
+  get services() {
+    return this.home.core.services;
+  }
+
+  /** Starts a task and answers its crewmate's session, once its first turn runs. */
+  async crewmate(id: string) {
+    projects += 1;
+    await this.home.commission(id, 'Mend it.', repository(join(folder, String(projects))));
+    await this.home.until(() => this.home.activity(id) === 'running');
+    return this.sessions.last;
+  }
+
+  sessionOf(id: string) {
+    return this.sessions.opened.findLast(({ spec }) => spec.owner === id);
+  }
+
+  /** Lets minutes pass, up to one counted from the test's beginning. */
+  async until(minute: number): Promise<void> {
+    while (this.minute < minute) {
+      this.sleep(1);
+      this.services.ticker.tick();
+      await settled();
+      await this.everyMinute();
+    }
+  }
+
+  /** Time passes in which nothing runs. */
+  sleep(minutes: number): void {
+    this.minute += minutes;
+    this.#clock.setTime(Date.now() + minutes * MINUTE_MS);
+  }
+
+  /** What the steerwright heard of a task, beside reports, by the minute at which it did. */
+  heard(id: string): readonly string[] {
+    return this.services.inbox
+      .allFor('steerwright')
+      .filter(({ ref, facts }) => ref === id && facts?.kind !== 'report')
+      .map(renderWake);
+  }
+
+  card(id: string) {
+    return this.services.cards.get(`card-stall-${id}`);
+  }
+
+  rung(id: string) {
+    return this.services.tasks.get(id)?.recoveryRung;
+  }
+}
+
+test('an idle crewmate is nudged, then the steerwright hears of it twice, and last the captain has a card', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const session = await world.crewmate('t1');
+  await session.answer('Done with step one.');
+  await world.until(9);
+  assert.equal(session.prompts.length, 1);
+  await world.until(10);
+  assert.match(session.prompts[1] ?? '', /^Your turn has ended, .* report with finished true/);
+  await session.answer('');
+  await world.until(19);
+  assert.deepEqual(world.heard('t1'), []);
+  await world.until(20);
+  const stall = '[zw-op] crewmate 1 on task t1 "Task t1" has been idle for';
+  const nothing = 'with nothing running, nothing queued and no card up';
+  assert.match(world.heard('t1')[0] ?? '', /"tool": "steer_crewmate",\n.*\n *"task_id": "t1"/);
+  assert.equal(
+    world.heard('t1')[0]?.split('\n')[0],
+    `${stall} 20m ${nothing}; the host's nudge did not move it. Its last report: Done with step one.`,
+  );
+  await world.until(79);
+  const [, repeat = '', ...others] = world.heard('t1');
+  assert.ok(
+    repeat.startsWith(`${stall} 50m ${nothing}; the host's nudge did not move it. This is the second time`),
+  );
+  assert.deepEqual([others, world.card('t1')], [[], undefined]);
+  await world.until(80);
+  assert.equal(world.card('t1')?.title, 'Task t1 has been stuck for 1h 20m');
+  const { facts } = world.services.supervisor.members;
+  assert.equal(facts.crewStatus('t1')[0]?.stalled, true);
+  await world.until(300);
+  assert.deepEqual([world.heard('t1').length, session.prompts.length], [2, 2]);
+
+  await world.services.cardActions.act('card-stall-t1', 'nudge');
+  await settled();
+  assert.match(session.prompts[2] ?? '', /^Your turn has ended/);
+  const steered = world.services.tasks.timeline('t1').findLast(({ kind }) => kind === 'steered');
+  assert.deepEqual([steered?.actor, steered?.data?.via], ['captain', 'card']);
+  assert.deepEqual([world.rung('t1'), world.card('t1')], [0, undefined]);
+  await session.answer('');
+  await world.until(309);
+  assert.equal(session.prompts.length, 3, 'the next nudge counts from the end of that turn');
+  await world.until(310);
+  assert.equal(session.prompts.length, 4);
+  assert.deepEqual(
+    world.services.decisions.recentSupervision(9).map(({ rule }) => rule),
+    ['idle-nudge', 'idle-card', 'idle-repeat', 'idle-wake', 'idle-nudge', 'stopped'],
+  );
+});
+
+test('after a night with the app closed each rung still gets ten minutes, and none is repeated', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  await (await world.crewmate('t1')).answer('Done with step one.');
+  await world.until(12);
+  await world.sessionOf('t1')?.answer('');
+  await world.home.stop();
+  world.sleep(600);
+  await world.start();
+  const seen: [number, number][] = [];
+  world.everyMinute = async () => {
+    const rung = world.rung('t1') ?? 0;
+    if (rung !== seen.at(-1)?.[1]) seen.push([world.minute - 612, rung]);
+  };
+  await world.until(650);
+  assert.deepEqual(seen, [
+    [1, 2],
+    [11, 3],
+    [21, 4],
+  ]);
+  assert.match(
+    world.heard('t1')[0] ?? '',
+    /^\[zw-op\] the crewmate on SCR-1 on task t1 "Task t1" has been idle for 10h 13m .* no card up\.\n/,
+  );
+  // The work goes on in whatever way: the card goes.
+  const { steer } = world.services.supervisor.members;
+  void steer.steerCrewmate('t1', 'Take step two.', 'steerwright');
+  await world.home.until(() => world.home.activity('t1') === 'running');
+  assert.deepEqual([world.rung('t1'), world.card('t1')], [0, undefined]);
+});
+
+test('whoever has to move is the one who hears: captain, job, provider, steerwright', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const { jobs, tasks, supervisor } = world.services;
+
+  const asking = await world.crewmate('asking');
+  world.services.cards.put({
+    ...{ id: 'card-asking-1', taskId: 'asking', author: 'crewmate', priority: 30, title: 'Pick one' },
+    ...{
+      meta: 'crewmate 1',
+      body: '<p>One or two?</p>',
+      actions: [{ id: 'one', label: 'One', default: true }],
+    },
+  });
+  await asking.answer('Which one?');
+
+  const building = await world.crewmate('building');
+  const cwd = tasks.get('building')?.worktreeDir ?? '';
+  await jobs.run({ ownerId: 'building', command: 'sleep 600', cwd, background: true });
+  await building.answer('The build runs.');
+
+  const waiting = await world.crewmate('waiting');
+  const { reports } = supervisor.members;
+  await reports.take('waiting', 'I wait.', undefined, { wait: { reason: 'plug the phone in' } });
+  await waiting.answer('');
+
+  const needy = await world.crewmate('needy');
+  await reports.take('needy', 'Stuck.', undefined, { needsSteerwright: 'link the two tasks' });
+  await needy.answer('');
+
+  const finished = await world.crewmate('finished');
+  await reports.take('finished', 'All done.', undefined, { finished: true });
+  await finished.answer('');
+
+  const failing = await world.crewmate('failing');
+  world.everyMinute = async () => {
+    if (failing.isStreaming()) await failing.answer({ error: 'upstream 500' });
+  };
+  await world.until(121);
+
+  assert.deepEqual([asking.prompts.length, world.heard('asking')], [1, []]);
+  assert.deepEqual([finished.prompts.length, world.heard('finished')], [1, []]);
+
+  assert.match(
+    world.heard('building').join('\n'),
+    /^\[zw-op\] task building "Task building" has had a background job running for 2\.0 hours: "sleep 600"\. It no longer[^\n]*$/,
+  );
+  assert.equal(building.prompts.length, 2, 'and its crewmate is nudged in the same minute');
+
+  assert.equal(waiting.prompts.length, 1);
+  assert.deepEqual(
+    world.heard('waiting').map((words) => words.replace(/\n.*/s, '')),
+    [
+      '[zw-op] task waiting "Task waiting" is held for the captain (its crewmate waits on them to plug the phone in) and has had no card up for 20m: its crewmate cannot move until the captain answers one.',
+      '[zw-op] task waiting "Task waiting" is held for the captain (its crewmate waits on them to plug the phone in) and has had no card up for 50m: its crewmate cannot move until the captain answers one. This is the second time you are told, and nothing has moved since the first.',
+    ],
+  );
+  assert.match(world.heard('waiting')[0] ?? '', /"held": "captain-gate"/);
+  assert.match(world.card('waiting')?.body ?? '', /plug the phone in/);
+
+  assert.equal(needy.prompts.length, 1);
+  assert.match(
+    world.heard('needy')[0] ?? '',
+    /idle for 20m .* It waits for you to act on what it asked: link the two tasks\n/,
+  );
+
+  const [failed, stillDown, ...more] = world.heard('failing');
+  assert.match(failed ?? '', /failed at the provider: upstream 500/);
+  assert.match(
+    stillDown ?? '',
+    /is still failing at the provider after 1\d minutes and \d tries\. Its guidance/,
+  );
+  assert.deepEqual(more, []);
+  assert.ok(
+    failing.prompts.every((words) => words === 'Mend it.'),
+    'its brief is served unchanged',
+  );
+});
+
+test('a running turn that says nothing, or goes on for hours, is told once', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const session = await world.crewmate('t1');
+  const { jobs, tasks } = world.services;
+  await jobs.run({
+    ...{ ownerId: 't1', command: 'sleep 600', background: true },
+    cwd: tasks.get('t1')?.worktreeDir ?? '',
+  });
+  await world.until(21);
+  assert.deepEqual(world.heard('t1'), []);
+  jobs.killForOwner('t1');
+  while (jobs.hasRunningJobs('t1')) await settled();
+  await world.until(125);
+  assert.deepEqual(world.heard('t1'), [
+    '[zw-op] crewmate 1 on task t1 "Task t1" has produced no events for 22 minutes; it may be stuck. You can steer or interrupt it.',
+    '[zw-op] crewmate 1 on task t1 "Task t1" has been on one turn for 2.0 hours.',
+  ]);
+  // Its session stopped without a word: the turn is over, and what it never read is served again.
+  session.isStreaming = () => false;
+  await world.until(126);
+  delete (session as Partial<Pick<typeof session, 'isStreaming'>>).isStreaming;
+  await settled();
+  assert.equal(session.prompts.filter((words) => words.startsWith('Mend it.')).length, 2);
+  assert.match(
+    tasks
+      .timeline('t1')
+      .map(({ text }) => text)
+      .join('\n'),
+    /ended without the app hearing of it/,
+  );
+});
