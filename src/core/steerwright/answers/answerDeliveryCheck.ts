@@ -82,7 +82,11 @@ export class AnswerDeliveryCheck {
       for (const askId of turn.answered) capture.setAskDelivery(askId, 'covered');
       return [];
     }
-    return this.#judge(turn.owed, { said: !this.#host.showsCards() && turn.closing !== '' });
+    const said = !this.#host.showsCards() && turn.closing !== '';
+    // The last words of a turn stand beside what it read, and not beside the message that a crewmate's answer is for.
+    const unheard = turn.answered.filter((askId) => !turn.askIds.includes(askId));
+    const heard = turn.owed.filter((askId) => !unheard.includes(askId));
+    return [...this.#judge(heard, { said }), ...this.#judge(unheard, { said, isHeard: false })];
   }
 
   /**
@@ -96,7 +100,7 @@ export class AnswerDeliveryCheck {
       .filter(({ id, delivery }) => delivery === 'retrying' && !retries.has(id));
     this.tell(
       this.#host.tasks.atomic(() =>
-        this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])], { hasEnded: false }),
+        this.#judge([...new Set([...askIds, ...owed.map(({ id }) => id)])], { isHeard: false }),
       ),
     );
   }
@@ -164,14 +168,14 @@ export class AnswerDeliveryCheck {
   }
 
   /** Where words are all that the steerwright can answer with, what it `said` counts like an action. */
-  #judge(askIds: readonly string[], { hasEnded = true, said = false } = {}): readonly string[] {
+  #judge(askIds: readonly string[], { isHeard = true, said = false } = {}): readonly string[] {
     const { tasks, ending } = this.#host;
     return askIds.flatMap((askId) => {
       const thread = ending.thread(askId);
       if (thread === undefined || thread.ask.takenBackAt !== null) return [];
       const { ask } = thread;
       const since = entriesSinceDue(ask);
-      const verdict = judgeDelivery(ask.delivery, since, hasEnded);
+      const verdict = judgeDelivery(ask.delivery, since, isHeard);
       if (verdict === undefined) return [];
       const asks = ask.requestId !== null && ending.isCovered(thread);
       if (verdict === 'covered' || asks || said) {

@@ -179,8 +179,9 @@ test('a message waits for its work and for the answer that a crewmate owes it', 
   agent.sweepAnswers();
   assert.equal(home.lane().length, 1, 'the turn that reads the answer decides');
   await wait();
-  await end('Noted.');
-  assert.deepEqual(deliveries(), ['covered', 'retrying']);
+  await call('emote');
+  await end('Half way.');
+  assert.deepEqual(deliveries(), ['covered', 'retrying'], 'nobody reads the words of that turn');
   await wait();
   await call('emit_card', 'Half way');
   await end();

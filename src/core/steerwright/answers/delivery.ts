@@ -4,19 +4,19 @@ export type DeliveryVerdict = 'covered' | 'retry' | 'notice';
 
 /**
  * What a message without an answer comes to: one retry, and then a word to the captain. A nod after a refused card is no
- * answer, nor is one whose turn was cut off before the words that go with it.
+ * answer, nor is one whose turn closed with words that the captain never reads.
  */
 export function judgeDelivery(
   state: AskRecord['delivery'],
   entries: readonly AskDeliveryEntry[],
-  hasEnded: boolean,
+  isHeard: boolean,
 ): DeliveryVerdict | undefined {
   if (!JUDGEABLE_DELIVERY.includes(state)) return undefined;
   const refusedAt = entries.findIndex(({ outcome }) => outcome === 'refused');
   const isAnswered = entries.some(
     (entry, place) =>
       entry.outcome === 'action' &&
-      (entry.kind !== 'reaction' || (hasEnded && (refusedAt < 0 || place < refusedAt))),
+      (entry.kind !== 'reaction' || (isHeard && (refusedAt < 0 || place < refusedAt))),
   );
   if (isAnswered) return 'covered';
   return state === 'retrying' ? 'notice' : 'retry';
