@@ -91,12 +91,29 @@ export function placeCrystalVertices(
   crystal: readonly Point3[],
   k: number,
 ): readonly Point3[] {
-  return own.map((from, index) => {
-    const to = crystal[index] ?? from;
-    // One after the other, so that it folds instead of melting.
-    const t = smooth(clamp01(k * 1.5 - (index % 6) * 0.1));
-    return { x: lerp(from.x, to.x, t), y: lerp(from.y, to.y, t), z: lerp(from.z, to.z, t) };
-  });
+  // One after the other, so that it folds instead of melting.
+  return own.map((from, index) =>
+    around(from, crystal[index] ?? from, smooth(clamp01(k * 1.25 - (index % 6) * 0.05))),
+  );
+}
+
+const LARGEST_TURN = 2;
+
+/** From one point to another around the middle: straight ways would all cross there, and the figure would collapse. */
+function around(from: Point3, to: Point3, t: number): Point3 {
+  const [near, far] = [length(from), length(to)];
+  const aside = Math.sin(Math.PI * t) * 0.7;
+  const [f, g] = [(1 - t) / Math.max(near, 0.01), t / Math.max(far, 0.01)];
+  const x = from.x * f + to.x * g - from.y * aside;
+  const y = from.y * f + to.y * g + from.x * aside;
+  const z = from.z * f + to.z * g;
+  // Two opposite points still have to pass the middle: there they keep a pace that the eye can follow.
+  const scale = lerp(near, far, t) * Math.min(1 / Math.max(Math.hypot(x, y, z), 0.01), LARGEST_TURN);
+  return { x: x * scale, y: y * scale, z: z * scale };
+}
+
+function length({ x, y, z }: Point3): number {
+  return Math.hypot(x, y, z);
 }
 
 /** Where the band of light stands that climbs the crystal while it listens: -1 at its top, 1 at its foot. */

@@ -55,7 +55,7 @@ export class FigureSim {
   readonly #random: () => number;
   readonly #pose: Readonly<Record<keyof Pose, Spring>>;
   readonly #targets: Readonly<Record<keyof StateTargets, Spring>>;
-  readonly #crystal = new Spring(0, 1.1, 1);
+  readonly #crystal = new Spring(0, 0.8, 1);
   readonly #blinker: Blinker;
   readonly #gaze: Gaze;
   readonly #runners: { from: number; to: number; t: number; pace: number }[];
