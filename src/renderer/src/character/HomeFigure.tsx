@@ -11,7 +11,7 @@ import { shellStore, useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
 import { centreOnPixels } from './centreOnPixels.ts';
-import { drawSkyOn } from './drawSkyOn.ts';
+import { drawSkyOn, type HomeSky } from './drawSkyOn.ts';
 import { setCharacterPaintHidden } from './hiddenPaint.ts';
 import { liveStage } from './liveStage.ts';
 import { resolvePointerSetup } from './pointerGaze.ts';
@@ -45,9 +45,11 @@ export function HomeFigure({ onDrawn }: { readonly onDrawn: () => void }) {
   useLayoutEffect(() => {
     const [canvas, behind] = [figure.current, sky.current];
     if (!canvas || !behind) return;
-    const ends = [drawFigureOn(canvas, () => drawn.current()), drawSkyOn(behind, canvas)];
+    const aroundIt = drawSkyOn(behind, canvas);
+    const end = drawFigureOn(canvas, aroundIt, () => drawn.current());
     return () => {
-      for (const end of ends) end();
+      end();
+      aroundIt.end();
     };
   }, []);
 
@@ -64,7 +66,7 @@ function isCovered(state: ShellState): boolean {
   return state.view !== 'home' || (shownEntry(state) !== undefined && !isGateOpen(state));
 }
 
-function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => void {
+function drawFigureOn(canvas: HTMLCanvasElement, aroundIt: HomeSky, onDrawn: () => void): () => void {
   const { clock, character } = liveStage;
   const pointer = resolvePointerSetup(canvas);
   let side = 1;
@@ -94,6 +96,7 @@ function drawFigureOn(canvas: HTMLCanvasElement, onDrawn: () => void): () => voi
         },
         frame,
       );
+      aroundIt.follow();
     },
     paint(brush, frame, look) {
       if (!shown) return;

@@ -1,35 +1,57 @@
 import { RADIUS_SHARE } from './drawFigure.ts';
 import { drawSky, type SkyPlace } from './drawSky.ts';
 import { liveStage } from './liveStage.ts';
+import { prefersReducedMotion } from './reducedMotion.ts';
 import { runDrawing } from './runDrawing.ts';
 
-/** A canvas that nothing happens on takes no memory. */
-const NO_SKY = { width: 1, height: 1 };
 /** Words that stand on the stage itself: the sky keeps clear of them. */
 const WORDS = '.stage-greeting[data-shown="true"], .last-turn';
 
-/** Draws the sky over the whole stage, behind all that stands there, until the returned function is called. */
-export function drawSkyOn(canvas: HTMLCanvasElement, figure: HTMLCanvasElement): () => void {
+export interface HomeSky {
+  /** Begins to draw when something happens in the sky, and stops after it. Called for each frame. */
+  readonly follow: () => void;
+  readonly end: () => void;
+}
+
+/** Draws the sky over the whole stage, behind all that stands there. An empty one takes neither time nor memory. */
+export function drawSkyOn(canvas: HTMLCanvasElement, figure: HTMLCanvasElement): HomeSky {
+  const { clock, character } = liveStage;
+  let endDrawing: (() => void) | undefined;
+  const end = () => {
+    endDrawing?.();
+    endDrawing = undefined;
+    canvas.width = 0;
+  };
+  return {
+    end,
+    follow() {
+      const isEmpty = prefersReducedMotion() || !character.sky.moment(clock.now);
+      if (isEmpty && endDrawing) end();
+      if (!isEmpty) endDrawing ??= drawPieces(canvas, figure);
+    },
+  };
+}
+
+function drawPieces(canvas: HTMLCanvasElement, figure: HTMLCanvasElement): () => void {
   const { clock, character } = liveStage;
   let place: SkyPlace | undefined;
   return runDrawing(clock, canvas, {
     size() {
-      place = character.sky.moment(clock.now) && coverStage(canvas, figure);
-      return place ?? NO_SKY;
+      place = coverStage(canvas, figure);
+      return place;
     },
-    paint(brush, { now, settled }, look) {
+    paint(brush, { now }, look) {
       const moment = character.sky.moment(now);
-      if (!place || !moment || settled) return;
-      drawSky(brush, place, moment, look, character.sky.meteors.frame(now));
+      if (place && moment) drawSky(brush, place, moment, look, character.sky.meteors.frame(now));
     },
   });
 }
 
 /** Lays the canvas over the stage, which the steerwright's own place is only a part of. */
-function coverStage(canvas: HTMLCanvasElement, figure: HTMLCanvasElement): SkyPlace | undefined {
-  const [stage, parent] = [canvas.closest('.window-stage'), canvas.parentElement];
-  if (!stage || !parent) return undefined;
-  const [room, own] = [stage.getBoundingClientRect(), parent.getBoundingClientRect()];
+function coverStage(canvas: HTMLCanvasElement, figure: HTMLCanvasElement): SkyPlace {
+  const stage = canvas.closest('.window-stage') ?? document.body;
+  const room = stage.getBoundingClientRect();
+  const own = (canvas.parentElement ?? stage).getBoundingClientRect();
   // Boxes are told in the window's pixels, which the size of the whole window multiplies.
   const zoom = canvas.currentCSSZoom;
   const boxOf = (element: Element) => {

@@ -39,6 +39,9 @@ export interface StageLook {
   readonly ratio: number;
 }
 
+/** Nothing moves on a still: it is looked at less often whether something has changed. */
+const STILL_MS = 100;
+
 /**
  * Draws a canvas of the stage once for each of the browser's frames, until the returned function is called. What fails in
  * one frame is reported, and the next frame is drawn.
@@ -49,19 +52,22 @@ export function runDrawing(clock: StageClock, canvas: HTMLCanvasElement, drawing
   let holdsPicture = false;
   let shown: string | undefined;
   let failure: string | undefined;
+  let hasEnded = false;
+  let frame = 0;
+  let pause: ReturnType<typeof setTimeout> | undefined;
 
   function draw(real: number): void {
     const now = clock.advance(real);
     const settled = prefersReducedMotion();
     const longest = STAGE_CLOCK.longestStepMs;
-    const frame: StageFrame = {
+    const moment: StageFrame = {
       now,
       step: Math.min(now - (before?.now ?? now), longest) / 1000,
       realStep: Math.min(Math.max(0, real - (before?.real ?? real)), longest) / 1000,
       settled,
     };
     before = { real, now };
-    drawing.advance?.(frame);
+    drawing.advance?.(moment);
 
     const { width, height } = drawing.size();
     if (fitBacking(canvas, width, height)) holdsPicture = false;
@@ -75,13 +81,12 @@ export function runDrawing(clock: StageClock, canvas: HTMLCanvasElement, drawing
     brush.setTransform(1, 0, 0, 1, 0, 0);
     brush.clearRect(0, 0, canvas.width, canvas.height);
     brush.setTransform(ratio, 0, 0, ratio, 0, 0);
-    drawing.paint(brush, frame, { colors, ratio });
+    drawing.paint(brush, moment, { colors, ratio });
     holdsPicture = true;
     shown = still;
   }
 
-  let request = requestAnimationFrame(function next(real) {
-    request = requestAnimationFrame(next);
+  function next(real: number): void {
     try {
       draw(real);
       failure = undefined;
@@ -92,13 +97,24 @@ export function runDrawing(clock: StageClock, canvas: HTMLCanvasElement, drawing
       canvas.getContext('2d')?.reset();
       holdsPicture = false;
     }
-  });
+    if (hasEnded) return;
+    if (prefersReducedMotion()) pause = setTimeout(request, STILL_MS);
+    else request();
+  }
+
+  function request(): void {
+    frame = requestAnimationFrame(next);
+  }
+
+  request();
   const endLook = followLook(() => {
     colors = undefined;
     holdsPicture = false;
   });
   return () => {
-    cancelAnimationFrame(request);
+    hasEnded = true;
+    cancelAnimationFrame(frame);
+    clearTimeout(pause);
     endLook();
   };
 }
