@@ -66,10 +66,14 @@ for (const { name, tool, inBackground, start } of runtimes) {
       calls: [{ name: tool(toolName), args }],
     });
     const crewSaw: string[] = [];
+    /** Then nobody may put another account in its place. */
+    const isAccountAtWork = () =>
+      supervisor.members.sessions.accountHasActiveTurns(tasks.listActive()[0]?.accountId ?? '');
     const crewmate = async ({ turns }: ModelRequest): Promise<ModelAnswer> => {
       const last = turns.at(-1) ?? { role: 'user', text: '' };
       crewSaw.push(last.text);
       if (crewSaw.length === 1) {
+        assert.equal(isAccountAtWork(), true);
         // The captain speaks while the crewmate's first command is about to run.
         await home.say('Tell it to keep the comma.');
         const check = `sed -i s/wrold/world/ greeting.txt; git commit -qam 'Mend the greeting'; while [ ! -e done ]; do sleep 0.1; done; echo checked`;
@@ -108,6 +112,6 @@ for (const { name, tool, inBackground, start } of runtimes) {
       .timeline(task.id)
       .filter(({ kind, text }) => kind === 'report' && /checked/.test(text));
     assert.equal(reports.length, 1);
-    assert.equal(supervisor.members.live.size, 1);
+    assert.deepEqual([supervisor.members.live.size, isAccountAtWork()], [1, false]);
   });
 }

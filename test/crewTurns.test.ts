@@ -14,25 +14,26 @@ const captain = { actor: 'captain', via: 'shell', decision: null } as const;
 
 /** A crewmate whose session the test answers for, once its conversation is open. */
 async function opening(t: TestContext, installDependencies?: () => Promise<InstallResult>) {
-  const home = await CrewHome.start(testFolder(t));
+  const userData = testFolder(t);
+  const home = await CrewHome.start(userData);
   t.after(() => home.stop());
   const opened = new CrewSessionFactory();
   Object.assign(home.core.services.sessions, { pi: opened });
   if (installDependencies) Object.assign(home.core.services.workspace, { installDependencies });
   projects += 1;
   await home.commission('t1', 'Mend it.', repository(join(folder, String(projects))));
-  return { home, opened };
+  return { home, opened, folder: userData };
 }
 
 /** The same at its first turn. */
 async function crewmate(t: TestContext) {
-  const { home, opened } = await opening(t);
+  const { home, opened, folder: userData } = await opening(t);
   await home.until(() => home.activity('t1') === 'running');
   const { tasks, inbox, supervisor } = home.core.services;
   const lane = () => [...inbox.allFor('t1'), ...inbox.inFlight('t1')].map(({ text }) => text);
   const heard = () =>
     inbox.allFor('steerwright').flatMap(({ facts, ref }) => (ref === 't1' && facts ? facts.kind : []));
-  return { home, opened, session: opened.last, tasks, lane, heard, ...supervisor.members };
+  return { home, opened, folder: userData, session: opened.last, tasks, lane, heard, ...supervisor.members };
 }
 
 test('words that a turn did not read open the next one, in their order, and those it read are gone', async (t) => {
@@ -128,6 +129,19 @@ test('what a client does by itself is a turn of its crewmate, whose words count'
   session.emit({ type: 'continuation_ended' }, { type: 'turn_closed', text: 'The checks pass.' });
   await settled();
   assert.deepEqual([tasks.get('t1')?.outcome, home.activity('t1')], ['The checks pass.', 'idle']);
+});
+
+test('a turn that a client had begun by itself goes on after a restart', async (t) => {
+  const { session, home, folder: userData } = await crewmate(t);
+  await session.answer('Waiting for the checks.');
+  session.emit({ type: 'continuation_started' });
+  await home.stop();
+  const next = await CrewHome.start(userData);
+  t.after(() => next.stop());
+  const opened = new CrewSessionFactory();
+  Object.assign(next.core.services.sessions, { pi: opened });
+  await next.until(() => next.activity('t1') === 'running');
+  assert.match(opened.last.prompts[0] ?? '', /^The app restarted while you were at work\./);
 });
 
 test('a conversation that its model can no longer hold is left for one that knows the brief', async (t) => {

@@ -14,6 +14,7 @@ import { Flagship } from '../../src/core/steerwright/seat/flagship.ts';
 import { isSeatCard } from '../../src/core/steerwright/seat/pauseCards.ts';
 import type { SeatDecision } from '../../src/core/steerwright/seat/seat.ts';
 import type { SteerwrightTool } from '../../src/core/steerwright/tools/steerwrightTool.ts';
+import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';
 import { SettingsStore } from '../../src/core/storage/settings/settingsStore.ts';
@@ -99,6 +100,8 @@ export class TestSteerwright {
       },
       emit: (event) => void this.events.push(event),
       recordUsage: () => {},
+      heldStarts: { turnEnded: () => ({ finished: [], afterwards() {} }) },
+      recordTurn: (decision) => new DecisionStore(tasks.db).recordTurn(decision),
       tools: this.tools,
       now: () => tasks.now,
       turnEnded: (outcome) => void this.outcomes.push(outcome),

@@ -369,10 +369,10 @@ export class CardService {
   }
 
   /** Whether the captain closed this very note. */
-  #closedByCaptain({ id, title, body }: WrittenCard): boolean {
+  #closedByCaptain({ id, title, body, pictures }: WrittenCard): boolean {
     const past = this.past(id);
     if (past?.ending.by !== 'captain' || past.actions.length > 0) return false;
-    const [before, after] = [past, { ...past, title, body }].map(versionOf);
+    const [before, after] = [past, { ...past, title, body, pictures }].map(versionOf);
     return before !== undefined && after !== undefined && looksSame(before, after);
   }
 

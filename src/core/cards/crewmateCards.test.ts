@@ -93,10 +93,17 @@ test('a question that the captain answered is not asked again, and one that they
 
 test('a note that the captain closed comes back only when it says something new', async (t) => {
   const { world, cards, emit } = crewmate(t);
-  const id = await emit({ id: 'done' });
+  const showing = (copy: string, sha256: string) => ({
+    body: `<p>So.</p><img src="app-frame://images/${copy}.png" alt="x">`,
+    pictures: [{ id: copy, sha256, alt: 'x', width: 8, height: 5, group: 0 }],
+  });
+  const id = await emit({ id: 'done', ...showing('t1-a', 'one') });
   world.closeOut();
   cards.pressNote(cards.get(id) ?? assert.fail());
-  await assert.rejects(emit({ id: 'done' }), /the captain closed the note/);
+  await assert.rejects(emit({ id: 'done', ...showing('t1-b', 'one') }), /the captain closed the note/);
+  await emit({ id: 'done', ...showing('t1-c', 'two') });
+  world.closeOut();
+  cards.pressNote(cards.get(id) ?? assert.fail());
   await emit({ id: 'done', body: '<p>And more.</p>' });
   world.closeOut();
   assert.equal(cards.shown(id)?.body, '<p>And more.</p>');

@@ -3,6 +3,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import type { Attachments } from '../attachments/attachments.ts';
+import { composeView } from '../board/composeView.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -29,13 +30,15 @@ import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { CrewCardReaders } from './cardReaders.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
-import type { CrewHolds, CrewToolPart, TaskRuntime } from './crewCore.ts';
+import type { CrewHolds, CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
+import { HeldStarts } from './heldStarts.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
+import { HostOperations } from './operations.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
@@ -246,10 +249,22 @@ export function createCrew(ground: CrewGround) {
     tellSteerwright: notify,
     tellCaptain: tell,
   });
+  const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined };
+  const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
+  const operations = new HostOperations({
+    ...{ tasks, cards, starts, heldStarts, sessions, steer, ending },
+    viewOf: (task) =>
+      composeView(task, {
+        tasks,
+        cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
+        owners: {},
+      }),
+    tellCaptain: tell,
+  });
   const supervisor = new CrewSupervisor(
     {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
-      ...{ starts, intake, starting },
+      ...{ starts, intake, starting, heldStarts, operations },
     },
     { tasks, inbox, serves, cutOffs },
   );
@@ -260,6 +275,8 @@ export function createCrew(ground: CrewGround) {
     crewmateStarts,
     crewEnding: ending,
     crewCardReaders,
+    /** The steerwright is there: from now on the captain's Starts go through it. */
+    crewAsks: (hooks: SteerwrightHooks): void => void Object.assign(steerwright, hooks),
   };
 }
 

@@ -92,7 +92,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     watchGates: () => gates.watch(),
     dispatchQueuedTask: (taskId) => starts.dispatchQueuedTask(taskId),
     startQueuedNow: (reference) => starts.startQueuedNow(reference),
-    startAgain: (taskId) => starts.startAgain(taskId),
+    startAgain: (taskId, actor) => starts.startAgain(taskId, actor),
   };
   return { intake, starts, gates, starting };
 }

@@ -241,17 +241,29 @@ export interface CrewStarting {
   startQueuedNow(ref: string): Promise<string>;
   startAgain(
     taskId: string,
+    actor?: TaskActor,
   ): Promise<
     | { readonly ok: true; readonly task: TaskRecord; readonly started: Promise<string> }
     | { readonly ok: false; readonly text: string }
   >;
 }
 
-/** What the crew tells the steerwright; handed over once there is one. */
+/** What the crew asks of the steerwright; handed over once there is one. */
 export interface SteerwrightHooks {
-  notifyOp(wake: WakeBody, origin: 'agent' | 'crewmate-report', taskId?: string): void;
-  /** Why the steerwright can't take a turn now. */
+  /** Why the steerwright can't take a turn now, in the captain's words. */
   steerwrightCannotAnswer(): string | undefined;
+}
+
+/** The captain's Starts that the steerwright reads first. */
+export interface CaptainStarts {
+  /**
+   * Called within the write of the end of a steerwright's turn, with the rows that it read. Answers those whose Starts that
+   * settles, whatever became of the turn, and what is to be done once the write is kept.
+   */
+  turnEnded(
+    rowIds: readonly number[],
+    how: 'clean' | 'failed',
+  ): { readonly finished: readonly number[]; readonly afterwards: () => void };
 }
 
 /** Ends a task whatever ended it: turn, jobs, conversation, working copy, record and cards, each once and in this order. */

@@ -2,8 +2,10 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
+import type { HeldStarts } from './heldStarts.ts';
 import type { CrewIntake } from './intake.ts';
 import type { IdleLadder } from './ladder.ts';
+import type { HostOperations } from './operations.ts';
 import type { WorkPostures } from './posture.ts';
 import type { CrewSessions } from './sessions.ts';
 import type { CrewStarts } from './starts.ts';
@@ -30,6 +32,8 @@ export interface CrewMembers {
   readonly intake: CrewIntake;
   readonly starts: CrewStarts;
   readonly starting: CrewStarting;
+  readonly heldStarts: HeldStarts;
+  readonly operations: HostOperations;
 }
 
 export interface CrewSupervisorHost {

@@ -35,10 +35,12 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, watchdog, ladder, facts, postures, starting, reports, turns } = supervisor.members;
+  const { watch, watchdog, ladder, facts, postures, starting, reports, turns, heldStarts } =
+    supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
+  heldStarts.resume();
   // What crewmates showed in turns that the last run cut would stay hidden.
   for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
   // What the last run left starting went back to the queue before anybody had read the cards.
@@ -69,11 +71,13 @@ export function startCrew(services: StartedCrew): void {
       turns.keepEnds();
       reports.wakeCheckBacks(now);
       starting.sweepGates(now);
+      heldStarts.sweep();
       await watch.sweepInbox();
       postures.refresh();
     }),
   );
   watch.tellLostJobs(() => jobs.reportInterrupted());
+  watch.wakeCutTurns();
   // The rest of the home is put together first.
   queueMicrotask(() => void watch.sweepInbox());
 }

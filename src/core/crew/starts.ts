@@ -91,7 +91,7 @@ export class CrewStarts {
   async startQueuedNow(reference: string): Promise<string> {
     const task = this.#host.tasks.resolve(reference);
     if (task === undefined) return `No task has the key or id "${reference}".`;
-    const refusal = this.#refusal(task);
+    const refusal = this.refusal(task);
     if (refusal !== undefined) return refusal;
     void this.#run(task.id, { isQueued: false, takesLower: true });
     return `${named(task)} is starting.`;
@@ -113,7 +113,8 @@ export class CrewStarts {
     }
   }
 
-  #refusal(task: TaskRecord): string | undefined {
+  /** Why the task can't start now. */
+  refusal(task: TaskRecord): string | undefined {
     if (isClosedTask(task)) {
       return `${named(task)} is closed. To have its work done again, start it as a new task: update_task with start_again.`;
     }

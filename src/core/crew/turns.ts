@@ -75,7 +75,9 @@ export class CrewTurns implements CrewTurnTaking {
 
   async serveLane(taskId: string): Promise<void> {
     if (!this.mayServe(taskId) || this.#due(taskId).length === 0) return;
-    const begun = this.#begin(taskId).finally(() => this.#beginning.delete(taskId));
+    const begun = this.#begin(taskId)
+      .catch((error: unknown) => console.error(`[crew] Task ${taskId} waits for the next sweep:`, error))
+      .finally(() => this.#beginning.delete(taskId));
     this.#beginning.set(taskId, begun);
     await begun;
   }

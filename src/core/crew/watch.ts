@@ -13,12 +13,15 @@ import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
 
 /** How long the other lanes wait for one whose conversation is slow to open. */
 const LANE_WAIT_MS = 60_000;
+const CUT_TURN_WORDS =
+  'The app restarted while you were at work. Look how far you came, and go on from there.';
 
 export interface CrewWatchHost {
   readonly inbox: Pick<
     InboxStore,
     | 'allFor'
     | 'deleteFor'
+    | 'enqueue'
     | 'enqueueNews'
     | 'isServiceRecipient'
     | 'markEscalated'
@@ -26,7 +29,7 @@ export interface CrewWatchHost {
     | 'spent'
     | 'transaction'
   >;
-  readonly tasks: Pick<TaskService, 'get'>;
+  readonly tasks: Pick<TaskService, 'get' | 'listActive'>;
   readonly turns: Pick<CrewTurnTaking, 'serveLane'>;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
@@ -49,6 +52,19 @@ export class CrewWatch implements CrewWatching {
       this.#sweep = undefined;
     });
     return this.#sweep;
+  }
+
+  /**
+   * A turn that the last run cut is begun again by the words that it carried. Where it carried none, as when a client had
+   * gone on by itself, its crewmate would stand still for ever.
+   */
+  wakeCutTurns(): void {
+    const { inbox, tasks } = this.#host;
+    for (const { id, kind, activity } of tasks.listActive()) {
+      if (kind === 'work' && activity === 'interrupted' && inbox.allFor(id).length === 0) {
+        inbox.enqueue(id, CUT_TURN_WORDS, undefined, 'agent');
+      }
+    }
   }
 
   async sweepTaskLane(taskId: string): Promise<void> {

@@ -4,6 +4,7 @@ import { activityHandlers } from '../activity/activityFeed.ts';
 import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
+import { crewHandlers } from '../crew/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
@@ -46,6 +47,7 @@ export function coreHandlers(
       forgeHandlers(services),
       boardHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
+      crewHandlers(services),
       cardHandlers(services.cards, services.cardActions, services.cardFiles, services.broadcastEvent),
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),

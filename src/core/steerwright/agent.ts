@@ -18,6 +18,7 @@ import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { ReplyOutcome } from '../cards/cardReplies.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import { removeAll } from '../common/removeWhole.ts';
+import type { CaptainStarts } from '../crew/crewCore.ts';
 import type { ModelRef, ModelSession } from '../session/contract.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -81,6 +82,9 @@ export interface SteerwrightOptions {
   readonly tools: readonly SteerwrightTool[];
   readonly seat: Omit<SeatOptions, 'tools' | 'isBusy' | 'hear' | 'tellMoved'> &
     Omit<CutOffOptions, 'cards' | 'seat' | 'tell' | 'endWait'>;
+  readonly heldStarts: CaptainStarts;
+  /** Keeps what a turn decided, within the write of its end. */
+  readonly recordTurn: TurnEndHost['recordTurn'];
   readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
@@ -269,7 +273,7 @@ export class SteerwrightAgent {
 
   /** Why the steerwright can't take anything up now, in the captain's words. */
   steerwrightCannotAnswer(): string | undefined {
-    return this.#seat.isHeld() || this.#cutOffs.paused() ? steerwrightIsPaused() : undefined;
+    return this.#seat.isHeld() || !this.#mayServe() ? steerwrightIsPaused() : undefined;
   }
 
   /** Looks at the lane: serves what is due, or looks again when the rows have gathered long enough. */
@@ -727,10 +731,11 @@ export class SteerwrightAgent {
   }
 
   #turnEnd(): TurnEndHost {
-    const { tasks, inbox, cards, emit, now } = this.#options;
+    const { tasks, inbox, cards, heldStarts, recordTurn, emit, now } = this.#options;
     const [lane, asks, failures] = [this.#lane, this.#asks, this.#failures];
     const [answers, takeBack] = [this.#answers, this.#takeBack];
-    return { tasks, inbox, cards, emit, now, lane, asks, failures, answers, takeBack };
+    const owners = { tasks, inbox, cards, heldStarts, recordTurn, emit, now };
+    return { ...owners, lane, asks, failures, answers, takeBack };
   }
 }
 

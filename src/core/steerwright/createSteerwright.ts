@@ -35,6 +35,9 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly sessions: SteerwrightOptions['seat']['factories'];
   readonly baseRuntime: () => Promise<ModelRuntime>;
   readonly settings: SteerwrightOptions['seat']['settings'];
+  readonly supervisor: ToolOwners['supervisor'] & {
+    readonly members: Pick<SteerwrightOptions, 'heldStarts'>;
+  };
   readonly tasks: SteerwrightOptions['tasks'] & ToolOwners['tasks'];
   readonly inbox: SteerwrightOptions['inbox'];
   readonly cards: SteerwrightOptions['cards'] & ToolOwners['cards'];
@@ -44,7 +47,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly savedResets: Pick<SavedResets, 'redeem'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
-  readonly decisions: Pick<DecisionStore, 'recordAccount'> & ToolOwners['decisions'];
+  readonly decisions: Pick<DecisionStore, 'recordAccount' | 'recordTurn'> & ToolOwners['decisions'];
   readonly repos: Pick<RepoStore, 'list'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
@@ -72,6 +75,8 @@ export function createSteerwright(ground: SteerwrightGround) {
     accepted: captainTurns.tell,
     now: ticker.now,
     recordUsage: (used) => usage.record(used),
+    heldStarts: supervisor.members.heldStarts,
+    recordTurn: (decision) => decisions.recordTurn(decision),
     tools: buildSteerwrightTools({ ...ground, appRequests }),
     seat: {
       factories: sessions,

@@ -6,6 +6,7 @@ import { STEERWRIGHT_PICTURES_CARD_ID } from '../cards/hostCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
+import type { SteerwrightHooks } from '../crew/crewCore.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
@@ -25,6 +26,7 @@ export interface StartedSteerwright {
   readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
   readonly ticker: SessionClock;
+  readonly crewAsks: (hooks: SteerwrightHooks) => void;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
   readonly accounts: Pick<AccountVault, 'keepOffDuringSignIn'>;
@@ -36,6 +38,7 @@ export interface StartedSteerwright {
 export function startSteerwright(services: StartedSteerwright): void {
   const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
   const { modelsChanged, accounts, jobExits, closing } = services;
+  services.crewAsks({ steerwrightCannotAnswer: () => steerwright.steerwrightCannotAnswer() });
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   closing.defer(cardResponses.subscribe((card, how) => steerwright.captainResponded(card, how)));

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AskRecord } from '../../shared/records/ask.ts';
 import { type CutOffClass, isProgressTool, type ZwEventOf } from '../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
@@ -72,7 +73,7 @@ export class SteerwrightTurn {
   /** Something reached a crewmate or a task. */
   delivered = false;
   /** The decision that the turn's actions go back to. */
-  decision: string | undefined;
+  readonly decision = randomUUID();
   /** What the record could not take when it was done; it is written with the turn's end. */
   readonly unkept: (() => void)[] = [];
   failure: TurnFailure | undefined;

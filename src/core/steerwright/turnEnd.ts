@@ -3,6 +3,8 @@ import type { ReplyLine } from '../../shared/records/conversation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardThreads } from '../cards/cardThreads.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
+import type { CaptainStarts } from '../crew/crewCore.ts';
+import type { TurnDecision } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -24,7 +26,7 @@ export interface TurnEndCards {
 }
 
 export interface TurnEndHost {
-  readonly tasks: Pick<TaskService, 'atomic' | 'capture'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'capture' | 'get'>;
   readonly inbox: Pick<InboxStore, 'ack' | 'endOutage'>;
   readonly lane: SteerwrightLane;
   readonly asks: AskCapture;
@@ -32,6 +34,8 @@ export interface TurnEndHost {
   readonly failures: FailedTurns;
   readonly answers: AnswerDeliveryCheck;
   readonly takeBack: TakeBack;
+  readonly heldStarts: CaptainStarts;
+  readonly recordTurn: (decision: TurnDecision) => void;
   readonly now: () => number;
   readonly emit: (event: ZwEvent) => void;
 }
@@ -52,7 +56,7 @@ export interface OverTurn {
 export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: TurnEndHost): () => void {
   const { tasks, inbox, asks, failures, emit } = host;
   const { failure } = turn;
-  const { replies, unanswered, allAnswered } = tasks.atomic(() => {
+  const { replies, unanswered, allAnswered, starts } = tasks.atomic(() => {
     for (const keep of turn.unkept) keep();
     answerThreads(turn, host);
     for (const askId of returned) parkAgain(askId, host);
@@ -62,18 +66,22 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     const replies = keepReplies(turn, tasks.capture);
     const unanswered = host.answers.endTurn(turn);
     host.takeBack.turnEnded(turn);
-    if (failure) giveBack(turn, failure, failuresInARow, host);
+    const starts = host.heldStarts.turnEnded(turn.wakeIds, failure ? 'failed' : 'clean');
+    if (failure) giveBack(turn, failure, { failuresInARow, finished: starts.finished }, host);
     else {
       inbox.ack(turn.wakeIds);
       inbox.endOutage(STEERWRIGHT_RECIPIENT);
     }
+    host.recordTurn(decisionOf(turn, error, tasks));
     return {
+      starts,
       replies,
       unanswered,
       allAnswered: failure === undefined && heldMessages(tasks.capture).length === 0,
     };
   });
   return () => {
+    starts.afterwards();
     returnCards(host.cards);
     host.answers.tell(unanswered);
     for (const [askId, { text, problem }] of replies) {
@@ -152,9 +160,35 @@ function lateReplies(
 }
 
 /** What a failed turn read waits on the lane for another, longer after each failure. */
-function giveBack(turn: SteerwrightTurn, { cutOff }: TurnFailure, inARow: number, host: TurnEndHost): void {
+function giveBack(
+  turn: SteerwrightTurn,
+  { cutOff }: TurnFailure,
+  { failuresInARow, finished }: { readonly failuresInARow: number; readonly finished: readonly number[] },
+  host: TurnEndHost,
+): void {
   const words = turn.askIds.flatMap((askId) => parkAgain(askId, host));
-  host.lane.failed([...turn.wakeIds, ...words], inARow, cutOff?.resetsAt);
+  host.inbox.ack(finished);
+  const wakes = turn.wakeIds.filter((id) => !finished.includes(id));
+  host.lane.failed([...wakes, ...words], failuresInARow, cutOff?.resetsAt);
+}
+
+/** What the turn did for the tasks that its wakes were about, as their records keep it. */
+function decisionOf(
+  { decision: id, trigger, rows, tools, failure }: SteerwrightTurn,
+  error: string | undefined,
+  tasks: Pick<TaskService, 'get'>,
+): TurnDecision {
+  const about = rows.flatMap(({ ref }) => (ref !== undefined && tasks.get(ref) ? ref : []));
+  return {
+    id,
+    taskIds: [...new Set(about)],
+    read: rows.map(({ facts }) => facts?.kind ?? 'words'),
+    trigger,
+    tools,
+    ...(failure
+      ? { outcome: 'failed', inbox: 'released', error: error ?? '' }
+      : { outcome: 'served', inbox: 'acknowledged' }),
+  };
 }
 
 /** Words that were taken back wait for nobody. */

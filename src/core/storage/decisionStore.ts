@@ -54,6 +54,22 @@ export interface RecordedOutcome extends Pick<SupervisionOutcome, 'taskId' | 'ru
   readonly missed?: string;
 }
 
+/** What one turn of the steerwright came to, for the tasks that it read of. */
+export interface TurnDecision {
+  /** What its tools did names this id. */
+  readonly id: string;
+  readonly taskIds: readonly string[];
+  readonly trigger: string;
+  /** The kinds of the wakes that it read, in order. */
+  readonly read: readonly string[];
+  readonly tools: readonly string[];
+  readonly outcome: 'served' | 'failed';
+  /** What became of the rows that it read. */
+  readonly inbox: 'acknowledged' | 'released';
+  /** Why it failed, without anything secret. */
+  readonly error?: string;
+}
+
 const routingFacts = z.object({ named: z.literal(true).optional() });
 const level = z.enum(INTELLIGENCE_LEVELS);
 
@@ -102,6 +118,17 @@ export class DecisionStore {
         JSON.stringify({ kind: 'routing-candidates', named, candidates }),
       );
     });
+  }
+
+  /** Keeps a turn's decision on each task that it read of; one that read of none has a record of its own. */
+  recordTurn({ taskIds, ...decision }: TurnDecision): void {
+    const at = this.#now();
+    for (const taskId of taskIds.length > 0 ? taskIds : [null]) {
+      prepared(
+        this.#db,
+        `INSERT INTO decisions (at, kind, task_id, wake, facts_json) VALUES (?, 'turn', ?, ?, ?)`,
+      ).run(at, taskId, decision.read[0] ?? null, JSON.stringify(decision));
+    }
   }
 
   /** Records the outcome and then does what was decided, in one step: both are kept, or neither. */

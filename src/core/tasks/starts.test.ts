@@ -98,7 +98,7 @@ test('work that began earlier keeps its copy and its time when another start com
   assert.equal(starts.dropUnstarted('a', { ...captain, review: NOTHING }).ok, false);
 });
 
-test('a start under way shows no wait, and ends with the run that prepared it', () => {
+test('a start that was asked for shows no wait, also after a restart, until it is over', () => {
   const tasks = new TestTasks();
   tasks.file('a', { startPolicy: 'on-request' });
   tasks.file('b');
@@ -112,7 +112,8 @@ test('a start under way shows no wait, and ends with the run that prepared it', 
   tasks.now += 5;
   starts.clearStartAttempt('b');
   tasks.close('b');
-  assert.deepEqual(tasks.restart().starts.startAttemptIds(), []);
+  assert.deepEqual(tasks.restart().starts.startAttemptIds(), ['a']);
+  tasks.service.starts.clearStartAttempt('a');
   assert.deepEqual([tasks.task('a').waitingOn, tasks.task('a').waitingSince], ['word', tasks.now]);
 });
 

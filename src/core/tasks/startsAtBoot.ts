@@ -9,7 +9,9 @@ import type { TaskWriter } from './taskWriter.ts';
  */
 export function settleStartsAtBoot(writer: TaskWriter): readonly TaskEvent[] {
   return writer.write(() => {
-    for (const id of writer.tasks.execution.startAttemptIds()) endStartAttempt(writer, id);
+    for (const id of writer.tasks.execution.startAttemptIds()) {
+      if (!isHeldStart(writer, id)) endStartAttempt(writer, id);
+    }
     return writer.tasks.listWithStatus('active').flatMap((task) => {
       if (beganNothing(task)) return returnToQueue(writer, task, 'the start did not finish', { feed: true });
       if (task.activity === 'running') writer.patch(task.id, { activity: 'interrupted' });
@@ -21,4 +23,9 @@ export function settleStartsAtBoot(writer: TaskWriter): readonly TaskEvent[] {
 /** Work on another computer has no working copy here, and work in place has none at all: a conversation tells. */
 function beganNothing(task: TaskRecord): boolean {
   return !task.sessionFile && (task.worktreeDir === '' || task.deviceId !== null);
+}
+
+/** The captain pressed Start on an open task, and nobody has begun with it yet. */
+function isHeldStart({ tasks }: TaskWriter, id: string): boolean {
+  return tasks.get(id)?.status === 'open' && tasks.execution.startAttempt(id)?.phase === 'preparing';
 }

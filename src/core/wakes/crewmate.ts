@@ -33,6 +33,10 @@ export const CREWMATE_WORDS = {
       return duplicateOf === undefined ? `${gotIt} ${ORDINARY_NOTE_READ_GUIDANCE}` : gotIt;
     },
   ),
+  'captain-continue': kindWords(
+    { from: z.literal('task-card') },
+    () => 'The user lets you go on with your task. Take it up where you left it.',
+  ),
   'thread-reply': kindWords(
     {
       card,

@@ -2,11 +2,20 @@ import { z } from 'zod';
 import { TASK_STATUSES } from '../records/task.ts';
 import { taskBoardPushSchema, taskBoardSchema, taskViewSchema } from '../records/taskBoard.ts';
 import { taskDetailSchema } from '../records/taskDetail.ts';
+import { TASK_OPERATIONS } from '../taskWords/taskMoves.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
 /** The most task keys that one request names. */
 export const TASK_KEYS_PER_READ = 200;
+/** The most tasks of one kind that the review of a drop names. */
+const TASKS_PER_REVIEW = 1_000;
+
+const PANEL_ID_LIMIT = 200;
+const reviewed = z.array(idSchema).max(TASKS_PER_REVIEW);
+
+/** What dropping a task takes along and touches, by id, as the captain saw it when they said yes. */
+const dropReviewSchema = z.strictObject({ parts: reviewed, waiting: reviewed, underway: reviewed });
 
 const SEARCH_WORDS_MAX = 500;
 
@@ -29,6 +38,17 @@ export const taskRequests = {
       z.object({ key: z.string(), id: z.string(), title: z.string(), status: z.enum(TASK_STATUSES) }),
     ),
     ...viewsRead,
+  },
+  /** Does one thing with a task, named by its id or its key. Answers null, or why it can't be done. */
+  'amx:task:run': {
+    request: z.tuple([
+      idSchema,
+      z.enum(TASK_OPERATIONS),
+      dropReviewSchema.nullish(),
+      z.strictObject({ panel: z.string().min(1).max(PANEL_ID_LIMIT).optional() }).nullish(),
+    ]),
+    response: z.string().nullable(),
+    ...viewsChange,
   },
   /** Shows the record of a task, named by its id or its key, in the window. */
   'amx:tasks:show': {

@@ -9,6 +9,9 @@ export interface CustomApiServices {
   readonly connectionFile: ConnectionFile;
   readonly steerwright: { isBusy(): boolean; boundAccount(): string | undefined };
   readonly settings: { getSteerwrightAccount(): string | null };
+  readonly supervisor: {
+    readonly members: { readonly sessions: { accountHasActiveTurns(accountId: string): boolean } };
+  };
 }
 
 export function customApiHandlers({
@@ -16,7 +19,10 @@ export function customApiHandlers({
   connectionFile,
   steerwright,
   settings,
+  supervisor,
 }: CustomApiServices) {
+  const isWorking = (accountId: string) =>
+    supervisor.members.sessions.accountHasActiveTurns(accountId) || thinksOn(accountId);
   const thinksOn = (accountId: string) =>
     steerwright.isBusy() && (steerwright.boundAccount() ?? settings.getSteerwrightAccount()) === accountId;
   return handlers({
@@ -33,7 +39,7 @@ export function customApiHandlers({
     'amx:accounts:custom:check': (draftId) => customConnections.check(draftId),
     async 'amx:accounts:custom:save'(draftId, paused) {
       const replaced = customConnections.replacement(draftId);
-      if (replaced !== undefined && thinksOn(replaced)) throw new Error(customApiWorkRuns());
+      if (replaced !== undefined && isWorking(replaced)) throw new Error(customApiWorkRuns());
       const accountId = await customConnections.save(draftId, paused);
       connectionFile.reapply();
       const view = customConnections.views().find((one) => one.accountId === accountId);

@@ -3,6 +3,7 @@ import { cardActions } from './cards/cardSliceActions.ts';
 import { cardReplies } from './cards/cardSliceReply.ts';
 import { cardThreads } from './cards/cardSliceThreads.ts';
 import { composerSlice } from './composer/composerSlice.ts';
+import { boardSlice } from './home/boardSlice.ts';
 import { conversationSlice } from './home/conversationSlice.ts';
 import { firstRunSlice } from './home/firstRunSlice.ts';
 import { homeSlice } from './home/homeSlice.ts';
@@ -17,6 +18,7 @@ import { stackSlice } from './stack/stackSlice.ts';
 /** Everything that the window's store is made of. A new slice is one line here. */
 export const SLICES = joinSlices({
   appearanceSlice,
+  boardSlice,
   cardActions,
   cardReplies,
   cardThreads,

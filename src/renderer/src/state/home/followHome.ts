@@ -6,12 +6,21 @@ export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
   readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
   readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
   readonly settings: Pick<SteerwrightApi['settings'], 'answerKeyReminders' | 'onKeyReminders'>;
+  readonly tasks: Pick<SteerwrightApi['tasks'], 'onBoard'>;
 }
 
 /** Fills the store with what the home holds and keeps it so, until the returned function is called. */
 export function followHome(store: ShellStore, api: HomePushes): () => void {
-  const { applyCards, applyEvent, applyThisMac, applyThread, loadFirstRun, loadHome, loadKeys } =
-    store.getState();
+  const {
+    applyBoardPush,
+    applyCards,
+    applyEvent,
+    applyThisMac,
+    applyThread,
+    loadFirstRun,
+    loadHome,
+    loadKeys,
+  } = store.getState();
   const ends = [
     api.on(applyEvent),
     api.on((event) => {
@@ -29,6 +38,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
       if (store.getState().threads[cardId]) applyThread(cardId, messages);
     }),
     api.devices.onThisMac(applyThisMac),
+    api.tasks.onBoard(applyBoardPush),
     // The steerwright may have a model now that it can answer with, or have lost its last one.
     api.models.onChanged(() => void loadFirstRun()),
   ];

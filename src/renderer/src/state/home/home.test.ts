@@ -4,6 +4,7 @@ import { type HomeAnswers, standInHome } from '../../../../../test/standins/stan
 import { testCore } from '../../../../../test/standins/testCore.ts';
 import { createApi } from '../../../../preload/createApi.ts';
 import { EMPTY_FIRST_RUN, type FirstRunView } from '../../../../shared/records/firstRun.ts';
+import type { TaskBoard } from '../../../../shared/records/taskBoard.ts';
 import type { CardReading } from '../cards/cardAnswers.ts';
 import { createShellStore } from '../shellStore.ts';
 import { followHome } from './followHome.ts';
@@ -184,6 +185,7 @@ test('a window that missed something reads everything it holds again, whatever f
       'amx:conversation:state',
       'amx:app:first-run',
       'amx:conversation:last-turn',
+      'amx:tasks:board',
     ],
   );
   end();
@@ -237,4 +239,28 @@ test('the store runs on a real core', async (t: TestContext) => {
   assert.equal(store.getState().firstRunSettled, true);
   core.events.emit('amx:event', { type: 'user_turn', text: 'Hello' });
   assert.equal(store.getState().lastTurn?.you, 'Hello');
+});
+
+test("the window's board is the home's, also where a push was missed or came while it was read", async () => {
+  const rows: TaskBoard = { seq: 4, at: 0, projects: [], tasks: [], links: [] };
+  const read = answersOnCue<TaskBoard>();
+  const { home, shell, store } = shellOf({ 'amx:tasks:board': read.answer });
+  const stop = followHome(store, home.api);
+  await settled();
+  const delta = { at: 0, tasks: [], gone: [], links: [] };
+  home.push('amx:tasks:board', { ...delta, from: 4, seq: 6 });
+  assert.equal(shell().board, null);
+  read.asked.at(-1)?.resolve({ ...rows, seq: 5 });
+  await settled();
+  assert.equal(shell().board?.seq, 5);
+  home.push('amx:tasks:board', { ...delta, from: 4, seq: 6 });
+  home.push('amx:tasks:board', { ...delta, from: 2, seq: 4 });
+  assert.equal(shell().board?.seq, 6);
+  const asked = read.asked.length;
+  home.push('amx:tasks:board', { ...delta, from: 8, seq: 9 });
+  assert.deepEqual([read.asked.length, shell().board?.seq], [asked + 1, 6]);
+  read.asked.at(-1)?.resolve({ ...rows, seq: 9 });
+  await settled();
+  assert.equal(shell().board?.seq, 9);
+  stop();
 });

@@ -58,13 +58,14 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
       if (hasMissed) void get().resync();
     },
     async resync() {
-      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn } = get();
+      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard } = get();
       await Promise.all([
         readStack(),
         readThreads(),
         loadSteerwrightState(),
         loadFirstRun(),
         loadLastTurn(),
+        loadBoard(),
         resyncReads(),
       ]);
     },
