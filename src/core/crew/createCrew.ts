@@ -39,6 +39,7 @@ import { HeldStarts } from './heldStarts.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
 import { HostOperations } from './operations.ts';
+import { CaptainOverrides } from './overrides.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
@@ -265,6 +266,7 @@ export function createCrew(ground: CrewGround) {
     {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
       ...{ starts, intake, starting, heldStarts, operations },
+      overrides: new CaptainOverrides(tasks, now),
     },
     { tasks, inbox, serves, cutOffs },
   );

@@ -127,7 +127,16 @@ export type LaneHold =
     }
   | { readonly kind: 'model'; readonly cause: 'unread' | 'update' | 'none' };
 
+/** Words that the steerwright wants an answer to. */
+export interface SteerRequest {
+  /** The captain's message that they are asked for. */
+  readonly message: string;
+  /** Called within the write that keeps the words, with the id that their answer will name. */
+  readonly kept: (requestId: string) => void;
+}
+
 export interface SteerOptions {
+  readonly request?: SteerRequest | undefined;
   readonly source?: Partial<SteerSource>;
   readonly pictures?: readonly TurnImage[];
   /** Answers once the words are recorded, without waiting for the turn to take them. */

@@ -6,6 +6,7 @@ import type { HeldStarts } from './heldStarts.ts';
 import type { CrewIntake } from './intake.ts';
 import type { IdleLadder } from './ladder.ts';
 import type { HostOperations } from './operations.ts';
+import type { CaptainOverrides } from './overrides.ts';
 import type { WorkPostures } from './posture.ts';
 import type { CrewSessions } from './sessions.ts';
 import type { CrewStarts } from './starts.ts';
@@ -34,6 +35,7 @@ export interface CrewMembers {
   readonly starting: CrewStarting;
   readonly heldStarts: HeldStarts;
   readonly operations: HostOperations;
+  readonly overrides: CaptainOverrides;
 }
 
 export interface CrewSupervisorHost {

@@ -8,6 +8,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { replyWordsSpan } from '../wakes/crewmate.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import type { WakeBody } from '../wakes/wake.ts';
+import { factsOf } from '../wakes/wakeWords.ts';
 import {
   BRIEF_REF,
   type CrewHolds,
@@ -15,6 +16,7 @@ import {
   type LaneHold,
   type SteerDelivery,
   type SteerOptions,
+  type SteerRequest,
   type SteerSource,
   SUPERVISOR_STEER,
   type TaskRuntime,
@@ -22,7 +24,10 @@ import {
 import type { CrewTurns } from './turns.ts';
 
 export interface CrewSteerHost {
-  readonly inbox: Pick<InboxStore, 'allFor' | 'enqueue' | 'enqueueSteerOnce' | 'get' | 'transaction'>;
+  readonly inbox: Pick<
+    InboxStore,
+    'allFor' | 'enqueue' | 'enqueueSteerOnce' | 'get' | 'requestResponse' | 'transaction'
+  >;
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'timeline'>;
   readonly holds: CrewHolds;
   readonly turns: Pick<CrewTurns, 'handOver' | 'serveLane'>;
@@ -49,10 +54,13 @@ export class CrewSteer implements CrewSteering {
     taskId: string,
     words: string,
     actor: 'steerwright' | 'captain',
-    { source, behind = false }: SteerOptions = {},
+    { source, behind = false, request }: SteerOptions = {},
   ): Promise<SteerDelivery> {
     const said = { actor, via: 'tool', decision: null, cardId: null, ...source };
-    return this.#steer(taskId, words, said, behind);
+    const handOver = this.#keep(taskId, said, () =>
+      request ? this.#ask(taskId, words, request) : this.#enqueue(taskId, words, said),
+    );
+    return handOver(behind);
   }
 
   async steerInternal(
@@ -112,12 +120,20 @@ export class CrewSteer implements CrewSteering {
    * crewmate once that is kept; until then, or when the app ends before, they wait there.
    */
   keep(taskId: string, body: WakeBody, source: SteerSource): (behind?: boolean) => Promise<SteerDelivery> {
+    return this.#keep(taskId, source, () => this.#enqueue(taskId, body, source));
+  }
+
+  #keep(
+    taskId: string,
+    source: SteerSource,
+    enqueue: () => number,
+  ): (behind?: boolean) => Promise<SteerDelivery> {
     const { inbox, tasks } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) throw new Error(`There is no task ${taskId}.`);
     if (isClosedTask(task)) throw new Error(closedRefusal(task));
     const { row, waits } = tasks.atomic(() => {
-      const id = this.#enqueue(taskId, body, source);
+      const id = enqueue();
       const queued = inbox.get(id);
       if (queued === undefined) throw new Error(`The words for task ${taskId} could not be kept.`);
       const held = this.#waits(task);
@@ -152,6 +168,12 @@ export class CrewSteer implements CrewSteering {
     await handed;
     const now = inbox.get(row.id);
     return now === undefined || now.deliveredAt !== undefined ? 'mid-turn' : 'recorded-sending';
+  }
+
+  #ask(taskId: string, question: string, { message, kept }: SteerRequest): number {
+    const { request, inboxId } = this.#host.inbox.requestResponse(taskId, question, { message });
+    kept(request.id);
+    return inboxId;
   }
 
   #enqueue(taskId: string, body: WakeBody, { actor }: SteerSource): number {
@@ -200,7 +222,8 @@ function savedWords(row: InboxRow): {
   readonly text: string;
   readonly words?: { readonly from: number; readonly to: number };
 } {
-  const served = renderWake(row);
+  // How the crewmate names its answer is for it alone.
+  const served = factsOf(row, 'steerwright-question')?.question ?? renderWake(row);
   const own = replyWordsSpan(row);
   if (own === undefined) return { text: redactObserveText(served) };
   const [lead, words, rest] = [

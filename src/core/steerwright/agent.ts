@@ -160,7 +160,7 @@ export class SteerwrightAgent {
         tasks,
         now,
         runningTurn,
-        nameRefusal: (askId) => this.#ending.nameRefusal(askId),
+        ending: this.#ending,
       }),
       isBusy: () => this.#phase !== 'idle',
       hear: (event) => this.#runner.hear(event),

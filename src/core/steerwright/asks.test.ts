@@ -83,9 +83,7 @@ test('a tool call acts for the message that it names, or that was served when it
     filed.map(({ askId }) => askId),
     [second.id],
   );
-  assert.equal(asks.startOrigin(), undefined);
-  asks.select(second.id);
-  assert.deepEqual(asks.startOrigin(), { kind: 'asked', askId: second.id });
+  assert.equal(asks.current(), undefined);
 });
 
 test('what the app was closed in is filed, and what still waits is not', () => {

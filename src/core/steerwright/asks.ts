@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import { steerwrightPictureOnly } from '../../shared/i18n/messages.ts';
 import { type AskFile, type AskRecord, ownWordsOf } from '../../shared/records/ask.ts';
 import { shortTaskTitle } from '../../shared/records/task.ts';
-import type { SavedOrigin } from '../../shared/records/taskOrigin.ts';
 import type { OpenedAsk } from '../tasks/asks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
@@ -127,12 +126,6 @@ export class AskCapture {
   /** The pictures of the message that is served, for whoever is sent on its account. */
   currentPictures(): readonly AskFile[] {
     return this.current()?.attachments ?? [];
-  }
-
-  /** What work that the turn starts came from. */
-  startOrigin(): SavedOrigin | undefined {
-    const ask = this.current();
-    return ask && { kind: 'asked', askId: ask.id };
   }
 
   /**

@@ -156,6 +156,12 @@ export class SteerwrightTurn {
     return [...captainWordsOf(this.rows), ...this.#read.flatMap(({ words }) => words ?? [])];
   }
 
+  /** The same by now, with what the captain said meanwhile and an answer has read. */
+  get heardByNow(): readonly string[] {
+    const read = this.#steers.filter(({ from }) => from <= this.#answers.length);
+    return [...this.asked, ...read.map(({ words }) => words)];
+  }
+
   /** Those that it read or was handed. */
   get messages(): readonly string[] {
     return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];

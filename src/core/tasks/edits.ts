@@ -21,6 +21,8 @@ export interface TaskEdits {
   readonly title?: string;
   readonly goal?: string;
   readonly priority?: number;
+  /** Whether it stands at the top of Tasks. */
+  readonly pinned?: boolean;
   /** An id or a key. */
   readonly parent?: string | null;
   readonly project?: string;
@@ -72,6 +74,11 @@ export class TaskEditor {
       const draft: Draft = { patch: {}, shape: {}, words: [] };
       ownFields(task, edits, draft);
       choices(task, this.#withSavedReferences(edits), draft);
+      const { pinned } = edits;
+      if (pinned !== undefined && pinned !== (task.pinnedAt !== null)) {
+        draft.patch.pinnedAt = pinned ? writer.now : null;
+        draft.words.push(pinned ? 'pinned' : 'no longer pinned');
+      }
       this.#policies(task, edits, draft);
       if (project && this.#moves.toProject(taskId, project.id, actor))
         draft.words.push(`project ${project.key}`);

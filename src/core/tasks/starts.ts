@@ -85,6 +85,11 @@ const QUEUE_LINES = {
   'queue-task': 'You queued this task. It starts by itself when nothing holds it.',
   'unqueue-task': 'You moved this task back to the backlog. It waits for your word.',
 } as const;
+/** The same where somebody else did it. */
+const QUEUED_FOR_CAPTAIN = {
+  'queue-task': 'Queued. It starts by itself when nothing holds it.',
+  'unqueue-task': 'Moved back to the backlog. It waits for your word.',
+} as const;
 
 /** Records when a task's work starts, and what becomes of each start. */
 export class TaskStarts {
@@ -237,7 +242,8 @@ export class TaskStarts {
         stoppedAt: putsAside && actor === 'captain' ? writer.now : null,
       });
       const data = { startPolicy, ...clickOf(source) };
-      writer.addEvent({ taskId, actor, kind: 'note', text: QUEUE_LINES[operation], data });
+      const lines = actor === 'captain' ? QUEUE_LINES : QUEUED_FOR_CAPTAIN;
+      writer.addEvent({ taskId, actor, kind: 'note', text: lines[operation], data });
       return { ok: true, changed: true };
     });
   }

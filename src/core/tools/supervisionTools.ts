@@ -40,6 +40,34 @@ export function createFlagMissedEscalationTool<Call>(
   });
 }
 
+export interface DuplicateCard {
+  readonly cardId: string;
+  /** The earlier card. */
+  readonly repeats: string;
+  readonly note: string;
+}
+
+/** Records that a card said again what an earlier one had said. */
+export function createFlagDuplicateTool<Call>(
+  flag: (duplicate: DuplicateCard, call: Call) => Promise<FlagResult>,
+): Tool<Call> {
+  return boundTool({
+    name: 'flag_duplicate',
+    label: 'Flag duplicate',
+    description:
+      'Records that a card repeated an earlier one. It closes neither: take down your own with close_card.',
+    parameters: z.object({
+      card_id: required('card_id').describe('The card that repeats.'),
+      repeats: required('repeats').describe('The id of the card that it repeats.'),
+      note: required('note').describe('What both say, in a few words.'),
+    }),
+    run: async ({ card_id: cardId, repeats, note }, call: Call) => {
+      const { text } = await flag({ cardId, repeats, note }, call);
+      return text;
+    },
+  });
+}
+
 export function createSupervisionLogTool<Call>(
   recent: (limit: number, call: Call) => Promise<readonly object[]>,
 ): Tool<Call> {

@@ -62,6 +62,14 @@ export class AskEnding {
     return this.isCovered(thread) ? { kind: 'working' } : { kind: 'missing' };
   }
 
+  /** The messages whose answer is up on the card. */
+  answeredOn(cardId: string): readonly AskRecord[] {
+    return this.openThreads(true).flatMap((thread) => {
+      const state = this.state(thread);
+      return state.kind === 'waiting' && state.cardId === cardId ? thread.ask : [];
+    });
+  }
+
   /** Whether something still runs that answers the message later: its work, or a question to a crewmate. */
   isCovered({ ask, work }: AskThread): boolean {
     if (work.some((task) => !isClosedTask(task))) return true;

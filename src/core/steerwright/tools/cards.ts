@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
+import { excerpt } from '../../../shared/common/cutText.ts';
+import { type AskRecord, ownWordsOf } from '../../../shared/records/ask.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import { agentCard, closeAgentCard, refuseIdleActions, refuseStaleRevision } from '../../cards/agentCard.ts';
 import type { CardActions } from '../../cards/cardActions.ts';
@@ -13,6 +15,9 @@ import { type CardLine, createEmitCardTool } from '../../tools/cardEmitSteerwrig
 import { cardRefused } from '../../tools/cardFields.ts';
 import type { EmittedCardInput } from '../../tools/crewmateToolDelegate.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
+
+/** How much of a message is quoted to tell which one it is. */
+const QUOTED_LIMIT = 120;
 
 export interface CardToolOwners {
   readonly cards: Pick<CardService, 'cardRead' | 'close' | 'get' | 'put' | 'shared' | 'stored' | 'threads'>;
@@ -53,8 +58,19 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
         return text;
       },
     }),
-    createCloseCardTool<SteerwrightCall>((end) => closeAgentCard(owners.cards, end, STEERWRIGHT_WRITER)),
+    createCloseCardTool<SteerwrightCall>((end, { answeredOn }) => {
+      const answered = answeredOn(end.cardId);
+      const closed = closeAgentCard(owners.cards, end, STEERWRIGHT_WRITER);
+      const stillUp = new Set(answeredOn(end.cardId).map(({ id }) => id));
+      const left = answered.filter(({ id }) => !stillUp.has(id));
+      return [closed, ...left.map(noAnswerUp)].join('\n');
+    }),
   ];
+}
+
+function noAnswerUp(ask: AskRecord): string {
+  const words = excerpt(ownWordsOf(ask).trim(), QUOTED_LIMIT);
+  return `The captain's message ${ask.id} ("${words}") now has no answering card up.`;
 }
 
 function raise(

@@ -1,5 +1,7 @@
 import { crewQueuedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
+import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
 import type { CrewConversations, CrewSteering } from '../../crew/crewCore.ts';
 import type { CrewFacts } from '../../crew/facts.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
@@ -19,27 +21,37 @@ export interface CrewToolOwners {
   };
   readonly tasks: Pick<TaskService, 'get' | 'graph'>;
   readonly quotaGates: Pick<QuotaGates, 'quotaGateCleared'>;
+  readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** Has work done by crewmates, and speaks with them. */
-export function crewTools({ supervisor, tasks, quotaGates }: CrewToolOwners): readonly SteerwrightTool[] {
+export function crewTools({
+  supervisor,
+  tasks,
+  quotaGates,
+  broadcastEvent,
+}: CrewToolOwners): readonly SteerwrightTool[] {
   const { intake, steer, sessions, facts } = supervisor.members;
-  const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision ?? null });
+  const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision });
   return createCrewTools<SteerwrightCall>({
-    async commission(input, { asks, took }) {
-      const commissioned = await intake.commission(input, { origin: asks.startOrigin() });
+    async commission(input, { origin, took }) {
+      const commissioned = await intake.commission(input, { origin: origin() });
       const { taskId, crewmate } = commissioned;
       const line = crewmate === 'queued' ? crewQueuedLine : crewStartedLine;
       took({ kind: 'work', ref: taskId, work: [taskId], started: true, line: line({ title: input.title }) });
       return commissioned;
     },
-    async steerCrewmate(reference, message, { filesFrom }, call) {
+    async steerCrewmate(reference, message, { mode, filesFrom }, call) {
       if (filesFrom) throw new Error('Files can not be handed over yet, so nothing was sent.');
       const { id } = tasks.graph.mustResolve(reference);
       call.tie(id);
-      const options = { source: source(call), behind: true };
+      const asked = mode === 'expected' ? call.asks.current() : undefined;
+      const request = asked && { message: asked.id, kept: (requestId: string) => call.tie(id, requestId) };
+      const options = { source: source(call), behind: true, request };
       const delivery = await steer.steerCrewmate(id, message, 'steerwright', options);
-      call.took({ kind: 'work', ref: id, work: [id], delivered: true });
+      // A message that waits for the crewmate's answer doesn't wait for its work.
+      call.took({ kind: 'work', ref: id, work: asked ? [] : [id], delivered: true });
+      broadcastEvent({ type: 'steerwright_emote', emote: 'nod', text: AUTOMATIC_EMOTE_WORDS.nod });
       return delivery;
     },
     async interruptCrewmate(reference, { mode, closingSentence }, call) {

@@ -1,7 +1,10 @@
 import { z } from 'zod';
+import type { SavedOrigin } from '../../../shared/records/taskOrigin.ts';
 import type { BoundTool, Tool } from '../../tools/boundTool.ts';
+import type { AskEnding } from '../answers/askEnding.ts';
 import type { AskCapture } from '../asks.ts';
 import type { SteerwrightTurn } from '../turn.ts';
+import { turnOriginOf } from '../turnOrigin.ts';
 import { type CallSteps, callSteps, type StepsHost } from './callSteps.ts';
 import { ANSWER_ONLY_REFUSED_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
 
@@ -11,7 +14,11 @@ import { ANSWER_ONLY_REFUSED_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
  */
 export interface SteerwrightCall extends CallSteps {
   /** The message that the call acts for, also after an await. */
-  readonly asks: Pick<AskCapture, 'current' | 'currentPictures' | 'startOrigin'>;
+  readonly asks: Pick<AskCapture, 'current' | 'currentPictures'>;
+  /** Where work came from that the call files. */
+  readonly origin: () => SavedOrigin | undefined;
+  /** The messages whose answer is up on a card. */
+  readonly answeredOn: AskEnding['answeredOn'];
   /** The turn that made the call. */
   readonly turn: SteerwrightTurn;
   /** Aborts when the call is cancelled. */
@@ -23,8 +30,7 @@ export type SteerwrightTool = Tool<SteerwrightCall>;
 export interface CallingAgent extends StepsHost {
   readonly asks: AskCapture;
   readonly runningTurn: () => SteerwrightTurn | undefined;
-  /** Why no tool may act for this message, if anything keeps it from that. */
-  readonly nameRefusal: (askId: string) => string | undefined;
+  readonly ending: Pick<AskEnding, 'answeredOn' | 'nameRefusal'>;
 }
 
 const ASK_ID = z
@@ -52,12 +58,16 @@ export function bindSteerwrightTools(
 
 /** Every call passes here before it has done anything. One that may not run throws why, in words for the model. */
 function admitted(tool: string, args: unknown, signal: AbortSignal, agent: CallingAgent): SteerwrightCall {
-  const { asks, runningTurn, nameRefusal } = agent;
+  const { asks, runningTurn, ending } = agent;
   const turn = runningTurn();
   if (turn === undefined) throw new Error('The turn of this call has ended, so nothing was done.');
   const named = asks.namedBy(args);
   const why =
-    named === undefined ? (LOOKING_TOOLS.has(tool) ? undefined : turn.stoppedFor()) : nameRefusal(named);
+    named === undefined
+      ? LOOKING_TOOLS.has(tool)
+        ? undefined
+        : turn.stoppedFor()
+      : ending.nameRefusal(named);
   if (why !== undefined) throw new Error(why);
   if (turn.retryOf !== undefined && ANSWER_ONLY_REFUSED_TOOLS.has(tool)) {
     throw new Error(
@@ -65,7 +75,14 @@ function admitted(tool: string, args: unknown, signal: AbortSignal, agent: Calli
         'Show it with a card, or say on one what keeps you from answering.',
     );
   }
-  return { asks, turn, signal, ...callSteps(tool, turn, agent) };
+  return {
+    asks,
+    turn,
+    signal,
+    origin: () => turnOriginOf(turn.rows, asks.current()),
+    answeredOn: (cardId) => ending.answeredOn(cardId),
+    ...callSteps(tool, turn, agent),
+  };
 }
 
 function withoutAskId(args: unknown): unknown {

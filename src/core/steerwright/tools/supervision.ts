@@ -1,16 +1,26 @@
 import { taskHandle } from '../../../shared/records/task.ts';
+import type { CardStore } from '../../storage/cards/cardStore.ts';
 import type { DecisionStore } from '../../storage/decisionStore.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { createFlagMissedEscalationTool, createSupervisionLogTool } from '../../tools/supervisionTools.ts';
+import {
+  createFlagDuplicateTool,
+  createFlagMissedEscalationTool,
+  createSupervisionLogTool,
+} from '../../tools/supervisionTools.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface SupervisionOwners {
   readonly decisions: Pick<DecisionStore, 'flagMissedEscalation' | 'recentSupervision'>;
   readonly tasks: Pick<TaskService, 'get' | 'resolve'>;
+  readonly cardStore: Pick<CardStore, 'flagDuplicate' | 'get'>;
 }
 
 /** How the crew's reports were sorted, and the captain's word where that was wrong. */
-export function supervisionTools({ decisions, tasks }: SupervisionOwners): readonly SteerwrightTool[] {
+export function supervisionTools({
+  decisions,
+  tasks,
+  cardStore,
+}: SupervisionOwners): readonly SteerwrightTool[] {
   return [
     createFlagMissedEscalationTool<SteerwrightCall>(
       async ({ taskId: reference, note }, { tie, took }) => {
@@ -29,6 +39,20 @@ export function supervisionTools({ decisions, tasks }: SupervisionOwners): reado
       },
       ({ turn }) => turn.origin === 'captain-turn',
     ),
+    createFlagDuplicateTool<SteerwrightCall>(async ({ cardId, repeats, note }, { tie, took }) => {
+      const unknown = [cardId, repeats].find((id) => cardStore.get(id) === undefined);
+      if (unknown !== undefined) {
+        return { status: 'unknown-card', text: `Nothing was flagged: no card has the id "${unknown}".` };
+      }
+      if (cardId === repeats) {
+        return { status: 'same-card', text: 'Nothing was flagged: a card does not repeat itself.' };
+      }
+      const about = tasks.get(cardStore.get(cardId)?.taskId ?? '')?.id;
+      if (about !== undefined) tie(about);
+      cardStore.flagDuplicate(cardId, { of: repeats, note });
+      took({ kind: 'record', ref: cardId, work: about === undefined ? [] : [about] });
+      return { status: 'flagged', text: `Flagged: card ${cardId} repeats ${repeats}.` };
+    }),
     createSupervisionLogTool<SteerwrightCall>(async (limit) =>
       decisions.recentSupervision(limit).map(({ taskId, at, ...outcome }) => {
         const task = tasks.get(taskId);

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
+import { CaptainOverrides } from '../../crew/overrides.ts';
 import type { ToolEffect } from './callSteps.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
@@ -12,10 +13,17 @@ const intent = { goal: 'Mend it', userWords: '' };
 const home = new StartingCrew(join(repositoriesFolder(), 'home'));
 const { service } = home.tasks;
 const stack: Card[] = [];
+const aside: string[] = [];
 const owners = {
   tasks: service,
   cards: { snapshot: () => stack },
-  supervisor: { members: home.members },
+  supervisor: {
+    members: {
+      ...home.members,
+      overrides: new CaptainOverrides(service, () => home.tasks.now),
+      operations: { moveToBacklog: async (id: string) => void aside.push(id) },
+    },
+  },
 } as unknown as TaskToolOwners;
 const tools = taskTools(owners);
 
@@ -23,14 +31,18 @@ const tools = taskTools(owners);
 async function call(name: string, args: object, isAsked = true) {
   const tied: string[] = [];
   const effects: ToolEffect[] = [];
-  const turn = { messages: isAsked ? ['a1'] : [] };
+  const said = isAsked ? ['Rerun them, and merge if they pass.'] : [];
+  const turn = { messages: isAsked ? ['a1'] : [], heardByNow: said, decision: 'd1' };
   const steps = {
     tie: (id: string) => void tied.push(id),
     took: (effect: ToolEffect) => void effects.push(effect),
   };
-  const asks = { startOrigin: () => undefined };
   const tool = tools.find((one) => one.name === name) ?? assert.fail(name);
-  const { text } = await tool.run(args, { ...steps, asks, turn } as unknown as SteerwrightCall);
+  const { text } = await tool.run(args, {
+    ...steps,
+    turn,
+    origin: () => undefined,
+  } as unknown as SteerwrightCall);
   return { text, tied, effects };
 }
 
@@ -105,6 +117,7 @@ test('work that an open card asks about starts only when the captain says so', a
       { task: 'held', start_policy: 'when-ready' },
       /^Not set to start when ready: .*Soft hold card-question/,
     ],
+    ['update_task', { task: 'waits', blocked_by: [] }, /^Wait not removed: your open card/],
     [
       'link_tasks',
       { from: 'before', to: 'waits', type: 'blocks', remove: true },
@@ -128,4 +141,39 @@ test('a dropped task is started again as another one', async () => {
   const replacement = service.graph.replacementOf('gone');
   assert.equal(text, `${replacement} replaces ${old}. ${replacement} "Task gone" is starting.`);
   assert.equal(effects[0]?.work?.length, 2);
+});
+
+test('a task is pinned, judged and put aside, and own words of the captain pass what would hold it', async () => {
+  home.tasks.file('p', { intent, status: 'active' });
+  service.starts.dispatch('p', {
+    ...{ repoDir: '', worktreeDir: '', branch: '', accountId: null, assignee: 'crewmate 9' },
+  });
+  const update = async (edits: object, isAsked = true) =>
+    (await call('update_task', { task: 'p', ...edits }, isAsked)).text;
+  assert.match(await update({ pinned: true }), /stands at the top of Tasks\.$/);
+  assert.notEqual(home.tasks.task('p').pinnedAt, null);
+  assert.match(await update({ verdict: 'Worth it' }), /verdict "Worth it"\.$/);
+  assert.equal(service.filings.factsOf('p').verdict, 'Worth it');
+  assert.match(await update({ start_policy: 'on-request' }), /back in the backlog\.$/);
+  assert.deepEqual(aside, ['p']);
+
+  const override = (holds: readonly string[], until = 'task') => ({ override: { holds, until } });
+  const refusals: readonly (readonly [object, RegExp, boolean?])[] = [
+    [override(['checks', 'review']), /review is a retired hold: nothing holds on it now, so leave it out\./],
+    [override(['checks', 'kept-write']), /Soft hold kept-write: it passes when the captain clicks/],
+    [override(['weather']), /Nothing holds on "weather"/],
+    [override(['checks'], 'version'), /no version yet/],
+    [override(['checks']), /carries no words of the captain/, false],
+  ];
+  for (const [edit, reason, isAsked] of refusals) {
+    const text = await update(edit, isAsked);
+    assert.match(text, /^Override refused: nothing was recorded\. /);
+    assert.match(text, reason);
+  }
+  assert.equal(home.tasks.task('p').delivery?.override, undefined);
+  assert.match(await update(override(['checks'])), /^Recorded the captain's override/);
+  const { words, holds, until } = home.tasks.task('p').delivery?.override ?? {};
+  assert.deepEqual([words, holds, until], ['Rerun them, and merge if they pass.', ['checks'], 'task']);
+  await update({ withdraw_override: true });
+  assert.equal(home.tasks.task('p').delivery?.override, undefined);
 });

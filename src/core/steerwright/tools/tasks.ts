@@ -1,10 +1,12 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import { crewPlannedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
-import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import type { CrewStarting } from '../../crew/crewCore.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
+import type { HostOperations } from '../../crew/operations.ts';
+import type { CaptainOverrides } from '../../crew/overrides.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../../tasks/queryTasks.ts';
@@ -20,6 +22,8 @@ export interface TaskToolOwners extends QueriedTasks {
     readonly members: {
       readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff'>;
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
+      readonly operations: Pick<HostOperations, 'moveToBacklog'>;
+      readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
     };
   };
   readonly tasks: TaskService;
@@ -29,12 +33,12 @@ export interface TaskToolOwners extends QueriedTasks {
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
   const { supervisor, tasks, cards } = owners;
-  const { intake, starting } = supervisor.members;
+  const { intake, starting, operations, overrides } = supervisor.members;
   const pages = new FieldPages();
   return createTaskTools<SteerwrightCall>({
     query: (query) => queryTasks(owners, query, pages),
-    async plan(work, { asks, took }) {
-      const task = await intake.plan(work, { origin: asks.startOrigin() });
+    async plan(work, { origin, took }) {
+      const task = await intake.plan(work, { origin: origin() });
       const line = crewPlannedLine({ title: task.title });
       took({ kind: 'work', ref: task.id, work: [task.id], started: true, line });
       return task;
@@ -43,18 +47,53 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       refusedInWords(async () => {
         const task = tasks.graph.mustResolve(reference);
         call.tie(task.id);
-        const held = edits.startPolicy === 'when-ready' && cardHold('when-ready', task, call.turn, cards);
+        const held =
+          (edits.startPolicy === 'when-ready' && cardHold('when-ready', task, call.turn, cards)) ||
+          (edits.blockedBy &&
+            endsLastWait(tasks, task, edits.blockedBy) &&
+            cardHold('last-wait', task, call.turn, cards));
         if (held) return { ok: false, text: held };
         await intake.checkHandOff(task, edits);
         const changed = tasks.atomic(() => [
           ...tasks.updateFields(task.id, editsOf(edits), 'steerwright'),
           ...(edits.blockedBy ? changeWaits(tasks, task, edits.blockedBy) : []),
+          ...(edits.verdict === undefined ? [] : changeVerdict(tasks, task, edits.verdict)),
         ]);
+        if (edits.startPolicy === 'on-request' && task.startedAt !== null && task.backlogSince === null) {
+          const { decision } = call.turn;
+          await operations.moveToBacklog(task.id, { actor: 'steerwright', via: 'tool', decision });
+          changed.push('back in the backlog');
+        }
         const handle = taskHandle(tasks.get(task.id) ?? task);
         if (changed.length === 0) return { ok: true, text: `Nothing of ${handle} had to change.` };
         call.took({ kind: 'work', ref: task.id, work: [task.id] });
         return { ok: true, text: `Updated ${handle}: ${changed.join(', ')}.` };
       }),
+    async pin(reference, pinned, { tie, took }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      const changed = tasks.updateFields(task.id, { pinned }, 'steerwright');
+      if (changed.length > 0) took({ kind: 'work', ref: task.id });
+      return `${taskHandle(task)} ${pinned ? 'stands at the top of Tasks' : 'is not pinned'}.`;
+    },
+    async override(reference, { holds, until, from, direction }, { tie, took, turn }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      if (from !== undefined || direction !== undefined) {
+        return 'Override refused: nothing was recorded. Only what the captain says in this turn can be cited so far.';
+      }
+      const words = turn.heardByNow.join('\n').trim();
+      const { ok, text } = overrides.declare(task, { words, holds, until });
+      if (ok) took({ kind: 'work', ref: task.id, work: [task.id] });
+      return text;
+    },
+    async withdrawOverride(reference, { tie, took }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      const { ok, text } = overrides.withdraw(task);
+      if (ok) took({ kind: 'work', ref: task.id, work: [task.id] });
+      return text;
+    },
     async drop(reference, drop, call) {
       const task = tasks.graph.mustResolve(reference);
       call.tie(task.id);
@@ -126,6 +165,15 @@ function changeLink(
   return { ok: true, text: remove ? `Removed the link: ${ends}.` : `Linked: ${ends}.` };
 }
 
+/** Whether work that starts by itself would wait for nothing open any more. */
+function endsLastWait(tasks: TaskService, task: TaskRecord, wanted: readonly string[]): boolean {
+  return (
+    task.startPolicy === 'when-ready' &&
+    tasks.graph.waitingOn(task.id).length > 0 &&
+    wanted.every((reference) => isClosedTask(tasks.graph.mustResolve(reference)))
+  );
+}
+
 /** Has the task wait for exactly these; answers what changed, in words. */
 function changeWaits(tasks: TaskService, task: TaskRecord, wanted: readonly string[]): readonly string[] {
   const before = new Set(tasks.graph.blockers(task.id).map(({ id }) => id));
@@ -139,12 +187,16 @@ function changeWaits(tasks: TaskService, task: TaskRecord, wanted: readonly stri
   return [handles.length === 0 ? 'waits for nothing' : `waits for ${handles.join(', ')}`];
 }
 
+/** What the steerwright makes of a task stands on its record at once. */
+function changeVerdict(tasks: TaskService, { id }: TaskRecord, verdict: string): readonly string[] {
+  if (tasks.filings.factsOf(id).verdict === verdict) return [];
+  tasks.filings.setVerdict(id, verdict);
+  return [`verdict "${verdict}"`];
+}
+
 function editsOf(edits: TaskFieldEdits): TaskEdits {
   const { title, goal, parent, project, startPolicy, priority, reasoning, crewSpeed, policies } = edits;
-  const { runsOn, verdict, resultSchema, branchFrom, branch } = edits;
-  if (verdict !== undefined) {
-    throw new TaskGraphRefusal('Nothing was changed: a verdict can not be recorded yet.');
-  }
+  const { runsOn, resultSchema, branchFrom, branch } = edits;
   if (typeof runsOn === 'string' && runsOn !== RUNS_ON_THIS_MAC) {
     throw new TaskGraphRefusal('Nothing was changed: work can run only on this computer so far.');
   }

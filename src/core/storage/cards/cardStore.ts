@@ -120,6 +120,15 @@ export class CardStore {
     );
   }
 
+  /** Keeps that a card repeated an earlier one; answers whether there is such a card. */
+  flagDuplicate(cardId: string, { of, note }: { readonly of: string; readonly note: string }): boolean {
+    const { changes } = prepared(
+      this.#db,
+      'UPDATE cards SET duplicate_of = ?, duplicate_note = ?, duplicate_at = ? WHERE id = ?',
+    ).run(of, note, this.#now(), cardId);
+    return changes > 0;
+  }
+
   reopen(cardId: string): void {
     prepared(this.#db, 'UPDATE cards SET resolved_at = NULL, chosen_action = NULL WHERE id = ?').run(cardId);
   }
