@@ -68,8 +68,6 @@ export class SteerwrightTurn {
   readonly startedAt: number;
   /** What the turn's tools called, in order. */
   readonly tools: string[] = [];
-  /** What the app did for the turn, in one line; whichever tool says it last. */
-  appLine: string | undefined;
   /** Something reached a crewmate or a task. */
   delivered = false;
   /** The decision that the turn's actions go back to. */
@@ -87,6 +85,8 @@ export class SteerwrightTurn {
   readonly #read: ReadMessage[] = [];
   readonly #steers: Steer[] = [];
   readonly #cards: ShownCard[] = [];
+  /** What the app did for the turn, a line each. */
+  readonly #done: { readonly line: string; readonly during: number }[] = [];
   /** The words of each answer; none for one that went on with a tool, unless that only showed an emote. */
   readonly #answers: string[] = [];
   #words = '';
@@ -207,6 +207,10 @@ export class SteerwrightTurn {
     return returned;
   }
 
+  did(line: string): void {
+    this.#done.push({ line, during: this.#answers.length });
+  }
+
   showsCard(title: string): void {
     this.#cards.push({ title, during: this.#answers.length });
   }
@@ -249,19 +253,21 @@ export class SteerwrightTurn {
 
   /**
    * What answers each message, in the order read: the last card shown after it, else the words that the turn closed
-   * with, and for a message that further ones followed, what was said before those were read.
+   * with, and for a message that further ones followed, what was said before those were read. Where nothing was said, it
+   * is what the app did.
    */
   replies(): readonly { readonly askId: string; readonly words: string | undefined }[] {
     return this.#read.map(({ askId, from }, place) => {
       const next = this.#read.slice(place + 1);
       const until = next[0]?.from ?? Number.POSITIVE_INFINITY;
       if (until === from) return { askId, words: undefined };
-      const card = this.#cards.findLast(({ during }) => during >= from && during < until);
+      const isAfter = ({ during }: { readonly during: number }) => during >= from && during < until;
+      const card = this.#cards.findLast(isAfter);
       const said =
         next.length === 0
           ? this.#closingDuring >= from && this.#closing
           : this.#answers.slice(from, until).findLast((words) => words !== '');
-      return { askId, words: card?.title ?? (said || undefined) };
+      return { askId, words: card?.title ?? (said || this.#done.findLast(isAfter)?.line) };
     });
   }
 }

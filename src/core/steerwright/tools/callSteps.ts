@@ -59,7 +59,7 @@ export function callSteps(tool: string, turn: SteerwrightTurn, { asks, tasks, no
         if (also || !canWriteLater(error)) throw error;
         turn.unkept.push(AsyncLocalStorage.bind(keep));
       }
-      if (line !== undefined) turn.appLine = line;
+      if (line !== undefined) turn.did(line);
       if (delivered) turn.delivered = true;
     },
     cardRefused: (reason, owner) =>

@@ -52,6 +52,8 @@ export function crewTools({
       // A message that waits for the crewmate's answer doesn't wait for its work.
       call.took({ kind: 'work', ref: id, work: asked ? [] : [id], delivered: true });
       broadcastEvent({ type: 'steerwright_emote', emote: 'nod', text: AUTOMATIC_EMOTE_WORDS.nod });
+      const reaches = delivery === 'mid-turn' || delivery === 'recorded-sending';
+      if (reaches) broadcastEvent(reachedCrewmate(id, 'steered'));
       return delivery;
     },
     async interruptCrewmate(reference, { mode, closingSentence }, call) {
@@ -67,6 +69,11 @@ export function crewTools({
     escalationEligible: (rejected) => intake.canEscalate(rejected),
     premiumCanServe: () => quotaGates.quotaGateCleared('bucket:premium'),
   });
+}
+
+/** The window shows that the steerwright's word or change reached a crewmate. */
+export function reachedCrewmate(taskId: string, kind: string): ZwEvent {
+  return { type: 'task_event', taskId, kind, actor: 'steerwright', reached: true };
 }
 
 function refuseClosed(task: TaskRecord): void {

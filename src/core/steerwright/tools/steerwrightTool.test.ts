@@ -35,6 +35,12 @@ test('a call reaches its turn and its message, and does nothing without them', a
   await home.sessions.newest.answer('Started.');
   assert.equal(home.tasks.service.capture.listAsks()[0]?.taskId, 't1');
   await assert.rejects(tool.run({ task: 't1' }, signal), /turn of this call has ended, so nothing was done/);
+  await agent.converse('and once more');
+  await settled();
+  await tool.run({ task: 't1' }, signal);
+  await home.sessions.newest.answer('');
+  const { reply } = home.tasks.service.capture.lastTurn() ?? {};
+  assert.equal(reply && 'text' in reply && reply.text, 'Started t1');
 });
 
 test('the conversation is told what it can do by its tools, and its contract changes with them alone', async (t) => {

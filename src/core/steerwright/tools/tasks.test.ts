@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
+import type { ZwEvent } from '../../../shared/records/event.ts';
 import { CaptainOverrides } from '../../crew/overrides.ts';
 import type { ToolEffect } from './callSteps.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
@@ -14,13 +15,16 @@ const home = new StartingCrew(join(repositoriesFolder(), 'home'));
 const { service } = home.tasks;
 const stack: Card[] = [];
 const aside: string[] = [];
+const events: ZwEvent[] = [];
 const owners = {
   tasks: service,
+  broadcastEvent: (event: ZwEvent) => void events.push(event),
   cards: { snapshot: () => stack },
   supervisor: {
     members: {
       ...home.members,
       overrides: new CaptainOverrides(service, () => home.tasks.now),
+      sessions: { conversationHeld: (id: string) => id === 'p' },
       operations: { moveToBacklog: async (id: string) => void aside.push(id) },
     },
   },
@@ -154,6 +158,10 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
   assert.notEqual(home.tasks.task('p').pinnedAt, null);
   assert.match(await update({ verdict: 'Worth it' }), /verdict "Worth it"\.$/);
   assert.equal(service.filings.factsOf('p').verdict, 'Worth it');
+  assert.deepEqual(
+    events.map((event) => event.type === 'task_event' && event.reached && event.taskId),
+    ['p'],
+  );
   assert.match(await update({ start_policy: 'on-request' }), /back in the backlog\.$/);
   assert.deepEqual(aside, ['p']);
 

@@ -1,9 +1,10 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import { crewPlannedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
+import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
-import type { CrewStarting } from '../../crew/crewCore.ts';
+import type { CrewConversations, CrewStarting } from '../../crew/crewCore.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
 import type { HostOperations } from '../../crew/operations.ts';
 import type { CaptainOverrides } from '../../crew/overrides.ts';
@@ -15,6 +16,7 @@ import type { TaskService } from '../../tasks/taskService.ts';
 import type { TaskFieldEdits, TaskLinkAsk } from '../../tools/taskToolDelegate.ts';
 import { createTaskTools } from '../../tools/taskTools.ts';
 import { cardHold } from './cardHold.ts';
+import { reachedCrewmate } from './crew.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface TaskToolOwners extends QueriedTasks {
@@ -24,16 +26,18 @@ export interface TaskToolOwners extends QueriedTasks {
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
       readonly operations: Pick<HostOperations, 'moveToBacklog'>;
       readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
+      readonly sessions: Pick<CrewConversations, 'conversationHeld'>;
     };
   };
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
+  readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
-  const { supervisor, tasks, cards } = owners;
-  const { intake, starting, operations, overrides } = supervisor.members;
+  const { supervisor, tasks, cards, broadcastEvent } = owners;
+  const { intake, starting, operations, overrides, sessions } = supervisor.members;
   const pages = new FieldPages();
   return createTaskTools<SteerwrightCall>({
     query: (query) => queryTasks(owners, query, pages),
@@ -67,6 +71,7 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
         const handle = taskHandle(tasks.get(task.id) ?? task);
         if (changed.length === 0) return { ok: true, text: `Nothing of ${handle} had to change.` };
         call.took({ kind: 'work', ref: task.id, work: [task.id] });
+        if (sessions.conversationHeld(task.id)) broadcastEvent(reachedCrewmate(task.id, 'note'));
         return { ok: true, text: `Updated ${handle}: ${changed.join(', ')}.` };
       }),
     async pin(reference, pinned, { tie, took }) {
