@@ -10,6 +10,60 @@ import { Vendors } from './standins/vendors.ts';
 
 const ASK = 'The greeting has a typo. Have it mended.';
 
+test('a Start goes by way of the steerwright, and work that waits for other work is refused one', async (t) => {
+  const projects = repositoriesFolder();
+  const { folder, server } = await grokHere(t);
+  const vendors = await Vendors.start(t);
+  vendors.accounts.set('key-harbour', { left: [90] });
+  saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
+  const home = await TalkingHome.start(folder);
+  t.after(() => home.core.dispose());
+  const { accounts, tasks, repoRegistry } = home.core.services;
+  await home.until(() => accounts.modelsOf('Harbour').length > 0);
+  const path = repository(join(projects, 'boats'), { 'boats.txt': 'none\n' });
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+  const plan = (title: string, more: object) => ({
+    calls: [{ name: 'create_task', args: { title, goal: title, repo_id: repo.id, ...more } }],
+  });
+  const crew = Promise.withResolvers<void>();
+  const pressed = Promise.withResolvers<void>();
+  server.otherwise = ({ tools, turns }) => {
+    if (!tools.includes('spawn_crewmate')) {
+      crew.resolve();
+      return 'The boats are built.';
+    }
+    const last = turns.at(-1);
+    if (last?.role === 'user' && last.text.includes('the captain pressed Start')) {
+      pressed.resolve();
+      return 'Noted.';
+    }
+    const [first, second] = tasks.list().filter(({ kind }) => kind === 'work');
+    if (first === undefined) return plan('Build boats', {});
+    if (second === undefined) {
+      return plan('Sell boats', { start_policy: 'when-ready', blocked_by: [first.key] });
+    }
+    return 'Both are planned.';
+  };
+  await home.say('Build boats, then sell them.');
+  await home.turnsEnded(1);
+  const [build, sell] = tasks.list().filter(({ kind }) => kind === 'work');
+  assert(build && sell);
+  const press = (key: string) =>
+    home.core.dispatch('amx:task:run', [key, 'start-task', null, { panel: 'tasks' }]);
+  const refusal = `Cannot start ${sell.key} "Sell boats" now: it waits on ${build.key} "Build boats".`;
+  assert.equal(await press(sell.key), refusal);
+  assert(home.events.some((event) => event.type === 'steerwright_note' && event.text === refusal));
+  assert.equal(await press(build.key), null);
+  assert.equal(tasks.get(build.id)?.status, 'open');
+  await pressed.promise;
+  await crew.promise;
+  await home.until(() => tasks.get(build.id)?.outcome === 'The boats are built.');
+  const lines = tasks.timeline(build.id).map(({ text }) => text);
+  assert.equal(lines.filter((line) => line === 'starting').length, 1);
+  assert(!lines.some((line) => line.startsWith('started without')));
+  assert.equal(tasks.get(sell.id)?.status, 'open');
+});
+
 test('what the captain asks for is worked on in a copy of the project, in their own words', async (t) => {
   const projects = repositoriesFolder();
   const { folder, server } = await grokHere(t);
