@@ -44,11 +44,7 @@ test('while another program writes in the record, no work stands still and none 
     [['How do the tides run?', { text: 'High water at noon.', eligibility: 'completed' }]],
   );
   assert.match(server.requests[1]?.turns.at(-1)?.text ?? '', /the tide turns/);
-  assert.equal(
-    home.core.services.usage.byTask('steerwright').length,
-    4,
-    'each turn asked for an emote and its answer',
-  );
+  assert.equal(home.core.services.usage.byTask('steerwright').length, 2);
 });
 
 test('what a crewmate ends its turn with is not lost while another program writes in the record', async (t) => {

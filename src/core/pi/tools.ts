@@ -21,8 +21,12 @@ export function piToolOf({ name, label, description, parameters, run }: BoundToo
       return args;
     },
     execute: async (_callId, args, signal = never) => {
-      const { text, refusal } = await run(args, signal);
-      return { content: [{ type: 'text', text }], details: refusal === undefined ? {} : { refusal } };
+      const { text, refusal, endsTurn } = await run(args, signal);
+      return {
+        content: [{ type: 'text', text }],
+        details: refusal === undefined ? {} : { refusal },
+        ...(endsTurn && { terminate: true }),
+      };
     },
   };
 }

@@ -115,11 +115,11 @@ const CREW: readonly TextWithTools[] = [
 const ANSWERS: readonly TextWithTools[] = [
   {
     tools: ['emit_card', 'emote'],
-    text: 'Words alone are no answer to a message of the user: show one with it, after you have read the message and looked up what you need. One emote or one card answers all that you had read by then.',
+    text: 'Words alone are no answer to a message of the user: show something with them, once you have read the message and looked up what you need. One emote or one card answers all that you had read by then.',
   },
   {
     tools: ['emit_card', 'emote'],
-    text: 'A plain question gets one call of emote, and then the answer in the words that you end the turn with.',
+    text: 'A plain question gets its answer in words and, in the same step, one call of emote at their end. Nothing follows.',
   },
   {
     tools: ['emit_card', 'emote'],

@@ -167,6 +167,11 @@ export class SteerwrightTurn {
     return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];
   }
 
+  /** Whether the answer under way has words already. */
+  get isSpeaking(): boolean {
+    return this.#words.trim() !== '';
+  }
+
   /** The words that the turn closed with; empty for one that failed or said nothing. */
   get closing(): string {
     return this.#closing;

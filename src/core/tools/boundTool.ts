@@ -15,6 +15,8 @@ export interface ToolRefusal {
 export interface ToolResult {
   readonly text: string;
   readonly refusal?: ToolRefusal;
+  /** Nothing is left to say. A runtime that can end a turn there saves a request, and another asks once more. */
+  readonly endsTurn?: boolean;
 }
 
 /**

@@ -6,7 +6,8 @@ import { optionalText } from '../../tools/fields.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 import { EMOTE_TOOL_NAME } from './toolKinds.ts';
 
-export const EMOTE_SHOWN = 'Shown. The user reads the words that you end the turn with.';
+/** What the call answers when the words stood beside it. */
+export const EMOTE_SHOWN = 'Shown beside your words. End the turn here, without another word.';
 
 /** The steerwright's motions, each beside the words that a turn closes with. */
 export function createEmoteTool(emit: (event: ZwEvent) => void): SteerwrightTool {
@@ -14,21 +15,22 @@ export function createEmoteTool(emit: (event: ZwEvent) => void): SteerwrightTool
     name: EMOTE_TOOL_NAME,
     label: 'Emote',
     description:
-      'Shows a motion of yours beside the words that you end the turn with. Both together are an answer.',
+      'Shows a motion of yours with your answer. Write the whole answer first and call this at its end, in the same step: the turn is over then.',
     parameters: z.object({
       emote: z.enum(STEERWRIGHT_EMOTES),
       words: optionalText.describe(
         `Up to ${EMOTE_WORDS_MAX} characters for the motion itself. Rarely needed.`,
       ),
     }),
-    run: async ({ emote, words }, { took }: SteerwrightCall) => {
+    run: async ({ emote, words }, { took, turn }: SteerwrightCall) => {
       const clean = emoteWords(words);
       if (clean.kind === 'too-long') {
         throw new Error(`words has ${clean.length} characters, and an emote takes ${EMOTE_WORDS_MAX}.`);
       }
       emit({ type: 'steerwright_emote', emote, ...(clean.kind === 'words' && { text: clean.words }) });
       took({ kind: 'reaction' });
-      return EMOTE_SHOWN;
+      if (turn.isSpeaking) return { text: EMOTE_SHOWN, endsTurn: true };
+      return 'Shown. The user reads the words that you end the turn with.';
     },
   });
 }
