@@ -69,7 +69,7 @@ function isCovered(state: ShellState): boolean {
 function drawFigureOn(canvas: HTMLCanvasElement, aroundIt: HomeSky, onDrawn: () => void): () => void {
   const { clock, character } = liveStage;
   const pointer = resolvePointerSetup(canvas);
-  let side = 1;
+  let side = 0;
   let isDrawn = false;
   let shown: FigureFrame | undefined;
   const end = runDrawing(clock, canvas, {

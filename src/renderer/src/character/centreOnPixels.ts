@@ -4,11 +4,11 @@
  */
 export function centreOnPixels(canvas: HTMLCanvasElement, share: number): number {
   const place = canvas.parentElement?.getBoundingClientRect();
-  if (!place) return 1;
+  if (!place) return 0;
   const zoom = canvas.currentCSSZoom;
   // Boxes are told in the window's pixels, which the size of the whole window multiplies.
   const [ratio, own] = [devicePixelRatio, devicePixelRatio * zoom];
-  const side = Math.max(1, Math.round(place.width * share * ratio));
+  const side = Math.round(place.width * share * ratio);
   const beside = (start: number, length: number) =>
     (Math.round((start + length / 2) * ratio - side / 2) - start * ratio) / own;
   put(canvas, 'width', side / own);

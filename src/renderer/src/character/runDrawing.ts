@@ -71,7 +71,7 @@ export function runDrawing(clock: StageClock, canvas: HTMLCanvasElement, drawing
 
     const { width, height } = drawing.size();
     if (fitBacking(canvas, width, height)) holdsPicture = false;
-    if (skipHiddenPaint(holdsPicture)) return;
+    if (canvas.width === 0 || canvas.height === 0 || skipHiddenPaint(holdsPicture)) return;
     const still = settled ? `${drawing.version?.() ?? 0}` : undefined;
     if (holdsPicture && still !== undefined && still === shown) return;
     const brush = canvas.getContext('2d');
