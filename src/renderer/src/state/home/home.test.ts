@@ -209,6 +209,15 @@ test('a stack that a push has overtaken, and a state that an event has, are drop
   assert.equal(shell().cardsSnapshotLoaded, true);
 });
 
+test('a shortened conversation is counted, also when it was over before anybody looked', () => {
+  const { shell } = shellOf({});
+  for (const folding of [true, true, false, true]) {
+    shell().applyEvent({ type: 'steerwright_state', busy: true, folding });
+  }
+  shell().applyEvent({ type: 'steerwright_state', busy: false });
+  assert.deepEqual([shell().steerwrightFolding, shell().steerwrightFoldings], [false, 2]);
+});
+
 test('the answers picked in a card outlive a restart, and go with the card', () => {
   const kept = new Map([
     ['another key', 'stays'],
