@@ -42,9 +42,8 @@ export function refuseIdleActions(
 ): void {
   const idle = actions.find((action) => !isCarriedOut(action));
   if (idle === undefined) return;
-  const what = idle.until ? 'put a choice off' : `carry out a "${idle.effect?.kind}" effect`;
   throw cardRefused(
-    `the app can't ${what} yet, so the action "${idle.id}" would do nothing. Offer a plain choice, which comes back to you in words.`,
+    `the app can't carry out a "${idle.effect?.kind}" effect yet, so the action "${idle.id}" would do nothing. Offer a plain choice, which comes back to you in words.`,
   );
 }
 

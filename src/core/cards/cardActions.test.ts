@@ -103,14 +103,12 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
   const open = { kind: 'open', target: 'settings' } as const;
   const { act, lane, cards, raise, core } = await home(t, [
     { id: 'merge', label: 'Merge', default: true, effect: { kind: 'merge', after: 'close' } },
-    { id: 'later', label: 'Later', until: { kind: 'word' } },
     { id: 'settings', label: 'Settings', effect: open },
     { id: 'write', label: 'Send', effect: { kind: 'request_write', ask: 'a' } },
   ]);
   const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
   const refusals: readonly (readonly [action: string, value: unknown, words: RegExp])[] = [
     ['merge', undefined, /isn't here yet/],
-    ['later', undefined, /isn't here yet/],
     ['write', undefined, /isn't here yet/],
     ['gone', undefined, /no longer offers/],
     ['settings', { answers: 'all of them' }, /could not be read/],
@@ -244,9 +242,9 @@ test("accepting a crewmate's answer closes its task, and a click that nobody car
     meta: '',
     body: '',
   } as const;
-  const later = { id: 'later', label: 'Later', until: { kind: 'word' } } as const;
-  cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }, later] });
-  assert.match((await act(id, 'later', 'chrome')).refusal ?? '', /isn't here yet/);
+  const send = { id: 'send', label: 'Send', effect: { kind: 'request_write', ask: 'a' } } as const;
+  cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }, send] });
+  assert.match((await act(id, 'send', 'chrome')).refusal ?? '', /isn't here yet/);
   assert.equal(tasks.get('t1')?.status, 'open');
   const steered: string[] = [];
   cardActions.crewReads({

@@ -186,7 +186,16 @@ export class CardActions {
     // Only the app's own cards run its operations.
     if (effect && card.author !== 'host') return owned(undefined)(click);
     if (effect?.op === 'restore-account') return openAccount(effect.arg);
-    if (action.until) return owned(this.#effects.get('put-off'))(click);
+    if (action.until) {
+      const putOff = owned(this.#effects.get('put-off'))(click);
+      // The choice itself is nothing to act on, and what the captain wrote with it is.
+      return carriesWords(click.sent) ? both(putOff, this.#authorHears(click)) : putOff;
+    }
+    return this.#authorHears(click);
+  }
+
+  #authorHears(click: CardClick): ClickOutcome {
+    const { card } = click;
     if (card.author === 'host') return owned(this.#ownerOf(card.id))(click);
     if (cardEmitter(card.id, card.taskId) === 'crewmate') return owned(this.#steerCrewmate)(click);
     const origin = click.by === 'captain' ? 'captain' : 'agent';
@@ -210,6 +219,23 @@ export class CardActions {
     }));
     return { answers, notes, images: pictures, files: written, fileWords };
   }
+}
+
+function carriesWords({ answers, notes, images, files, fileWords }: SentWithChoice): boolean {
+  return fileWords !== '' || [answers, notes, images, files].some(({ length }) => length > 0);
+}
+
+function both(one: ClickOutcome, other: ClickOutcome): ClickOutcome {
+  return {
+    alongside: () => {
+      one.alongside?.();
+      other.alongside?.();
+    },
+    afterwards: async () => {
+      await one.afterwards?.();
+      await other.afterwards?.();
+    },
+  };
 }
 
 function openAccount(account: string | undefined): ClickOutcome {

@@ -222,6 +222,13 @@ export class CardService {
     return id;
   }
 
+  /** Puts a card up again that had left, as it last stood; answers whether there was one to bring back. */
+  bringBack(cardId: string): boolean {
+    const card = this.has(cardId) ? undefined : this.#host.cardStore.get(cardId);
+    if (card) this.#stack.put(card);
+    return card !== undefined;
+  }
+
   /** Adds a line to a card's thread. After the captain's, the card waits for its author's answer. */
   addMessage(...line: Parameters<CardThreads['addMessage']>): CardMessage {
     return this.threads.addMessage(...line);

@@ -8,6 +8,7 @@ import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { AppDatabase } from '../storage/database.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -16,9 +17,11 @@ import { CardActions } from './cardActions.ts';
 import { CardService } from './cardService.ts';
 import { CrewmateCards } from './crewmateCards.ts';
 import { KeptCardFiles } from './keptFiles.ts';
+import { PutOffs } from './putOffs.ts';
 
 export interface CardsGround {
   readonly host: Pick<HostCapabilities, 'mediaProbe'>;
+  readonly db: AppDatabase;
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
@@ -35,6 +38,7 @@ export interface CardsGround {
 export function createCards(ground: CardsGround) {
   const {
     host,
+    db,
     paths,
     ticker,
     tasks,
@@ -72,6 +76,8 @@ export function createCards(ground: CardsGround) {
     attachments,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
+  const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
+  cardActions.carriesOut('put-off', putOffs.choice);
   const crewmateCards = new CrewmateCards({
     cards,
     tasks,
@@ -80,5 +86,5 @@ export function createCards(ground: CardsGround) {
     mediaProbe: host.mediaProbe,
     now: ticker.now,
   });
-  return { cards, cardActions, cardResponses, crewmateCards, cardFiles: new KeptCardFiles(paths) };
+  return { cards, cardActions, putOffs, cardResponses, crewmateCards, cardFiles: new KeptCardFiles(paths) };
 }

@@ -1,11 +1,13 @@
 import { isCustomApiProvider } from '../../shared/providers.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { composeView } from '../board/composeView.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
+import type { PutOffs } from '../cards/putOffs.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -35,7 +37,9 @@ import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
+import { CrewGates } from './gate.ts';
 import { HeldStarts } from './heldStarts.ts';
+import { HoldRules } from './holds.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
 import { HostOperations } from './operations.ts';
@@ -67,6 +71,7 @@ export interface CrewGround extends StartsGround {
   readonly taskTimeline: QueriedTasks['taskTimeline'];
   readonly recordReader: QueriedTasks['recordReader'];
   readonly crewmateCards: CrewmateCards;
+  readonly putOffs: PutOffs;
   readonly settings: SettingsStore;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
@@ -102,6 +107,7 @@ export function createCrew(ground: CrewGround) {
     ...{ tasks, cards, jobs, now },
     runtimeOf: (taskId: string) => live.get(taskId),
     isCutOff: (accountId: string) => accounts.cutOff(accountId) !== undefined,
+    owners: { putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id) },
   };
   const postures = new WorkPostures({ ...witnessed, inbox, accounts });
   const facts = new CrewFacts({
@@ -250,6 +256,14 @@ export function createCrew(ground: CrewGround) {
     tellSteerwright: notify,
     tellCaptain: tell,
   });
+  const gates = new CrewGates({
+    ...{ tasks, cards, inbox, now, putOffs: ground.putOffs },
+    steer: (taskId, steered) =>
+      void steer.steerInternal(taskId, steered).catch((error: unknown) => {
+        console.error(`[crew] task ${taskId} could not be told of what it waits for:`, error);
+      }),
+  });
+  const holdRules = new HoldRules({ tasks, now });
   const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined };
   const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
   const operations = new HostOperations({
@@ -267,6 +281,7 @@ export function createCrew(ground: CrewGround) {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
       ...{ starts, intake, starting, heldStarts, operations },
       overrides: new CaptainOverrides(tasks, now),
+      ...{ gates, holdRules },
     },
     { tasks, inbox, serves, cutOffs },
   );

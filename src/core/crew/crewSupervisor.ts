@@ -2,7 +2,9 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
+import type { CrewGates } from './gate.ts';
 import type { HeldStarts } from './heldStarts.ts';
+import type { HoldRules } from './holds.ts';
 import type { CrewIntake } from './intake.ts';
 import type { IdleLadder } from './ladder.ts';
 import type { HostOperations } from './operations.ts';
@@ -30,6 +32,8 @@ export interface CrewMembers {
   readonly ending: TaskEnding;
   readonly facts: CrewFacts;
   readonly postures: WorkPostures;
+  readonly gates: CrewGates;
+  readonly holdRules: HoldRules;
   readonly intake: CrewIntake;
   readonly starts: CrewStarts;
   readonly starting: CrewStarting;

@@ -28,6 +28,8 @@ export interface WitnessOwners {
   readonly unreadProof?: (task: TaskRecord) => Witnesses['proofUnread'];
   readonly onItsWayIn?: (task: TaskRecord) => { readonly delivering: boolean; readonly inLine: boolean };
   readonly isOutOfReach?: (task: TaskRecord) => boolean;
+  /** What the captain put off of the task: until their word, or until something that comes by itself. */
+  readonly putOff?: (task: TaskRecord) => 'word' | 'wait' | undefined;
   /** The crewmate asked the steerwright, which has not acted on the task since. */
   readonly askedSteerwright?: (task: TaskRecord) => boolean;
 }
@@ -51,6 +53,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
   const finishing = asking.some(isFinishedCard);
   const answerReady = cards.some(({ author, answering }) => author === 'crewmate' && answering);
   const waits = tasks.graph.blockers(task.id).filter((blocker) => !isClosedTask(blocker));
+  const putOff = owners.putOff?.(task);
   const reviews = owners.reviewsOf?.(task);
   const wayIn = owners.onItsWayIn?.(task);
   const finished = report?.declared.finished === true;
@@ -64,12 +67,12 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
     reviewReread: reviews?.toReread === true,
     ...(proofUnread && { proofUnread }),
     ...(carefulUnreviewed !== undefined && { carefulUnreviewed: { head: carefulUnreviewed } }),
-    decisionCardOpen: asking.some((card) => !isFinishedCard(card)),
+    decisionCardOpen: putOff === 'word' || asking.some((card) => !isFinishedCard(card)),
     finishedCardUp: finishing,
     answerReady,
     finished,
     finishedNoCard: finished && cards.length === 0,
-    captainGateOwed: gate?.kind === 'captain' && asking.length === 0,
+    captainGateOwed: gate?.kind === 'captain' && asking.length === 0 && putOff === undefined,
     filedFollowups: report?.filedFollowups === true,
     inBacklog: task.backlogSince !== null,
     waitsOnUnstarted: waits.some(({ status }) => status === 'open'),
@@ -80,9 +83,11 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       checksWatched: delivery?.ciWatch !== undefined && delivery.ciWatch.head === delivery.headSha,
       deliverable: wayIn?.delivering === true,
       pendingSettle: task.pendingSettle !== null,
-      timedWait: [gate?.kind === 'at-time' && gate.until, delivery?.checkBack?.until].some(
-        (until) => typeof until === 'number' && until > now,
-      ),
+      timedWait:
+        putOff === 'wait' ||
+        [gate?.kind === 'at-time' && gate.until, delivery?.checkBack?.until].some(
+          (until) => typeof until === 'number' && until > now,
+        ),
       mergeInLine: wayIn?.inLine === true,
       waitsOnUnderway: waits.some(({ status }) => status === 'active'),
       accountHeld: task.accountId !== null && host.isCutOff(task.accountId),

@@ -35,7 +35,7 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, watchdog, ladder, facts, postures, starting, reports, turns, heldStarts } =
+  const { watch, watchdog, ladder, facts, postures, gates, starting, reports, turns, heldStarts } =
     supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   // What the last run's turns held is due again before anybody looks at a lane.
@@ -57,6 +57,7 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(jobExits.subscribe((exit) => routeJobExit(exit, { jobExitWake, deliverJobResult })));
   closing.defer(facts.watch());
   closing.defer(starting.watchGates());
+  closing.defer(gates.watch());
   services.cardActions.serves(STALL_CARD, ({ taskId = '' }) => ladder.cardOf(taskId));
   closing.defer(ladder.watch());
   closing.defer(ticker.register('quiet-turns', TICK_PERIOD_MS, (now) => watchdog.checkQuietTasks(now)));
@@ -70,6 +71,7 @@ export function startCrew(services: StartedCrew): void {
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
       turns.keepEnds();
       reports.wakeCheckBacks(now);
+      gates.sweep(now);
       starting.sweepGates(now);
       heldStarts.sweep();
       await watch.sweepInbox();

@@ -18,6 +18,7 @@ export interface Witnesses {
   readonly proofUnread?: { readonly run: number; readonly head: string };
   /** A version of Careful work that no review has judged. */
   readonly carefulUnreviewed?: { readonly head: string };
+  /** A card asks the captain, or they put one off until their own word. */
   readonly decisionCardOpen: boolean;
   readonly finishedCardUp: boolean;
   /** An answer is saved for the captain, whether or not a card shows it. */

@@ -101,6 +101,9 @@ export function cardOperations(writer: TaskWriter, filing: TaskFiling, closes: T
     openCardTaskFor: (cardId: string): TaskRecord | undefined =>
       tasks.listHeldByCard(cardId, ['decision', 'operation'])[0],
 
+    /** The open rows that stand for a card or for the captain's own step. */
+    cardRows: (): readonly TaskRecord[] => tasks.listCardRows(),
+
     questionsShownOn: (cardId: string): readonly TaskRecord[] => tasksNaming(cardId, 'shown-on-card'),
 
     /** Keeps which reply under which card started a task. */

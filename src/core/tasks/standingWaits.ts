@@ -1,5 +1,3 @@
-// Waits for the repair of checks, and for the steers that tell a crewmate of what it waits for.
-
 import { z } from 'zod';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { TaskGraphRefusal } from './refusals.ts';

@@ -1,6 +1,9 @@
-import { addColumn, type Migration } from './migration.ts';
+import { addColumn, type Migration, sqlStep } from './migration.ts';
 
-/** 115: a hold until a time, an allowance or a sign-in stands beside the gate, which a card may take over meanwhile. */
+/**
+ * From 115: a hold until a time, an allowance or a sign-in stands beside the gate, which a card may take over meanwhile;
+ * and the cards that the captain put off.
+ */
 export const holds: readonly Migration[] = [
   {
     version: 115,
@@ -13,4 +16,10 @@ export const holds: readonly Migration[] = [
           ELSE 0 END`);
     },
   },
+  sqlStep(
+    116,
+    'the cards that the captain put off',
+    `CREATE TABLE IF NOT EXISTS card_put_offs (card_id TEXT PRIMARY KEY, task_id TEXT, close_of TEXT, due_at INTEGER,
+      kept_at INTEGER NOT NULL)`,
+  ),
 ];

@@ -219,6 +219,13 @@ export class TaskStore {
     );
   }
 
+  /** The open rows that stand for a card. */
+  listCardRows(): readonly TaskRecord[] {
+    return this.#read(
+      `WHERE status = 'open' AND kind IN ('decision', 'operation') AND ${LIVE_TASK} ${IN_ORDER}`,
+    );
+  }
+
   liveChildIds(parentId: string): readonly string[] {
     const sql = `SELECT id FROM tasks WHERE parent_id = ? AND ${LIVE_TASK} ${IN_ORDER}`;
     return this.#ids(sql, parentId);
