@@ -296,11 +296,12 @@ test('a double click takes one choice, and leaves the card that comes up to be r
 });
 
 test('a body that moves a button under the pointer gets no press out of it', async () => {
-  const { person } = page;
+  const { person, until } = page;
   const shrinks = `<canvas height="300"></canvas><script>addEventListener('message', ({ data }) => {
     if (data === 'shrink') document.querySelector('canvas').height = 10;
   })</script>`;
   await take([card('game', { body: shrinks })]);
+  await until(`document.querySelector('${FRAME}').offsetHeight > 200`);
   const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
   await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
   await settled();
