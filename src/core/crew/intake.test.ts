@@ -42,6 +42,8 @@ test('a refused filing says why and leaves nothing behind', async () => {
     [shaped({ in_folder: true }), /own folder is not available/],
     [shaped({ unsafe_data_reader: true }), /not available yet/],
     [shaped({ branch_from: 'nobody' }), /Unknown task "nobody" in branch_from/],
+    [shaped({ branch_from: 'never-ran' }), /SCR-1 has no branch yet: name SCR-1 in blocked_by too/],
+    [{ ...shaped({ review_of: 'never-ran' }), repoId: 'r1' }, /works in another project.*leave repo_id out/],
     [{ ...work, blockedBy: ['nobody'] }, /Unknown task "nobody" in blocked_by/],
     [
       { ...work, startAfter: { afterTask: 'nobody' } },

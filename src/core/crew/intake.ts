@@ -21,7 +21,7 @@ import type { PlannedWork, TaskFieldEdits } from '../tools/taskToolDelegate.ts';
 import type { DescribedWork } from './brief/taskBrief.ts';
 import type { TaskEnding } from './crewCore.ts';
 import type { AssignedReview } from './review.ts';
-import { branchFromSource, issueFromBasis } from './workShape.ts';
+import { branchFromSource, issueFromBasis, refuseOtherProject } from './workShape.ts';
 
 export interface IntakeHost {
   readonly tasks: Pick<
@@ -78,6 +78,7 @@ export class CrewIntake {
     const gate = startAfter && this.#gateOf(startAfter);
     const waitsFor = startAfter?.afterTask === undefined ? [] : [this.#waitFor(startAfter.afterTask)];
     const blockedBy = [...new Set([...checked.blockedBy, ...waitsFor])];
+    if (!gate && blockedBy.length === 0) this.#refuseNoBranch(checked.shape);
     const task = this.#file(input, { ...checked, blockedBy }, { ...(gate && { gate }) }, from);
     const { review } = checked;
     const assigned = review && { review: { head: review.head, uncommitted: review.uncommitted } };
@@ -163,6 +164,7 @@ export class CrewIntake {
     const escalation = shape.escalate_from && this.#escalate(shape.escalate_from, shape);
     const source = shape.branch_from && branchFromSource(this.#host.tasks, shape.branch_from, repoId);
     const builder = shape.review_of && this.#named(shape.review_of, 'review_of');
+    if (builder) refuseOtherProject(builder, 'review_of', repoId);
     const basis = shape.basis && this.#named(shape.basis, 'basis');
     const review = builder ? await this.#host.assignReview(builder) : undefined;
     const issue = issueFromBasis(basis || undefined);
@@ -208,6 +210,16 @@ export class CrewIntake {
       tasks.starts.saveBrief(id, brief(task, review));
       return tasks.get(id) ?? task;
     });
+  }
+
+  /** Work that starts at once needs the branch that it starts from to be there. */
+  #refuseNoBranch({ branch_from: reference }: WorkShape): void {
+    const source = reference && this.#host.tasks.resolve(reference);
+    if (!source || isClosedTask(source) || source.branch !== '') return;
+    const handle = taskHandle(source);
+    throw new Error(
+      `branch_from ${handle} has no branch yet: name ${handle} in blocked_by too, and this work starts once that is done.`,
+    );
   }
 
   #escalate(reference: string, { premium_ask }: WorkShape) {

@@ -197,6 +197,33 @@ test('a dropped task starts again as a new one that knows what was reported', as
   assert.match(home.brief(again.task.id), /starts SCR-1 "Task t1" again\.[\s\S]*The session table is gone\./);
 });
 
+test('work that waited for an approval starts again without that wait', async () => {
+  const home = newHome();
+  home.tasks.file('first', { intent, startPolicy: 'on-request' });
+  home.tasks.file('t1', { intent, blockedBy: ['first'], shape: { start_at_approval: 'first' } });
+  home.tasks.service.close('t1', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  const again = await home.members.starts.startAgain('t1');
+  assert(again.ok);
+  assert.equal(await again.started, 'SCR-3 "Task t1" is starting.');
+  await untilOpened(home, again.task.id);
+});
+
+test('what is no work, and what its parts do, starts on nobody’s word', async () => {
+  const home = newHome();
+  const { starts } = home.members;
+  home.tasks.file('asked', { kind: 'decision', startPolicy: 'on-request' });
+  home.tasks.file('whole', { intent, startPolicy: 'on-request' });
+  home.tasks.file('part', { intent, parentId: 'whole', startPolicy: 'on-request' });
+  assert.equal(await starts.startQueuedNow('asked'), 'SCR-1 "Task asked" is no work that could start.');
+  assert.equal(
+    await starts.startQueuedNow('whole'),
+    'Cannot start SCR-2 "Task whole" now: it waits on SCR-3 "Task part".',
+  );
+  home.tasks.close('part');
+  assert.equal(await starts.startQueuedNow('whole'), 'SCR-2 "Task whole" is starting.');
+  await untilOpened(home, 'whole');
+});
+
 test('work that the app files itself leaves no record when it cannot start', async () => {
   const home = newHome();
   home.tasks.file('t1', { intent });

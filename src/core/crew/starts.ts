@@ -118,8 +118,10 @@ export class CrewStarts {
     if (isClosedTask(task)) {
       return `${named(task)} is closed. To have its work done again, start it as a new task: update_task with start_again.`;
     }
+    if (task.kind !== 'work') return `${named(task)} is no work that could start.`;
     if (task.status === 'active') return `${named(task)} has started already.`;
-    const [wait] = this.#host.tasks.graph.waitingOn(task.id);
+    const { graph } = this.#host.tasks;
+    const [wait] = [...graph.waitingOn(task.id), ...graph.children(task.id).filter(isLive)];
     return wait && `Cannot start ${named(task)} now: it waits on ${named(wait)}.`;
   }
 
@@ -262,6 +264,10 @@ export class CrewStarts {
   }
 }
 
+function isLive(task: TaskRecord): boolean {
+  return !isClosedTask(task);
+}
+
 function named(task: Pick<TaskRecord, 'id' | 'key' | 'title'>): string {
   return `${taskHandle(task)} "${task.title}"`;
 }
@@ -293,6 +299,9 @@ function shapeAgain(shape: WorkShape): WorkShape {
     program_part: _p,
     basis_verified: _b,
     in_place: _i,
+    // These speak of tasks that it waited for, and its replacement waits for none.
+    needs_merge: _n,
+    start_at_approval: _s,
     ...asked
   } = shape;
   return asked;

@@ -30,9 +30,11 @@ export async function kindOfWork(
   if (shape.override_model_id) return settled('unclear', 'skipped:override');
   if (classifier === undefined) return settled('unclear', 'none');
   const words = intent?.userWords || intent?.goal || goal || title;
+  // Beside a kind that nobody could tell stands what an earlier start made of that, not what was asked.
+  const asked = shape.kind === undefined ? shape.deliverable : undefined;
   const { kind, source, confidence } = await classifier.classify(
-    givenFields({ title, words, shape, deliverable: shape.deliverable }),
+    givenFields({ title, words, shape, deliverable: asked }),
   );
-  const deliverable = shape.deliverable ?? deliverableFor(intent, kind);
+  const deliverable = asked ?? deliverableFor(intent, kind);
   return { shape: { kind, kind_source: source, deliverable }, confidence };
 }

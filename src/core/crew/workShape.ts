@@ -26,6 +26,19 @@ export function issueFromBasis(basis: Pick<TaskRecord, 'shape'> | undefined): Wo
   return basis?.shape?.issue;
 }
 
+/** Refuses work on another task's commits in a project that doesn't have them. */
+export function refuseOtherProject(
+  task: TaskRecord,
+  field: 'branch_from' | 'review_of',
+  repoId: string | null,
+): void {
+  if (task.repoId === repoId) return;
+  const way = task.repoId === null ? 'leave repo_id out' : `pass repo_id ${task.repoId}`;
+  throw new Error(
+    `${field} ${taskHandle(task)} works in another project, so its commits are not there: ${way}.`,
+  );
+}
+
 /** Work that another task starts from; refuses one whose work isn't there to start from. */
 export function branchFromSource(
   tasks: { resolve(reference: string): TaskRecord | undefined },
@@ -37,9 +50,7 @@ export function branchFromSource(
     throw new Error(`Unknown task "${reference}" in branch_from. Use a task id from crew_status.`);
   }
   const key = taskHandle(source);
-  if (source.repoId !== repoId) {
-    throw new Error(`branch_from ${key} works in another project, so its branch is not there to start from.`);
-  }
+  refuseOtherProject(source, 'branch_from', repoId);
   if (source.deviceId !== null && !isClosedTask(source)) {
     throw new Error(
       [
