@@ -14,9 +14,11 @@ import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
+import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import { LOCAL_MACHINE_ID, type SessionBinding, type SessionFactory } from '../session/contract.ts';
+import type { CostStore } from '../storage/costStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -31,8 +33,9 @@ import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { CrewCardReaders } from './cardReaders.ts';
+import { CostLimits, type CostLimitsHost } from './costs.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
-import type { CrewHolds, CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
+import type { CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
@@ -67,7 +70,10 @@ export interface CrewGround extends StartsGround {
   readonly attachments: Attachments;
   readonly cards: CardService;
   readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'] & QueriedTasks['cardStore'];
-  readonly repos: StartsGround['repos'] & CrewFactsHost['repos'] & QueriedTasks['repos'];
+  readonly repos: StartsGround['repos'] &
+    CrewFactsHost['repos'] &
+    QueriedTasks['repos'] &
+    CostLimitsHost['repos'];
   readonly taskTimeline: QueriedTasks['taskTimeline'];
   readonly recordReader: QueriedTasks['recordReader'];
   readonly crewmateCards: CrewmateCards;
@@ -75,6 +81,7 @@ export interface CrewGround extends StartsGround {
   readonly settings: SettingsStore;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
+  readonly costs: CostStore;
   readonly workspace: WorkspaceService;
   readonly jobs: JobManager;
   readonly agentPrograms: AgentPrograms;
@@ -119,7 +126,16 @@ export function createCrew(ground: CrewGround) {
     repos: ground.repos,
     isWorking: (task) => postures.isWorking(task),
   });
-  const holds: CrewHolds = { laneHold: () => undefined };
+  const holds: CostLimits = new CostLimits({
+    tasks,
+    inbox,
+    costs: ground.costs,
+    repos: ground.repos,
+    asksByDefault: () => settings.get(COST_LIMIT),
+    hostCards: cards.hostCards,
+    runtimes: live,
+    serveLane: (taskId) => turns.serveLane(taskId),
+  });
   const reports = new CrewReportIntake({
     ...witnessed,
     inbox,
@@ -219,6 +235,7 @@ export function createCrew(ground: CrewGround) {
     recordUsage: ({ taskId, accountId, session }, used) => {
       const model = session.modelRef();
       usage.record({ taskId, accountId, at: now(), usage: used, ...(model && { model }) });
+      holds.recorded(taskId);
     },
     modelMoved: ({ taskId }, { model, fallback }) => {
       const task = tasks.get(taskId);
@@ -282,6 +299,7 @@ export function createCrew(ground: CrewGround) {
       ...{ starts, intake, starting, heldStarts, operations },
       overrides: new CaptainOverrides(tasks, now),
       ...{ gates, holdRules },
+      costLimits: holds,
     },
     { tasks, inbox, serves, cutOffs },
   );

@@ -62,6 +62,8 @@ export interface CrewTurn {
   failure?: Extract<SessionEvent, { type: 'turn_failed' }>;
   /** Somebody stopped it. */
   interrupted?: true;
+  /** It was stopped after its last call, since its task passed its cost limit. */
+  atCostLimit?: true;
   /** Nothing is handed into it any more. */
   ended?: true;
   /** The rows of the steers that it didn't read, known once it has ended. */

@@ -1,5 +1,6 @@
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import type { CostLimits } from './costs.ts';
 import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
 import type { CrewGates } from './gate.ts';
@@ -40,6 +41,7 @@ export interface CrewMembers {
   readonly heldStarts: HeldStarts;
   readonly operations: HostOperations;
   readonly overrides: CaptainOverrides;
+  readonly costLimits: CostLimits;
 }
 
 export interface CrewSupervisorHost {

@@ -12,6 +12,7 @@ import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { CrewCardReaders } from './cardReaders.ts';
+import { COST_CARD } from './costCard.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
 import { STALL_CARD } from './ladderCard.ts';
 import type { CrewEnding } from './taskEnding.ts';
@@ -38,6 +39,8 @@ export function startCrew(services: StartedCrew): void {
   const { watch, watchdog, ladder, facts, postures, gates, starting, reports, turns, heldStarts } =
     supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
+  const { costLimits } = supervisor.members;
+  services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
   heldStarts.resume();
@@ -49,6 +52,7 @@ export function startCrew(services: StartedCrew): void {
     workPosture: (task) => postures.workPosture(task),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
   });
+  costLimits.checkAll();
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));
@@ -70,6 +74,7 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
       turns.keepEnds();
+      costLimits.sweep();
       reports.wakeCheckBacks(now);
       gates.sweep(now);
       starting.sweepGates(now);

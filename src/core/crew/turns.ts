@@ -174,10 +174,15 @@ export class CrewTurns implements CrewTurnTaking {
     await this.#end(runtime, turn);
   }
 
-  /** What the lane holds for the next turn: the brief first, and nothing without it while it is unread. */
+  /**
+   * What the lane holds for the next turn: the brief first, and nothing without it while it is unread. Work that was put
+   * aside goes on with what is said after that.
+   */
   #due(taskId: string): readonly InboxRow[] {
-    const { inbox, now } = this.#host;
+    const { inbox, tasks, now } = this.#host;
     const due = inbox.pending(taskId, now(), INBOX_ATTEMPT_MAX);
+    const aside = due.length === 0 ? undefined : tasks.get(taskId)?.backlogSince;
+    if (aside && due.every(({ createdAt }) => createdAt <= aside)) return [];
     const brief = due.filter(({ ref }) => ref === BRIEF_REF);
     if (brief.length > 0) return [...brief, ...due.filter(({ ref }) => ref !== BRIEF_REF)];
     return inbox.allFor(taskId).some(({ ref }) => ref === BRIEF_REF) ? [] : due;
@@ -202,7 +207,8 @@ export class CrewTurns implements CrewTurnTaking {
     // Whatever came while the turn was prepared is served with it.
     const rows = this.#due(taskId);
     const pictures = await this.#host.picturesOf(rows);
-    if (!runtime.turn && !runtime.stopping && sessions.isOpen(runtime)) this.#run(runtime, rows, pictures);
+    const isFree = !runtime.turn && !runtime.stopping && sessions.isOpen(runtime);
+    if (isFree && this.#host.holds.laneHold(taskId) === undefined) this.#run(runtime, rows, pictures);
   }
 
   /** The project's packages are there before the crewmate looks for them. */

@@ -74,6 +74,7 @@ export class Registrations {
           autonomy: false,
           delivery: hasChangeRequests(host?.kind) ? 'direct-pr' : 'local-only',
           rigor: 'standard',
+          costLimit: null,
           runsOn: null,
           scope: null,
           ...repo,

@@ -1,6 +1,7 @@
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { HostCapabilities, HostPlatform } from '../host.ts';
 import { CardStore } from './cards/cardStore.ts';
+import { CostStore } from './costStore.ts';
 import type { AppDatabase } from './database.ts';
 import { DecisionStore } from './decisionStore.ts';
 import { openInbox } from './inbox/inboxStore.ts';
@@ -32,6 +33,7 @@ export function createStores({ host, db, ticker: { now } }: StoresGround) {
     cardStore: new CardStore(db, now),
     schedules: new ScheduleStore(db),
     usage: new UsageStore(db),
+    costs: new CostStore(db, now),
     repos: new RepoStore(db),
     decisions: new DecisionStore(db, now),
     quotaSnapshots: new QuotaSnapshotStore(db),

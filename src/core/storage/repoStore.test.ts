@@ -16,6 +16,7 @@ const WEB: RepoView = {
   delivery: 'direct-pr',
   autonomy: true,
   rigor: 'reviewed',
+  costLimit: { usd: 12.5 },
   runsOn: null,
   scope: 'The shop.\nNot the blog.',
   noChecks: { at: 7 },

@@ -1,3 +1,4 @@
+import { costLimitSchema } from '../../shared/records/costLimit.ts';
 import {
   contributionRouteSchema,
   type RepoView,
@@ -8,6 +9,7 @@ import { repoDeliverySchema, repoKindSchema } from '../../shared/records/taskPol
 import { RIGORS } from '../../shared/records/workShape.ts';
 import type { AppDatabase } from './appDatabase.ts';
 import { flagColumn, jsonColumn, optionalNumber, optionalText, type Row, textColumn } from './columns.ts';
+import { writeCostLimit } from './costStore.ts';
 import { projectIdOfRepo } from './projectKey.ts';
 import { prepared } from './statements.ts';
 import { knownWord, textOrNull, updateRow } from './tasks/savedFields.ts';
@@ -39,6 +41,10 @@ const COLUMNS = {
   batchGap: 'batch_gap',
 };
 
+/** Limits lie together, whether they are a repository's or a task's. */
+const REPOS = `SELECT repos.*, cost_limits.limit_json FROM repos
+  LEFT JOIN cost_limits ON cost_limits.scope = 'project' AND cost_limits.id = repos.id`;
+
 /** The rows of the registered repositories. Whoever registers and configures them is the one writer. */
 export class RepoStore {
   readonly #db: AppDatabase;
@@ -49,11 +55,11 @@ export class RepoStore {
 
   /** Those added first come first. */
   list(): readonly RepoView[] {
-    return prepared(this.#db, 'SELECT * FROM repos ORDER BY created_at, rowid').all().map(readRepo);
+    return prepared(this.#db, `${REPOS} ORDER BY repos.created_at, repos.rowid`).all().map(readRepo);
   }
 
   get(id: string): RepoView | undefined {
-    const row = prepared(this.#db, 'SELECT * FROM repos WHERE id = ?').get(id);
+    const row = prepared(this.#db, `${REPOS} WHERE repos.id = ?`).get(id);
     return row && readRepo(row);
   }
 
@@ -81,10 +87,14 @@ export class RepoStore {
   }
 
   remove(id: string): void {
-    prepared(this.#db, 'DELETE FROM repos WHERE id = ?').run(id);
+    this.#db.transaction(() => {
+      writeCostLimit(this.#db, 'project', id, null);
+      prepared(this.#db, 'DELETE FROM repos WHERE id = ?').run(id);
+    });
   }
 
-  #write(id: string, { host, noChecks, ...fields }: RepoPatch): void {
+  #write(id: string, { host, noChecks, costLimit, ...fields }: RepoPatch): void {
+    if (costLimit !== undefined) writeCostLimit(this.#db, 'project', id, costLimit);
     updateRow(this.#db, 'repos', { column: 'id', value: id }, COLUMNS, {
       ...fields,
       ...(host !== undefined && { forgeKind: host?.kind ?? null, forgeHost: host?.name ?? null }),
@@ -117,6 +127,7 @@ function readRepo(row: Row): RepoView {
     delivery: knownWord(repoDeliverySchema.options, row, 'delivery') ?? 'local-only',
     autonomy: flagColumn(row, 'autonomy'),
     rigor: knownWord(RIGORS, row, 'rigor') ?? 'standard',
+    costLimit: jsonColumn(row, 'limit_json', costLimitSchema) ?? null,
     runsOn: textOrNull(row, 'runs_on'),
     scope: textOrNull(row, 'scope'),
     ...(setupKind && { setupKind }),

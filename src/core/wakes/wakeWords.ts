@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import { ANSWER_WORDS } from './answers.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
+import { COST_WORDS } from './costs.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
 import { DEPENDENCY_WORDS } from './dependencies.ts';
 import { IDLE_WORDS } from './idle.ts';
@@ -22,6 +23,7 @@ const families = {
   ...ANSWER_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
+  ...COST_WORDS,
   ...CREWMATE_WORDS,
   ...DEPENDENCY_WORDS,
   ...IDLE_WORDS,

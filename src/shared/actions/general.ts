@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { COST_LIMIT_DEFAULT_USD } from '../records/costLimit.ts';
 import { dictationSchema } from '../records/dictation.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
@@ -20,6 +21,18 @@ export const generalActions = {
     toRequest: ({ enabled }) => [enabled],
     readValue: (enabled) => ({ enabled }),
     done: ({ enabled }) => `notifications ${onOrOff(enabled)}`,
+  }),
+
+  'cost-limit': actionLine({
+    area: 'general',
+    tier: 'own-words',
+    line: `Says whether a task that costs more than $${COST_LIMIT_DEFAULT_USD} asks the captain before it goes on. A project's own limit is one of its settings.`,
+    change: 'amx:settings:cost-limit:set',
+    current: 'amx:settings:cost-limit:get',
+    value: z.strictObject({ enabled: z.boolean() }),
+    toRequest: ({ enabled }) => [enabled],
+    readValue: (enabled) => ({ enabled }),
+    done: ({ enabled }) => `asking before a task spends more ${onOrOff(enabled)}`,
   }),
 
   dictation: actionLine({

@@ -42,7 +42,7 @@ export const projectActions = {
   'project-settings': actionLine({
     ...repos,
     tier: 'asked',
-    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, and whether pull request checks are required.",
+    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, what each may cost before it asks, and whether pull request checks are required.",
     change: 'amx:repos:configure',
     value: repoPatchSchema.omit({ batchGap: true }).extend({ repo }),
     toRequest: ({ repo: named, ...patch }, current) => [registered(named, current).id, patch],
@@ -142,7 +142,7 @@ export const projectFolderActions = {
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
 
-function reading({ id, name, origin, delivery, autonomy, rigor, scope, noChecks }: RepoView) {
+function reading({ id, name, origin, delivery, autonomy, rigor, scope, costLimit, noChecks }: RepoView) {
   return {
     repo_id: id,
     name,
@@ -151,6 +151,7 @@ function reading({ id, name, origin, delivery, autonomy, rigor, scope, noChecks 
     autonomy,
     rigor,
     scope,
+    costLimit,
     requireChecks: noChecks === undefined,
   };
 }
@@ -181,8 +182,18 @@ function changes(patch: RepoPatch, now: RepoView, was: RepoView | undefined): re
     ...(now.origin === was?.origin ? [] : [`lives at ${now.origin ?? 'this computer alone'}`]),
     ...(now.scope === was?.scope ? [] : [now.scope === null ? 'no scope' : 'another scope']),
     ...(policies === '' ? [] : [policies]),
+    ...(sameLimit(now.costLimit, was?.costLimit) ? [] : [costLimitWords(now.costLimit)]),
     ...(checked === (was?.noChecks === undefined)
       ? []
       : [`pull request checks ${checked ? 'required' : 'not required'}`]),
   ];
+}
+
+function sameLimit(one: RepoView['costLimit'], other: RepoView['costLimit'] = null): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
+}
+
+function costLimitWords(limit: RepoView['costLimit']): string {
+  if (limit === null) return 'the usual cost limit';
+  return 'usd' in limit ? `a cost limit of $${limit.usd} for each task` : 'no cost limit';
 }

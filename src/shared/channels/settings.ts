@@ -85,6 +85,9 @@ export const settingsRequests = {
     response: crewGroupingSchema,
     ...viewsChange,
   },
+  /** Whether a task asks before it spends more than the usual limit. */
+  'amx:settings:cost-limit:get': { request: noArguments, response: z.boolean(), ...viewsRead },
+  'amx:settings:cost-limit:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
   'amx:settings:dictation:get': { request: noArguments, response: dictationSchema, ...viewsRead },
   'amx:settings:dictation:set': {
     request: z.tuple([dictationSchema.strict()]),

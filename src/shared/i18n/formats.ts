@@ -32,11 +32,13 @@ export function formatNumber(value: number): string {
   return kept(numberFormats, locale, () => new Intl.NumberFormat(locale)).format(value);
 }
 
-/** An amount of US dollars, such as "$15.41". */
-export function formatDollars(value: number): string {
+/** An amount of US dollars, such as "$15.41"; a short one leaves out cents that are none. */
+export function formatDollars(value: number, form: 'exact' | 'short' = 'exact'): string {
   const locale = languageFormatTag(currentLanguage());
-  const dollars = () => new Intl.NumberFormat(locale, { style: 'currency', currency: 'USD' });
-  return kept(numberFormats, `${locale} USD`, dollars).format(value);
+  const trailingZeroDisplay = form === 'short' ? 'stripIfInteger' : 'auto';
+  const dollars = () =>
+    new Intl.NumberFormat(locale, { style: 'currency', currency: 'USD', trailingZeroDisplay });
+  return kept(numberFormats, `${locale} USD ${form}`, dollars).format(value);
 }
 
 export function pluralCategory(

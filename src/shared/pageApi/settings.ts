@@ -2,6 +2,7 @@ import type { PageNames } from './pageNames.ts';
 
 export const settings = {
   getAppearance: 'amx:settings:appearance:get',
+  getCostLimit: 'amx:settings:cost-limit:get',
   getCrewGrouping: 'amx:settings:crew-grouping:get',
   getDictation: 'amx:settings:dictation:get',
   getKeys: 'amx:settings:keys:get',
@@ -16,6 +17,7 @@ export const settings = {
   getSteerwrightSeat: 'amx:settings:steerwright-seat:get',
   getSummaryPoint: 'amx:settings:summary-point:get',
   setAppearance: 'amx:settings:appearance:set',
+  setCostLimit: 'amx:settings:cost-limit:set',
   setCrewGrouping: 'amx:settings:crew-grouping:set',
   setDictation: 'amx:settings:dictation:set',
   setKeys: 'amx:settings:keys:set',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { forgeKindSchema } from '../forge/forgeKinds.ts';
+import { costLimitSchema } from './costLimit.ts';
 import { projectTagViewSchema } from './projectTags.ts';
 import { repoDeliverySchema, repoKindSchema, repoPolicyPatchSchema } from './taskPolicies.ts';
 import { RIGORS } from './workShape.ts';
@@ -54,6 +55,8 @@ export const repoViewSchema = z.object({
   delivery: repoDeliverySchema,
   autonomy: z.boolean(),
   rigor: z.enum(RIGORS),
+  /** What each of its tasks may cost before it asks; null follows the app. */
+  costLimit: costLimitSchema.nullable(),
   /** The computer that its tasks run on, or the automatic choice; null for this one. */
   runsOn: z.string().nullable(),
   /** The captain's words on what belongs to the project. */

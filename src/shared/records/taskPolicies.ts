@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { costLimitSchema } from './costLimit.ts';
 import type { ZwEventOf } from './event.ts';
 import { DELIVERIES, type Delivery, RIGORS, type Rigor, type WorkShape } from './workShape.ts';
 
@@ -17,6 +18,8 @@ export const repoPolicyPatchSchema = z.strictObject({
   /** False: the crew asks the captain first. */
   autonomy: z.boolean().optional(),
   rigor: z.enum(RIGORS).optional(),
+  /** Null follows the app. */
+  costLimit: costLimitSchema.nullable().optional(),
 });
 export type RepoPolicyPatch = z.infer<typeof repoPolicyPatchSchema>;
 

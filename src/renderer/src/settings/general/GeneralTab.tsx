@@ -1,11 +1,16 @@
+import { formatDollars } from '../../../../shared/i18n/formats.ts';
 import {
   panelSettingsGeneral,
+  settingsCostLimit,
+  settingsCostLimitLine,
   settingsVersion,
   settingsVersionNamed,
   settingsVersionReading,
 } from '../../../../shared/i18n/messages.ts';
+import { COST_LIMIT_DEFAULT_USD } from '../../../../shared/records/costLimit.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
@@ -14,6 +19,13 @@ export function GeneralTab() {
   return (
     <SettingGroup title={panelSettingsGeneral()}>
       <SteerwrightModelRow held={useSteerwrightSeat()} />
+      <SavedSwitchRow
+        name="cost-limit"
+        title={settingsCostLimit()}
+        line={settingsCostLimitLine({ amount: formatDollars(COST_LIMIT_DEFAULT_USD, 'short') })}
+        read={ambrovex.settings.getCostLimit}
+        write={ambrovex.settings.setCostLimit}
+      />
       <VersionRow />
     </SettingGroup>
   );

@@ -23,6 +23,7 @@ import { ChoicePills } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
+import { CostLimitRow } from './CostLimitRow.tsx';
 
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 
@@ -34,7 +35,7 @@ export interface RepoChoicesProps {
 
 /** How a repository's finished work is handled. Each choice shows at once. */
 export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
-  const { delivery, autonomy, rigor, host, noChecks } = repo;
+  const { delivery, autonomy, rigor, costLimit, host, noChecks } = repo;
   const takesPulls = hasChangeRequests(host?.kind);
   const isLocal = delivery === 'local-only';
   const place = forgePlace({ kind: host?.kind, host: host?.name }) ?? '';
@@ -71,6 +72,7 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
           onChange={(chosen) => choose({ rigor: chosen })}
         />
       </SettingRow>
+      <CostLimitRow limit={costLimit} choose={(chosen) => choose({ costLimit: chosen })} />
       <SwitchRow
         name="autonomy"
         title={settingsProjectsAutonomy()}

@@ -16,6 +16,7 @@ const WEB: RepoView = {
   delivery: 'direct-pr',
   autonomy: false,
   rigor: 'standard',
+  costLimit: null,
   runsOn: null,
   scope: null,
 };

@@ -39,7 +39,8 @@ export class PolicyQueue {
     const { noChecks = { at: Date.now() }, ...checked } = repo;
     const isOff = requireChecks === undefined ? repo.noChecks !== undefined : !requireChecks;
     const { delivery = repo.delivery, autonomy = repo.autonomy, rigor = repo.rigor } = chosen;
-    return { ...checked, delivery, autonomy, rigor, ...(isOff && { noChecks }) };
+    const { costLimit = repo.costLimit } = chosen;
+    return { ...checked, delivery, autonomy, rigor, costLimit, ...(isOff && { noChecks }) };
   }
 
   /** Sends everything that waits, one after another. Whoever leaves hears of no refusal any more. */

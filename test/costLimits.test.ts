@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { costCardId } from '../src/core/crew/costCard.ts';
+import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { ModelServer } from './standins/modelServer.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const folder = repositoriesFolder();
+const TASKS = ['t1', 't2', 't3'];
+const CARD = costCardId('t1');
+/** A call that ends when the test lets it. */
+const WORK = 'until [ -e go ]; do sleep 0.02; done; echo done > kept';
+
+test('a task and its parts that pass their limit stop after their calls, and go on together or not at all', async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const userData = testFolder(t);
+  serveModels(userData, server);
+  let home = await CrewHome.start(userData);
+  t.after(() => home.stop());
+  const project = repository(join(folder, 'project'), { a: 'a' });
+  server.otherwise = () => ({ calls: [{ name: 'bash', args: { command: WORK } }] });
+  for (const id of TASKS) await home.commission(id, `Do ${id}.`, project);
+  await home.until(() => home.events.filter(({ type }) => type === 'tool_start').length === TASKS.length);
+  const spend = (cost: number) => {
+    const { usage, supervisor } = home.core.services;
+    usage.record({ taskId: 't2', at: Date.now(), usage: { cost } });
+    supervisor.members.costLimits.recorded('t2');
+  };
+  for (const id of ['t2', 't3']) home.core.services.tasks.setParent(id, 't1', 'captain');
+  spend(50);
+  assert.equal(home.core.services.cards.has(CARD), false);
+  spend(80);
+  const { tasks, supervisor, cards } = home.core.services;
+  const { costLimits, steer } = supervisor.members;
+  assert.deepEqual(costLimits.heldBy('t3'), { taskId: 't1', spentUsd: 130, limitUsd: 50 });
+  assert.match(cards.shown(CARD)?.body ?? '', /\$130\.00/);
+  assert.equal(await steer.steerCrewmate('t3', 'Mind the gap.', 'captain'), 'recorded-held');
+  const copies = TASKS.map((id) => tasks.get(id)?.worktreeDir ?? '');
+  for (const copy of copies) writeFileSync(join(copy, 'go'), '');
+  await home.until(() => TASKS.every((id) => home.activity(id) === 'idle'));
+  assert.deepEqual(
+    copies.map((copy) => existsSync(join(copy, 'kept'))),
+    [true, true, true],
+  );
+
+  await home.stop();
+  home = await CrewHome.start(userData);
+  await home.core.services.supervisor.members.watch.sweepInbox();
+  assert.equal(server.requests.length, TASKS.length);
+  server.otherwise = () => 'Aye.';
+  await home.core.services.cardActions.act(CARD, 'allow-more');
+  await home.until(() => server.requests.length === 2 * TASKS.length);
+  await home.until(() => TASKS.every((id) => home.activity(id) === 'idle'));
+  const told = server.requests.slice(TASKS.length).map(({ turns }) => turns.at(-1)?.text ?? '');
+  assert(told.every((words) => words.includes('passed its cost limit of $50')));
+  assert.equal(told.filter((words) => words.includes('Mind the gap.')).length, 1);
+  const { limit } = home.core.services.supervisor.members.costLimits.limitFor('t3');
+  assert.deepEqual(limit, { usd: 150 });
+
+  spend(30);
+  await home.core.services.supervisor.members.steer.steerCrewmate('t2', 'Go on.', 'steerwright');
+  await home.core.services.cardActions.act(CARD, 'stop-here');
+  await home.core.services.supervisor.members.watch.sweepInbox();
+  for (const id of TASKS) {
+    const { status, backlogSince, workspaceState } = home.core.services.tasks.get(id) ?? {};
+    assert.deepEqual([status, backlogSince === null, workspaceState], ['active', false, 'present']);
+  }
+  assert.equal(server.requests.length, 2 * TASKS.length);
+});
