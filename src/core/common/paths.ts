@@ -43,6 +43,17 @@ export function appPathsFor(userData: string): AppPaths {
   };
 }
 
+/**
+ * What stays of a closed task's folder, because the closed record shows it: conversations, what its cards show, what was
+ * kept of its work elsewhere, and what could not be ended.
+ */
+export const KEPT_TASK_PARTS: ReadonlySet<string> = new Set([
+  'sessions',
+  'card-pictures',
+  'placed',
+  'left-running.json',
+]);
+
 /** A crewmate's saved conversations. */
 export function crewmateSessionsDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'sessions');
@@ -71,4 +82,9 @@ export function crewmateTempDir(paths: AppPaths, taskId: string): string {
 /** What is kept of a task's work on another computer. */
 export function crewmatePlacedDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'placed');
+}
+
+/** The programs of a closed task that could not be ended. */
+export function keptLeftoversFile(paths: Pick<AppPaths, 'crewmatesDir'>, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'left-running.json');
 }

@@ -45,6 +45,7 @@ import { HeldStarts } from './heldStarts.ts';
 import { HoldRules } from './holds.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
+import { LeftRunning } from './leftRunning.ts';
 import { HostOperations } from './operations.ts';
 import { CaptainOverrides } from './overrides.ts';
 import { WorkPostures } from './posture.ts';
@@ -166,12 +167,13 @@ export function createCrew(ground: CrewGround) {
     moved: (taskId, { provider, id }, accountId) =>
       tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),
   });
+  const leftRunning = new LeftRunning({ paths, tasks, agentPrograms: ground.agentPrograms });
   const ending: CrewEnding = new CrewEnding({
     tasks,
     jobs,
     cards,
     broadcast,
-    agentPrograms: ground.agentPrograms,
+    leftRunning,
     closedCopies: ground.closedCopies,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
@@ -309,6 +311,7 @@ export function createCrew(ground: CrewGround) {
     /** Told of each crewmate that has started on a task. */
     crewmateStarts,
     crewEnding: ending,
+    leftRunning,
     crewCardReaders,
     /** The steerwright is there: from now on the captain's Starts go through it. */
     crewAsks: (hooks: SteerwrightHooks): void => void Object.assign(steerwright, hooks),

@@ -3,10 +3,11 @@ import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
-import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
+import { closedTasks } from '../tasks/closedTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskEnd, TaskEnding } from './crewCore.ts';
+import type { LeftRunning } from './leftRunning.ts';
 import type { CrewSessions } from './sessions.ts';
 
 export interface CrewEndingHost {
@@ -16,7 +17,7 @@ export interface CrewEndingHost {
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   readonly begun: (taskId: string) => Promise<void>;
   readonly cards: Pick<CardService, 'retireTaskCards'>;
-  readonly agentPrograms: Pick<AgentPrograms, 'endFor'>;
+  readonly leftRunning: Pick<LeftRunning, 'sweep'>;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly broadcast: (event: ZwEvent) => void;
   /** Whatever waited on the task may go on. */
@@ -46,9 +47,8 @@ export class CrewEnding implements TaskEnding {
   /** From now on every close of started work ends its crewmate. */
   watch(): () => void {
     const { tasks } = this.#host;
-    const stop = tasks.onChange(({ events }) => {
-      for (const { taskId, kind, data } of events) {
-        if (kind !== 'status' || (data?.status !== 'dropped' && data?.status !== 'done')) continue;
+    const stop = tasks.onChange((change) => {
+      for (const taskId of closedTasks(change)) {
         const task = tasks.get(taskId);
         if (task && isClosedTask(task) && hadCrewmate(task)) void this.#left(taskId);
       }
@@ -60,7 +60,7 @@ export class CrewEnding implements TaskEnding {
   }
 
   async #leave(taskId: string): Promise<void> {
-    const { tasks, jobs, sessions, begun, cards, agentPrograms, closedCopies, broadcast, sweepGates } =
+    const { tasks, jobs, sessions, begun, cards, leftRunning, closedCopies, broadcast, sweepGates } =
       this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) return;
@@ -73,7 +73,7 @@ export class CrewEnding implements TaskEnding {
     // What was being prepared may have opened a conversation meanwhile, or still installs packages.
     await begun(taskId);
     await sessions.letGo(taskId);
-    await agentPrograms.endFor(taskId);
+    await leftRunning.sweep(taskId);
     await closedCopies.remove(taskId);
     // The next start looks at what waits, and the record may be closed by now.
     if (!this.#isClosing) sweepGates();

@@ -3,9 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { digestOf } from '../common/digest.ts';
 import { endProcessTree } from '../common/processTree.ts';
 import type { HostChildProcess, HostChildSpawner } from '../host.ts';
-import { endProcesses } from './endProcesses.ts';
+import { type EndedProcess, endProcesses } from './endProcesses.ts';
 import type { ChildEnvironment } from './hostEnv.ts';
 import { AGENT_MARK, endMarked, writeDown } from './markedPrograms.ts';
+import { findProcess, type ListedProcess } from './processTable.ts';
 
 /** A run of the app, as its keeper knows it. */
 export interface KeptRun {
@@ -58,7 +59,7 @@ export class AgentPrograms {
   endLeftovers(): Promise<void> {
     const { folder } = this.#options;
     const isLeft = (mark: string) => mark.startsWith(this.#home) && !mark.startsWith(this.#run);
-    this.#leftovers ??= folder === undefined ? Promise.resolve() : endMarked(isLeft, folder);
+    this.#leftovers ??= folder === undefined ? Promise.resolve() : endMarked(isLeft, folder).then(() => {});
     return this.#leftovers;
   }
 
@@ -79,9 +80,19 @@ export class AgentPrograms {
     };
   }
 
-  /** Ends whatever still runs for an owner whose work is over. */
-  endFor(owner: string): Promise<void> {
+  /** Ends whatever still runs for an owner whose work is over, and answers what that was. */
+  endFor(owner: string): Promise<readonly EndedProcess[]> {
     return endMarked((mark) => mark.startsWith(`${this.#run}${owner}:`));
+  }
+
+  /** Whether this very program runs. */
+  runs({ pid, started }: Pick<ListedProcess, 'pid' | 'started'>): boolean {
+    return findProcess(pid, AGENT_MARK)?.started === started;
+  }
+
+  /** Ends a program that was left over, with all that runs below it. */
+  endAgain(program: Pick<ListedProcess, 'pid' | 'started'>): Promise<readonly EndedProcess[]> {
+    return endProcesses(AGENT_MARK, ({ pid, started }) => pid === program.pid && started === program.started);
   }
 
   /** Ends whatever still runs for any agent, as the app quits. */

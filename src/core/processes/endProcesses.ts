@@ -10,22 +10,30 @@ const LOOK_MS = 10;
 /** A program that is just being started shows no environment yet, and only the next look finds it. */
 const CLEAR_LOOKS = 2;
 
+/** A program that was asked to end, and what came of it. */
+export interface EndedProcess extends Pick<ListedProcess, 'pid' | 'name' | 'started'> {
+  readonly outcome: 'ended' | 'killed' | 'survived';
+}
+
 /**
  * Ends the processes that `isMeant` picks with everything that runs below them, asked first and by force where that
- * doesn't help. Resolves once none is left, whatever they started meanwhile included.
+ * doesn't help. Resolves once none is left, whatever they started meanwhile included, with what it ended.
  */
 export async function endProcesses(
   variable: string,
   isMeant: (process: ListedProcess) => boolean,
-): Promise<void> {
+): Promise<readonly EndedProcess[]> {
   const begun = performance.now();
   /** A child that has lost its parent still belongs to what is ended. */
-  const met = new Map<number, string>();
-  const isLeft = (one: ListedProcess) => met.get(one.pid) === one.started || isMeant(one);
+  const met = new Map<number, EndedProcess>();
+  const isLeft = (one: ListedProcess) => met.get(one.pid)?.started === one.started || isMeant(one);
   for (let clearLooks = 0; clearLooks < CLEAR_LOOKS; ) {
     const left = withDescendants(listProcesses(variable), isLeft);
     const passed = performance.now() - begun;
-    if (passed >= GIVE_UP_MS) return;
+    if (passed >= GIVE_UP_MS) {
+      for (const { pid, name, started } of left) met.set(pid, { pid, name, started, outcome: 'survived' });
+      break;
+    }
     if (left.length === 0) {
       clearLooks += 1;
       await wait(LOOK_MS);
@@ -33,13 +41,14 @@ export async function endProcesses(
     }
     clearLooks = 0;
     const isForced = passed >= END_GRACE_MS;
-    for (const { pid, started } of left) {
+    for (const { pid, name, started } of left) {
       if (isForced) signal(pid, 'SIGKILL');
-      else if (met.get(pid) !== started) signal(pid, 'SIGTERM');
-      met.set(pid, started);
+      else if (met.get(pid)?.started !== started) signal(pid, 'SIGTERM');
+      met.set(pid, { pid, name, started, outcome: isForced ? 'killed' : 'ended' });
     }
     await goneWithin(left, isForced ? END_GRACE_MS : END_GRACE_MS - passed);
   }
+  return [...met.values()];
 }
 
 /**

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
-import { endProcesses } from './endProcesses.ts';
+import { type EndedProcess, endProcesses } from './endProcesses.ts';
 import { findProcess } from './processTable.ts';
 
 /**
@@ -27,14 +27,18 @@ export function writeDown(child: ChildProcess, mark: string, folder: string): vo
 }
 
 /** Ends every program whose mark is meant, with all that runs below it; also those that are written down in `folder`. */
-export async function endMarked(isMeant: (mark: string) => boolean, folder?: string): Promise<void> {
+export async function endMarked(
+  isMeant: (mark: string) => boolean,
+  folder?: string,
+): Promise<readonly EndedProcess[]> {
   const written = folder === undefined ? [] : readWritten(folder).filter(({ mark }) => isMeant(mark));
   const started = new Map(written.map((one) => [one.pid, one.started]));
-  await endProcesses(
+  const ended = await endProcesses(
     AGENT_MARK,
     ({ pid, started: since, value }) => (value !== undefined && isMeant(value)) || started.get(pid) === since,
   );
   for (const { path } of written) rmSync(path, { force: true });
+  return ended;
 }
 
 interface WrittenProgram {

@@ -1,10 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 
 /** A running process. Its number is given anew in time, so only together with its start does it name this very one. */
 export interface ListedProcess {
   readonly pid: number;
   readonly parent: number;
+  /** What its system calls it, such as "node". */
+  readonly name: string;
   /** The same text for as long as the process runs, and another for whatever gets its number later. */
   readonly started: string;
   /** What it found in the variable that was asked for; nothing where that is unset or can't be read. */
@@ -30,7 +33,9 @@ function readProc(pid: string, variable: string): ListedProcess | undefined {
   bootId ??= readText('/proc/sys/kernel/random/boot_id').trim();
   const stat = readText(`/proc/${pid}/stat`);
   // Its name stands in brackets and may hold anything.
-  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  const end = stat.lastIndexOf(')');
+  const name = stat.slice(stat.indexOf('(') + 1, end);
+  const fields = stat.slice(end + 2).split(' ');
   const [state, parent, startTicks] = [fields[0], fields[1], fields[19]];
   if (startTicks === undefined || state === 'Z' || state === 'X') return undefined;
   const start = `${variable}=`;
@@ -38,7 +43,7 @@ function readProc(pid: string, variable: string): ListedProcess | undefined {
     .split('\0')
     .find((line) => line.startsWith(start));
   const value = set === undefined ? {} : { value: set.slice(start.length) };
-  return { pid: Number(pid), parent: Number(parent), started: `${bootId} ${startTicks}`, ...value };
+  return { pid: Number(pid), parent: Number(parent), name, started: `${bootId} ${startTicks}`, ...value };
 }
 
 /** Empty for a process that has gone, or that belongs to somebody else. */
@@ -63,6 +68,9 @@ function listFromPs(variable: string): readonly ListedProcess[] {
       /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\w+\s+\w+\s+\d+\s+[\d:]+\s+\d+)(.*)$/.exec(line) ?? [];
     if (pid === undefined || state?.startsWith('Z')) return [];
     const [, value] = inCommand.exec(command) ?? [];
-    return [{ pid: Number(pid), parent: Number(parent), started, ...(value === undefined ? {} : { value }) }];
+    const name = basename(command.trim().split(/\s/, 1)[0] ?? '');
+    return [
+      { pid: Number(pid), parent: Number(parent), name, started, ...(value === undefined ? {} : { value }) },
+    ];
   });
 }

@@ -5,8 +5,10 @@ import { type AppPaths, crewmateSessionsDir } from '../common/paths.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
 import { operationTrail } from './activity.ts';
 import { ClosedCopies, type ClosedCopiesOptions } from './closedCopies.ts';
+import { ClosedTaskFiles } from './leftovers.ts';
 import type { TaskRepos } from './policies.ts';
 import { TaskService } from './taskService.ts';
 import { TaskTimeline } from './timeline.ts';
@@ -19,7 +21,7 @@ export interface TasksGround {
   readonly repos: TaskRepos;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly overflow: Pick<OverflowFiles, 'capWithOverflow'>;
-  readonly workspace: ClosedCopiesOptions['workspace'];
+  readonly workspace: ClosedCopiesOptions['workspace'] & Pick<WorkspaceService, 'deleteInBackground'>;
   readonly paths: AppPaths;
   readonly cardStore: CardStore;
   readonly claudeTranscripts: Pick<ClaudeTranscriptLookup, 'find'>;
@@ -42,11 +44,24 @@ export function createTasks(ground: TasksGround) {
     closed: (taskId) => inbox.purgeTask(taskId),
   });
   const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
+  const closedTaskFiles = new ClosedTaskFiles({
+    tasks,
+    crewmatesDir: paths.crewmatesDir,
+    deleteInBackground: (folder) => workspace.deleteInBackground(folder),
+    now: ticker.now,
+  });
   const keptSessions = new KeptSessions({
     folderOf: (taskId) => crewmateSessionsDir(paths, taskId),
     currentSession: ({ sessionFile, worktreeDir, repoDir }) =>
       sessionFile === null ? undefined : claudeTranscripts.find(sessionFile, worktreeDir || repoDir),
   });
   const taskTimeline = new TaskTimeline({ tasks, cards: cardStore, sessions: keptSessions });
-  return { tasks, activityTrail: operationTrail(tasks), closedCopies, keptSessions, taskTimeline };
+  return {
+    tasks,
+    activityTrail: operationTrail(tasks),
+    closedCopies,
+    closedTaskFiles,
+    keptSessions,
+    taskTimeline,
+  };
 }
