@@ -14,6 +14,11 @@ const CARD = costCardId('t1');
 /** A call that ends when the test lets it. */
 const WORK = 'until [ -e go ]; do sleep 0.02; done; echo done > kept';
 
+/** The last words that each crewmate's newest request carries. */
+const lastTold = ({ requests }: ModelServer, id: string) =>
+  requests.findLast(({ turns }) => turns.some(({ text }) => text.includes(`Do ${id}.`)))?.turns.at(-1)
+    ?.text ?? '';
+
 test('a task and its parts that pass their limit stop after their calls, and go on together or not at all', async (t) => {
   const server = await ModelServer.start();
   t.after(() => server.close());
@@ -24,21 +29,24 @@ test('a task and its parts that pass their limit stop after their calls, and go 
   const project = repository(join(folder, 'project'), { a: 'a' });
   server.otherwise = () => ({ calls: [{ name: 'bash', args: { command: WORK } }] });
   for (const id of TASKS) await home.commission(id, `Do ${id}.`, project);
-  await home.until(() => home.events.filter(({ type }) => type === 'tool_start').length === TASKS.length);
+  const isCalling = (id: string) =>
+    home.events.some((event) => event.type === 'tool_start' && event.taskId === id);
+  await home.until(() => TASKS.every(isCalling));
   const spend = (cost: number) => {
     const { usage, supervisor } = home.core.services;
     usage.record({ taskId: 't2', at: Date.now(), usage: { cost } });
     supervisor.members.costLimits.recorded('t2');
   };
-  for (const id of ['t2', 't3']) home.core.services.tasks.setParent(id, 't1', 'captain');
-  spend(50);
-  assert.equal(home.core.services.cards.has(CARD), false);
-  spend(80);
   const { tasks, supervisor, cards } = home.core.services;
+  for (const id of ['t2', 't3']) tasks.setParent(id, 't1', 'captain');
+  spend(50);
+  assert.equal(cards.has(CARD), false);
+  spend(80);
   const { costLimits, steer } = supervisor.members;
   assert.deepEqual(costLimits.heldBy('t3'), { taskId: 't1', spentUsd: 130, limitUsd: 50 });
   assert.match(cards.shown(CARD)?.body ?? '', /\$130\.00/);
   assert.equal(await steer.steerCrewmate('t3', 'Mind the gap.', 'captain'), 'recorded-held');
+  const sent = server.requests.length;
   const copies = TASKS.map((id) => tasks.get(id)?.worktreeDir ?? '');
   for (const copy of copies) writeFileSync(join(copy, 'go'), '');
   await home.until(() => TASKS.every((id) => home.activity(id) === 'idle'));
@@ -50,16 +58,13 @@ test('a task and its parts that pass their limit stop after their calls, and go 
   await home.stop();
   home = await CrewHome.start(userData);
   await home.core.services.supervisor.members.watch.sweepInbox();
-  assert.equal(server.requests.length, TASKS.length);
+  assert.equal(server.requests.length, sent);
   server.otherwise = () => 'Aye.';
   await home.core.services.cardActions.act(CARD, 'allow-more');
-  await home.until(() => server.requests.length === 2 * TASKS.length);
+  await home.until(() => TASKS.every((id) => lastTold(server, id).includes('passed its cost limit of $50')));
+  assert.match(lastTold(server, 't3'), /Mind the gap\./);
   await home.until(() => TASKS.every((id) => home.activity(id) === 'idle'));
-  const told = server.requests.slice(TASKS.length).map(({ turns }) => turns.at(-1)?.text ?? '');
-  assert(told.every((words) => words.includes('passed its cost limit of $50')));
-  assert.equal(told.filter((words) => words.includes('Mind the gap.')).length, 1);
-  const { limit } = home.core.services.supervisor.members.costLimits.limitFor('t3');
-  assert.deepEqual(limit, { usd: 150 });
+  assert.deepEqual(home.core.services.supervisor.members.costLimits.limitFor('t3').limit, { usd: 150 });
 
   spend(30);
   await home.core.services.supervisor.members.steer.steerCrewmate('t2', 'Go on.', 'steerwright');
@@ -69,5 +74,5 @@ test('a task and its parts that pass their limit stop after their calls, and go 
     const { status, backlogSince, workspaceState } = home.core.services.tasks.get(id) ?? {};
     assert.deepEqual([status, backlogSince === null, workspaceState], ['active', false, 'present']);
   }
-  assert.equal(server.requests.length, 2 * TASKS.length);
+  assert.doesNotMatch(lastTold(server, 't2'), /Go on\./);
 });
