@@ -168,6 +168,10 @@ test('a tool is there with its operation, and what it can not do yet fails befor
     },
   });
   assert.deepEqual([tool.name, others], ['update_task', []]);
+  assert.deepEqual(
+    ['title', 'start_now', 'pinned'].filter((field) => field in tool.parameters.shape),
+    ['title'],
+  );
   await assert.rejects(
     tool.run({ task: 'A-1', title: 'x', start_now: true }, CALL),
     /start_now is not available yet/,

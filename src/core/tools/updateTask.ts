@@ -97,7 +97,28 @@ const ALONE = [
   'withdraw_allowance',
 ] as const satisfies readonly (keyof Asked)[];
 
+/** The operation behind each field that does one thing. */
+const OPERATIONS = {
+  start_now: 'startNow',
+  start_again: 'startAgain',
+  pinned: 'pin',
+  hold: 'hold',
+  drop: 'drop',
+  override: 'override',
+  withdraw_merge: 'withdrawMerge',
+  withdraw_override: 'withdrawOverride',
+  withdraw_allowance: 'withdrawAllowance',
+} as const satisfies Partial<Record<keyof Asked, keyof TaskToolDelegate<unknown>>>;
+
+/** The tool with the fields that the home can answer. */
 export function updateTaskTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Call> | undefined {
+  const tool = wholeTool(delegate);
+  const missing = new Set<string>(fieldNames(OPERATIONS).filter((name) => !delegate[OPERATIONS[name]]));
+  const served = Object.entries(parameters.shape).filter(([name]) => !missing.has(name));
+  return tool && { ...tool, parameters: z.object(Object.fromEntries(served)) };
+}
+
+function wholeTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Call> | undefined {
   const { update, startNow, withdrawMerge } = delegate;
   return (
     update &&

@@ -5,6 +5,7 @@ import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
+import { HoldRules } from '../../crew/holds.ts';
 import { CaptainOverrides } from '../../crew/overrides.ts';
 import type { ToolEffect } from './callSteps.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
@@ -23,6 +24,7 @@ const owners = {
   supervisor: {
     members: {
       ...home.members,
+      holdRules: new HoldRules({ tasks: service, now: () => home.tasks.now }),
       overrides: new CaptainOverrides(service, () => home.tasks.now),
       sessions: { conversationHeld: (id: string) => id === 'p' },
       operations: { moveToBacklog: async (id: string) => void aside.push(id) },
@@ -184,4 +186,23 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
   assert.deepEqual([words, holds, until], ['Rerun them, and merge if they pass.', ['checks'], 'task']);
   await update({ withdraw_override: true });
   assert.equal(home.tasks.task('p').delivery?.override, undefined);
+});
+
+test('a hold until a time and its lift count for the message, and a refused one changes nothing', async () => {
+  home.tasks.file('h', { intent });
+  const { key } = home.tasks.task('h');
+  const until = new Date(home.tasks.now + 3_600_000).toISOString();
+  const hold = (task: string, more: object = {}) =>
+    call('update_task', { task, hold: { until, reason: 'after lunch', ...more } });
+  const held = await hold('h');
+  assert.match(held.text, new RegExp(`^Held ${key} until`));
+  assert.deepEqual([held.tied, held.effects[0]?.line], [['h'], `Held ${key} until its wait ends: Task h`]);
+  assert.equal(home.tasks.task('h').gate?.kind, 'at-time');
+  const lifted = await call('update_task', { task: 'h', hold: null });
+  assert.equal(lifted.effects[0]?.line, `Lifted the hold on ${key}: Task h`);
+  assert.equal(home.tasks.task('h').gate, null);
+  const told = await hold('h', { on_event: { integration: 'mail', event: 'arrived' } });
+  assert.match(told.text, /^Nothing connected tells/);
+  assert.match((await hold('nobody')).text, /nobody/);
+  assert.deepEqual([told.effects, home.tasks.task('h').gate], [[], null]);
 });

@@ -1,10 +1,16 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
-import { crewPlannedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
+import {
+  crewHeldLine,
+  crewHoldLiftedLine,
+  crewPlannedLine,
+  crewStartedLine,
+} from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import type { CrewConversations, CrewStarting } from '../../crew/crewCore.ts';
+import type { HoldRules } from '../../crew/holds.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
 import type { HostOperations } from '../../crew/operations.ts';
 import type { CaptainOverrides } from '../../crew/overrides.ts';
@@ -22,11 +28,12 @@ import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 export interface TaskToolOwners extends QueriedTasks {
   readonly supervisor: {
     readonly members: {
-      readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff'>;
+      readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff' | 'graphChanged'>;
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
       readonly operations: Pick<HostOperations, 'moveToBacklog'>;
       readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
       readonly sessions: Pick<CrewConversations, 'conversationHeld'>;
+      readonly holdRules: Pick<HoldRules, 'hold'>;
     };
   };
   readonly tasks: TaskService;
@@ -37,7 +44,7 @@ export interface TaskToolOwners extends QueriedTasks {
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
   const { supervisor, tasks, cards, broadcastEvent } = owners;
-  const { intake, starting, operations, overrides, sessions } = supervisor.members;
+  const { intake, starting, operations, overrides, sessions, holdRules } = supervisor.members;
   const pages = new FieldPages();
   return createTaskTools<SteerwrightCall>({
     query: (query) => queryTasks(owners, query, pages),
@@ -80,6 +87,20 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       const changed = tasks.updateFields(task.id, { pinned }, 'steerwright');
       if (changed.length > 0) took({ kind: 'work', ref: task.id });
       return `${taskHandle(task)} ${pinned ? 'stands at the top of Tasks' : 'is not pinned'}.`;
+    },
+    async hold(reference, asked, { tie, took }) {
+      const { text } = await refusedInWords(async () => {
+        const task = tasks.graph.mustResolve(reference);
+        const { id, title } = task;
+        tie(id);
+        const answer = await holdRules.hold(id, asked);
+        if (!answer.ok) return answer;
+        intake.graphChanged(id);
+        const line = (asked ? crewHeldLine : crewHoldLiftedLine)({ key: taskHandle(task), title });
+        took({ kind: 'work', ref: id, work: [id], line });
+        return answer;
+      });
+      return text;
     },
     async override(reference, { holds, until, from, direction }, { tie, took, turn }) {
       const task = tasks.graph.mustResolve(reference);
