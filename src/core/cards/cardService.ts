@@ -3,7 +3,12 @@ import { splitSettleFacts } from '../../shared/cardMarkup/settleFacts.ts';
 import { mergeEffectOf } from '../../shared/cards/actions.ts';
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import { type Card, NOTE_CARD_PRIORITY, STEERWRIGHT_CARD_META } from '../../shared/cards/card.ts';
-import { crewmateCardId, parseStableCardId, STEERWRIGHT_CARD_PREFIX } from '../../shared/cards/ids.ts';
+import {
+  asksForStart,
+  crewmateCardId,
+  parseStableCardId,
+  STEERWRIGHT_CARD_PREFIX,
+} from '../../shared/cards/ids.ts';
 import type { CardMessage, CardThread, PastCard } from '../../shared/cards/thread.ts';
 import type { CardObservationActor } from '../storage/cards/observation.ts';
 import type { GateCard } from '../tasks/gates.ts';
@@ -109,7 +114,7 @@ export class CardService {
   /** The cards about a task that may hold it. */
   gatesOf(taskId: string): readonly GateCard[] {
     return this.about(taskId).flatMap(({ id, actions, ended }) =>
-      ended ? [] : { id, asks: actions.length > 0 },
+      ended ? [] : { id, asks: actions.length > 0 && !asksForStart(id) },
     );
   }
 

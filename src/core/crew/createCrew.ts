@@ -46,6 +46,7 @@ import { HoldRules } from './holds.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
 import { LeftRunning } from './leftRunning.ts';
+import { NextMove, type NextMoveHost } from './nextMove.ts';
 import { HostOperations } from './operations.ts';
 import { CaptainOverrides } from './overrides.ts';
 import { WorkPostures } from './posture.ts';
@@ -70,7 +71,10 @@ export interface CrewGround extends StartsGround {
   readonly inbox: InboxStore;
   readonly attachments: Attachments;
   readonly cards: CardService;
-  readonly cardStore: StartsGround['cardStore'] & CrewFactsHost['cards'] & QueriedTasks['cardStore'];
+  readonly cardStore: StartsGround['cardStore'] &
+    CrewFactsHost['cards'] &
+    QueriedTasks['cardStore'] &
+    NextMoveHost['cardStore'];
   readonly repos: StartsGround['repos'] &
     CrewFactsHost['repos'] &
     QueriedTasks['repos'] &
@@ -295,6 +299,14 @@ export function createCrew(ground: CrewGround) {
       }),
     tellCaptain: tell,
   });
+  const nextMove = new NextMove({
+    ...{ tasks, cards, inbox, decisions, cardStore: ground.cardStore, putOffs: ground.putOffs },
+    startNow: async ({ id, status }) => {
+      if (status === 'active') return void (await operations.runTaskOp(id, 'continue-task'));
+      const answer = await starts.startQueuedNow(id);
+      if (tasks.get(id)?.status === 'open') tell(answer, id);
+    },
+  });
   const supervisor = new CrewSupervisor(
     {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
@@ -302,6 +314,7 @@ export function createCrew(ground: CrewGround) {
       overrides: new CaptainOverrides(tasks, now),
       ...{ gates, holdRules },
       costLimits: holds,
+      nextMove,
     },
     { tasks, inbox, serves, cutOffs },
   );

@@ -8,6 +8,7 @@ import type { HeldStarts } from './heldStarts.ts';
 import type { HoldRules } from './holds.ts';
 import type { CrewIntake } from './intake.ts';
 import type { IdleLadder } from './ladder.ts';
+import type { NextMove } from './nextMove.ts';
 import type { HostOperations } from './operations.ts';
 import type { CaptainOverrides } from './overrides.ts';
 import type { WorkPostures } from './posture.ts';
@@ -35,6 +36,7 @@ export interface CrewMembers {
   readonly postures: WorkPostures;
   readonly gates: CrewGates;
   readonly holdRules: HoldRules;
+  readonly nextMove: NextMove;
   readonly intake: CrewIntake;
   readonly starts: CrewStarts;
   readonly starting: CrewStarting;

@@ -1,3 +1,4 @@
+import { LAST_PART_CARD, NEXT_MOVE_CARD } from '../../shared/cards/ids.ts';
 import type { AccountChange } from '../accounts/accountReader.ts';
 import type { ViewOwners } from '../board/composeView.ts';
 import type { CardActions } from '../cards/cardActions.ts';
@@ -36,7 +37,7 @@ export interface StartedCrew {
 /** Takes up what the last run left, and from then on serves the tasks' lanes. */
 export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
-  const { watch, watchdog, ladder, facts, postures, gates, starting, reports, turns, heldStarts } =
+  const { watch, watchdog, ladder, facts, postures, gates, nextMove, starting, reports, turns, heldStarts } =
     supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
   const { costLimits } = supervisor.members;
@@ -71,6 +72,8 @@ export function startCrew(services: StartedCrew): void {
       ladder.reconcileIdle(now);
     }),
   );
+  for (const id of [NEXT_MOVE_CARD, LAST_PART_CARD]) services.cardActions.serves(id, nextMove.cardOf);
+  closing.defer(ticker.register('next-move', TICK_PERIOD_MS, (now) => nextMove.check(now)));
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
       turns.keepEnds();

@@ -263,6 +263,16 @@ export class TaskGraph {
     return tasks.childIds(parentId).flatMap((id) => tasks.get(id) ?? []);
   }
 
+  /** The parts that are not closed. */
+  liveParts(parentId: string): readonly TaskRecord[] {
+    return this.#writer.tasks.listLiveChildren(parentId);
+  }
+
+  /** Open work that waits for a word although it has begun, or is a part of other work. */
+  listSetAside(): readonly TaskRecord[] {
+    return this.#writer.tasks.listSetAside();
+  }
+
   /** The follow-ups that were filed from a task. */
   discoveredFrom(originId: string): readonly TaskRecord[] {
     const { links, tasks } = this.#writer;

@@ -8,6 +8,7 @@ import { DEPENDENCY_WORDS } from './dependencies.ts';
 import { IDLE_WORDS } from './idle.ts';
 import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
+import { NEXT_MOVE_WORDS } from './nextMove.ts';
 import { OUTAGE_WORDS } from './outages.ts';
 import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
@@ -29,6 +30,7 @@ const families = {
   ...IDLE_WORDS,
   ...JOB_WORDS,
   ...OUTAGE_WORDS,
+  ...NEXT_MOVE_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,

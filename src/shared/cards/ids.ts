@@ -39,3 +39,20 @@ export function crewmateCardId(taskId: string, stableId: string): string {
 export function crewmateCardPrefix(taskId: string): string {
   return `card-${taskId}-`;
 }
+
+/** How the ids of the cards begin that ask about begun work which nothing starts, and about a stopped part left last. */
+export const NEXT_MOVE_CARD = 'card-next-move-';
+export const LAST_PART_CARD = 'card-last-part-';
+
+export function nextMoveCardId(taskId: string): string {
+  return NEXT_MOVE_CARD + taskId;
+}
+
+export function lastPartCardId(taskId: string): string {
+  return LAST_PART_CARD + taskId;
+}
+
+/** Whether the card only asks if work should begin: such a card holds nothing itself. */
+export function asksForStart(cardId: string): boolean {
+  return cardId.startsWith(NEXT_MOVE_CARD) || cardId.startsWith(LAST_PART_CARD);
+}

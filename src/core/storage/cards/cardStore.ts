@@ -145,6 +145,16 @@ export class CardStore {
     return row && readResolved(row);
   }
 
+  /** When the last card left that asked about the task, but for the named ones. */
+  lastAskedUntil(taskId: string, except: readonly string[]): number | undefined {
+    const row = prepared(
+      this.#db,
+      `SELECT max(resolved_at) AS at FROM cards WHERE task_id = ? AND ${RESOLVED_CARD} AND actions_json <> '[]'
+        AND id NOT IN (SELECT value FROM json_each(?))`,
+    ).get(taskId, JSON.stringify(except));
+    return row && optionalNumber(row, 'at');
+  }
+
   /** The card's replaced versions, the oldest first. */
   history(cardId: string): readonly CardRevision[] {
     const rows = prepared(this.#db, 'SELECT * FROM card_revisions WHERE card_id = ? ORDER BY revision').all(

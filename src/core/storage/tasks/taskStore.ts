@@ -205,6 +205,13 @@ export class TaskStore {
     return this.#read(`WHERE ${queued} AND ${LIVE_TASK} ${IN_ORDER}`);
   }
 
+  /** Open work that waits for a word although it has begun, or is a part of other work. */
+  listSetAside(): readonly TaskRecord[] {
+    const waiting = "status = 'open' AND kind = 'work' AND start_policy = 'on-request'";
+    const begun = '(parent_id IS NOT NULL OR started_at IS NOT NULL)';
+    return this.#read(`WHERE ${waiting} AND ${begun} AND ${LIVE_TASK} ${IN_ORDER}`);
+  }
+
   listLiveChildren(parentId: string): readonly TaskRecord[] {
     return this.#read(`WHERE parent_id = ? AND ${LIVE_TASK} ${IN_ORDER}`, parentId);
   }

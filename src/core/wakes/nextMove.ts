@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import { formatDurationShort } from '../../shared/common/duration.ts';
+import { kindWords } from './kindWords.ts';
+import { aboutTask, type WakeKeyedTask, wakeKeyedTask } from './tasks.ts';
+import type { TypedWake } from './wake.ts';
+
+const begunFields = {
+  why: z.enum(['waited-on', 'sibling-started', 'started-before']),
+  /** The started work behind it: what waits on the task, or another part of the same task. */
+  started: wakeKeyedTask.optional(),
+  /** The task above, where the wait is on that. */
+  via: wakeKeyedTask.optional(),
+};
+const begun = z.object(begunFields);
+
+/** Why a task that nothing starts is part of work under way. */
+export type BegunFacts = z.infer<typeof begun>;
+
+/** Begun work that nothing will move. */
+export const NEXT_MOVE_WORDS = {
+  'next-move': kindWords(
+    {
+      task: wakeKeyedTask,
+      ...begunFields,
+      /** When the task began to stand with nothing to move it; another stay is other news. */
+      since: z.number(),
+      waitedMs: z.number(),
+    },
+    ({ task, waitedMs, ...facts }) =>
+      `${aboutTask(task)} is begun work${reasonOf(facts)}. It has waited on request for ${formatDurationShort(waitedMs)}, and nothing starts it by itself. Give it its next move: start it, have it start when ready, hold it, or drop it. Else the captain is asked about it on a card.`,
+  ),
+};
+
+/** Told once for each stay of the task, by when that began. */
+export function nextMoveWake(task: WakeKeyedTask, facts: BegunFacts, since: number, now: number) {
+  return {
+    facts: { kind: 'next-move', task, ...facts, since, waitedMs: now - since },
+    ways: [
+      { label: 'Start it now', tool: 'update_task', args: { task: task.id, start_now: true } },
+      {
+        label: 'Start it once nothing holds it',
+        tool: 'update_task',
+        args: { task: task.id, start_policy: 'when-ready' },
+      },
+    ],
+    once: nextMoveOnce(since),
+  } as const satisfies TypedWake;
+}
+
+export const nextMoveOnce = (since: number) => `next-move:${since}`;
+
+function reasonOf({ why, started, via }: BegunFacts): string {
+  if (why === 'started-before') return ' (it started before)';
+  const named = started ? `: ${nameOf(started)}` : '';
+  if (why === 'sibling-started') return `: another part of the same work has started${named}`;
+  return `: started work waits on it${named}${via ? `, by way of ${nameOf(via)}` : ''}`;
+}
+
+function nameOf({ key, title }: WakeKeyedTask): string {
+  return `${key} "${title}"`;
+}
