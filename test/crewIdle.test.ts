@@ -195,6 +195,11 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   await reports.take('needy', 'Stuck.', undefined, { needsSteerwright: 'link the two tasks' });
   await needy.answer('');
 
+  const stopped = await world.crewmate('stopped');
+  await supervisor.members.sessions.interruptCrewmate('stopped', 'interrupt', {
+    ...{ actor: 'captain', via: 'task-card', decision: null },
+  });
+
   const finished = await world.crewmate('finished');
   await reports.take('finished', 'All done.', undefined, { finished: true });
   await finished.answer('');
@@ -206,6 +211,7 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   await world.until(121);
 
   assert.deepEqual([asking.prompts.length, world.heard('asking')], [1, []]);
+  assert.deepEqual([stopped.prompts.length, world.heard('stopped')], [1, []]);
   assert.deepEqual([finished.prompts.length, world.heard('finished')], [1, []]);
 
   assert.match(

@@ -115,9 +115,11 @@ export class IdleLadder {
         whose === 'crewmate' && tasks.turns.lastProblem(task.id, task.idleSince ?? 0) === undefined,
       steerwrightActedAt: (after) => tasks.turns.steerwrightActedAt(task.id, after),
     });
-    if (rung?.act === 'nudge') this.#acts.nudge(task, rung.rung);
-    else if (rung?.act === 'wake') this.#acts.wake(task, rung.rung, now, reason);
-    else if (rung?.act === 'card') this.#acts.raiseCard(task, rung.rung);
+    // Whoever stopped it knows that it stands still.
+    if (rung === undefined || tasks.turns.isStoppedByCaptain(task.id, task.idleSince ?? 0)) return;
+    if (rung.act === 'nudge') this.#acts.nudge(task, rung.rung);
+    else if (rung.act === 'wake') this.#acts.wake(task, rung.rung, now, reason);
+    else this.#acts.raiseCard(task, rung.rung);
   }
 
   #whoseTurn({ id, gate }: TaskRecord, witnesses: Witnesses, ask: LadderAsk | undefined): IdleTurn {

@@ -8,7 +8,7 @@ import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { idleNudge, idleOwedWake, idleStallWake } from '../wakes/idle.ts';
+import { idleNudge, idleOwedWake, idleStallWake, type LastWords } from '../wakes/idle.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import {
   type CrewConversations,
@@ -102,7 +102,7 @@ export class LadderActs {
 
   /** The task's stall card, as it would be raised now. */
   card(task: TaskRecord): HostCard {
-    const last = this.#lastWords(task)?.text;
+    const last = this.#lastWords(task);
     return stallCard(
       task,
       { now: this.#host.now(), last },
@@ -166,7 +166,7 @@ export class LadderActs {
     };
   }
 
-  #lastWords(task: TaskRecord): { readonly what: 'report' | 'problem'; readonly text: string } | undefined {
+  #lastWords(task: TaskRecord): LastWords | undefined {
     const problem = this.#host.tasks.turns.lastProblem(task.id, task.idleSince ?? 0);
     const text = excerpt(problem ?? task.outcome ?? '', LAST_WORDS_LIMIT);
     return text === '' ? undefined : { what: problem === undefined ? 'report' : 'problem', text };

@@ -6,6 +6,7 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
+import type { LastWords } from '../wakes/idle.ts';
 
 /** How the ids of stall cards begin; the rest is the task's. */
 export const STALL_CARD = 'card-stall-';
@@ -24,10 +25,10 @@ export interface StallChoices {
   readonly stop: ClickOwner;
 }
 
-/** Tells the captain of work that nothing moves. `last` is what its crewmate said last. */
+/** Tells the captain of work that nothing moves. */
 export function stallCard(
   task: TaskRecord,
-  { now, last }: { readonly now: number; readonly last?: string | undefined },
+  { now, last }: { readonly now: number; readonly last?: LastWords | undefined },
   { nudge, stop }: StallChoices,
 ): HostCard {
   const { id, title, idleSince, gate } = task;
@@ -40,7 +41,9 @@ export function stallCard(
     body: [
       saidMark(said('crewStalledWords'), 'p'),
       ...(waits === undefined ? [] : [quoted(said('crewStalledWaits'), waits)]),
-      ...(last === undefined ? [] : [quoted(said('crewStalledLast'), last)]),
+      ...(last === undefined
+        ? []
+        : [quoted(said(last.what === 'report' ? 'crewStalledLast' : 'crewStalledProblem'), last.text)]),
     ].join(''),
     actions: [
       { id: 'nudge', label: said('crewStalledNudge'), default: true, press: whileLive(task, nudge) },

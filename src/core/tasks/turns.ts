@@ -100,6 +100,11 @@ export class TaskTurns {
     return this.#writer.events.lastActAt(taskId, 'steerwright', after);
   }
 
+  /** Whether the captain stopped the crewmate, which has been idle since and has heard from nobody. */
+  isStoppedByCaptain(taskId: string, idleSince: number): boolean {
+    return this.#writer.events.newest(taskId, 'interrupted', idleSince)?.actor === 'captain';
+  }
+
   /** Whether words were served to the crewmate after that time. */
   steeredAfter(taskId: string, after: number): boolean {
     return this.#writer.events.newest(taskId, 'steered', after + 1) !== undefined;

@@ -19,7 +19,9 @@ const nudge = {
 };
 export type IdleNudge = z.infer<z.ZodObject<typeof nudge>>;
 
+/** What the crewmate reported last, or why its last turn failed. */
 const last = z.object({ what: z.enum(['report', 'problem']), text: z.string() });
+export type LastWords = z.infer<typeof last>;
 
 const stall = {
   task: wakeTask,
@@ -171,7 +173,7 @@ function stallWords(facts: Stall): string {
   ].join('');
 }
 
-function lastWords({ what, text }: z.infer<typeof last>): string {
+function lastWords({ what, text }: LastWords): string {
   return what === 'report' ? ` Its last report: ${text}` : ` Its last turn hit a problem: ${text}`;
 }
 
