@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { QUIT_SETTLE_MS } from '../src/core/crew/sessions.ts';
+import { crewTools } from '../src/core/steerwright/tools/crew.ts';
+import type { SteerwrightCall } from '../src/core/steerwright/tools/steerwrightTool.ts';
 import type { InstallResult } from '../src/core/workspace/workspace.ts';
 import { CrewHome } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
@@ -10,6 +12,8 @@ import { testFolder } from './standins/testCore.ts';
 
 const folder = repositoriesFolder();
 let projects = 0;
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 const captain = { actor: 'captain', via: 'shell', decision: null } as const;
 
 /** A crewmate whose session the test answers for, once its conversation is open. */
@@ -111,11 +115,76 @@ test('a stop that fails leaves the crewmate at work, and its words reach the rec
   assert.deepEqual(
     stops.map(({ data }) => [data?.effect, data?.error]),
     [
-      ['requested', undefined],
+      ['requested', null],
       ['abort-failed', 'no answer; [redacted credential]'],
     ],
   );
   assert.equal(home.activity('t1'), 'running');
+  const call = { tie() {}, turn: {} } as unknown as SteerwrightCall;
+  const tool = crewTools(home.core.services).find(({ name }) => name === 'interrupt_crewmate');
+  await assert.rejects(
+    async () => tool?.run({ task_id: 't1', mode: 'interrupt' }, call),
+    /^Error: no answer; \[redacted credential\]$/,
+  );
+});
+
+test('a crewmate that was stopped stands still until it is spoken to, whatever waits for it', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { session, sessions, steer, operations, watch, home, folder: userData } = await crewmate(t);
+  const stops = [
+    () => sessions.interruptCrewmate('t1', 'interrupt', captain),
+    () => operations.runTaskOp('t1', 'unqueue-task'),
+  ];
+  for (const [at, stop] of stops.entries()) {
+    await session.answer({ error: 'out of order' });
+    await stop();
+    t.mock.timers.tick(20 * 60_000);
+    await watch.sweepInbox();
+    assert.equal(session.prompts.length, at + 1);
+    await steer.steerCrewmate('t1', 'carry on', 'captain');
+    await home.until(() => session.prompts.length === at + 2);
+  }
+  await sessions.interruptCrewmate('t1', 'interrupt', captain);
+  await home.stop();
+  const next = await CrewHome.start(userData);
+  t.after(() => next.stop());
+  const opened = new CrewSessionFactory();
+  Object.assign(next.core.services.sessions, { pi: opened });
+  const again = next.core.services.supervisor.members;
+  await again.watch.sweepInbox();
+  await again.turns.begun('t1');
+  assert.equal(opened.opened.length, 0);
+  await again.steer.steerCrewmate('t1', 'now', 'captain');
+  await next.until(() => next.activity('t1') === 'running');
+  assert.match(opened.last.prompts[0] ?? '', /^Mend it\.\n\ncarry on\n\ncarry on\n\nnow$/);
+});
+
+test('what is said while the next turn is put together goes into it', async (t) => {
+  const { session, steer, home } = await crewmate(t);
+  await session.answer('Mended.');
+  const { attachments } = home.core.services;
+  const read = Promise.withResolvers<readonly []>();
+  t.mock.method(attachments, 'loadImages', () => read.promise);
+  const picture = { name: 'a.png', mimeType: 'image/png', data: PIXEL };
+  assert.deepEqual(await steer.steerFromCrewmateTab('t1', 'look', [picture]), { ok: true });
+  await settled();
+  const said = steer.steerCrewmate('t1', 'and be quick', 'steerwright');
+  read.resolve([]);
+  assert.equal(await said, 'mid-turn');
+  assert.deepEqual([session.prompts.length, session.steers], [2, ['and be quick']]);
+});
+
+test('a start whose conversation does not open leaves nothing that begins to work', async (t) => {
+  const home = await CrewHome.start(testFolder(t));
+  t.after(() => home.stop());
+  const opened = new CrewSessionFactory();
+  const open = t.mock.method(opened, 'open', () => Promise.reject(new Error('not signed in')));
+  Object.assign(home.core.services.sessions, { pi: opened });
+  projects += 1;
+  const project = repository(join(folder, String(projects)));
+  await assert.rejects(home.commission('t1', 'Mend it.', project), /not signed in/);
+  await home.core.services.supervisor.members.turns.begun('t1');
+  assert.equal(open.mock.callCount(), 1);
 });
 
 test('what a client does by itself is a turn of its crewmate, whose words count', async (t) => {

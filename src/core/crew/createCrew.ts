@@ -189,6 +189,7 @@ export function createCrew(ground: CrewGround) {
     stands,
     serves,
     tasks,
+    inbox,
     ending,
     tell,
     specFor: (task, stand) =>
@@ -229,6 +230,7 @@ export function createCrew(ground: CrewGround) {
   const turns: CrewTurns = new CrewTurns({
     inbox,
     tasks,
+    runtimeOf: (taskId) => live.get(taskId),
     sessions,
     holds,
     ends,
@@ -258,7 +260,6 @@ export function createCrew(ground: CrewGround) {
     holds,
     turns,
     wake,
-    runtimeOf: (taskId) => live.get(taskId),
     keepPictures: (images) => ground.attachments.keepImages(images),
   });
   const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });

@@ -9,6 +9,7 @@ import {
   type SessionEvent,
   type SessionFactory,
 } from '../session/contract.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewConversations, InterruptSource, TaskEnding, TaskRuntime } from './crewCore.ts';
 import type { CrewStand, CrewStands } from './stand.ts';
@@ -22,6 +23,7 @@ export interface CrewSessionsHost {
   readonly stands: Pick<CrewStands, 'recorded' | 'reopened' | 'canServe'>;
   readonly serves: (accountId: string) => boolean;
   readonly tasks: Pick<TaskService, 'get' | 'turns'>;
+  readonly inbox: Pick<InboxStore, 'isPaused' | 'pause' | 'resume'>;
   readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
   readonly started: (runtime: TaskRuntime) => void;
   readonly hear: (runtime: TaskRuntime, event: SessionEvent) => void;
@@ -37,8 +39,6 @@ export class CrewSessions implements CrewConversations {
   readonly #host: CrewSessionsHost;
   /** Conversations that end, by their task: a working copy goes only after them. */
   readonly #leaving = new Map<string, Promise<void>>();
-  /** Those whose turn was stopped: they stand still until somebody speaks to them. */
-  readonly #paused = new Set<string>();
   /** Those whose first conversation a start opens: what becomes of it is the start's to say. */
   readonly #starting = new Set<string>();
   readonly #renewed = new Set<string>();
@@ -55,11 +55,11 @@ export class CrewSessions implements CrewConversations {
     try {
       const runtime = await this.#opened(task.id);
       this.#host.started(runtime);
+      // The start has more to write down before the first turn begins.
+      queueMicrotask(() => void this.#host.serveLane(task.id));
       return runtime;
     } finally {
       this.#starting.delete(task.id);
-      // The start has more to write down before the first turn begins.
-      queueMicrotask(() => void this.#host.serveLane(task.id));
     }
   }
 
@@ -103,6 +103,7 @@ export class CrewSessions implements CrewConversations {
         if (mode === 'interrupt') throw error;
       }
     } else if (mode === 'interrupt') {
+      this.pause(taskId);
       record('no-turn');
     }
     if (mode === 'interrupt') {
@@ -117,6 +118,11 @@ export class CrewSessions implements CrewConversations {
     });
   }
 
+  pause(taskId: string): void {
+    const { tasks, inbox } = this.#host;
+    if (tasks.get(taskId)?.status === 'active') inbox.pause(taskId);
+  }
+
   async releaseConversation(taskId: string): Promise<boolean> {
     const runtime = this.#host.runtimes.get(taskId);
     if (runtime === undefined) return false;
@@ -127,7 +133,6 @@ export class CrewSessions implements CrewConversations {
   /** Ends the task's conversation, if there is one, and settles once nothing of it is left. */
   async letGo(taskId: string): Promise<void> {
     const runtime = this.#host.runtimes.get(taskId);
-    this.#paused.delete(taskId);
     if (runtime) {
       this.#host.runtimes.delete(taskId);
       const gone = endOf(runtime.session).finally(() => this.#leaving.delete(taskId));
@@ -159,9 +164,9 @@ export class CrewSessions implements CrewConversations {
 
   /** Whether nothing of the conversation stands in the way of a turn. */
   isFree(taskId: string): boolean {
+    if (this.#closing || this.#leaving.has(taskId) || this.#starting.has(taskId)) return false;
+    if (this.#host.inbox.isPaused(taskId)) return false;
     const runtime = this.#host.runtimes.get(taskId);
-    const isHeld = [this.#paused, this.#leaving, this.#starting].some((tasks) => tasks.has(taskId));
-    if (this.#closing || isHeld) return false;
     return runtime === undefined || !(runtime.stopping || isWorking(runtime));
   }
 
@@ -172,7 +177,7 @@ export class CrewSessions implements CrewConversations {
 
   /** Somebody spoke to the crewmate: it goes on. */
   wake(taskId: string): void {
-    this.#paused.delete(taskId);
+    this.#host.inbox.resume(taskId);
   }
 
   /**
@@ -199,13 +204,13 @@ export class CrewSessions implements CrewConversations {
 
   async #stopTurn(runtime: TaskRuntime): Promise<void> {
     if (runtime.turn) runtime.turn.interrupted = true;
-    this.#paused.add(runtime.taskId);
+    this.#host.inbox.pause(runtime.taskId);
     runtime.stopping = true;
     try {
       await runtime.session.abort();
     } catch (error) {
       if (runtime.turn) delete runtime.turn.interrupted;
-      this.#paused.delete(runtime.taskId);
+      this.#host.inbox.resume(runtime.taskId);
       throw error;
     } finally {
       delete runtime.stopping;
@@ -251,6 +256,7 @@ export class CrewSessions implements CrewConversations {
     const task = this.#host.tasks.get(taskId);
     if (task === undefined) throw new Error(`Task ${taskId} is gone.`);
     if (isClosedTask(task)) throw new Error(`${titleAndKey(task)} closed while it was being opened.`);
+    if (task.status === 'open') throw new Error(`${titleAndKey(task)} went back to wait for its start.`);
     if (this.#closing) throw new Error('The app is closing.');
     return task;
   }

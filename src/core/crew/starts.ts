@@ -31,7 +31,7 @@ import { type KindClassifier, kindOfWork } from './workKind.ts';
 
 export interface CrewStartsHost {
   readonly tasks: TaskService;
-  readonly inbox: Pick<InboxStore, 'enqueue' | 'withdraw'>;
+  readonly inbox: Pick<InboxStore, 'enqueue' | 'resume' | 'withdraw'>;
   readonly conversations: Pick<CrewConversations, 'open'>;
   readonly copyFor: (task: TaskRecord) => Promise<TaskWorkspace>;
   readonly route: (current: () => TaskRecord, ask: RouteAsk) => Promise<StartRoute>;
@@ -127,9 +127,11 @@ export class CrewStarts {
 
   /** Runs the one start that the claim allows. Everybody who comes second finds nothing to do. */
   async #run(taskId: string, cause: StartCause): Promise<void> {
-    const { tasks } = this.#host;
+    const { tasks, inbox } = this.#host;
     const isClaimed = tasks.atomic(() => {
       if (!tasks.starts.claimForDispatch(taskId)) return false;
+      // Whoever stopped an earlier start of it doesn't stop this one.
+      inbox.resume(taskId);
       tasks.starts.beginStartAttempt(taskId);
       return true;
     });

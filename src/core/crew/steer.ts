@@ -19,7 +19,6 @@ import {
   type SteerRequest,
   type SteerSource,
   SUPERVISOR_STEER,
-  type TaskRuntime,
 } from './crewCore.ts';
 import type { CrewTurns } from './turns.ts';
 
@@ -32,7 +31,6 @@ export interface CrewSteerHost {
   readonly holds: CrewHolds;
   readonly turns: Pick<CrewTurns, 'handOver' | 'serveLane'>;
   readonly keepPictures: (images: readonly TurnImage[]) => Promise<readonly AttachmentRef[]>;
-  readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
 }
@@ -149,7 +147,7 @@ export class CrewSteer implements CrewSteering {
     source: SteerSource,
     behind: boolean,
   ): Promise<SteerDelivery> {
-    const { inbox, turns, runtimeOf, wake } = this.#host;
+    const { inbox, turns, wake } = this.#host;
     const taskId = row.recipient;
     wake(taskId);
     if (waits) {
@@ -159,7 +157,7 @@ export class CrewSteer implements CrewSteering {
     this.#sources.set(row.id, source);
     const taken = () => this.#record(taskId, row, source, 'mid-turn');
     const handed = turns
-      .handOver(runtimeOf(taskId), row, taken)
+      .handOver(row, taken)
       .then((isHanded) => (isHanded ? undefined : turns.serveLane(taskId)));
     if (behind) {
       handed.catch((error: unknown) => console.error('[crew] A steer waits for the next sweep:', error));

@@ -31,6 +31,7 @@ export interface CrewTurnsHost {
     readonly isFree: (taskId: string) => boolean;
     readonly isOpen: (runtime: TaskRuntime) => boolean;
   };
+  readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   readonly holds: CrewHolds;
   readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
   readonly installDependencies: (cwd: string) => Promise<InstallResult>;
@@ -88,8 +89,12 @@ export class CrewTurns implements CrewTurnTaking {
   }
 
   /** Hands a row's words into the running turn; answers false when there is none that takes any. */
-  async handOver(runtime: TaskRuntime | undefined, row: InboxRow, taken: () => void): Promise<boolean> {
+  async handOver(row: InboxRow, taken: () => void): Promise<boolean> {
     const { inbox, tasks, picturesOf, now } = this.#host;
+    const taskId = row.recipient;
+    // A turn that is about to begin may have read the lane before these words lay there.
+    if (this.#beginning.has(taskId)) await this.begun(taskId);
+    const runtime = this.#host.runtimeOf(taskId);
     if (!runtime?.turn) return false;
     const pictures = await picturesOf([row]);
     const { turn } = runtime;
@@ -207,7 +212,7 @@ export class CrewTurns implements CrewTurnTaking {
     // Whatever came while the turn was prepared is served with it.
     const rows = this.#due(taskId);
     const pictures = await this.#host.picturesOf(rows);
-    const isFree = !runtime.turn && !runtime.stopping && sessions.isOpen(runtime);
+    const isFree = sessions.isOpen(runtime) && sessions.isFree(taskId);
     if (isFree && this.#host.holds.laneHold(taskId) === undefined) this.#run(runtime, rows, pictures);
   }
 

@@ -48,7 +48,7 @@ export class CrewTurnEnds {
     // A quit leaves the rows in flight: the next start serves them again, and says so.
     if (isClosing()) return;
     const task = tasks.get(runtime.taskId);
-    turn.unread ??= unreadRows(runtime);
+    turn.unread ??= unreadRows(runtime, turn);
     if (task === undefined || isClosedTask(task)) return;
     if (!turn.kept) this.#settle(task, runtime, turn, rejection);
     turn.kept = true;
@@ -72,7 +72,7 @@ export class CrewTurnEnds {
   notOpened(taskId: string, rows: readonly number[], error: unknown): void {
     const { tasks, isClosing } = this.#host;
     const task = isClosing() ? undefined : tasks.get(taskId);
-    if (task === undefined || isClosedTask(task)) return;
+    if (task?.status !== 'active') return;
     this.#backOff(task, task.assignee ?? `the crewmate on ${task.key}`, rows, { error: wordsOf(error) });
   }
 
@@ -187,8 +187,9 @@ export class CrewTurnEnds {
 }
 
 /** The rows of the steers that no turn took in. The session gives back their texts, in order. */
-function unreadRows({ session, unread }: TaskRuntime): readonly number[] {
-  const handed = unread.splice(0);
+function unreadRows({ session, unread }: TaskRuntime, { rows }: CrewTurn): readonly number[] {
+  const handed = unread.filter(({ row }) => rows.has(row));
+  for (const steer of handed) unread.splice(unread.indexOf(steer), 1);
   return session.takeUndeliveredSteers().flatMap((text) => {
     const at = handed.findIndex((steer) => steer.text === text);
     return handed.splice(at, at < 0 ? 0 : 1).map(({ row }) => row);

@@ -23,6 +23,7 @@ export interface CrewWatchHost {
     | 'deleteFor'
     | 'enqueue'
     | 'enqueueNews'
+    | 'isPaused'
     | 'isServiceRecipient'
     | 'markEscalated'
     | 'recipientsWithRows'
@@ -61,9 +62,8 @@ export class CrewWatch implements CrewWatching {
   wakeCutTurns(): void {
     const { inbox, tasks } = this.#host;
     for (const { id, kind, activity } of tasks.listActive()) {
-      if (kind === 'work' && activity === 'interrupted' && inbox.allFor(id).length === 0) {
-        inbox.enqueue(id, CUT_TURN_WORDS, undefined, 'agent');
-      }
+      if (kind !== 'work' || activity !== 'interrupted' || inbox.isPaused(id)) continue;
+      if (inbox.allFor(id).length === 0) inbox.enqueue(id, CUT_TURN_WORDS, undefined, 'agent');
     }
   }
 

@@ -26,7 +26,7 @@ export interface Interrupt {
   readonly via?: string;
   /** The recorded decision behind it. */
   readonly decision?: unknown;
-  readonly error?: string;
+  readonly error?: string | null;
 }
 
 /** No rung of the idle ladder has acted. */
@@ -191,10 +191,10 @@ export class TaskTurns {
     });
   }
 
-  recordInterrupt(taskId: string, { actor, ...data }: Interrupt): void {
-    this.#writer.write(() =>
-      this.#writer.addEvent({ taskId, actor, kind: 'interrupted', text: 'interrupted', data }),
-    );
+  recordInterrupt(taskId: string, { actor, error = null, ...how }: Interrupt): void {
+    const text = how.effect === 'requested' ? 'interrupt requested' : 'interrupted';
+    const data = { ...how, error };
+    this.#writer.write(() => this.#writer.addEvent({ taskId, actor, kind: 'interrupted', text, data }));
   }
 
   /** `report` is what the turn had reported by then. */

@@ -22,7 +22,6 @@ function acting(t: TestContext) {
     holds: { laneHold: () => undefined },
     turns: { handOver: async () => false, serveLane: async () => {} },
     keepPictures: async () => [],
-    runtimeOf: () => undefined,
     wake: () => {},
   });
   const supervisor = { members: { steer, intake: {}, sessions: {}, facts: {} } };

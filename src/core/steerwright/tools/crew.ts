@@ -2,6 +2,7 @@ import { crewQueuedLine, crewStartedLine } from '../../../shared/i18n/messages.t
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewSteering } from '../../crew/crewCore.ts';
 import type { CrewFacts } from '../../crew/facts.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
@@ -61,7 +62,13 @@ export function crewTools({
       refuseClosed(task);
       const { id } = task;
       call.tie(id);
-      await sessions.interruptCrewmate(id, mode, { actor: 'steerwright', ...source(call) }, closingSentence);
+      const by = { actor: 'steerwright', ...source(call) } as const;
+      try {
+        await sessions.interruptCrewmate(id, mode, by, closingSentence);
+      } catch (error) {
+        // A client says why it didn't stop in words that can hold what it was given.
+        throw new Error(redactSecretWords(error instanceof Error ? error.message : String(error)));
+      }
       call.took({ kind: 'work', ref: id, work: [id], delivered: true });
     },
     crewStatus: async (reference) => facts.crewStatus(reference),

@@ -22,6 +22,8 @@ const LISTED = 'id IN (SELECT value FROM json_each(:ids))';
 const WAITING = 'delivered_at IS NULL AND escalated_at IS NULL';
 /** Leaves flight without having spent the attempt. */
 const ATTEMPT_GIVEN_BACK = 'attempts = max(attempts - (delivered_at IS NOT NULL), 0), delivered_at = NULL';
+/** That the lane's reader was stopped. Kept among what was told about its task, and forgotten with it. */
+const PAUSED = 'paused';
 /** When an attempt that was given back is due again. A clock that was set back makes its beginning one of the future. */
 const AFTER_GRACE = `min(delivered_at, :now) + ${INBOX_GRACE_MS}`;
 
@@ -83,6 +85,21 @@ export class InboxStore {
     return (
       prepared(this.#db, 'SELECT 1 FROM inbox_once WHERE ref = ? AND once = ?').get(ref, once) !== undefined
     );
+  }
+
+  /** The lane's reader was stopped: whatever lies there waits, also over a restart, until somebody speaks to it. */
+  pause(taskId: string): void {
+    this.#db.writeSoon(() => this.#keepOnce(taskId, PAUSED));
+  }
+
+  resume(taskId: string): void {
+    if (!this.isPaused(taskId)) return;
+    const sql = 'DELETE FROM inbox_once WHERE ref = ? AND once = ?';
+    this.#db.writeSoon(() => void prepared(this.#db, sql).run(taskId, PAUSED));
+  }
+
+  isPaused(taskId: string): boolean {
+    return this.woken(taskId, PAUSED);
   }
 
   /** The rows that a turn could take now. Only a task's lane has a budget of attempts. */
