@@ -1,0 +1,84 @@
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { renderWake } from '../../src/core/wakes/renderWake.ts';
+import { CrewHome } from './crewHome.ts';
+import { CrewSessionFactory, settled } from './crewSession.ts';
+import { repositoriesFolder, repository } from './gitRepos.ts';
+import { testFolder } from './testCore.ts';
+
+const folder = repositoriesFolder();
+let projects = 0;
+const MINUTE_MS = 60_000;
+
+/** A home whose clock the test moves, with crewmates that it answers for. */
+export class IdleHome {
+  home!: CrewHome;
+  sessions = new CrewSessionFactory();
+  /** The minutes since the test began. */
+  minute = 0;
+  /** Runs after each minute's passes. */
+  everyMinute: () => Promise<void> = async () => {};
+  readonly #userData: string;
+  readonly #clock: TestContext['mock']['timers'];
+
+  constructor(t: TestContext) {
+    this.#userData = testFolder(t);
+    this.#clock = t.mock.timers;
+    this.#clock.enable({ apis: ['Date'], now: Date.parse('2026-03-02T09:00:00Z') });
+    t.after(() => this.home.stop());
+  }
+
+  async start(): Promise<void> {
+    this.home = await CrewHome.start(this.#userData);
+    this.sessions = new CrewSessionFactory();
+    Object.assign(this.services.sessions, { pi: this.sessions });
+  }
+
+  get services() {
+    return this.home.core.services;
+  }
+
+  /** Starts a task and answers its crewmate's session, once its first turn runs. */
+  async crewmate(id: string) {
+    projects += 1;
+    await this.home.commission(id, 'Mend it.', repository(join(folder, String(projects))));
+    await this.home.until(() => this.home.activity(id) === 'running');
+    return this.sessions.last;
+  }
+
+  sessionOf(id: string) {
+    return this.sessions.opened.findLast(({ spec }) => spec.owner === id);
+  }
+
+  /** Lets minutes pass, up to one counted from the test's beginning. */
+  async until(minute: number): Promise<void> {
+    while (this.minute < minute) {
+      this.sleep(1);
+      this.services.ticker.tick();
+      await settled();
+      await this.everyMinute();
+    }
+  }
+
+  /** Time passes in which nothing runs. */
+  sleep(minutes: number): void {
+    this.minute += minutes;
+    this.#clock.setTime(Date.now() + minutes * MINUTE_MS);
+  }
+
+  /** What the steerwright heard of a task, beside reports, by the minute at which it did. */
+  heard(id: string): readonly string[] {
+    return this.services.inbox
+      .allFor('steerwright')
+      .filter(({ ref, facts }) => ref === id && facts?.kind !== 'report')
+      .map(renderWake);
+  }
+
+  card(id: string) {
+    return this.services.cards.get(`card-stall-${id}`);
+  }
+
+  rung(id: string) {
+    return this.services.tasks.get(id)?.recoveryRung;
+  }
+}
