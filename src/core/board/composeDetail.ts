@@ -8,12 +8,15 @@ import type { CardStore } from '../storage/cards/cardStore.ts';
 import { condenseActivity } from '../tasks/recordActivity.ts';
 import type { RecordLabels } from '../tasks/recordActivityWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { type HoldingTask, taskWaits } from '../tasks/taskWaits.ts';
+import { tasksHolding, type ViewOwners } from './composeView.ts';
 
 export interface DetailSources {
   readonly tasks: Pick<TaskService, 'get' | 'resolve' | 'timeline' | 'graph' | 'board' | 'filings'>;
   readonly cardStore: Pick<CardStore, 'forTask'>;
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
+  readonly owners: Pick<ViewOwners, 'waitFacts'>;
 }
 
 /** A task's record, over the row that the board shows of it. Reading it writes nothing. */
@@ -21,7 +24,7 @@ export function composeDetail(
   task: TaskRecord,
   view: TaskView,
   actions: readonly TaskActionLine[],
-  { tasks, cardStore, isOpenCard, labels }: DetailSources,
+  { tasks, cardStore, isOpenCard, labels, owners }: DetailSources,
 ): TaskDetail {
   const { id, plan, closing, startNotice } = task;
   const events = tasks.timeline(id);
@@ -34,6 +37,13 @@ export function composeDetail(
   const failed = events.findLast(({ kind }) => ['turn_failed', 'report', 'dispatched'].includes(kind));
   const problem = failed?.kind === 'turn_failed' ? failed.text : closing?.error;
   const moves = taskMovesOf(view);
+  const waits = taskWaits(task, {
+    posture: view.workPosture,
+    facts: owners.waitFacts?.(task),
+    heldBy: holdingTasks(task, tasks),
+    queueWait: view.queueWait,
+  });
+  const waitChain = tasks.graph.waitChain(task);
   return {
     ...view,
     activityLog: [...condenseActivity(events, labels, { concerned, actions })],
@@ -58,6 +68,8 @@ export function composeDetail(
     ...(startNotice && { startNotice }),
     ...(task.branch !== '' && { branch: task.branch }),
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
+    ...(waits.length > 0 && { waits: [...waits] }),
+    ...(waitChain && { waitChain }),
   };
 }
 
@@ -67,6 +79,14 @@ export function dropEffectsOf(task: TaskRecord, tasks: Pick<TaskService, 'get' |
   const waiting = tasks.graph.liveWaiters(task.id).filter(({ id }) => parts.every((part) => part.id !== id));
   const underway = [task, ...parts].filter(({ status }) => status === 'active');
   return { parts: parts.map(named), waiting: waiting.map(named), underway: underway.map(named) };
+}
+
+function holdingTasks(task: TaskRecord, tasks: Pick<TaskService, 'graph'>): readonly HoldingTask[] {
+  const links = tasks.graph.linksTo(task.id, 'blocks');
+  return tasksHolding(task, tasks).map((holder) => {
+    const since = links.find(({ fromId }) => fromId === holder.id)?.createdAt ?? task.createdAt;
+    return { id: holder.id, key: taskHandle(holder), since };
+  });
 }
 
 function partsBelow(id: string, tasks: Pick<TaskService, 'graph'>): readonly TaskRecord[] {

@@ -4,6 +4,7 @@ import type { TaskView } from '../../shared/records/taskBoard.ts';
 import { deliveryViewOf } from '../../shared/records/taskDelivery.ts';
 import type { WorkPosture } from '../../shared/records/workPosture.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import type { TaskWaitFacts } from '../tasks/taskWaits.ts';
 
 export type BoardTasks = Pick<
   TaskService,
@@ -25,6 +26,8 @@ export interface ViewOwners {
   readonly workPosture?: (task: TaskRecord) => WorkPosture;
   /** The slot of the Models table that serves the task. */
   readonly tier?: (task: TaskRecord) => string | undefined;
+  /** What the posture's owner knows of the task's waits. */
+  readonly waitFacts?: (task: TaskRecord) => TaskWaitFacts;
   /** What an unstarted task waits for, in words. */
   readonly queueWait?: (task: TaskRecord) => TaskView['queueWait'];
 }
@@ -43,11 +46,7 @@ export function composeView(
 ): TaskView {
   const { id, gate } = task;
   const isClosed = isClosedTask(task);
-  const blockers = isClosed
-    ? []
-    : task.status === 'open'
-      ? tasks.graph.waitingOn(id)
-      : tasks.graph.blockersHoldingClose(id);
+  const blockers = tasksHolding(task, tasks);
   const waiters = tasks.graph
     .liveWaiters(id)
     .filter((waiter) => tasks.graph.waitingOn(waiter.id).some((blocker) => blocker.id === id));
@@ -101,6 +100,12 @@ export function composeView(
     ...(tags.length > 0 && { tags: [...tags] }),
     ...(queueWait && { queueWait }),
   };
+}
+
+/** What holds the start of a live task, or its close once it has started. */
+export function tasksHolding(task: TaskRecord, { graph }: Pick<BoardTasks, 'graph'>): readonly TaskRecord[] {
+  if (isClosedTask(task)) return [];
+  return task.status === 'open' ? graph.waitingOn(task.id) : graph.blockersHoldingClose(task.id);
 }
 
 /** A card that asks the captain counts while it is theirs to answer, not while its author revises it. */

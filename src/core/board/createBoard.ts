@@ -50,6 +50,7 @@ export function createBoard(ground: BoardGround) {
   );
   const taskRecords = new TaskRecords({
     tasks,
+    owners,
     cardStore,
     recordReader,
     board: taskBoard,

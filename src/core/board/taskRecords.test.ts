@@ -26,6 +26,11 @@ test("a task's record tells what a drop takes along, why it was filed and how it
     [['part'], ['later']],
   );
   assert.deepEqual(moves?.['start-task'], { ok: false, text: 'Its parts do the work.' });
+  const { waits = [], waitChain } = await detail('later');
+  assert.deepEqual(
+    [waits.map(({ kind, label }) => [kind, label]), waitChain?.on],
+    [[['dependency', key]], key],
+  );
 
   const found = await detail((await detail('found')).key);
   assert.deepEqual(

@@ -48,6 +48,9 @@ test('the crew is what runs and what starts by itself, and anything else by its 
   ]);
   assert.equal(facts.crewStatus('later')[0]?.status, 'backlog');
   assert.equal(facts.crewStatus('asked')[0]?.gate, undefined);
+  tasks.service.delivery.recordCourse('later', { captainWait: { at: 1 } });
+  tasks.service.placement.settleGate('later');
+  assert.equal(facts.crewStatus('later')[0]?.gate, 'waits for the captain');
   assert.deepEqual(facts.crewCounts(), { working: 1, idle: 0, queued: 2 });
   tasks.service.starts.returnStart('runs', { kind: 'failed', reason: 'no room' });
   assert.deepEqual(facts.crewCounts(), { working: 0, idle: 0, queued: 3 });

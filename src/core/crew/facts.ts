@@ -164,6 +164,7 @@ export class CrewFacts {
     const waits = this.#host.tasks.graph.waitingOn(id).map(taskHandle);
     if (waits.length > 0) return `starts when ${waits.join(' and ')} finishes`;
     if (kind !== 'work') return undefined;
+    if (gate?.kind === 'captain') return 'waits for the captain';
     if (gate?.kind === 'at-time' && gate.until !== undefined) {
       return `starts at ${new Date(gate.until).toISOString()}`;
     }

@@ -8,7 +8,7 @@ import type { TaskRuntime, TurnReport } from './crewCore.ts';
 import type { Witnesses } from './witnesses.ts';
 
 /** What is read of a crewmate whose conversation is open. */
-export type LiveCrewmate = Pick<TaskRuntime, 'label' | 'turn' | 'clientJobs'>;
+export type LiveCrewmate = Pick<TaskRuntime, 'label' | 'turn' | 'clientJobs' | 'clientJobsSince'>;
 
 export interface WitnessHost {
   readonly now: () => number;

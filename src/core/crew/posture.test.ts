@@ -13,7 +13,7 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
     cards: world.cards,
     inbox,
     now: () => world.tasks.now,
-    jobs: { hasRunningJobs: () => crew.isJobRunning },
+    jobs: { hasRunningJobs: () => crew.isJobRunning, oldestRunningJob: () => undefined },
     runtimeOf: () => crewmate,
     isCutOff: () => cutOff !== undefined,
     accounts: { cutOff: () => cutOff, get: () => ({ providerId: 'xai' }) },

@@ -2,9 +2,12 @@ import { providerOf } from '../../shared/providers.ts';
 import type { HeldCutOff } from '../../shared/records/account.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { WorkPosture } from '../../shared/records/workPosture.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX, STUCK_REFUSAL_LIMIT } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import type { TaskWaitFacts } from '../tasks/taskWaits.ts';
 import { gatherWitnesses, type WitnessHost } from './gatherWitnesses.ts';
 import type { Witnesses } from './witnesses.ts';
 
@@ -51,7 +54,9 @@ function standingOf(facts: PostureFacts): readonly [WorkPosture['state'], WorkPo
 
 export interface WorkPosturesHost extends WitnessHost {
   readonly tasks: Pick<TaskService, 'get' | 'graph' | 'policiesOf' | 'refreshPresentation'>;
+  readonly cards: Pick<CardService, 'about' | 'offeredAt'>;
   readonly inbox: Pick<InboxStore, 'deliverable' | 'outage' | 'stuck'>;
+  readonly jobs: Pick<JobManager, 'hasRunningJobs' | 'oldestRunningJob'>;
   readonly accounts: {
     readonly cutOff: (accountId: string) => HeldCutOff | undefined;
     readonly get: (accountId: string) => { readonly providerId: string } | undefined;
@@ -79,6 +84,22 @@ export class WorkPostures {
     const posture = workPostureOf(this.#factsOf(task));
     this.#last.set(task.id, posture);
     return posture;
+  }
+
+  /** What its record doesn't tell of a task's waits. */
+  waitFacts(task: TaskRecord): TaskWaitFacts {
+    const { accounts, cards, jobs, runtimeOf } = this.#host;
+    const { id, accountId, gate } = task;
+    const { moving } = gatherWitnesses(this.#host, task);
+    const cutOff = accountId === null ? undefined : accounts.cutOff(accountId);
+    const jobSince = jobs.oldestRunningJob(id)?.startedAt ?? runtimeOf(id)?.clientJobsSince;
+    return {
+      timerOwned: moving.timedWait,
+      ...(jobSince !== undefined && { job: { since: jobSince } }),
+      ...(accountId !== null &&
+        cutOff && { hold: { provider: this.#providerOf(accountId) ?? accountId, since: cutOff.since } }),
+      ...(gate?.kind === 'captain' && gate.ref !== undefined && { askedAt: cards.offeredAt(gate.ref) }),
+    };
   }
 
   /** Whether an active task's crewmate works, by the newest reading. */
@@ -130,9 +151,13 @@ export class WorkPostures {
     return { atProvider: inbox.stuck(taskId).refusals >= STUCK_REFUSAL_LIMIT ? 'stuck' : 'retrying' };
   }
 
+  #providerOf(accountId: string): string | undefined {
+    return providerOf(this.#host.accounts.get(accountId)?.providerId ?? '')?.name;
+  }
+
   #holdOf(accountId: string): Pick<WorkPosture, 'hold'> {
     const { accounts } = this.#host;
-    const provider = providerOf(accounts.get(accountId)?.providerId ?? '')?.name;
+    const provider = this.#providerOf(accountId);
     const { class: why, resetsAt: until } = accounts.cutOff(accountId) ?? {};
     return {
       hold: { accountId, ...(provider && { provider }), ...(why && { why }), ...(until && { until }) },

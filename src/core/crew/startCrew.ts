@@ -51,6 +51,7 @@ export function startCrew(services: StartedCrew): void {
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
   services.boardShows({
     workPosture: (task) => postures.workPosture(task),
+    waitFacts: (task) => postures.waitFacts(task),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
   });
   costLimits.checkAll();

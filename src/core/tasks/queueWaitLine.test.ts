@@ -45,4 +45,10 @@ test('an unstarted task says what it waits for, since that wait began', () => {
     starts.returnStart('t1', { kind: 'failed', reason: 'the folder is gone' });
   });
   assert.deepEqual(wait('t1'), { line: 'Could not start. the folder is gone', since: 140 });
+
+  at(150, () => {
+    tasks.service.delivery.recordCourse('t1', { captainWait: { at: 150 } });
+    placement.settleGate('t1');
+  });
+  assert.deepEqual(wait('t1'), { line: 'Waiting for your decision', since: 150 });
 });

@@ -1,5 +1,6 @@
 import { formatList } from '../../shared/i18n/language.ts';
 import {
+  taskWaitDecision,
   taskWaitsCouldNotStart,
   taskWaitsDropped,
   taskWaitsForAllowance,
@@ -42,6 +43,7 @@ function lineOf(task: TaskRecord, waitingOn: string, graph: Pick<TaskGraph, 'wai
     case 'turn':
       return taskWaitsForTurn();
   }
+  if (gate?.kind === 'captain') return taskWaitDecision();
   if (gate?.kind === 'at-time') return taskWaitsForTime();
   if (gate?.kind === 'quota-reset') return taskWaitsForAllowance();
   return taskWaitsForHold({ reason: gate?.reason ?? gate?.kind ?? '' });

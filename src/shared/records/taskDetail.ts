@@ -3,6 +3,7 @@ import { CARD_AUTHORS } from '../cards/card.ts';
 import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchema } from './task.ts';
 import { taskActivityRowSchema } from './taskActivity.ts';
 import { taskViewSchema } from './taskBoard.ts';
+import { taskWaitChainSchema, taskWaitSchema } from './taskWait.ts';
 
 const namedTask = z.object({ id: z.string(), key: z.string(), title: z.string() });
 export type NamedTask = z.infer<typeof namedTask>;
@@ -53,6 +54,8 @@ export const taskDetailSchema = taskViewSchema.extend({
   branch: z.string().optional(),
   /** The crewmate declared that it waits for the captain. */
   captainWait: z.boolean().optional(),
+  waits: z.array(taskWaitSchema).optional(),
+  waitChain: taskWaitChainSchema.optional(),
 });
 export type TaskDetail = z.infer<typeof taskDetailSchema>;
 

@@ -13,25 +13,8 @@ import {
   taskWaitRecorded,
   taskWaitTimeUnknown,
 } from '../i18n/messages.ts';
+import type { TaskWait, TaskWaitChain } from '../records/taskWait.ts';
 import type { TaskStatusInput, TaskStatusReading } from './taskPresentation.ts';
-
-/** One thing that a task waits for. */
-export interface TaskWait {
-  readonly id: string;
-  readonly kind: string;
-  readonly label: string;
-  readonly since?: number;
-}
-
-/** The line of waits at whose head a task stands. */
-export interface TaskWaitChain {
-  /** The key of the task that is waited on. */
-  readonly on: string;
-  /** Where the line stops, when that is further on. */
-  readonly end?: string;
-  readonly update?: boolean;
-  readonly until?: number;
-}
 
 export interface WaitingTask extends TaskStatusInput {
   readonly waits?: readonly TaskWait[];
