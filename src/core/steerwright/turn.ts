@@ -119,6 +119,11 @@ export class SteerwrightTurn {
     return this.origin === 'captain-turn' ? 'captain' : this.origin;
   }
 
+  /** What the app did for it last, in one line. */
+  get didLast(): string {
+    return this.#done.at(-1)?.line ?? '';
+  }
+
   /** The messages that it has read, in that order. */
   get askIds(): readonly string[] {
     return this.#read.map(({ askId }) => askId);

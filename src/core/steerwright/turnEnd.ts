@@ -92,15 +92,16 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
   };
 }
 
-/** The closing words are the steerwright's line under each card that the captain wrote under. */
+/** The closing words, else what was done, are the steerwright's line under each card that the captain wrote under. */
 function answerThreads(
-  { owed, closing }: SteerwrightTurn,
+  { owed, closing, didLast, failure }: SteerwrightTurn,
   { tasks, cards, answers, now }: TurnEndHost,
 ): void {
+  const words = closing || (failure ? '' : didLast);
   try {
     const under = owed.flatMap((askId) => tasks.capture.getAsk(askId)?.typedUnder?.cardId ?? []);
     for (const cardId of new Set(under)) {
-      const isRecorded = cards.threads.recordSteerwrightThreadAnswer(cardId, closing);
+      const isRecorded = cards.threads.recordSteerwrightThreadAnswer(cardId, words);
       if (isRecorded) answers.creditReply(cardId, owed, now());
     }
   } catch (error) {

@@ -33,7 +33,7 @@ export interface CallSteps {
 }
 
 export interface StepsHost {
-  readonly asks: Pick<AskCapture, 'attach'>;
+  readonly asks: Pick<AskCapture, 'attach' | 'current'>;
   readonly tasks: Pick<TaskService, 'atomic' | 'capture'>;
   readonly now: () => number;
 }
@@ -49,7 +49,13 @@ export function callSteps(tool: string, turn: SteerwrightTurn, { asks, tasks, no
       const keep = () =>
         tasks.atomic(() => {
           also?.();
-          for (const taskId of work) asks.attach(taskId, tool, { ...(started && { created: true }) });
+          const under = started ? asks.current()?.typedUnder : undefined;
+          for (const taskId of work) {
+            asks.attach(taskId, tool, { ...(started && { created: true }) });
+            if (!under) continue;
+            const from = { cardId: under.cardId, replyId: String(under.line) };
+            tasks.capture.recordStartedFromCard(taskId, from);
+          }
           tasks.capture.noteDelivery(read, entry);
         });
       try {

@@ -16,7 +16,7 @@ function starting(name = 'start_work', description = 'Starts work.'): Steerwrigh
     description,
     parameters: z.object({ task: z.string() }),
     run: async ({ task }, { asks, turn, took }: Parameters<SteerwrightTool['run']>[1]) => {
-      took({ kind: 'work', ref: task, work: [task], line: `Started ${task}` });
+      took({ kind: 'work', ref: task, work: [task], started: true, line: `Started ${task}` });
       return `${turn.origin}: ${asks.current()?.text}`;
     },
   });
@@ -41,6 +41,18 @@ test('a call reaches its turn and its message, and does nothing without them', a
   await home.sessions.newest.answer('');
   const { reply } = home.tasks.service.capture.lastTurn() ?? {};
   assert.equal(reply && 'text' in reply && reply.text, 'Started t1');
+  const cardId = home.stack.cards.addRecordedSteerwrightNote({ title: 'Next?', body: '' });
+  await home.reply(cardId, 'Build t2');
+  home.tasks.file('t2');
+  await tool.run({ task: 't2' }, signal);
+  await home.sessions.newest.answer('');
+  const lines = home.stack.cards.thread(cardId).messages.map(({ text }) => text);
+  assert.deepEqual(lines, ['Build t2', 'Started t2']);
+  const started = home.tasks.service.capture.startedFromCard(cardId);
+  assert.deepEqual(
+    started.map(({ id }) => id),
+    ['t2'],
+  );
 });
 
 test('the conversation is told what it can do by its tools, and its contract changes with them alone', async (t) => {
