@@ -30,6 +30,8 @@ export class StartingCrew {
   readonly cards = new CardStore(this.tasks.db);
   readonly workspace;
   readonly projectDir: string;
+  /** Where the project also lives. */
+  origin: string | null = null;
   /** The tasks whose conversations were opened, in order. */
   readonly opened: string[] = [];
   readonly ended: string[] = [];
@@ -92,7 +94,10 @@ export class StartingCrew {
       {
         tasks: service,
         inbox,
-        repos: { get: (id) => this.#repo(id) },
+        repos: {
+          get: (id) => this.#repo(id),
+          list: () => [...tasks.repos.keys()].flatMap((id) => this.#repo(id) ?? []),
+        },
         cardStore: this.cards,
         cardFiles: new KeptCardFiles(appPathsFor(this.#folder)),
         workspace: {
@@ -167,6 +172,6 @@ export class StartingCrew {
 
   #repo(id: string): RepoView | undefined {
     const repo = this.tasks.repos.get(id);
-    return repo && ({ ...repo, path: this.projectDir, origin: null } as RepoView);
+    return repo && ({ ...repo, path: this.projectDir, origin: this.origin } as RepoView);
   }
 }

@@ -274,7 +274,7 @@ export function createCrew(ground: CrewGround) {
     ...{ accounts, tasks, inbox, decisions, now },
     serveability: facts.serveability,
   });
-  const { starts, intake, starting } = createStarts(ground, {
+  const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
     conversations: sessions,
     ending,
     tellSteerwright: notify,
@@ -316,6 +316,7 @@ export function createCrew(ground: CrewGround) {
       ...{ gates, holdRules },
       costLimits: holds,
       nextMove,
+      inPlaceWork,
     },
     { tasks, inbox, serves, cutOffs },
   );

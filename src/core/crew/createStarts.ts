@@ -16,6 +16,7 @@ import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
 import type { CrewConversations, CrewStarting, TaskEnding } from './crewCore.ts';
+import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
 import { type AssignedReview, assignReview } from './review.ts';
 import { copyForStart } from './startCopy.ts';
@@ -26,7 +27,7 @@ import { CrewStarts } from './starts.ts';
 export interface StartsGround {
   readonly tasks: TaskService;
   readonly inbox: InboxStore;
-  readonly repos: Pick<RepoStore, 'get'>;
+  readonly repos: Pick<RepoStore, 'get' | 'list'>;
   readonly cardStore: Pick<CardStore, 'newestAnswerForTask' | 'messages'>;
   readonly cardFiles: Pick<KeptCardFiles, 'filesIn'>;
   readonly workspace: WorkspaceService;
@@ -67,7 +68,11 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     inbox,
     conversations: host.conversations,
     copyFor: (task) =>
-      copyForStart(task, { tasks, repos, workspace, knownHosts: () => forgeSignIns.knownHosts() }),
+      copyForStart(task, {
+        ...{ tasks, repos, workspace },
+        knownHosts: () => forgeSignIns.knownHosts(),
+        folderMissing: (repoId, of) => inPlaceWork.folderMissing(repoId, 'start', of),
+      }),
     route: (current, ask) => routeStart(current, ask, { router, accounts, quotaGates, order }),
     isPlaced: (level) => quotaGates.quotaGateRefValid(`bucket:${level}`),
     removeCopy: (taskId) => closedCopies.remove(taskId),
@@ -80,7 +85,8 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     dispatch: (taskId) => starts.dispatchQueuedTask(taskId),
     now: ticker.now,
   });
-  const intake = new CrewIntake({
+  const inPlaceWork = new InPlaceWork({ tasks, repos, workspace, plan: (work) => intake.plan(work) });
+  const intake: CrewIntake = new CrewIntake({
     ...shared,
     repos,
     quotaGates,
@@ -94,7 +100,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     startQueuedNow: (reference) => starts.startQueuedNow(reference),
     startAgain: (taskId, actor) => starts.startAgain(taskId, actor),
   };
-  return { intake, starts, gates, starting };
+  return { intake, inPlaceWork, starts, gates, starting };
 }
 
 /** Where the texts lie that were pasted into a message. */

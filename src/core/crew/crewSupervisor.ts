@@ -6,6 +6,7 @@ import type { CrewFacts } from './facts.ts';
 import type { CrewGates } from './gate.ts';
 import type { HeldStarts } from './heldStarts.ts';
 import type { HoldRules } from './holds.ts';
+import type { InPlaceWork } from './inPlace.ts';
 import type { CrewIntake } from './intake.ts';
 import type { IdleLadder } from './ladder.ts';
 import type { NextMove } from './nextMove.ts';
@@ -44,6 +45,7 @@ export interface CrewMembers {
   readonly operations: HostOperations;
   readonly overrides: CaptainOverrides;
   readonly costLimits: CostLimits;
+  readonly inPlaceWork: InPlaceWork;
 }
 
 export interface CrewSupervisorHost {

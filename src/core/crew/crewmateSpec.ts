@@ -1,4 +1,5 @@
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateSessionsDir, crewmateTempDir } from '../common/paths.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
@@ -19,6 +20,11 @@ export interface CrewmateSpecSources {
   readonly instructionsFor: (tools: readonly BoundTool[]) => string;
 }
 
+/** The folder, or the nearest above it that is there: whoever brings a folder back has to begin somewhere. */
+function standingFolder(folder: string): string {
+  return existsSync(folder) || dirname(folder) === folder ? folder : standingFolder(dirname(folder));
+}
+
 /** What a crewmate's session is opened with. */
 export async function crewmateSessionSpec(
   task: TaskRecord,
@@ -26,7 +32,7 @@ export async function crewmateSessionSpec(
   { paths, settings, commands, toolsFor, instructionsFor }: CrewmateSpecSources,
 ): Promise<CrewmateSpec> {
   const { id, worktreeDir, repoDir } = task;
-  const cwd = worktreeDir || repoDir;
+  const cwd = worktreeDir || standingFolder(repoDir);
   const tools = toolsFor(task);
   const { text: personal, ...resources } = personalGiven(settings, binding.backend);
   return {

@@ -39,7 +39,7 @@ test('a refused filing says why and leaves nothing behind', async () => {
     [shaped({ program: { script: 'x' } }), /^Error: A program runs its parts in a project/],
     [{ ...shaped({ program: { script: 'x' } }), repoId: 'r1' }, /Programs of tasks are not available/],
     [shaped({ runs_on_ask: 'mini-id' }), /only on this computer/],
-    [shaped({ in_folder: true }), /own folder is not available/],
+    [shaped({ in_folder: true }), /name its repo_id/],
     [shaped({ unsafe_data_reader: true }), /not available yet/],
     [shaped({ branch_from: 'nobody' }), /Unknown task "nobody" in branch_from/],
     [shaped({ branch_from: 'never-ran' }), /SCR-1 has no branch yet: name SCR-1 in blocked_by too/],

@@ -303,10 +303,8 @@ function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   if (computer && computer !== RUNS_ON_THIS_MAC) {
     throw new Error(`Work can run only on this computer so far, so nothing was filed for "${computer}".`);
   }
-  if (in_folder) {
-    throw new Error(
-      "Work in the project's own folder is not available yet. Leave in_folder out: the crewmate then works in a copy, and its work stays on a branch of its own.",
-    );
+  if (in_folder && repoId === undefined) {
+    throw new Error("Work in a project's own folder needs that project: name its repo_id.");
   }
   if (unsafe_data_reader) {
     throw new Error(

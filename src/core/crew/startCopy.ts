@@ -1,9 +1,10 @@
+import { existsSync } from 'node:fs';
 import type { KnownForgeHost } from '../../shared/forge/forgeKinds.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { forgeAuthRequired } from '../forge/signInRequired.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskWorkspace, WorkspaceService } from '../workspace/workspace.ts';
-import { branchFromSource } from './workShape.ts';
+import { branchFromSource, isInPlace } from './workShape.ts';
 
 export interface StartCopyHost {
   readonly tasks: Pick<TaskService, 'graph' | 'placement' | 'resolve'>;
@@ -11,6 +12,8 @@ export interface StartCopyHost {
     get(repoId: string): { readonly path: string; readonly origin: string | null } | undefined;
   };
   readonly knownHosts: () => readonly KnownForgeHost[];
+  /** Has the folder brought back; answers why the task can't start in it. */
+  readonly folderMissing: (repoId: string, task: TaskRecord) => Promise<string>;
   readonly workspace: Pick<
     WorkspaceService,
     | 'branchHead'
@@ -25,15 +28,19 @@ export interface StartCopyHost {
 
 /**
  * The task's working copy: at the project's default branch, or where the work builds on other work. One that an earlier
- * start made stays as it stands.
+ * start made stays as it stands. Work in the project's own folder has none, so that nothing ever removes that folder.
  */
 export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promise<TaskWorkspace> {
   const { tasks, workspace } = host;
   const { id, shape } = task;
-  if (shape?.in_folder || shape?.in_place) {
-    throw new Error("Work in the project's own folder is not available yet.");
-  }
   const repoDir = await repoDirOf(task, host);
+  if (isInPlace(task)) {
+    // Only the repair brings a missing folder back, so it alone starts without one.
+    if (task.repoId !== null && !shape?.in_place && !existsSync(repoDir)) {
+      throw new Error(await host.folderMissing(task.repoId, task));
+    }
+    return { taskId: id, cwd: '', branch: '', repoDir };
+  }
   const branch = task.branch || shape?.branch || (await workspace.taskBranchName({ id, repoDir }));
   const approved = tasks.graph.approvedBase(task);
   const headSha = approved?.head ?? (await assignedHead(task, repoDir, host));

@@ -18,6 +18,9 @@ import type { CrewSupervisor } from './crewSupervisor.ts';
 import { STALL_CARD } from './ladderCard.ts';
 import type { CrewEnding } from './taskEnding.ts';
 
+/** The windows and whoever goes on with work need git and the network first. */
+const LOOK_AFTER_MS = 30_000;
+
 export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
@@ -40,7 +43,7 @@ export function startCrew(services: StartedCrew): void {
   const { watch, watchdog, ladder, facts, postures, gates, nextMove, starting, reports, turns, heldStarts } =
     supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
-  const { costLimits } = supervisor.members;
+  const { costLimits, inPlaceWork } = supervisor.members;
   services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();
@@ -89,6 +92,12 @@ export function startCrew(services: StartedCrew): void {
   );
   watch.tellLostJobs(() => jobs.reportInterrupted());
   watch.wakeCutTurns();
+  let isClosing = false;
+  const look = setTimeout(() => void inPlaceWork.checkFoldersAtStart(() => isClosing), LOOK_AFTER_MS);
+  closing.defer(() => {
+    isClosing = true;
+    clearTimeout(look);
+  });
   // The rest of the home is put together first.
   queueMicrotask(() => void watch.sweepInbox());
 }

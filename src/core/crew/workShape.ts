@@ -21,6 +21,11 @@ export function deliverableOf({ shape, intent }: Pick<TaskRecord, 'shape' | 'int
   return deliverableFor(intent, shape?.review_of === undefined ? shape?.kind : 'review');
 }
 
+/** Whether the work happens where the captain keeps the project, not in a copy. */
+export function isInPlace({ shape }: Pick<TaskRecord, 'shape'>): boolean {
+  return Boolean(shape?.in_folder || shape?.in_place);
+}
+
 /** The outside issue of the task that work is built on, which the work knows of and doesn't close by itself. */
 export function issueFromBasis(basis: Pick<TaskRecord, 'shape'> | undefined): WorkShape['issue'] {
   return basis?.shape?.issue;

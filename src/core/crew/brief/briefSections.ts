@@ -8,6 +8,8 @@ export interface BriefedWork {
   /** A change, unless this says otherwise. */
   readonly deliverable?: Deliverable | undefined;
   readonly rigor?: Rigor | undefined;
+  /** The work happens in the project's own folder. */
+  readonly isInPlace?: boolean;
 }
 
 /** Opens the brief of a step for which the captain gave no words of their own. */
@@ -72,8 +74,19 @@ const ANSWER_WORDS = [
   'Rigor: none - this task ships nothing',
 ].join('\n');
 
+const IN_PLACE_WORDS = [
+  "Place: unlike other tasks, this one works in the project's own folder, where the user keeps the project. There is no copy of it and no branch of yours, so whatever you do there is done.",
+  'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit nothing of theirs, and hand nothing in.',
+].join('\n');
+
 /** How the work is handed over. It is the last that a follow-up's brief says. */
-export function workLines({ delivery, deliverable, rigor = 'standard' }: BriefedWork): string {
+export function workLines({
+  delivery,
+  deliverable,
+  rigor = 'standard',
+  isInPlace = false,
+}: BriefedWork): string {
+  if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${ANSWER_WORDS}` : IN_PLACE_WORDS;
   if (deliverable === 'answer') return ANSWER_WORDS;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;
 }

@@ -1,8 +1,3 @@
-// Waits for work in a project's own folder.
-
-/** Titles the task that deals with a pull request which an abandoned task left open. */
-export const PULL_REPAIR_TITLE = 'Close the pull request';
-
 /** How a folder came to be found in need of repair. */
 export interface FoundFolder {
   /** Open: a way that this build doesn't know reads like a merge. */

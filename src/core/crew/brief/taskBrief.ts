@@ -7,7 +7,7 @@ import { effectiveTaskPolicies } from '../../../shared/records/taskPolicies.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { deliverableOf } from '../workShape.ts';
+import { deliverableOf, isInPlace } from '../workShape.ts';
 import { type BasisReport, renderBasisSection } from './basisSection.ts';
 import { type BriefedWork, joinBrief } from './briefSections.ts';
 import { renderProvenanceSection, withoutOriginReadLine, withWorkLines } from './followupBrief.ts';
@@ -51,7 +51,12 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
     work,
     repoId === null ? undefined : sources.repos.get(repoId),
   );
-  const ending = { delivery: delivery.value, rigor: rigor.value, deliverable: deliverableOf(work) };
+  const ending = {
+    delivery: delivery.value,
+    rigor: rigor.value,
+    deliverable: deliverableOf(work),
+    isInPlace: isInPlace(work),
+  };
   return joinBrief(
     [
       opening(work, ending, sources, review),
