@@ -126,6 +126,7 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   const failing = await world.crewmate('failing');
   world.everyMinute = async () => {
     if (failing.isStreaming()) await failing.answer({ error: 'upstream 500' });
+    if (building.isStreaming()) await building.answer('');
   };
   await world.until(121);
 
@@ -137,7 +138,15 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
     world.heard('building').join('\n'),
     /^\[zw-op\] task building "Task building" has had a background job running for 2\.0 hours: "sleep 600"\. It no longer[^\n]*$/,
   );
-  assert.equal(building.prompts.length, 2, 'and its crewmate is nudged in the same minute');
+  assert.match(
+    building.prompts[1] ?? '',
+    /^Your background job "sleep 600" has been running for 1h\. After 2h /,
+  );
+  assert.match(
+    building.prompts[2] ?? '',
+    /^Your turn has ended/,
+    'its crewmate is nudged in the same minute',
+  );
 
   assert.equal(waiting.prompts.length, 1);
   assert.deepEqual(
@@ -182,9 +191,12 @@ test('a running turn that says nothing, or goes on for hours, is told once', asy
   assert.deepEqual(world.heard('t1'), []);
   jobs.killForOwner('t1');
   while (jobs.hasRunningJobs('t1')) await settled();
+  const { steer } = world.services.supervisor.members;
+  await steer.steerCrewmate('t1', 'and the comma', 'steerwright');
   await world.until(125);
   assert.deepEqual(world.heard('t1'), [
     '[zw-op] crewmate 1 on task t1 "Task t1" has produced no events for 22 minutes; it may be stuck. You can steer or interrupt it.',
+    '[zw-op] crewmate 1 on task t1 "Task t1" has not read what was said to it in its running turn. It is kept, and opens the crewmate\'s next turn: and the comma',
     '[zw-op] crewmate 1 on task t1 "Task t1" has been on one turn for 2.0 hours.',
   ]);
   // Its session stopped without a word: the turn is over, and what it never read is served again.

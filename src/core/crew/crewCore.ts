@@ -56,6 +56,8 @@ export interface CrewTurn {
   ownAccord?: true;
   /** The model has begun to answer, so it has read what the turn carries. */
   answering?: true;
+  /** When its model was last asked, with all that the turn had been told by then. */
+  askedAt?: number;
   /** The words behind its last tool call, so far. */
   closingText?: string;
   /** Why the provider failed it. */

@@ -98,8 +98,12 @@ export class IdleLadder {
   #climb(task: TaskRecord, now: number, jobsRunning: boolean, witnesses: Witnesses): void {
     const { tasks, cards, canSettle, holds, servesTurn } = this.#host;
     const ask = this.#askOf(task, now);
-    const moving = { ...witnesses.moving, jobsRunning: jobsRunning || servesTurn(task.id, now) };
+    const moving = { ...witnesses.moving, jobsRunning: servesTurn(task.id, now) };
     const whose = this.#whoseTurn(task, { ...witnesses, moving }, ask);
+    if (whose === 'crewmate' && jobsRunning) {
+      this.#news.askAboutJob(task, now);
+      return;
+    }
     if (whose === 'asked' && ask?.finished) {
       if (canSettle?.(task)) this.#news.tellFinished(task, ask.at, cards.about(task.id), now);
       return;

@@ -6,16 +6,18 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import { finishedOpenWake } from '../wakes/idle.ts';
-import { jobBoundWake } from '../wakes/jobs.ts';
+import { checkBackAsk, jobBoundWake } from '../wakes/jobs.ts';
 import { stillDownOnce, stillDownWake } from '../wakes/outages.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import type { TypedWake } from '../wakes/wake.ts';
-import type { CrewHolds, TaskRuntime } from './crewCore.ts';
+import { type CrewHolds, type CrewSteering, SUPERVISOR_STEER, type TaskRuntime } from './crewCore.ts';
 
 const MINUTE_MS = 60_000;
 /** For how long a background job counts as its task moving. */
 export const JOB_BOUND_MS = 120 * MINUTE_MS;
+/** When a crewmate is asked how long its job will take, so that it can say so before the bound. */
+const CHECK_BACK_ASK_MS = 60 * MINUTE_MS;
 /** How long a provider fails a crewmate before the steerwright hears that it still does. */
 export const STILL_DOWN_MS = 15 * MINUTE_MS;
 /** How long finished work stays open before the steerwright hears of it again. */
@@ -26,6 +28,7 @@ export interface LadderNewsHost {
   readonly inbox: Pick<InboxStore, 'deliverable' | 'enqueueWake' | 'outage' | 'woken'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
+  readonly steer: Pick<CrewSteering, 'keep'>;
   readonly holds: CrewHolds;
 }
 
@@ -54,6 +57,15 @@ export class LadderNews {
       );
     }
     return jobs.oldestRunningJob(task.id, began) !== undefined || (clientJobsSince ?? 0) > began;
+  }
+
+  /** Asks a crewmate whose task only a long job moves when to look at it again. */
+  askAboutJob(task: TaskRecord, now: number): void {
+    const { jobs, inbox, steer } = this.#host;
+    const job = jobs.oldestRunningJob(task.id, now - JOB_BOUND_MS);
+    if (job === undefined || now - job.startedAt < CHECK_BACK_ASK_MS) return;
+    const ask = checkBackAsk(job, now, JOB_BOUND_MS);
+    if (!inbox.woken(task.id, ask.once)) void steer.keep(task.id, ask, SUPERVISOR_STEER)(true);
   }
 
   /** Tells that the provider still fails the crewmate. A lane that waits for its computer's update hears of it later. */

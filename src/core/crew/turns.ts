@@ -147,7 +147,7 @@ export class CrewTurns implements CrewTurnTaking {
         broadcast({ ...event, error: redactSecretWords(event.error) });
         break;
       case 'request_started':
-        if (turn) turn.answering = true;
+        if (turn) Object.assign(turn, { answering: true, askedAt: now() });
         break;
       case 'continuation_ended':
         if (turn && event.error) {

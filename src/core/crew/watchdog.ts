@@ -22,7 +22,7 @@ export interface WatchdogHost {
   readonly notify: (wake: TypedWake, taskId: string) => void;
 }
 
-/** Watches running turns for silence and for length. */
+/** Watches running turns for silence, for length, and for words that they don't read. */
 export class CrewWatchdog {
   readonly #host: WatchdogHost;
 
@@ -37,6 +37,7 @@ export class CrewWatchdog {
       if (turn === undefined || turn.ended) continue;
       if (now - turn.lastEventAt > QUIET_CARD_MS) this.#quiet(runtime, turn, now);
       if (!turn.ended && now - turn.startedAt > LONG_TURN_MS) this.#long(runtime, turn, now);
+      if (!turn.ended) this.#unread(runtime, turn, now);
     }
   }
 
@@ -62,6 +63,15 @@ export class CrewWatchdog {
     this.#tell(taskId, (task) => ({
       facts: { kind: 'turn-long', task, crewmate, turnMs: now - turn.startedAt },
     }));
+  }
+
+  /** Tells of words that a turn has had for so long and not read, such as one that waits for a slow command. */
+  #unread({ taskId, label: crewmate, unread }: TaskRuntime, { askedAt = 0 }: CrewTurn, now: number): void {
+    for (const steer of unread) {
+      if (steer.woken || steer.since <= askedAt || now - steer.since <= QUIET_CARD_MS) continue;
+      steer.woken = true;
+      this.#tell(taskId, (task) => ({ facts: { kind: 'steer-unread', task, crewmate, words: steer.text } }));
+    }
   }
 
   #tell(taskId: string, wake: (task: { readonly id: string; readonly title: string }) => TypedWake): void {

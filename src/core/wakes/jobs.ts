@@ -91,7 +91,7 @@ export function checkBackAsk(
   { jobId, command, startedAt }: RunningJob,
   now: number,
   boundMs: number,
-): TypedWake {
+): OnceWake {
   return {
     facts: { kind: 'check-back-ask', command, runMs: now - startedAt, boundMs },
     once: `check-back-ask:${jobId}:${startedAt}`,
