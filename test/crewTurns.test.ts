@@ -52,6 +52,22 @@ test('words that a turn did not read open the next one, in their order, and thos
   assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'steered').length, 4);
 });
 
+test('newer words never overtake older ones that wait for their provider, unless just these are refused', async (t) => {
+  const { session, steer, home } = await crewmate(t);
+  await session.answer('Mended.');
+  const say = async (words: string) => {
+    const { length } = session.prompts;
+    await steer.steerCrewmate('t1', words, 'captain');
+    await home.until(() => session.prompts.length > length);
+  };
+  await say('Rename it.');
+  await session.answer({ error: '500 out of order' });
+  await say('No, keep its name.');
+  await session.answer({ error: '400 too many messages' });
+  await say('Go on.');
+  assert.deepEqual(session.prompts.slice(1), ['Rename it.', 'Rename it.\n\nNo, keep its name.', 'Go on.']);
+});
+
 test('nothing is served while packages are installed, and a cancel then starts no turn', async (t) => {
   const installed = Promise.withResolvers<InstallResult>();
   const { home, opened } = await opening(t, () => installed.promise);

@@ -191,8 +191,6 @@ export interface CrewConversations {
     source: InterruptSource,
     closing?: string,
   ): Promise<void>;
-  /** Has the crewmate stand still, whatever lies on its lane, until somebody speaks to it. */
-  pause(taskId: string): void;
   /** Lets the conversation go and keeps the task. */
   releaseConversation(taskId: string): Promise<boolean>;
   conversationHeld(taskId: string): boolean;

@@ -99,7 +99,6 @@ class PressedHome extends StartingCrew {
       sessions: {
         conversationBusy: (id) => tasks.task(id).status === 'active',
         interruptCrewmate: async (id, mode, { actor }) => void calls.push(`${actor}: ${mode} ${id}`),
-        pause: (id) => this.inbox.pause(id),
       },
       steer: {
         steerInternal: async (id) => {

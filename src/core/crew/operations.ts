@@ -29,7 +29,7 @@ export interface HostOperationsHost {
   readonly viewOf: (task: TaskRecord) => TaskView;
   readonly starts: Pick<CrewStarts, 'refusal'> & Pick<CrewStarting, 'startAgain'>;
   readonly heldStarts: Pick<HeldStarts, 'press'>;
-  readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate' | 'pause'>;
+  readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
   readonly steer: Pick<CrewSteering, 'steerInternal'>;
   readonly ending: TaskEnding;
   readonly tellCaptain: (text: string, taskId?: string) => void;
@@ -72,7 +72,6 @@ export class HostOperations {
     const { actor, via, panel } = source;
     tasks.starts.setQueued(taskId, 'unqueue-task', { actor, via, panel });
     if (sessions.conversationBusy(taskId)) await sessions.interruptCrewmate(taskId, 'interrupt', source);
-    else sessions.pause(taskId);
   }
 
   async #tried(task: TaskRecord, operation: TaskOperation, press: TaskPress): Promise<string | undefined> {

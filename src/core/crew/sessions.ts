@@ -83,7 +83,7 @@ export class CrewSessions implements CrewConversations {
     source: InterruptSource,
     closing?: string,
   ): Promise<void> {
-    const { tasks, begun, ending, tell } = this.#host;
+    const { tasks, inbox, begun, ending, tell } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return;
     const record = (effect: string, error?: string) =>
@@ -103,7 +103,8 @@ export class CrewSessions implements CrewConversations {
         if (mode === 'interrupt') throw error;
       }
     } else if (mode === 'interrupt') {
-      this.pause(taskId);
+      // What waits for its next turn must not begin one behind the stop.
+      if (tasks.get(taskId)?.status === 'active') inbox.pause(taskId);
       record('no-turn');
     }
     if (mode === 'interrupt') {
@@ -116,11 +117,6 @@ export class CrewSessions implements CrewConversations {
       actor: source.actor,
       ...(closing && { text: closing }),
     });
-  }
-
-  pause(taskId: string): void {
-    const { tasks, inbox } = this.#host;
-    if (tasks.get(taskId)?.status === 'active') inbox.pause(taskId);
   }
 
   async releaseConversation(taskId: string): Promise<boolean> {

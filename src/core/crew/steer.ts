@@ -240,5 +240,8 @@ function sourceOf({ origin }: InboxRow): SteerSource {
 }
 
 function closedRefusal(task: TaskRecord): string {
+  if (task.status === 'done') {
+    return `Task ${task.id} is completed and no longer steerable. What is left to do is a new task.`;
+  }
   return `${titleAndKey(task)} is closed, so its crewmate can't be steered any more. Use start_again to have the work taken up anew.`;
 }

@@ -24,7 +24,7 @@ import { keepConversation, servedBrief } from './turnsRecord.ts';
 export interface CrewTurnsHost {
   readonly inbox: Pick<
     InboxStore,
-    'pending' | 'allFor' | 'get' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
+    'pending' | 'deliverable' | 'allFor' | 'get' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
   >;
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
   readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
@@ -188,9 +188,14 @@ export class CrewTurns implements CrewTurnTaking {
     const due = inbox.pending(taskId, now(), INBOX_ATTEMPT_MAX);
     const aside = due.length === 0 ? undefined : tasks.get(taskId)?.backlogSince;
     if (aside && due.every(({ createdAt }) => createdAt <= aside)) return [];
-    const brief = due.filter(({ ref }) => ref === BRIEF_REF);
-    if (brief.length > 0) return [...brief, ...due.filter(({ ref }) => ref !== BRIEF_REF)];
-    return inbox.allFor(taskId).some(({ ref }) => ref === BRIEF_REF) ? [] : due;
+    const isBrief = ({ ref }: InboxRow) => ref === BRIEF_REF;
+    if (due.length === 0 || (!due.some(isBrief) && inbox.allFor(taskId).some(isBrief))) return [];
+    const ids = new Set(due.map(({ id }) => id));
+    // Newer words never overtake those that only wait for another try, unless the provider refuses just these.
+    const rows = inbox
+      .deliverable(taskId, INBOX_ATTEMPT_MAX)
+      .filter(({ id, attempts, refusals }) => ids.has(id) || (attempts === 0 && refusals === 0));
+    return [...rows.filter(isBrief), ...rows.filter((row) => !isBrief(row))];
   }
 
   async #begin(taskId: string): Promise<void> {
