@@ -1,7 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { EMOTE_SHOWN } from '../../src/core/steerwright/tools/appEmote.ts';
 import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
 
@@ -35,9 +34,11 @@ type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
  * of its answers is the next one the test gave, or what `otherwise` says.
  */
 export class ModelServer {
-  /** All but those that only end a turn after an emote. */
+  /** All but those that only ask for the words after an emote. */
   readonly requests: ModelRequest[] = [];
   readonly #next: Answering[] = [];
+  /** The words that follow an emote. */
+  #owed: ModelReply | undefined;
   /** On a busy computer a client could send into a connection that idled too long. */
   readonly #server = createServer(
     { keepAliveTimeout: 0 },
@@ -93,13 +94,14 @@ export class ModelServer {
     response.on('close', () => client.abort());
     const { headers } = incoming;
     const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
-    const isOver = request.turns.at(-1)?.role === 'tool' && request.turns.at(-1)?.text === EMOTE_SHOWN;
-    if (!isOver) this.requests.push(request);
-    const answer = isOver
-      ? ''
+    const owed = request.tools.some(isEmote) ? this.#owed : undefined;
+    if (!owed) this.requests.push(request);
+    this.#owed = undefined;
+    const answer = owed
+      ? owed
       : dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
         ? { status: 400, body: { error: `${request.model} does not support tools` } }
-        : withEmote(request, await (this.#next.shift() ?? this.otherwise)(request));
+        : this.#withEmote(request, await (this.#next.shift() ?? this.otherwise)(request));
     if (response.destroyed) return;
     if (typeof answer === 'object' && 'status' in answer) {
       response.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers });
@@ -115,6 +117,23 @@ export class ModelServer {
     }
     for (const line of lines) response.write(line);
     response.end();
+  }
+
+  /**
+   * Knows how the steerwright answers: its words alone would be no answer, so an emote goes with them. Claude Code wants
+   * the words after it.
+   */
+  #withEmote({ tools }: ModelRequest, answer: ModelAnswer): ModelAnswer {
+    const name = tools.find(isEmote);
+    if (name === undefined || (typeof answer === 'object' && 'status' in answer)) return answer;
+    const reply = typeof answer === 'string' ? { text: answer } : answer;
+    const isWhole =
+      !reply.calls && !reply.cut && !reply.breaksOff && [reply.text ?? ''].flat().join('') !== '';
+    if (!isWhole) return reply;
+    const calls = [{ name, args: { emote: 'nod' } }];
+    if (name === EMOTE_TOOL_NAME) return { ...reply, calls };
+    this.#owed = reply;
+    return { calls };
   }
 
   #usesTools(): boolean {
@@ -138,13 +157,8 @@ export class ModelServer {
   }
 }
 
-/** Knows how the steerwright answers: its words alone would be no answer, so an emote goes with them. */
-function withEmote({ tools }: ModelRequest, answer: ModelAnswer): ModelAnswer {
-  const name = tools.find((tool) => tool.endsWith(EMOTE_TOOL_NAME));
-  if (name === undefined || (typeof answer === 'object' && 'status' in answer)) return answer;
-  const reply = typeof answer === 'string' ? { text: answer } : answer;
-  const isWhole = !reply.calls && !reply.cut && !reply.breaksOff && [reply.text ?? ''].flat().join('') !== '';
-  return isWhole ? { ...reply, calls: [{ name, args: { emote: 'nod' } }] } : reply;
+function isEmote(tool: string): boolean {
+  return tool.endsWith(EMOTE_TOOL_NAME);
 }
 
 function parseBody(body: string): Readonly<Record<string, unknown>> {

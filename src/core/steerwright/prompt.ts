@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { digestOf } from '../common/digest.ts';
 import { STEERWRIGHT_OPENING } from '../common/redactObserveText.ts';
-import type { ContractStamp } from '../session/contract.ts';
+import type { ContractStamp, SessionBackend } from '../session/contract.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { CARD_REPLY, STEERWRIGHT_CARD_AUTHORING } from '../tools/cardContract.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
@@ -39,6 +39,8 @@ WHAT HOLDS WHATEVER IS ASKED
 interface TextWithTools {
   readonly tools?: readonly string[];
   readonly anyOf?: readonly string[];
+  /** The only runtime for which it holds. */
+  readonly backend?: SessionBackend;
   readonly text: string;
 }
 
@@ -119,7 +121,14 @@ const ANSWERS: readonly TextWithTools[] = [
   },
   {
     tools: ['emit_card', 'emote'],
+    backend: 'pi',
     text: 'A plain question gets its answer in words and, in the same step, one call of emote at their end. Nothing follows.',
+  },
+  {
+    // The client asks once more when nothing is said after a call, so the words have to come last there.
+    tools: ['emit_card', 'emote'],
+    backend: 'claude',
+    text: 'A plain question gets one call of emote without a word, and then the answer in the words that you end the turn with.',
   },
   {
     tools: ['emit_card', 'emote'],
@@ -158,8 +167,11 @@ const OUT_OF_REACH: readonly (TextWithTools & { readonly until: string })[] = [
 /** Rises when what the seat is told changes its meaning; each saved conversation records what it was served under. */
 export const STEERWRIGHT_CONTRACT_VERSION = '1.2';
 
-/** The seat's whole system prompt, the same on both runtimes. It names the tools that are served, and no other. */
-export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): string {
+/** The seat's whole system prompt, alike on both runtimes but for how an answer is shown. It names the tools that are served, and no other. */
+export function buildSteerwrightSystemPrompt(
+  tools: readonly ServedTool[],
+  backend: SessionBackend = 'pi',
+): string {
   const served = new Set(tools.map(({ name }) => name));
   const listed = (heading: string, parts: readonly TextWithTools[]) => {
     const texts = servedTexts(parts, served);
@@ -168,7 +180,10 @@ export function buildSteerwrightSystemPrompt(tools: readonly ServedTool[]): stri
   return [
     STEERWRIGHT_PERSONA,
     served.has('emit_card') ? STEERWRIGHT_PROMPT_CORE : `${STEERWRIGHT_PROMPT_CORE}\n${PLAIN_SENTENCES}`,
-    ...listed('WHAT COUNTS AS AN ANSWER', ANSWERS),
+    ...listed(
+      'WHAT COUNTS AS AN ANSWER',
+      ANSWERS.filter((part) => part.backend === undefined || part.backend === backend),
+    ),
     waysOfATurn(served),
     ...listed('YOUR CREW', CREW),
     ...listed('YOUR CARDS', CARDS),
@@ -193,8 +208,8 @@ function servedTexts(parts: readonly TextWithTools[], served: ReadonlySet<string
     .map(({ text }) => text);
 }
 
-export function steerwrightPromptSha(tools: readonly ServedTool[]): string {
-  return createHash('sha256').update(buildSteerwrightSystemPrompt(tools)).digest('hex');
+export function steerwrightPromptSha(tools: readonly ServedTool[], backend?: SessionBackend): string {
+  return createHash('sha256').update(buildSteerwrightSystemPrompt(tools, backend)).digest('hex');
 }
 
 function whatYouCanDo(served: ReadonlySet<string>): string {
@@ -211,7 +226,7 @@ function whatYouCanDo(served: ReadonlySet<string>): string {
 }
 
 /** The fingerprint of everything fixed that a conversation of the seat is served under. */
-export function steerwrightContract(tools: readonly BoundTool[]): ContractStamp {
+export function steerwrightContract(tools: readonly BoundTool[], backend?: SessionBackend): ContractStamp {
   const shas = Object.fromEntries(
     tools.map((tool) => [
       tool.name,
@@ -220,7 +235,7 @@ export function steerwrightContract(tools: readonly BoundTool[]): ContractStamp 
   );
   return {
     version: STEERWRIGHT_CONTRACT_VERSION,
-    promptSha: steerwrightPromptSha(tools),
+    promptSha: steerwrightPromptSha(tools, backend),
     toolsSha: digestOf(shas),
     tools: shas,
   };

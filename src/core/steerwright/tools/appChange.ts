@@ -94,7 +94,7 @@ async function change(asked: AskedChange, owners: AppChangeOwners, call: Steerwr
     return appRequests.ask(line.current, [], actor);
   };
   const before = await current();
-  const args = requestOf(asked, before);
+  const args = actionRequest(asked, before);
   const elsewhere = await changeProject(asked, args, owners, call);
   if (elsewhere !== undefined) return elsewhere;
   if (line.change === undefined || !isCoreInvokeChannel(line.change)) {
@@ -132,7 +132,7 @@ async function changeProject(
   return text;
 }
 
-function requestOf({ name, line, value }: AskedChange, current: unknown): readonly unknown[] {
+function actionRequest({ name, line, value }: AskedChange, current: unknown): readonly unknown[] {
   try {
     return line.toRequest?.(value, current, wholePath) ?? [];
   } catch (error) {

@@ -6,16 +6,14 @@ import { optionalText } from '../../tools/fields.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 import { EMOTE_TOOL_NAME } from './toolKinds.ts';
 
-/** What the call answers when the words stood beside it. */
-export const EMOTE_SHOWN = 'Shown beside your words. End the turn here, without another word.';
+export const EMOTE_SHOWN = 'Shown. The user reads the words that you end the turn with.';
 
 /** The steerwright's motions, each beside the words that a turn closes with. */
 export function createEmoteTool(emit: (event: ZwEvent) => void): SteerwrightTool {
   return boundTool({
     name: EMOTE_TOOL_NAME,
     label: 'Emote',
-    description:
-      'Shows a motion of yours with your answer. Write the whole answer first and call this at its end, in the same step: the turn is over then.',
+    description: 'Shows a motion of yours with your answer.',
     parameters: z.object({
       emote: z.enum(STEERWRIGHT_EMOTES),
       words: optionalText.describe(
@@ -29,8 +27,7 @@ export function createEmoteTool(emit: (event: ZwEvent) => void): SteerwrightTool
       }
       emit({ type: 'steerwright_emote', emote, ...(clean.kind === 'words' && { text: clean.words }) });
       took({ kind: 'reaction' });
-      if (turn.isSpeaking) return { text: EMOTE_SHOWN, endsTurn: true };
-      return 'Shown. The user reads the words that you end the turn with.';
+      return { text: EMOTE_SHOWN, endsTurn: turn.isSpeaking };
     },
   });
 }
