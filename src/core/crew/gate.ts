@@ -4,6 +4,7 @@ import type { CardService } from '../cards/cardService.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { attempt } from './attempt.ts';
 import { type DependencySteersHost, steerByDependencies } from './dependencySteers.ts';
 
 export interface CrewGatesHost extends DependencySteersHost {
@@ -25,9 +26,10 @@ export class CrewGates {
   /** What fails for one task stops no other. */
   sweep(now: number): void {
     const { tasks, putOffs } = this.#host;
-    for (const task of tasks.listActive()) attempt(task.id, () => this.#sweepTask(task, now));
-    attempt('the cards without a task', () => this.#dropLeftRows());
-    attempt('what the captain put off', () => putOffs.sweep(now));
+    for (const task of tasks.listActive())
+      attempt(`the gate of task ${task.id}`, () => this.#sweepTask(task, now));
+    attempt('the look at cards without a task', () => this.#dropLeftRows());
+    attempt('the look at what the captain put off', () => putOffs.sweep(now));
   }
 
   /** From now on what waits for a close goes on at once, not only when the clock comes round. */
@@ -68,12 +70,4 @@ export class CrewGates {
 
 function closes({ kind, data }: TaskEvent): boolean {
   return kind === 'status' && (data?.status === 'done' || data?.status === 'dropped');
-}
-
-function attempt(what: string, work: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    console.error(`[crew] the gates of ${what} could not be looked at:`, error);
-  }
 }

@@ -3,6 +3,7 @@ import type { CardService } from '../cards/cardService.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { LadderAsk } from '../tasks/turns.ts';
+import { attempt } from './attempt.ts';
 import type { CrewConversations, CrewHolds, TaskRuntime } from './crewCore.ts';
 import { gatherWitnesses, type WitnessHost } from './gatherWitnesses.ts';
 import { LadderActs, type LadderActsHost, type WakeReason } from './ladderActs.ts';
@@ -51,11 +52,7 @@ export class IdleLadder {
     const { tasks } = this.#host;
     tasks.readProjection(() => {
       for (const task of tasks.listActive()) {
-        try {
-          this.#look(task, now);
-        } catch (error) {
-          console.error(`[crew] Nobody could look after the idle crewmate of task ${task.id}:`, error);
-        }
+        attempt(`the look at the crewmate of task ${task.id}`, () => this.#look(task, now));
       }
     });
   }

@@ -12,6 +12,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
+import { attempt } from './attempt.ts';
 import type { CrewCardReaders } from './cardReaders.ts';
 import { COST_CARD } from './costCard.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
@@ -80,12 +81,12 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(ticker.register('next-move', TICK_PERIOD_MS, (now) => nextMove.check(now)));
   closing.defer(
     ticker.register('gate-sweep', TICK_PERIOD_MS, async (now) => {
-      turns.keepEnds();
-      costLimits.sweep();
-      reports.wakeCheckBacks(now);
+      attempt('the end of a turn', () => turns.keepEnds());
+      attempt('the look at cost limits', () => costLimits.sweep());
+      attempt('the look at what crewmates wait for', () => reports.wakeCheckBacks(now));
       gates.sweep(now);
-      starting.sweepGates(now);
-      heldStarts.sweep();
+      attempt('the look at queued work', () => starting.sweepGates(now));
+      attempt('the look at held Starts', () => heldStarts.sweep());
       await watch.sweepInbox();
       postures.refresh();
     }),

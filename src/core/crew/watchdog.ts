@@ -1,6 +1,7 @@
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
+import { attempt } from './attempt.ts';
 import type { CrewTasks, CrewTurn, TaskRuntime } from './crewCore.ts';
 import type { CrewTurns } from './turns.ts';
 
@@ -33,12 +34,17 @@ export class CrewWatchdog {
   /** A clock pass. */
   checkQuietTasks(now: number): void {
     for (const runtime of this.#host.live.values()) {
-      const { turn } = runtime;
+      const { turn, taskId } = runtime;
       if (turn === undefined || turn.ended) continue;
-      if (now - turn.lastEventAt > QUIET_CARD_MS) this.#quiet(runtime, turn, now);
-      if (!turn.ended && now - turn.startedAt > LONG_TURN_MS) this.#long(runtime, turn, now);
-      if (!turn.ended) this.#unread(runtime, turn, now);
+      attempt(`the look at the turn on task ${taskId}`, () => this.#look(runtime, turn, now));
     }
+  }
+
+  #look(runtime: TaskRuntime, turn: CrewTurn, now: number): void {
+    if (now - turn.lastEventAt > QUIET_CARD_MS) this.#quiet(runtime, turn, now);
+    if (turn.ended) return;
+    this.#unread(runtime, turn, now);
+    if (now - turn.startedAt > LONG_TURN_MS) this.#long(runtime, turn, now);
   }
 
   #quiet(runtime: TaskRuntime, turn: CrewTurn, now: number): void {
