@@ -51,9 +51,9 @@ test('a Start goes by way of the steerwright, and work that waits for other work
   const press = (key: string) =>
     home.core.dispatch('amx:task:run', [key, 'start-task', null, { panel: 'tasks' }]);
   const refusal = `Cannot start ${sell.key} "Sell boats" now: it waits on ${build.key} "Build boats".`;
-  assert.equal(await press(sell.key), refusal);
+  assert.deepEqual(await press(sell.key), { ok: false, text: refusal });
   assert(home.events.some((event) => event.type === 'steerwright_note' && event.text === refusal));
-  assert.equal(await press(build.key), null);
+  assert.deepEqual(await press(build.key), { ok: true });
   assert.equal(tasks.get(build.id)?.status, 'open');
   await pressed.promise;
   await crew.promise;

@@ -27,6 +27,7 @@ import { repos } from './pageApi/repos.ts';
 import { runbooks } from './pageApi/runbooks.ts';
 import { secrets } from './pageApi/secrets.ts';
 import { settings } from './pageApi/settings.ts';
+import { task } from './pageApi/task.ts';
 import { tasks } from './pageApi/tasks.ts';
 import { usage } from './pageApi/usage.ts';
 import { voice } from './pageApi/voice.ts';
@@ -59,6 +60,7 @@ export const PAGE_API = {
   runbooks,
   secrets,
   settings,
+  task,
   tasks,
   usage,
   voice,

@@ -24,6 +24,8 @@ export type BoardTasks = Pick<
 /** What a row shows that others own; each stays away until its owner is there. */
 export interface ViewOwners {
   readonly workPosture?: (task: TaskRecord) => WorkPosture;
+  /** Somebody stopped its crewmate, which goes on only with a word. */
+  readonly isStopped?: (task: TaskRecord) => boolean;
   /** The slot of the Models table that serves the task. */
   readonly tier?: (task: TaskRecord) => string | undefined;
   /** What the posture's owner knows of the task's waits. */
@@ -58,6 +60,7 @@ export function composeView(
   const queueWait = task.status === 'open' && !attempt ? owners.queueWait?.(task) : undefined;
   const posture = isClosed ? undefined : owners.workPosture?.(task);
   const reviewOf = task.shape?.review_of;
+  const isStopped = task.activity === 'idle' && owners.isStopped?.(task) === true;
   return {
     id,
     key: taskHandle(task),
@@ -68,7 +71,7 @@ export function composeView(
     goal: task.goal,
     priority: task.priority,
     status: task.status,
-    activity: attempt ? 'starting' : task.activity,
+    activity: attempt ? 'starting' : isStopped ? 'interrupted' : task.activity,
     closedReason: task.closedReason,
     startPolicy: task.startPolicy,
     flags: {

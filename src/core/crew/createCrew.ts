@@ -296,7 +296,7 @@ export function createCrew(ground: CrewGround) {
       composeView(task, {
         tasks,
         cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
-        owners: {},
+        owners: { isStopped: ({ id }) => inbox.isPaused(id) },
       }),
     tellCaptain: tell,
   });

@@ -9,7 +9,8 @@ export function crewHandlers({ supervisor }: CrewServices) {
   return handlers({
     async 'amx:task:run'(task, operation, review, context) {
       const press = { review: review ?? undefined, panel: context?.panel };
-      return (await supervisor.members.operations.runTaskOp(task, operation, press)) ?? null;
+      const text = await supervisor.members.operations.runTaskOp(task, operation, press);
+      return text === undefined ? { ok: true } : { ok: false, text };
     },
   });
 }

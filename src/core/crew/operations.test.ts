@@ -82,7 +82,7 @@ class PressedHome extends StartingCrew {
   }
 
   #operations(): HostOperations {
-    const { tasks, members, calls } = this;
+    const { tasks, inbox, members, calls } = this;
     const { service } = tasks;
     const cards = this.#cards();
     return new HostOperations({
@@ -92,16 +92,20 @@ class PressedHome extends StartingCrew {
         composeView(task, {
           tasks: service,
           cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
-          owners: {},
+          owners: { isStopped: ({ id }) => inbox.isPaused(id) },
         }),
       starts: members.starts,
       heldStarts: this.held,
       sessions: {
         conversationBusy: (id) => tasks.task(id).status === 'active',
-        interruptCrewmate: async (id, mode, { actor }) => void calls.push(`${actor}: ${mode} ${id}`),
+        interruptCrewmate: async (id, mode, { actor }) => {
+          inbox.pause(id);
+          calls.push(`${actor}: ${mode} ${id}`);
+        },
       },
       steer: {
         steerInternal: async (id) => {
+          inbox.resume(id);
           calls.push(`steer ${id}`);
           return 'mid-turn';
         },
@@ -201,13 +205,19 @@ test('each press does its one thing or says why not, and the feed says the same'
   assert.equal(await press('b', 'start-again'), undefined);
   assert.notEqual(tasks.service.graph.replacementOf('b'), undefined);
 
+  const opened = Promise.withResolvers<void>();
+  crew.open = async () => opened.resolve();
   await crew.members.starting.startQueuedNow('a');
+  await opened.promise;
+  tasks.service.turns.markIdle('a');
+  assert.equal(await press('a', 'continue-task'), 'It goes on already.');
   await press('a', 'stop-task');
+  assert.equal(await press('a', 'continue-task'), undefined);
   await press('a', 'unqueue-task');
   assert.notEqual(tasks.task('a').stoppedAt, null);
   await press('a', 'continue-task');
   assert.deepEqual([tasks.task('a').backlogSince, calls.at(-1)], [null, 'steer a']);
-  assert.deepEqual(calls.slice(0, 2), ['captain: interrupt a', 'captain: interrupt a']);
+  assert.deepEqual(calls.slice(0, 3), ['captain: interrupt a', 'steer a', 'captain: interrupt a']);
 
   assert.equal(await press('a', 'show-card'), 'It has no open card.');
   tasks.file('c', { intent, shape: { deliverable: 'answer' }, status: 'active' });

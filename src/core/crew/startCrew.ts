@@ -28,7 +28,7 @@ export interface StartedCrew {
   readonly crewCardReaders: CrewCardReaders;
   readonly cardActions: Pick<CardActions, 'crewReads' | 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
-  readonly inbox: Pick<InboxStore, 'resetInFlight'>;
+  readonly inbox: Pick<InboxStore, 'isPaused' | 'resetInFlight'>;
   readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
   readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
   readonly boardShows: (owners: ViewOwners) => void;
@@ -57,6 +57,7 @@ export function startCrew(services: StartedCrew): void {
     workPosture: (task) => postures.workPosture(task),
     waitFacts: (task) => postures.waitFacts(task),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
+    isStopped: ({ id }) => inbox.isPaused(id),
   });
   costLimits.checkAll();
   closing.defer(() => supervisor.disposeAll());

@@ -39,7 +39,7 @@ export const taskRequests = {
     ),
     ...viewsRead,
   },
-  /** Does one thing with a task, named by its id or its key. Answers null, or why it can't be done. */
+  /** Does one thing with a task, named by its id or its key. Answers why, where it can't be done. */
   'amx:task:run': {
     request: z.tuple([
       idSchema,
@@ -47,7 +47,7 @@ export const taskRequests = {
       dropReviewSchema.nullish(),
       z.strictObject({ panel: z.string().min(1).max(PANEL_ID_LIMIT).optional() }).nullish(),
     ]),
-    response: z.string().nullable(),
+    response: z.object({ ok: z.boolean(), text: z.string().optional() }),
     ...viewsChange,
   },
   /** Shows the record of a task, named by its id or its key, in the window. */

@@ -6,7 +6,6 @@ export const tasks = {
   keys: 'amx:tasks:keys',
   opened: 'amx:tasks:opened',
   search: 'amx:tasks:search',
-  run: 'amx:task:run',
   show: 'amx:tasks:show',
   onBoard: 'amx:tasks:board',
 } as const satisfies PageNames;
