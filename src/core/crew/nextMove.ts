@@ -139,7 +139,7 @@ export class NextMove {
     const cardId = nextMoveCardId(id);
     if (cards.has(cardId) || (cardStore.resolved(cardId)?.resolvedAt ?? 0) >= since) return;
     const summary = 'the steerwright gave begun work no next move.';
-    this.#raise(nextMoveCard(task, this.#start), id, 'next-move-card', summary);
+    this.#raise(nextMoveCard(task, this.#start, facts), id, 'next-move-card', summary);
   }
 
   /** Since when the task has stood with nothing to move it. */
