@@ -4,6 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { QUIT_SETTLE_MS } from '../src/core/crew/sessions.ts';
 import { crewTools } from '../src/core/steerwright/tools/crew.ts';
 import type { SteerwrightCall } from '../src/core/steerwright/tools/steerwrightTool.ts';
+import { jobExitWake } from '../src/core/wakes/jobs.ts';
 import type { InstallResult } from '../src/core/workspace/workspace.ts';
 import { CrewHome } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
@@ -155,6 +156,8 @@ test('a crewmate that was stopped stands still until it is spoken to, whatever w
     await session.answer({ error: 'out of order' });
     await stop();
     t.mock.timers.tick(20 * 60_000);
+    const job = { ownerId: 't1', jobId: `job-${at}`, command: 'make', exitCode: 0, durationMs: 1, tail: '' };
+    watch.deliverJobResult('t1', jobExitWake(job, 'crewmate'));
     await watch.sweepInbox();
     assert.equal(session.prompts.length, at + 1);
     await steer.steerCrewmate('t1', 'carry on', 'captain');
@@ -172,7 +175,10 @@ test('a crewmate that was stopped stands still until it is spoken to, whatever w
   assert.equal(opened.opened.length, 0);
   await again.steer.steerCrewmate('t1', 'now', 'captain');
   await next.until(() => next.activity('t1') === 'running');
-  assert.match(opened.last.prompts[0] ?? '', /^Mend it\.\n\ncarry on\n\ncarry on\n\nnow$/);
+  assert.match(
+    opened.last.prompts[0] ?? '',
+    /^Mend it\.\n\n.*job-0.*\n\ncarry on\n\n.*job-1.*\n\ncarry on\n\nnow$/,
+  );
 });
 
 test('what is said while the next turn is put together goes into it', async (t) => {

@@ -262,7 +262,7 @@ export function createCrew(ground: CrewGround) {
     wake,
     keepPictures: (images) => ground.attachments.keepImages(images),
   });
-  const watch = new CrewWatch({ inbox, tasks, turns, wake, notify, tell });
+  const watch = new CrewWatch({ inbox, tasks, turns, notify, tell });
   const watchdog = new CrewWatchdog({ live, tasks, jobs, turns, notify });
   const { decisions } = ground;
   const ladder = new IdleLadder({

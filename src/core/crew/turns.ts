@@ -8,6 +8,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { laneTurnText } from '../wakes/renderWake.ts';
+import type { WakeKind } from '../wakes/wakeWords.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import type { InstallResult } from '../workspace/workspace.ts';
 import {
@@ -45,6 +46,8 @@ export interface CrewTurnsHost {
   readonly modelMoved: (runtime: TaskRuntime, event: Extract<SessionEvent, { type: 'model_served' }>) => void;
   readonly now: () => number;
 }
+
+const OWN_NEWS: ReadonlySet<string> = new Set<WakeKind>(['job-exit', 'job-lost', 'check-back-due']);
 
 /** Serves each task's lane as its crewmate's turns, one after another, and follows each turn to its end. */
 export class CrewTurns implements CrewTurnTaking {
@@ -187,7 +190,7 @@ export class CrewTurns implements CrewTurnTaking {
     const { inbox, tasks, now } = this.#host;
     const due = inbox.pending(taskId, now(), INBOX_ATTEMPT_MAX);
     const aside = due.length === 0 ? undefined : tasks.get(taskId)?.backlogSince;
-    if (aside && due.every(({ createdAt }) => createdAt <= aside)) return [];
+    if (aside && due.every((row) => row.createdAt <= aside || isOwnNews(row))) return [];
     const isBrief = ({ ref }: InboxRow) => ref === BRIEF_REF;
     if (due.length === 0 || (!due.some(isBrief) && inbox.allFor(taskId).some(isBrief))) return [];
     const ids = new Set(due.map(({ id }) => id));
@@ -310,6 +313,11 @@ export class CrewTurns implements CrewTurnTaking {
       }
     }
   }
+}
+
+/** What the crewmate's own work brings it, and nobody said to it. */
+function isOwnNews({ facts }: InboxRow): boolean {
+  return facts !== undefined && OWN_NEWS.has(facts.kind);
 }
 
 function freshWords(brief: string | undefined): string {

@@ -32,8 +32,6 @@ export interface CrewWatchHost {
   >;
   readonly tasks: Pick<TaskService, 'get' | 'listActive'>;
   readonly turns: Pick<CrewTurnTaking, 'serveLane'>;
-  /** Somebody spoke to the crewmate: it goes on. */
-  readonly wake: (taskId: string) => void;
   readonly notify: (wake: TypedWake, taskId: string) => void;
   readonly tell: (text: string, taskId?: string) => void;
 }
@@ -80,7 +78,10 @@ export class CrewWatch implements CrewWatching {
     await turns.serveLane(taskId);
   }
 
-  /** A job's end is its crewmate's next turn. One that outlived its task is only told. */
+  /**
+   * A job's end is its crewmate's next turn, but for one that was stopped: it reads that with the next words. A job that
+   * outlived its task is only told.
+   */
   deliverJobResult(taskId: string, wake: WakeBody): void {
     const { inbox, tasks, turns, tell } = this.#host;
     const task = tasks.get(taskId);
@@ -91,7 +92,6 @@ export class CrewWatch implements CrewWatching {
     // The end of a task ends its jobs.
     if (isClosedTask(task)) return;
     inbox.enqueueNews(taskId, wake, 'agent');
-    this.#host.wake(taskId);
     void turns.serveLane(taskId);
   }
 

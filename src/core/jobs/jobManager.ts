@@ -215,12 +215,7 @@ export class JobManager implements CommandRunner {
     this.#jobs.delete(job);
     if (this.#stopped) return;
     const { id, request, startedAt, output } = job;
-    try {
-      this.#options.rows.remove(id);
-    } catch (error) {
-      // The next start reports it once more; an owner that is never woken would wait for ever.
-      console.error('[jobs] The end of a job could not be saved:', error);
-    }
+    // An owner that is never woken would wait for ever. What ends in between is reported once more by the next start.
     this.#options.onExit({
       ownerId: request.ownerId,
       jobId: id,
@@ -229,6 +224,11 @@ export class JobManager implements CommandRunner {
       durationMs: this.#options.now() - startedAt,
       tail: output.read(JOB_TAIL_CAP),
     });
+    try {
+      this.#options.rows.remove(id);
+    } catch (error) {
+      console.error('[jobs] The end of a job could not be saved:', error);
+    }
   }
 
   #jobsOf(ownerId: string): readonly Command[] {
