@@ -83,7 +83,7 @@ test("a crewmate's card shows its pictures when its working copy is gone, and br
     /The user replied under your card "The cover opens" \(card-t1-cover\):\nDoes it close again\?/,
   );
   const [, message] = /It is message (\d+) there/.exec(asked) ?? [];
-  const answer = { card_id: 'cover', text: 'It does.', answers_message: message };
+  const answer = { card_id: 'cover', text: 'It does.', answers_message: Number(message) };
   question.release({ calls: [{ name: 'reply_in_thread', args: answer }] });
   await home.until(() => home.activity('t1') === 'idle' && cards.shown(CARD)?.awaiting === undefined);
   assert.deepEqual(
@@ -131,4 +131,18 @@ test('the captain reads a note, and its crewmate hears it, or accepts an answer,
   );
   heard.release('Then I am done.');
   await home.until(() => home.activity('t2') === 'idle');
+});
+
+test('a note of the turn in which its task closes still reaches the captain', async (t) => {
+  const { server, home } = await crewHome(t);
+  const { tasks, cards } = home.core.services;
+  server.answer({ calls: [{ name: 'emit_card', args: { id: 'n', title: 'It was 4', body: '' } }] });
+  const goesOn = server.hold();
+  await home.commission('t1', 'What is 2 + 2?', repository(join(folder, 'late'), { a: 'a' }));
+  await goesOn.asked;
+  assert.equal(cards.shown('card-t1-n')?.awaiting, 'close-out');
+  tasks.close('t1', { status: 'done', reason: 'finished', actor: 'captain' });
+  await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
+  const note = cards.shown('card-t1-n');
+  assert.deepEqual([note?.awaiting, typeof note?.offerId], [undefined, 'string']);
 });

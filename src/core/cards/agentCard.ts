@@ -60,20 +60,36 @@ export function refuseStaleRevision(
   );
 }
 
+/** An agent revises the open card of another author. Answers the card's id; throws why not, in words for the agent. */
+export function reviseOthersCard(
+  cards: Pick<CardService, 'shared'>,
+  { id }: Pick<Card, 'id'>,
+  given: EmittedCardInput,
+  writer: CardWriter,
+): string {
+  const { title, body, actions, expectedRevision } = given;
+  const { width, pictures } = agentCard(given);
+  const change = { id, title, body, actions: [...actions], ...givenFields({ width, pictures }) };
+  const written = cards.shared.contribute(writer, change, { expectedRevision });
+  if (written.effect === 'refused') throw cardRefused(written.refusal);
+  return id;
+}
+
 /** An author takes down a card of its own. Answers its tool's words; throws why not, in words for whoever asked. */
 export function closeAgentCard(
   cards: Pick<CardService, 'close' | 'get' | 'stored'>,
   { cardId, reason }: ClosedCard,
   author: CardWriter,
 ): string {
-  const card = cards.get(cardId) ?? cards.stored(cardId);
+  const open = cards.get(cardId);
+  const card = open ?? cards.stored(cardId);
   if (card === undefined) throw new Error(`Unknown card "${cardId}". Read the card's id again.`);
   const name = `"${card.title}" (${cardId})`;
+  if (open === undefined) throw new Error(`Card ${name} is already closed.`);
   if (authorOf(card) !== authorKey(author)) {
     throw new Error(`Card ${name} is not yours to close. ${howItCloses(card)}`);
   }
   const stays = cards.close(cardId, author, reason);
-  if (stays === undefined) throw new Error(`Card ${name} is already closed.`);
   return `Closed card ${name}.${stays ? ` ${ENDED_STAYS}` : ''}`;
 }
 

@@ -28,7 +28,7 @@ function crewmate(t: TestContext) {
     assert.fail();
   const close = (cardId: string, taskId = 't1') =>
     toolsOf(taskId).onCloseCard?.({ cardId, reason: 'Moot' }, signal) ?? assert.fail();
-  const reply = (cardId: string, words: string, answersMessage?: string) =>
+  const reply = (cardId: string, words: string, answersMessage?: number) =>
     toolsOf('t1').onReply?.({ cardId, words, answersMessage }, signal);
   const choose = (cardId: string, actionId = 'go') => {
     const card = cards.get(cardId) ?? assert.fail();
@@ -52,6 +52,9 @@ test("a crewmate's card waits for the end of its turn, and is revised in place b
   assert.equal(cards.shown(id)?.title, 'Pick');
   world.closeOut();
   assert.equal(cards.shown(id)?.title, 'Pick again');
+  assert.equal(await emit({ id, title: 'Pick again', body: '<p>By its full id</p>', actions: [go] }), id);
+  world.closeOut();
+  assert.deepEqual([cards.snapshot().length, cards.shown(id)?.body], [1, '<p>By its full id</p>']);
   const now = cards.cardRead(id)?.revision;
   await assert.rejects(emit({ id: 'pick', expectedRevision: offerId }), {
     message: `Nothing changed on card "Pick again" (${id}): you read revision ${offerId}, and it is at ${now} now. Read it again before revising it.`,
@@ -89,6 +92,32 @@ test('a question that the captain answered is not asked again, and one that they
   choose(await ask('r1'));
   await assert.rejects(ask('r2'), /on card "card-r1-a"/);
   await ask('t2');
+});
+
+test('a crewmate revises the notes of others on its task alone, and shows nothing once that is closed', async (t) => {
+  const { world, cards, emit } = crewmate(t);
+  const note = {
+    author: 'steerwright' as const,
+    priority: 0,
+    title: 'So far',
+    meta: '',
+    body: '',
+    actions: [],
+  };
+  cards.put({ ...note, id: 'card-zw-one', taskId: 't1' });
+  cards.put({ ...note, id: 'card-zw-two', taskId: 't2' });
+  assert.equal(await emit({ id: 'card-zw-one', body: '<p>Done.</p>' }), 'card-zw-one');
+  await assert.rejects(emit({ id: 'card-zw-two' }), /belongs to another task/);
+  world.closeOut();
+  assert.deepEqual(
+    cards.snapshot().map(({ id, body }) => [id, body]),
+    [
+      ['card-zw-one', '<p>Done.</p>'],
+      ['card-zw-two', ''],
+    ],
+  );
+  world.tasks.service.close('t1', { status: 'done', reason: 'answered', actor: 'captain' });
+  await assert.rejects(emit({ actions: [go] }), /your task is closed/);
 });
 
 test('a note that the captain closed comes back only when it says something new', async (t) => {
@@ -136,7 +165,7 @@ test("a crewmate's line stands under its own card and ends the wait for it", asy
   assert.match((await reply('', 'Hello')) ?? '', /reply needs card_id/);
   assert.match((await reply('pick', ' ')) ?? '', /needs some words/);
   assert.equal(cards.shown(id)?.awaiting, 'answer');
-  assert.match((await reply('pick', 'Since it leaks.', String(message))) ?? '', /Replied in the thread/);
+  assert.match((await reply('pick', 'Since it leaks.', message)) ?? '', /Replied in the thread/);
   world.closeOut();
   assert.deepEqual([cards.shown(id)?.awaiting, cards.thread(id).messages.length], [undefined, 2]);
 });

@@ -1,12 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import type { Card } from '../../shared/cards/card.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
+import { isClosedTask } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { cardRefused } from '../tools/cardFields.ts';
 import type { CrewmateToolDelegate, EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
-import { agentCard, closeAgentCard, refuseIdleActions, refuseStaleRevision } from './agentCard.ts';
+import {
+  agentCard,
+  closeAgentCard,
+  refuseIdleActions,
+  refuseStaleRevision,
+  reviseOthersCard,
+} from './agentCard.ts';
 import { isAnswerTask } from './answerTasks.ts';
 import type { CaptainResolution, CardService } from './cardService.ts';
 import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
@@ -61,7 +69,17 @@ export class CrewmateCards {
 
   /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. */
   emitCrewmateCard(taskId: string, card: EmittedCardInput, label: string): string {
-    const { cards, isCarriedOut } = this.#host;
+    const { cards, tasks, isCarriedOut } = this.#host;
+    if (isClosedTask(tasks.get(taskId) ?? { status: 'dropped' })) {
+      throw cardRefused('your task is closed, so nobody would be shown this card.');
+    }
+    const author = { actor: 'crewmate', taskId } as const;
+    const named =
+      card.id === undefined ? undefined : cards.shared.targetOf(author, this.#idOf(taskId, card.id));
+    if (named?.kind === 'other') {
+      if (named.card.taskId !== taskId) throw cardRefused(notOfYourTask(named.card));
+      return reviseOthersCard(cards, named.card, card, author);
+    }
     const id = crewmateCardId(taskId, card.id ?? randomUUID());
     const title = (cards.get(id) ?? cards.stored(id))?.title ?? card.title;
     refuseStaleRevision({ id, title }, cards.cardRead(id), card.expectedRevision);
@@ -80,14 +98,8 @@ export class CrewmateCards {
     const { cards } = this.#host;
     const cardId = this.#idOf(taskId, given);
     const card = cards.stored(cardId);
-    if (card && card.taskId !== taskId) {
-      return `Card "${card.title}" (${cardId}) belongs to another task. Write under your own cards, and tell the rest in your report.`;
-    }
-    return cards.threads.replyFromCrewmate(taskId, {
-      cardId,
-      text,
-      ...(answersMessage !== undefined && { answersMessage: Number(answersMessage) }),
-    });
+    if (card && card.taskId !== taskId) return notOfYourTask(card);
+    return cards.threads.replyFromCrewmate(taskId, { cardId, text, answersMessage });
   }
 
   /** A crewmate may name a card as it did when it raised it. */
@@ -106,10 +118,10 @@ export class CrewmateCards {
 
   #refuseMerges(taskId: string, actions: readonly CardAction[]): void {
     if (isAnswerTask(this.#host.tasks, taskId)) {
-      if (!actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) return;
+      if (!actions.some(endsWork)) return;
       throw cardRefused("this task's deliverable is an answer, so there is no change to merge or to settle.");
     }
-    const named = actions.find((action) => !action.effect && readsLikeMerge(action));
+    const named = actions.find((action) => !endsWork(action) && readsLikeMerge(action));
     if (named) {
       throw cardRefused(
         `the action "${named.id}" reads like a merge but carries no merge effect, so a click on it would merge nothing.`,
@@ -119,8 +131,17 @@ export class CrewmateCards {
   }
 }
 
+function notOfYourTask({ id, title }: Card): string {
+  return `"${title}" (${id}) belongs to another task. Write on your own cards, and tell the rest in your report.`;
+}
+
 function answersFrom(cards: CardService, taskId: string): readonly CaptainResolution[] {
   return cards.captainResolutionsSince(0, Number.POSITIVE_INFINITY, taskId);
+}
+
+/** Whether a click merges the work or settles it in another way. */
+function endsWork(action: CardAction): boolean {
+  return (mergeEffectOf(action) ?? settleEffectOf(action)) !== undefined;
 }
 
 function readsLikeMerge({ id, label }: CardAction): boolean {

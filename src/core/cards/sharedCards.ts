@@ -6,7 +6,7 @@ import { authorKey, authorOf, type CardWriter, contributorOf } from './cardWrite
 import { identityOfAnotherCard, notYoursToRevise, staleRevision, unknownCard } from './writerWords.ts';
 
 /** What a writer changes on a card of another. */
-export type Contribution = Pick<Card, 'id' | 'title' | 'body' | 'actions'>;
+export type Contribution = Pick<Card, 'id' | 'title' | 'body' | 'actions' | 'width' | 'pictures'>;
 
 export interface WriteOptions {
   /** The revision that the writer read: the write goes ahead only where the card still is at it. */
@@ -54,7 +54,8 @@ export class SharedCards {
       const revision = (revised: Card) => ({ effect: 'revised', revision: revised.offerId }) as const;
       const also = keep && ((revised: Card) => keep(revised, revision(revised)));
       const held = writer.actor === 'crewmate';
-      return revision(this.#stack.put({ ...card, ...change }, { by, held, also }));
+      const { width: _w, pictures: _p, ...kept } = card;
+      return revision(this.#stack.put({ ...kept, ...change }, { by, held, also }));
     });
   }
 

@@ -16,6 +16,9 @@ test('no part of a secret is left of what an agent said, and the words around it
     ['{"api.key": "aB3\\"dE5", "n": 1}', `{${CREDENTIAL}, "n": 1}`],
     ["password=$'aB3\\'dE5' and client_secret=\"a b\" end", `${CREDENTIAL} and ${CREDENTIAL} end`],
     ['password="cut off in the mid', CREDENTIAL],
+    ['PGPASSWORD=aB3 psql', `${CREDENTIAL} psql`],
+    ['{"dbPassword": "aB3", "botToken": "dE5"}', `{${CREDENTIAL}, ${CREDENTIAL}}`],
+    ["'client_secret' => 'aB3', 1", `${CREDENTIAL}, 1`],
     ['the key is sk-ant-oat01-aB3dE5fG7 there', 'the key is [redacted api key] there'],
   ];
   for (const [text, shown] of cases) {
@@ -30,6 +33,7 @@ test('what only looks like a secret stays', () => {
     "path=foo\\ bar author=$'VISIBLE VALUE'",
     'merged 4b825dc642cb6eb9a060e54bf8d69288fbee4904 as asked',
     'interface Row { key: string; session: Session }',
+    "if (event.key === 'Enter') rows.map(key => hotkey[key]);",
     `It says "${CREWMATE_OPENING}"`,
   ]) {
     assert.equal(redactObserveText(text), text);

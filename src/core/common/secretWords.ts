@@ -7,8 +7,8 @@ const assignment = (...before: readonly RegExp[]) =>
     [
       /(?:\\?["'](?=[\w.-]+\\?["']))?(?<![\w.-])/,
       ...before,
-      /(?:[\w.-]*[._-])?(?:api|access|auth|client|private|refresh|secret)?/,
-      /(?:key|password|secret|session|token)\\?["']?\s*[:=]\s*/,
+      /(?:[\w.-]*(?:password|secret)|(?:[\w.-]*(?:[._-]|(?-i:[a-z\d](?=[A-Z]))|api|access|auth|client|private|refresh|secret))?(?:key|session|token))/,
+      /\\?["']?\s*(?::=?|=>?(?!=))\s*/,
       /(?:\$?"(?:[^"\\]|\\.?)*(?:"|$)|\$?'(?:[^'\\]|\\.?)*(?:'|$)|(?:[^\s\\]|\\.)+)/,
     ]
       .map(({ source }) => source)
@@ -28,8 +28,8 @@ const credentials = (assigned: RegExp): readonly (readonly [RegExp, string])[] =
   ],
 ];
 
-/** In code a bare `key:` names a field or its type. */
-const IN_WORK = credentials(assignment(/(?!(?:key|session|token):)/));
+/** In code a bare `key:` names a field or its type, and a bare `key =>` what a function takes. */
+const IN_WORK = credentials(assignment(/(?!(?:key|session|token)(?::|\s*=>))/));
 
 const IN_FAILURES = [
   ...credentials(assignment()),

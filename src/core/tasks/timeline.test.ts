@@ -58,6 +58,8 @@ test('a choice on a card is one entry, unless an older record does not say that 
     [[timelineEventIdentity(event)], 'Pick one: One'],
   );
   assert.equal((await timeline.expand('t1', timelineEventIdentity(event))).status, 'available');
+  const offer = (await timeline.sources('t1')).find(({ kind }) => kind === 'offer');
+  assert.partialDeepStrictEqual(offer?.data, { revision: shown.offerId });
 
   tasks.db.exec("UPDATE task_events SET data_json = NULL WHERE kind = 'card_resolved'");
   const both = await choices();

@@ -139,13 +139,17 @@ export class TaskTimeline {
 
   /** A choice is recorded by its card and by the task; where the task's line names the card's, the two are one. */
   #observed(task: TaskRecord, card: Card, choices: ReadonlyMap<unknown, TaskEvent>): readonly Gathered[] {
-    return this.#host.cards.observations(card.id).map(({ id, kind, actor, recordedAt, payload }) => {
+    return this.#host.cards.observations(card.id).map(({ id, kind, actor, recordedAt, payload, offerId }) => {
       const event = choices.get(id);
       return gathered(
         'card-observation',
         { id: `card-observation:${id}`, aliases: event ? [timelineEventIdentity(event)] : [], card: card.id },
         { kind: 'observation', what: kind, by: actor, text: event?.text ?? card.title },
-        { taskId: task.id, id, at: recordedAt, data: payload },
+        {
+          ...{ taskId: task.id, id, at: recordedAt },
+          // What a revision of the card has to name.
+          data: kind === 'offer' ? { ...payload, revision: offerId } : payload,
+        },
       );
     });
   }

@@ -86,6 +86,13 @@ test('a card that may not go up reaches nobody, and a refused merge is kept', as
   assert.deepEqual(atHost.refused, [{ title: 'Stale preview', reason: 'checks', why: 'unit failed' }]);
 });
 
+test('a call that is cancelled while its card is readied shows nothing, and is no refusal', async () => {
+  const { tool, cards, refused } = crewmate({ contributionNotes: true, onPrepareChange: async () => '' });
+  const args = { title: 'Merge it', presentation: 1, actions: [merge] };
+  await assert.rejects((tool ?? assert.fail()).run(args, AbortSignal.abort()), { name: 'AbortError' });
+  assert.deepEqual([cards, refused], [[], []]);
+});
+
 test('the story of a change takes the place of a body, for those who can save one', async () => {
   const { tool, cards, emit } = crewmate({ contributionNotes: true, onPrepareChange: async () => '' });
   const risk = { blast: { level: 'low', why: 'One file.' } };
@@ -103,6 +110,9 @@ test('the story of a change takes the place of a body, for those who can save on
       ['', 4, undefined, undefined],
     ],
   );
+  await assert.rejects(emit({ presentation: 3, body: 'b', actions: [merge] }), /give exactly one/);
+  const undecided = { ...merge, default: false };
+  await assert.rejects(emit({ presentation: 3, actions: [undecided] }), /set default true on exactly one/);
   await assert.rejects(crewmate().emit({ presentation: 3 }), /presentation: this tool has no such field/);
   assert.deepEqual(longDescriptions([tool ?? assert.fail()]), []);
 });
@@ -158,7 +168,8 @@ test("the steerwright's card names its tasks once, and a line alone leaves the c
   const { actions: _, ...card } = cards[0] ?? assert.fail();
   assert.deepEqual(card, { title: 'T', body: 'b', taskId: 't9', relatedTaskIds: ['A-1', 't9'] });
   assert.equal(await emit({ id: 'c', reply: 'Yes.', answers_message: 4, signs_off: true }), 'Replied.');
-  await emit({ title: 'T', reply: 'Here.' });
+  // What became of the line is told as well: the card went up, the line may not have.
+  assert.equal(await emit({ title: 'T', reply: 'Here.' }), 'Card shown: T (card-zw-x)\nReplied.');
   assert.deepEqual(lines, [
     { cardId: 'c', words: 'Yes.', answersMessage: 4, signsOff: true },
     { cardId: 'card-zw-x', words: 'Here.' },

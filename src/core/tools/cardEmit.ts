@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { z } from 'zod';
 import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
@@ -79,10 +79,11 @@ async function emit(given: GivenCard, delegate: Emitting, signal: AbortSignal): 
   const card = cardFrom(given);
   try {
     const shown = await readyCard(given, card, delegate);
+    signal.throwIfAborted();
     return cardShown(card.title, await delegate.onCard(shown, signal));
   } catch (error) {
     // The crewmate's report may still say that this card went up, so whoever reads it must know better.
-    if (card.actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) {
+    if (!signal.aborted && card.actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) {
       delegate.onCardRefused?.({ title: card.title, ...refusalOf(error) });
     }
     throw error;
@@ -96,10 +97,10 @@ async function readyCard(
   { taskId, cwd, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
 ): Promise<EmittedCardInput> {
   const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
-  const bodies = [body, file].filter((each) => each !== undefined).length;
-  const isStory = presentation !== undefined && bodies === 0;
-  const offersMerge = card.actions.some(mergeEffectOf);
-  if (isStory ? !offersMerge && !contributionNotes : bodies !== 1) throw cardRefused(BODY_REFUSAL);
+  const bodies = [body, file, presentation].filter((each) => each !== undefined).length;
+  const isStory = presentation !== undefined;
+  const mayTellStory = card.actions.some(mergeEffectOf) || (contributionNotes && card.actions.length === 0);
+  if (bodies !== 1 || (isStory && !mayTellStory)) throw cardRefused(BODY_REFUSAL);
   const written: EmittedCardInput = {
     ...card,
     body: file === undefined ? (body ?? '') : await bodyIn(file, cardBodiesDir),
@@ -110,10 +111,9 @@ async function readyCard(
     }),
     ...(answering && { answering: true }),
   };
-  if (isStory) return written;
   const problem = lintCrewmateCard(written);
   if (problem !== undefined) throw cardRefused(problem);
-  if (taskId === undefined || cwd === undefined || picturesDir === undefined) return written;
+  if (isStory || taskId === undefined || cwd === undefined || picturesDir === undefined) return written;
   try {
     return { ...written, ...(await verifyCardImages(written.body, { taskId, cwd, picturesDir, probe })) };
   } catch (error) {
@@ -126,7 +126,8 @@ async function bodyIn(file: string, folder: string | undefined): Promise<string>
     throw cardRefused('this task has no folder for card bodies: give the body itself.');
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const path = await unlessMissing(pathWithin(folder, file));
-  if (path === undefined) throw cardRefused(`body_file ${file} is no file in ${folder}: write it there.`);
+  if (path === undefined || !(await stat(path)).isFile())
+    throw cardRefused(`body_file ${file} is no file in ${folder}: write it there.`);
   return readFile(path, 'utf8');
 }
 

@@ -11,7 +11,7 @@ import {
 } from './cardFields.ts';
 import { type CardLintContext, lintSteerwrightCard } from './cardLint.ts';
 import type { EmittedCardInput } from './crewmateToolDelegate.ts';
-import { optionalText } from './fields.ts';
+import { answeredMessage, optionalText } from './fields.ts';
 
 /** A line under a card, without a change of the card. */
 export interface CardLine {
@@ -46,10 +46,7 @@ const parameters = z.object({
   reply: optionalText.describe(
     "Your line in a card's thread. With id and reply alone, the card itself stays as it is.",
   ),
-  answers_message: z
-    .int()
-    .optional()
-    .describe("The number of the captain's message there that the line answers."),
+  answers_message: answeredMessage,
   signs_off: z.boolean().optional().describe('True when the line is your last word and ends the card.'),
 });
 
@@ -62,16 +59,16 @@ export function createEmitCardTool<Call>(delegate: SteerwrightCardDelegate<Call>
     description: `Shows the captain a card of yours: ${EMIT_CARD_WORDS}`,
     parameters,
     run: async (given, call: Call) => {
-      const { id: cardId = '', title, body, actions, reply: words, answers_message: answersMessage } = given;
-      if (words !== undefined && title === undefined && body === undefined && actions === undefined) {
-        const line = givenFields({ cardId, words, answersMessage });
-        return onReply({ ...line, ...(given.signs_off && { signsOff: true }) }, call);
+      const { id = '', title, body, actions } = given;
+      const line = lineIn(given);
+      if (line && title === undefined && body === undefined && actions === undefined) {
+        return onReply({ ...line, cardId: id }, call);
       }
       try {
         const card = cardOf(given, delegate.lint);
-        const shownAs = delegate.onCard(card, call);
-        if (words !== undefined) onReply(givenFields({ cardId: shownAs, words, answersMessage }), call);
-        return cardShown(card.title, shownAs);
+        const cardId = delegate.onCard(card, call);
+        const shown = cardShown(card.title, cardId);
+        return line ? `${shown}\n${onReply({ ...line, cardId }, call)}` : shown;
       } catch (error) {
         onCardRefused(given.id, call);
         throw error;
@@ -79,6 +76,12 @@ export function createEmitCardTool<Call>(delegate: SteerwrightCardDelegate<Call>
     },
   });
   return { ...tool, run: (args, call) => tool.run(withoutRisk(args), call) };
+}
+
+function lineIn(given: z.output<typeof parameters>): Omit<CardLine, 'cardId'> | undefined {
+  const { reply: words, answers_message: answersMessage, signs_off: signsOff } = given;
+  if (words === undefined) return undefined;
+  return { ...givenFields({ words, answersMessage }), ...(signsOff && { signsOff }) };
 }
 
 /** The card as the app takes it; throws what keeps it from going up. */

@@ -45,7 +45,7 @@ export const cardFields = {
       'True when the card continues what the captain is in the middle of, such as the next round of a game.',
     ),
   expected_revision: optionalText.describe(
-    'The revision that you read, when you revise a card that may have changed since.',
+    "The revision that you read in the timeline of the card's task, when you revise a card that others write on too.",
   ),
 };
 

@@ -23,7 +23,7 @@ export const ESCAPED_BODY_REFUSAL =
 
 export const ANYTHING_ELSE_TAKEN_WORDS = `"${ANYTHING_ELSE_ANSWER}" is the name of the card's own field, whose words ride every click under it: give your control another name.`;
 
-type LintedCard = Pick<EmittedCardInput, 'body' | 'actions'>;
+type LintedCard = Pick<EmittedCardInput, 'body' | 'actions' | 'presentationRevision'>;
 
 /** What the steerwright's home knows of tasks. Where it can't tell, the ids are trusted. */
 export interface CardLintContext {
@@ -37,18 +37,22 @@ export function lintCardShape(card: LintedCard): string | undefined {
   return shapeProblem(card, parseHtml(card.body));
 }
 
-/** With `tieredStory`, the card shows a saved story that the app has checked. */
+/**
+ * With `tieredStory`, the card shows a saved story that the app has checked. One that only names the story has no body
+ * yet to be held to an outline.
+ */
 export function lintCrewmateCard(
   card: LintedCard,
   { tieredStory = false }: { readonly tieredStory?: boolean } = {},
 ): string | undefined {
   const body = parseHtml(card.body);
+  const namesStory = card.presentationRevision !== undefined && card.body === '';
   return (
     escapedProblem(body) ??
     hostEffectProblem(card) ??
     figureTextProblem(body) ??
     shapeProblem(card, body) ??
-    (card.actions.some(mergeEffectOf) ? completionProblem(body, tieredStory) : undefined)
+    (card.actions.some(mergeEffectOf) && !namesStory ? completionProblem(body, tieredStory) : undefined)
   );
 }
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { crewmateTool } from './crewmateTool.ts';
-import { optionalText, required, wholeValue } from './fields.ts';
+import { answeredMessage, optionalText, required, wholeValue } from './fields.ts';
 
 const headSha = z.string().describe('The full id of the commit that you speak of.');
 const check = z.string().describe("The check's name, as the reading gives it.");
@@ -156,7 +156,7 @@ export const SHOW_MERGE_CARD_TOOL = crewmateTool({
     id: required('id').describe('A stable id of yours for the card, the same at every call.'),
     story: storySchema.optional().describe('A story to save first, as prepare_change takes it.'),
     reply: optionalText.describe("Your line in the card's thread."),
-    answers_message: optionalText.describe("The id of the captain's message there that your line answers."),
+    answers_message: answeredMessage,
   }),
   bind: ({ onShowMergeCard }) =>
     onShowMergeCard &&

@@ -62,7 +62,7 @@ export interface CrewmateToolDelegate {
   ) => Promise<string>;
   /** Misses, such as an unknown card, are answered in words and never thrown. */
   readonly onReply?: (
-    reply: { cardId: string; words: string; answersMessage?: string | undefined },
+    reply: { cardId: string; words: string; answersMessage?: number | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onCardRefused?: (refused: { title: string; reason: CardRefusalReason; why: string }) => void;
@@ -99,7 +99,7 @@ export interface CrewmateToolDelegate {
       id: string;
       story?: WholeInput | undefined;
       reply?: string | undefined;
-      answersMessage?: string | undefined;
+      answersMessage?: number | undefined;
     },
     signal: AbortSignal,
   ) => Promise<string>;

@@ -125,8 +125,8 @@ test('what a crewmate sends reaches the app in its own words, whole, and without
     ['reply_in_thread', { card_id: '', text: ' ' }, { cardId: '', words: ' ' }],
     [
       'reply_in_thread',
-      { card_id: 'c', text: 'Yes.', answers_message: 'm1' },
-      { cardId: 'c', words: 'Yes.', answersMessage: 'm1' },
+      { card_id: 'c', text: 'Yes.', answers_message: 7 },
+      { cardId: 'c', words: 'Yes.', answersMessage: 7 },
     ],
     ['check_change', {}, undefined],
     ['check_change', { declaration: declared }, { declaration: declared }],
@@ -138,8 +138,8 @@ test('what a crewmate sends reaches the app in its own words, whole, and without
     ],
     [
       'show_merge_card',
-      { id: 'merge', story, reply: 'Here.', answers_message: 'm1' },
-      { id: 'merge', story, reply: 'Here.', answersMessage: 'm1' },
+      { id: 'merge', story, reply: 'Here.', answers_message: 7 },
+      { id: 'merge', story, reply: 'Here.', answersMessage: 7 },
     ],
     ['read_workflow', { runId: 12_345_678_901 }, { runId: 12_345_678_901 }],
     [

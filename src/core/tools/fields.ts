@@ -16,6 +16,12 @@ export const optionalText = z
   .transform((text) => (text === '' ? undefined : text))
   .optional();
 
+/** The line of the captain's in a card's thread that a line of an agent's answers. */
+export const answeredMessage = z
+  .int()
+  .optional()
+  .describe("The number of the captain's message there that your line answers.");
+
 /** A value that its owner checks: it passes as it was sent. */
 export const wholeValue = z.record(z.string(), z.unknown());
 

@@ -4,7 +4,7 @@ import { ORDINARY_NOTE_READ_ACK } from '../wakes/ordinaryNote.ts';
 import { boundTool } from './boundTool.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { ReportDeclaration } from './crewmateToolDelegate.ts';
-import { optionalText, required, wholeValue } from './fields.ts';
+import { answeredMessage, optionalText, required, wholeValue } from './fields.ts';
 
 const reportSchema = z.object({
   text: required('text').describe('What you did, found or need, for the steerwright.'),
@@ -161,7 +161,7 @@ export const REPLY_TOOL = crewmateTool({
   parameters: z.object({
     card_id: z.string().describe('The card in whose thread you write.'),
     text: z.string().describe('Your line.'),
-    answers_message: optionalText.describe("The id of the captain's message there that your line answers."),
+    answers_message: answeredMessage,
   }),
   bind: ({ onReply }) =>
     onReply &&

@@ -31,9 +31,10 @@ export function resolveSteerwrightCardId(stableId: string): string {
   return stableId.startsWith('zw-') ? `card-${stableId}` : `${STEERWRIGHT_CARD_PREFIX}${stableId}`;
 }
 
-/** The full id of a card that a crewmate names by a stable id. */
+/** The full id of a card that a crewmate names by a stable id, or by the full one that its tool answered. */
 export function crewmateCardId(taskId: string, stableId: string): string {
-  return crewmateCardPrefix(taskId) + stableId;
+  const prefix = crewmateCardPrefix(taskId);
+  return stableId.startsWith(prefix) ? stableId : prefix + stableId;
 }
 
 export function crewmateCardPrefix(taskId: string): string {

@@ -4,7 +4,13 @@ import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import { type AskRecord, ownWordsOf } from '../../../shared/records/ask.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
-import { agentCard, closeAgentCard, refuseIdleActions, refuseStaleRevision } from '../../cards/agentCard.ts';
+import {
+  agentCard,
+  closeAgentCard,
+  refuseIdleActions,
+  refuseStaleRevision,
+  reviseOthersCard,
+} from '../../cards/agentCard.ts';
 import type { CardActions } from '../../cards/cardActions.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import { STEERWRIGHT_WRITER } from '../../cards/cardWriter.ts';
@@ -79,14 +85,9 @@ function raise(
   { cards, cardActions }: CardToolOwners,
 ): string {
   refuseIdleActions(card.actions, (action) => cardActions.isCarriedOut(action));
-  const { expectedRevision, title, body, actions } = card;
-  const others = card.id === undefined ? undefined : cards.get(card.id);
-  if (others && cards.shared.targetOf(STEERWRIGHT_WRITER, others.id).kind === 'other') {
-    const change = { id: others.id, title, body, actions: [...actions] };
-    const written = cards.shared.contribute(STEERWRIGHT_WRITER, change, { expectedRevision });
-    if (written.effect === 'refused') throw cardRefused(written.refusal);
-    return others.id;
-  }
+  const { expectedRevision, title } = card;
+  const named = card.id === undefined ? undefined : cards.shared.targetOf(STEERWRIGHT_WRITER, card.id);
+  if (named?.kind === 'other') return reviseOthersCard(cards, named.card, card, STEERWRIGHT_WRITER);
   const id = resolveSteerwrightCardId(card.id ?? randomUUID());
   refuseStaleRevision({ id, title: cards.get(id)?.title ?? title }, cards.cardRead(id), expectedRevision);
   const raised = cards.put({
