@@ -64,6 +64,9 @@ for (const { name, moment = BY_ANOTHER, request: deadly } of deaths) {
       reports.map(({ text }) => text),
       [REPORT],
     );
+    const isTold = ({ tools, turns }: ModelRequest) =>
+      tools.includes('spawn_crewmate') && turns.some(({ text }) => text.includes(REPORT));
+    await home.until(() => server.requests.some(isTold));
     const served = asked.at(-1)?.turns.findLast(({ role }) => role === 'user')?.text ?? '';
     assert.equal(served.startsWith('The app restarted while a turn was reading'), deadly !== undefined);
     assert.equal(served.split('Goal: ').length, 2);

@@ -84,7 +84,7 @@ export interface CrewGround extends StartsGround {
   readonly crewmateCards: CrewmateCards;
   readonly putOffs: PutOffs;
   readonly settings: SettingsStore;
-  readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
+  readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly costs: CostStore;
   readonly workspace: WorkspaceService;
@@ -119,10 +119,13 @@ export function createCrew(ground: CrewGround) {
     ...{ tasks, cards, jobs, now },
     runtimeOf: (taskId: string) => live.get(taskId),
     isCutOff: (accountId: string) => accounts.cutOff(accountId) !== undefined,
-    owners: { putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id) },
+    owners: {
+      putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id),
+      servesTurn: (task: TaskRecord): boolean => facts.servesTurn(task.id, now()),
+    },
   };
   const postures = new WorkPostures({ ...witnessed, inbox, accounts });
-  const facts = new CrewFacts({
+  const facts: CrewFacts = new CrewFacts({
     tasks,
     inbox,
     accounts,

@@ -28,6 +28,8 @@ export interface WitnessOwners {
   readonly unreadProof?: (task: TaskRecord) => Witnesses['proofUnread'];
   readonly onItsWayIn?: (task: TaskRecord) => { readonly delivering: boolean; readonly inLine: boolean };
   readonly isOutOfReach?: (task: TaskRecord) => boolean;
+  /** Words lie on the task's lane that a turn is about to serve. */
+  readonly servesTurn?: (task: TaskRecord) => boolean;
   /** What the captain put off of the task: until their word, or until something that comes by itself. */
   readonly putOff?: (task: TaskRecord) => 'word' | 'wait' | undefined;
   /** The crewmate asked the steerwright, which has not acted on the task since. */
@@ -80,6 +82,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
     internalStep: shape?.internal_step === true,
     moving: {
       jobsRunning: host.jobs.hasRunningJobs(task.id) || (runtime?.clientJobs ?? 0) > 0,
+      guidanceDue: owners.servesTurn?.(task) === true,
       checksWatched: delivery?.ciWatch !== undefined && delivery.ciWatch.head === delivery.headSha,
       deliverable: wayIn?.delivering === true,
       pendingSettle: task.pendingSettle !== null,

@@ -57,7 +57,13 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
 });
 
 test("the check of a project's batch is told with where it is, and only while checks are waited for", () => {
-  const nothing = { jobsRunning: false, deliverable: false, pendingSettle: false, timedWait: false };
+  const nothing = {
+    jobsRunning: false,
+    guidanceDue: false,
+    deliverable: false,
+    pendingSettle: false,
+    timedWait: false,
+  };
   const still = { ...nothing, mergeInLine: false, waitsOnUnderway: false, accountHeld: false };
   const facts = {
     ...{ decisionCardOpen: false, finishedCardUp: false, answerReady: false, heldForCaptain: false },

@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import { excerpt } from '../../shared/common/cutText.ts';
+import { givenFields } from '../../shared/common/givenFields.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
+import { reportFactsSchema } from '../../shared/records/taskReport.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -21,8 +23,8 @@ import { sortReport } from './sortReport.ts';
 export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly tasks: TaskService;
   readonly cards: Pick<CardService, 'about' | 'snapshot' | 'stored'>;
-  readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'outage' | 'submitResponse'>;
-  readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
+  readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'get' | 'outage' | 'submitResponse'>;
+  readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
   readonly broadcast: (event: ZwEvent) => void;
 }
 
@@ -98,11 +100,11 @@ export class CrewReportIntake implements CrewReports {
     const closing = isReport ? { at: now(), text: closingText.trim(), declared: {} } : undefined;
     tasks.atomic(() => {
       const task = tasks.get(taskId);
-      const report = turn?.report ?? closing;
+      const report = turn?.report ?? closing ?? this.#unweighed(taskId, turn);
       if (task && !isClosedTask(task) && report) {
-        if (!turn?.report) this.#record(taskId, report);
+        if (report === closing) this.#record(taskId, report);
         tasks.placement.settleGate(taskId);
-        this.#sort(taskId, report, !turn?.report);
+        this.#sort(taskId, report, report === closing);
       }
       alongside();
     });
@@ -139,6 +141,21 @@ export class CrewReportIntake implements CrewReports {
     const task = this.#host.tasks.get(taskId);
     if (task && !isClosedTask(task)) return task;
     throw new Error('Your task is closed, so nothing was recorded. End your turn.');
+  }
+
+  /**
+   * What was reported in a turn that the app's end cut. Nobody has heard of it, and the turn that reads the same words again
+   * may have nothing to add.
+   */
+  #unweighed(taskId: string, turn: CrewTurn | undefined): TurnReport | undefined {
+    const { inbox, tasks, decisions } = this.#host;
+    const rows = [...(turn?.rows ?? [])].flatMap((id) => inbox.get(id) ?? []);
+    const cut = rows.filter(({ cuts }) => cuts > 0);
+    const report = cut.length > 0 && tasks.timeline(taskId).findLast(({ kind }) => kind === 'report');
+    if (!report || cut.every(({ createdAt }) => createdAt > report.at)) return undefined;
+    if ((decisions.lastSupervised(taskId) ?? 0) >= report.at) return undefined;
+    const { at, text, data } = report;
+    return { at, text, declared: givenFields(reportFactsSchema.safeParse(data).data ?? {}) };
   }
 
   /** What the last failed turn had reported, as long as no turn has come through since. */

@@ -31,6 +31,7 @@ const NOTHING: Witnesses = {
     pendingSettle: false,
     timedWait: false,
     mergeInLine: false,
+    guidanceDue: false,
     waitsOnUnderway: false,
     accountHeld: false,
     outOfReach: false,
@@ -64,6 +65,7 @@ const RANKED: readonly (readonly [Known, ReportRule, 'wakes' | 'quiet'])[] = [
   [{ pendingSettle: true }, 'still-moving', 'quiet'],
   [{ timedWait: true }, 'still-moving', 'quiet'],
   [{ mergeInLine: true }, 'still-moving', 'quiet'],
+  [{ guidanceDue: true }, 'still-moving', 'quiet'],
   [{ waitsOnUnderway: true }, 'still-moving', 'quiet'],
   [{}, 'stopped', 'wakes'],
 ];

@@ -111,6 +111,7 @@ const RULES = [
 
 const MOVING_REASONS: Readonly<Record<keyof MovingWitnesses, string>> = {
   jobsRunning: 'a background job of the task runs.',
+  guidanceDue: 'the crewmate is about to read what was said to it.',
   checksWatched: "the checks of the task's change are watched.",
   accountHeld: "the crewmate's account is cut off; its turn continues when the account serves again.",
   outOfReach: "the crewmate's computer is out of reach; its turn continues when the computer is back.",

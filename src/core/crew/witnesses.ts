@@ -47,6 +47,8 @@ export interface Witnesses {
 /** What goes on for a task without its crewmate's turn. */
 export interface MovingWitnesses {
   readonly jobsRunning: boolean;
+  /** The crewmate's next turn is about to read what lies on its lane. */
+  readonly guidanceDue: boolean;
   readonly checksWatched: boolean;
   readonly deliverable: boolean;
   readonly pendingSettle: boolean;

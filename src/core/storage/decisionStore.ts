@@ -170,6 +170,13 @@ export class DecisionStore {
       });
   }
 
+  /** When somebody last weighed what goes on at a task. */
+  lastSupervised(taskId: string): number | undefined {
+    const sql = 'SELECT at FROM supervision_outcomes WHERE task_id = ? ORDER BY id DESC LIMIT 1';
+    const row = prepared(this.#db, sql).get(taskId);
+    return row && numberColumn(row, 'at');
+  }
+
   /** Marks the task's newest routine outcome as one that the captain had to hear of; answers whether there is one. */
   flagMissedEscalation(taskId: string, note: string): boolean {
     const { changes } = prepared(
