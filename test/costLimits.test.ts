@@ -64,7 +64,8 @@ test('a task and its parts that pass their limit stop after their calls, and go 
   await home.until(() => TASKS.every((id) => lastTold(server, id).includes('passed its cost limit of $50')));
   assert.match(lastTold(server, 't3'), /Mind the gap\./);
   await home.until(() => TASKS.every((id) => home.activity(id) === 'idle'));
-  assert.deepEqual(home.core.services.supervisor.members.costLimits.limitFor('t3').limit, { usd: 150 });
+  const { cost } = (await home.core.dispatch('amx:tasks:detail', ['t3'])) ?? {};
+  assert.deepEqual(cost, { usd: 130, unpriced: cost?.unpriced, limit: { usd: 150 }, source: 'task' });
 
   spend(30);
   await home.core.services.supervisor.members.steer.steerCrewmate('t2', 'Go on.', 'steerwright');
@@ -75,4 +76,28 @@ test('a task and its parts that pass their limit stop after their calls, and go 
     assert.deepEqual([status, backlogSince === null, workspaceState], ['active', false, 'present']);
   }
   assert.doesNotMatch(lastTold(server, 't2'), /Go on\./);
+});
+
+test('a limit that the captain lifts in Settings holds nothing from then on', async (t) => {
+  const home = await CrewHome.start(testFolder(t));
+  t.after(() => home.stop());
+  const { dispatch, services } = home.core;
+  const { repoRegistry, tasks, usage, cards, supervisor } = services;
+  const path = repository(join(folder, 'shop'), { a: 'a' });
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+  tasks.create({ id: 't1', title: 'Task', prompt: '', repoId: repo.id, status: 'active' });
+  usage.record({ taskId: 't1', at: Date.now(), usage: { cost: 60 } });
+  const isAsked = () => {
+    supervisor.members.costLimits.recorded('t1');
+    return cards.has(CARD);
+  };
+  assert.equal(isAsked(), true);
+  await dispatch('amx:settings:cost-limit:set', [false]);
+  assert.equal(cards.has(CARD), false);
+  await dispatch('amx:settings:cost-limit:set', [true]);
+  assert.equal(isAsked(), true);
+  await dispatch('amx:repos:configure', [repo.id, { costLimit: { usd: 70 } }]);
+  assert.equal(cards.has(CARD), false);
+  await dispatch('amx:repos:configure', [repo.id, { costLimit: null }]);
+  assert.equal(isAsked(), true);
 });

@@ -16,7 +16,7 @@ export interface DetailSources {
   readonly cardStore: Pick<CardStore, 'forTask'>;
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
-  readonly owners: Pick<ViewOwners, 'waitFacts'>;
+  readonly owners: Pick<ViewOwners, 'cost' | 'waitFacts'>;
 }
 
 /** A task's record, over the row that the board shows of it. Reading it writes nothing. */
@@ -44,6 +44,7 @@ export function composeDetail(
     queueWait: view.queueWait,
   });
   const waitChain = tasks.graph.waitChain(task);
+  const cost = owners.cost?.(task);
   return {
     ...view,
     activityLog: [...condenseActivity(events, labels, { concerned, actions })],
@@ -63,6 +64,7 @@ export function composeDetail(
       kind === 'ask' && ref !== null ? [{ id: ref, text, at }] : [],
     ),
     ...(problem !== undefined && { problem: plainProblem(problem) }),
+    ...(cost && { cost }),
     ...(replacedBy !== undefined && { replacedBy }),
     ...(attempt && { startAttempt: attempt }),
     ...(startNotice && { startNotice }),

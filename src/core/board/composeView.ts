@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import type { TaskCost } from '../../shared/records/costLimit.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskView } from '../../shared/records/taskBoard.ts';
 import { deliveryViewOf } from '../../shared/records/taskDelivery.ts';
@@ -30,6 +31,7 @@ export interface ViewOwners {
   readonly tier?: (task: TaskRecord) => string | undefined;
   /** What the posture's owner knows of the task's waits. */
   readonly waitFacts?: (task: TaskRecord) => TaskWaitFacts;
+  readonly cost?: (task: TaskRecord) => TaskCost | undefined;
   /** What an unstarted task waits for, in words. */
   readonly queueWait?: (task: TaskRecord) => TaskView['queueWait'];
 }

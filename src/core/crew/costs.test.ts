@@ -52,7 +52,7 @@ test('a task asks once it and its parts have spent more than the nearest limit',
   for (const [change, source, isHeld] of cases) {
     change();
     limits.checkAll();
-    assert.deepEqual([limits.limitFor('t2').source, isAsked()], [source, isHeld]);
+    assert.deepEqual([limits.costOf('t2')?.source, isAsked()], [source, isHeld]);
     assert.equal(limits.laneHold('t1') !== undefined, isHeld);
   }
   spend('t1', 200);

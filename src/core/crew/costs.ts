@@ -2,6 +2,7 @@ import {
   COST_LIMIT_DEFAULT_USD,
   type CostLimit,
   DEFAULT_COST_LIMIT,
+  type TaskCost,
 } from '../../shared/records/costLimit.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
@@ -27,10 +28,7 @@ export interface CostLimitsHost {
 }
 
 /** The limit that holds for a task, and who set it. */
-export interface StandingCostLimit {
-  readonly limit: CostLimit;
-  readonly source: 'task' | 'project' | 'app';
-}
+type StandingCostLimit = Pick<TaskCost, 'limit' | 'source'>;
 
 /** The matter of the row that has a stopped crewmate go on. */
 const GO_ON_REF = 'cost-limit';
@@ -81,9 +79,13 @@ export class CostLimits implements CrewHolds {
     this.#check(holder);
   }
 
-  limitFor(taskId: string): StandingCostLimit {
-    const holder = this.#holderOf(taskId) ?? this.#host.tasks.get(taskId);
-    return holder ? this.#limitOf(holder) : this.#appLimit();
+  /** What the task's record shows; nothing before the first call. */
+  costOf(taskId: string): TaskCost | undefined {
+    const { tasks, costs } = this.#host;
+    const holder = this.#holderOf(taskId) ?? tasks.get(taskId);
+    if (holder === undefined) return undefined;
+    const { usd, unpriced, calls } = costs.spentUnder(holder.id);
+    return calls === 0 ? undefined : { usd, unpriced, ...this.#limitOf(holder) };
   }
 
   /** Looks at every task under way, since the last run may have ended between a call and its check. */
@@ -117,7 +119,7 @@ export class CostLimits implements CrewHolds {
     const { costs } = this.#host;
     const { limit } = this.#limitOf(holder);
     const hold = costs.hold(holder.id);
-    const spentUsd = 'usd' in limit ? costs.spentUnder(holder.id) : 0;
+    const spentUsd = 'usd' in limit ? costs.spentUnder(holder.id).usd : 0;
     if (!('usd' in limit) || spentUsd <= limit.usd) {
       if (hold) this.#lift(holder.id);
       return;
@@ -179,7 +181,7 @@ export class CostLimits implements CrewHolds {
 
   /** The limit passed and one step more, or as many as it takes to go on at all. */
   #raised({ taskId, limitUsd }: CostHold): number {
-    const over = Math.max(0, this.#host.costs.spentUnder(taskId) - limitUsd);
+    const over = Math.max(0, this.#host.costs.spentUnder(taskId).usd - limitUsd);
     return limitUsd + COST_LIMIT_DEFAULT_USD * (Math.floor(over / COST_LIMIT_DEFAULT_USD) + 1);
   }
 

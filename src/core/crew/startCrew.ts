@@ -6,6 +6,7 @@ import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
+import type { CoreEventBus, CoreEventSink } from '../events.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -32,6 +33,7 @@ export interface StartedCrew {
   readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
   readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
   readonly boardShows: (owners: ViewOwners) => void;
+  readonly events: Pick<CoreEventBus, 'subscribe'>;
   readonly ticker: SessionClock;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
@@ -56,10 +58,16 @@ export function startCrew(services: StartedCrew): void {
   services.boardShows({
     workPosture: (task) => postures.workPosture(task),
     waitFacts: (task) => postures.waitFacts(task),
+    cost: ({ id }) => costLimits.costOf(id),
     queueWait: (task) => queueWaitLine(task, tasks.graph),
     isStopped: ({ id }) => inbox.isPaused(id),
   });
   costLimits.checkAll();
+  // A project's own limit may let its tasks go on.
+  const follow: CoreEventSink = (...push) => {
+    if (push[0] === 'amx:event' && push[1].type === 'repo_configured') costLimits.sweep();
+  };
+  closing.defer(services.events.subscribe(follow));
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));

@@ -5,7 +5,6 @@ import type { CoreEventSink } from '../events.ts';
 import { SETTINGS } from '../storage/settings/records.ts';
 import { settingHandlers } from '../storage/settings/settingHandlers.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
-import { COST_LIMIT } from './costLimit.ts';
 import { NOTIFICATIONS } from './notifications.ts';
 import type { ShellPreferencesService } from './shellPreferences.ts';
 
@@ -49,7 +48,6 @@ export function settingsHandlers(
       emit('amx:event', { type: 'settings_shown', section, ...(item && { item }) });
       return OK;
     },
-    ...settingHandlers(settings, 'cost-limit', COST_LIMIT),
     ...settingHandlers(settings, 'notifications', NOTIFICATIONS),
     ...settingHandlers(settings, 'personal-resources', SETTINGS.personalResources),
     'amx:settings:summary-point:get': summaryPoint,

@@ -54,16 +54,17 @@ export class CostStore {
     prepared(this.#db, 'DELETE FROM cost_holds WHERE task_id = ?').run(taskId);
   }
 
-  /** In US dollars, what the task and everything under it cost so far. */
-  spentUnder(taskId: string): number {
+  /** In US dollars, what the task and everything under it cost so far, and how many of their calls had no price. */
+  spentUnder(taskId: string): { readonly usd: number; readonly unpriced: number; readonly calls: number } {
     const row = prepared(
       this.#db,
       `WITH RECURSIVE under (id) AS (
         VALUES (?) UNION SELECT tasks.id FROM tasks JOIN under ON tasks.parent_id = under.id
       )
-      SELECT total(cost) AS spent FROM under JOIN usage_records ON usage_records.task_id = under.id`,
+      SELECT total(cost) AS usd, count(*) - count(cost) AS unpriced, count(*) AS calls FROM under JOIN usage_records ON usage_records.task_id = under.id`,
     ).get(taskId);
-    return row === undefined ? 0 : numberColumn(row, 'spent');
+    const amount = (name: string) => (row === undefined ? 0 : numberColumn(row, name));
+    return { usd: amount('usd'), unpriced: amount('unpriced'), calls: amount('calls') };
   }
 }
 

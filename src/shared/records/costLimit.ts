@@ -11,3 +11,14 @@ export const costLimitSchema = z.union([
 export type CostLimit = z.infer<typeof costLimitSchema>;
 
 export const DEFAULT_COST_LIMIT: CostLimit = { usd: COST_LIMIT_DEFAULT_USD };
+
+/** What a task has cost, and the limit that holds for it. Parts count with the task that they belong to. */
+export const taskCostSchema = z.object({
+  usd: z.number(),
+  /** How many calls had no price. */
+  unpriced: z.int(),
+  limit: costLimitSchema,
+  /** Who set the limit. */
+  source: z.enum(['task', 'project', 'app']),
+});
+export type TaskCost = z.infer<typeof taskCostSchema>;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { CARD_AUTHORS } from '../cards/card.ts';
+import { taskCostSchema } from './costLimit.ts';
 import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchema } from './task.ts';
 import { taskActivityRowSchema } from './taskActivity.ts';
 import { taskViewSchema } from './taskBoard.ts';
@@ -46,6 +47,8 @@ export const taskDetailSchema = taskViewSchema.extend({
   asks: z.array(z.object({ id: z.string(), text: z.string(), at: z.number() })),
   /** What the crewmate last ran into, in plain words. */
   problem: z.string().optional(),
+  /** Absent until something was spent. */
+  cost: taskCostSchema.optional(),
   /** The key of the task that took its place. */
   replacedBy: z.string().optional(),
   startAttempt: startAttemptSchema.optional(),
