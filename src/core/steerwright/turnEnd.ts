@@ -175,7 +175,7 @@ function giveBack(
 
 /** What the turn did for the tasks that its wakes were about, as their records keep it. */
 function decisionOf(
-  { decision: id, trigger, rows, tools, failure }: SteerwrightTurn,
+  { decision: id, trigger, rows, tools, delivered, failure }: SteerwrightTurn,
   error: string | undefined,
   tasks: Pick<TaskService, 'get'>,
 ): TurnDecision {
@@ -186,6 +186,7 @@ function decisionOf(
     read: rows.map(({ facts }) => facts?.kind ?? 'words'),
     trigger,
     tools,
+    delivered,
     ...(failure
       ? { outcome: 'failed', inbox: 'released', error: error ?? '' }
       : { outcome: 'served', inbox: 'acknowledged' }),

@@ -63,6 +63,8 @@ export interface TurnDecision {
   /** The kinds of the wakes that it read, in order. */
   readonly read: readonly string[];
   readonly tools: readonly string[];
+  /** Something reached a crewmate. */
+  readonly delivered: boolean;
   readonly outcome: 'served' | 'failed';
   /** What became of the rows that it read. */
   readonly inbox: 'acknowledged' | 'released';

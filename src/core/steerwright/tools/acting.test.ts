@@ -74,7 +74,7 @@ test('a question to a crewmate holds its message until the answer comes, and gui
     [steered.ref, steered.data?.decision, steered.data?.via],
     [decision.id, decision.id, 'tool'],
   );
-  assert.deepEqual([decision.outcome, decision.tools], ['served', []]);
+  assert.deepEqual([decision.outcome, decision.delivered], ['served', true]);
 
   await say('Tell it to hurry');
   await call('steer_crewmate', { task_id: 't1', message: 'Hurry', response_mode: 'guidance-only' });
