@@ -89,16 +89,20 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   await world.start();
   const { jobs, tasks, supervisor } = world.services;
 
-  const asking = await world.crewmate('asking');
-  world.services.cards.put({
-    ...{ id: 'card-asking-1', taskId: 'asking', author: 'crewmate', priority: 30, title: 'Pick one' },
-    ...{
-      meta: 'crewmate 1',
-      body: '<p>One or two?</p>',
+  const asks = (id: string) =>
+    world.services.cards.put({
+      ...{ id: `card-${id}-1`, taskId: id, author: 'crewmate', priority: 30, title: 'Pick one' },
+      ...{ meta: 'crewmate 1', body: '<p>One or two?</p>' },
       actions: [{ id: 'one', label: 'One', default: true }],
-    },
-  });
+    });
+  const asking = await world.crewmate('asking');
+  asks('asking');
   await asking.answer('Which one?');
+  const asked = await world.crewmate('asked');
+  asks('asked');
+  await asked.answer('Which one?');
+  await world.home.core.dispatch('amx:cards:reply', ['card-asked-1', 'What is the difference?']);
+  await asked.answer('');
 
   const building = await world.crewmate('building');
   const cwd = tasks.get('building')?.worktreeDir ?? '';
@@ -131,6 +135,7 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   await world.until(121);
 
   assert.deepEqual([asking.prompts.length, world.heard('asking')], [1, []]);
+  assert.match(asked.prompts[2] ?? '', /^The captain wrote to you under one of your cards/);
   assert.deepEqual([stopped.prompts.length, world.heard('stopped')], [1, []]);
   assert.deepEqual([finished.prompts.length, world.heard('finished')], [1, []]);
 

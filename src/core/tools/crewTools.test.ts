@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { longDescriptions } from '../../../test/suites/longDescriptions.ts';
+import { crewHoldWays, idleStallWays } from '../wakes/idle.ts';
 import type { CommissionedCrewmate, CrewDelegate, SteerWord } from './crewToolDelegate.ts';
 import { createCrewTools } from './crewTools.ts';
 import { createFlagMissedEscalationTool, createSupervisionLogTool } from './supervisionTools.ts';
@@ -256,4 +257,11 @@ test('the crew is told without its times, and what supervision says only to whom
   assert.match((await log.run({ limit: 1 }, CALL)).text, /"rule": "stopped"/);
   assert.equal((await log.run({}, CALL)).text, 'No report was sorted yet.');
   assert.deepEqual(longDescriptions([...tools, flag(true), log]), []);
+});
+
+test('what a wake about an idle crewmate offers can be called as it stands', async () => {
+  const { run } = crew();
+  for (const { tool, args } of [...idleStallWays('t1'), ...crewHoldWays('t1')]) {
+    assert.match(await run(tool, args), /in its running turn|^Cancelled task t1/);
+  }
 });

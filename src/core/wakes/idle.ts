@@ -119,14 +119,18 @@ export function finishedOpenWake(
   };
 }
 
-/** What the steerwright can do about a crewmate that nothing moves. */
+/** What the steerwright can do about a crewmate that nothing moves. Each is a whole call. */
 export function idleStallWays(taskId: string): readonly HoldWay[] {
   return [
-    { label: 'Tell its crewmate what to do next', tool: 'steer_crewmate', args: { task_id: taskId } },
+    steerWay(taskId, 'Ask its crewmate what keeps it', IDLE_ASK_TEXT),
     {
-      label: 'End the work, with a sentence for the record',
+      label: 'End the work for good',
       tool: 'interrupt_crewmate',
-      args: { task_id: taskId, mode: 'cancel' },
+      args: {
+        task_id: taskId,
+        mode: 'cancel',
+        closing_sentence: 'The work stood still, and was ended as it was.',
+      },
     },
   ];
 }
@@ -134,17 +138,20 @@ export function idleStallWays(taskId: string): readonly HoldWay[] {
 /** What the steerwright can do about a crewmate that waits on the captain without a card. */
 export function crewHoldWays(taskId: string): readonly HoldWay[] {
   return [
-    {
-      label: 'Have its crewmate put the question on a card',
-      tool: 'steer_crewmate',
-      args: { task_id: taskId },
-    },
-    {
-      label: 'Answer in its place, from what the captain said already',
-      tool: 'steer_crewmate',
-      args: { task_id: taskId, response_mode: 'guidance-only' },
-    },
+    steerWay(taskId, 'Have its crewmate ask the captain on a card', OWED_CARD_TEXT),
+    steerWay(taskId, 'Have it go on without the captain', OWED_GO_ON_TEXT),
   ];
+}
+
+const IDLE_ASK_TEXT =
+  'Nothing has moved on your task for a while. Take its next step now, or report what keeps you from it and what would help.';
+const OWED_CARD_TEXT =
+  'The captain has no card from you, so nobody knows that you wait. Put your question on a card, and report with waiting_on_captain naming it.';
+const OWED_GO_ON_TEXT =
+  'The captain has no card from you. Go on with whatever does not need them, take the choice that is easiest to undo, and say in your report which one you took.';
+
+function steerWay(taskId: string, label: string, message: string): HoldWay {
+  return { label, tool: 'steer_crewmate', args: { task_id: taskId, message } };
 }
 
 function nudgeWords({ thread, note, step, answer }: IdleNudge): string {
