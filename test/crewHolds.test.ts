@@ -5,6 +5,31 @@ import { IdleHome } from './standins/idleHome.ts';
 const HOUR = 60;
 const HOUR_MS = HOUR * 60_000;
 
+test('the captain sets a forgotten part going from its card, but not while it waits', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const { tasks, cards } = world.services;
+  const file = (id: string, parentId?: string) =>
+    tasks.create({
+      ...{ id, title: `Task ${id}`, prompt: '', repoId: null, startPolicy: 'on-request' },
+      ...(parentId && { parentId }),
+    });
+  file('main');
+  await world.crewmate('one');
+  tasks.updateFields('one', { parent: 'main' }, 'captain');
+  file('two', 'main');
+  file('later');
+  tasks.graph.link('later', 'two', 'blocks', 'captain');
+  await world.until(11);
+  const press = () => world.home.core.dispatch('amx:cards:act', ['card-next-move-two', 'start', 'chrome']);
+  assert.match((await press()).refusal ?? '', /Cannot start .* it waits on/);
+  assert.ok(cards.has('card-next-move-two'));
+  tasks.graph.unlink('later', 'two', 'blocks', 'captain');
+  assert.deepEqual(await press(), {});
+  // No account is signed in here, which the start finds out.
+  await world.home.until(() => tasks.get('two')?.startNotice != null);
+});
+
 test('a day of holds, waits and put-offs, with a restart: each ends once and in its time', async (t) => {
   const world = new IdleHome(t);
   await world.start();

@@ -305,10 +305,9 @@ export function createCrew(ground: CrewGround) {
   });
   const nextMove = new NextMove({
     ...{ tasks, cards, inbox, decisions, cardStore: ground.cardStore, putOffs: ground.putOffs },
+    startRefusal: (task) => (task.status === 'active' ? undefined : starts.refusal(task)),
     startNow: async ({ id, status }) => {
-      if (status === 'active') return void (await operations.runTaskOp(id, 'continue-task'));
-      const answer = await starts.startQueuedNow(id);
-      if (tasks.get(id)?.status === 'open') tell(answer, id);
+      await (status === 'active' ? operations.runTaskOp(id, 'continue-task') : starts.startQueuedNow(id));
     },
   });
   const supervisor = new CrewSupervisor(

@@ -88,6 +88,7 @@ class Minutes {
       inbox: this.#inbox,
       decisions: new DecisionStore(tasks.db, this.#now),
       putOffs: { list: () => this.putOffs },
+      startRefusal: () => undefined,
       startNow: async () => {},
     });
   }

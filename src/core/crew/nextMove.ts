@@ -4,6 +4,7 @@ import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { HostCard } from '../cards/hostCard.ts';
+import { CardChoiceUnavailableError } from '../cards/press.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
@@ -25,7 +26,8 @@ export interface NextMoveHost {
   readonly inbox: Pick<InboxStore, 'enqueueWake' | 'woken'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly putOffs: Pick<PutOffs, 'list'>;
-  /** Sets a task going on the captain's word, or tells them why that can't be. */
+  /** Why the task can't be set going now, in words for the captain. */
+  readonly startRefusal: (task: TaskRecord) => string | undefined;
   readonly startNow: (task: TaskRecord) => Promise<void>;
 }
 
@@ -78,12 +80,13 @@ export class NextMove {
       : nextMoveCard(task, this.#start);
   };
 
-  readonly #start: ClickOwner = ({ card: { taskId = '' } }) => ({
-    afterwards: async () => {
-      const task = this.#host.tasks.get(taskId);
-      if (task) await this.#host.startNow(task);
-    },
-  });
+  readonly #start: ClickOwner = ({ card: { taskId = '' } }) => {
+    const { tasks, startRefusal, startNow } = this.#host;
+    const task = tasks.get(taskId);
+    const refusal = task && startRefusal(task);
+    if (refusal !== undefined) throw new CardChoiceUnavailableError(refusal);
+    return task ? { afterwards: () => startNow(task) } : {};
+  };
 
   /** The tasks about which an open card asks the captain; a reviewer's question is about the work that it reviews. */
   #askedAbout(open: readonly Card[]): ReadonlySet<string> {
