@@ -126,6 +126,7 @@ export class Conversation {
   /** Model requests and the tools they call, until an answer calls none. */
   async #answer(turn: Turn): Promise<string> {
     const { signal } = turn.controller;
+    let isReminded = false;
     for (;;) {
       turn.inTools = false;
       const answer = await askModel(this.#request(), signal, (event) =>
@@ -143,7 +144,14 @@ export class Conversation {
       }
       await reportCost(this.#channel.sessionId, this.#setup.model, answer);
       const calls = answer.content.filter((block) => block.type === 'tool_use');
-      if (calls.length === 0) return answer.content.map((block) => block.text ?? '').join('');
+      const words = answer.content.map((block) => block.text ?? '').join('');
+      if (calls.length === 0 && (words !== '' || isReminded)) return words;
+      if (calls.length === 0) {
+        isReminded = true;
+        this.#transcript.add('user', [{ type: 'text', text: NO_OUTPUT }]);
+        continue;
+      }
+      isReminded = false;
       turn.inTools = true;
       const results = await orAborted(Promise.all(calls.map((call) => this.#call(call, signal))), signal);
       const goesOn = await this.#askAfterCalls();
@@ -275,6 +283,10 @@ export class Conversation {
     this.#channel.say({ type: 'system', subtype: 'session_state_changed', state });
   }
 }
+
+/** What the client says to a model that ends a turn without a word. */
+const NO_OUTPUT =
+  '<system-reminder>\n[Your previous response had no visible output. Please continue and produce a user-visible response.]\n</system-reminder>';
 
 /** The client puts in the content of each file that a person's words name with an "@". */
 function filesNamedIn(words: string): readonly object[] {
