@@ -1,4 +1,5 @@
 import { isClosedTask } from '../../shared/records/task.ts';
+import { CREWMATE_TAB_VIA } from '../../shared/records/taskEvent.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
 import { type PutOff, PutOffStore } from '../storage/cards/putOffStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -86,7 +87,7 @@ export class PutOffs {
   /** The captain spoke about a task: what waited for that comes back. */
   hear({ events }: Pick<TaskChange, 'events'>): void {
     for (const { taskId, kind, actor, data, at } of events) {
-      const speaks = kind === 'ask' || (kind === 'steered' && data?.via === 'crewmate-tab');
+      const speaks = kind === 'ask' || (kind === 'steered' && data?.via === CREWMATE_TAB_VIA);
       if (!speaks || actor !== 'captain') continue;
       if (this.list().some((putOff) => putOff.taskId === taskId && putOff.keptAt < at))
         this.raiseForTask(taskId);

@@ -1,5 +1,6 @@
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import { isClosedTask, type TaskActor, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
+import { CREWMATE_TAB_VIA } from '../../shared/records/taskEvent.ts';
 import type { AttachmentRef } from '../attachments/attachments.ts';
 import { redactObserveText } from '../common/redactObserveText.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
@@ -76,7 +77,7 @@ export class CrewSteer implements CrewSteering {
   ): Promise<{ readonly ok: boolean; readonly text?: string }> {
     const words = text.trim();
     if (words === '' || this.#host.tasks.get(taskId) === undefined) return { ok: false };
-    const source = { actor: 'captain', via: 'crewmate-tab', decision: null, cardId: null } as const;
+    const source = { actor: 'captain', via: CREWMATE_TAB_VIA, decision: null, cardId: null } as const;
     try {
       const attachments = pictures.length === 0 ? undefined : await this.#host.keepPictures(pictures);
       const wake = { facts: { kind: 'crewmate-tab-line', words, attachments } } as const;

@@ -12,6 +12,7 @@ import {
   checksTold,
   type RecordLabels,
   rowWords,
+  toldByCaptain,
 } from './recordActivityWords.ts';
 import { inTimeOrder } from './timelineOrder.ts';
 
@@ -92,7 +93,8 @@ function placedLines(events: readonly PlacedLine['event'][], labels: RecordLabel
   return lines;
 }
 
-function placeOf({ kind, actor, data, from }: PlacedLine['event']): ActivityPlace {
+function placeOf(event: PlacedLine['event']): ActivityPlace {
+  const { kind, actor, data, from } = event;
   if (from) return 'row';
   switch (kind) {
     case 'note':
@@ -100,7 +102,8 @@ function placeOf({ kind, actor, data, from }: PlacedLine['event']): ActivityPlac
     case 'status':
       return data?.status === 'done' || data?.status === 'dropped' ? 'row' : 'folded';
     case 'steered':
-      return actor === 'captain' ? 'row' : 'folded';
+      // Of a click on a card the choice is the news, not how the crewmate was told of it.
+      return actor === 'captain' && (data?.via !== 'card' || toldByCaptain(event)) ? 'row' : 'folded';
     default:
       return isKnownKind(kind) ? ACTIVITY_PLACES[kind] : 'folded';
   }

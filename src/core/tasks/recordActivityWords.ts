@@ -17,7 +17,7 @@ import {
   taskToldCrewmate,
 } from '../../shared/i18n/messages.ts';
 import type { TaskActivityRow } from '../../shared/records/taskActivity.ts';
-import { CREWMATE_TAB_VIA, type TaskEvent } from '../../shared/records/taskEvent.ts';
+import type { TaskEvent } from '../../shared/records/taskEvent.ts';
 import { type ChecksOutcome, checksOutcome, checksSentence } from '../../shared/words/checks.ts';
 import { reportHeadline } from '../../shared/words/report.ts';
 import { ownWords } from './transcript/sentLines.ts';
@@ -46,7 +46,6 @@ const factsSchema = z
     assignee: text,
     model: text,
     panel: text,
-    via: text,
     changeLabel: text,
     prNumber: number,
     prUrl: text,
@@ -104,14 +103,17 @@ export function rowWords(event: TaskEvent, change: string | undefined, labels: R
     case 'report':
       return reportHeadline(event.text, facts.summary);
     case 'steered':
-      return event.actor === 'captain' && facts.via === CREWMATE_TAB_VIA
-        ? taskToldCrewmate({ words: ownWords(event) })
-        : event.text;
+      return toldByCaptain(event) ? taskToldCrewmate({ words: ownWords(event) }) : event.text;
     case 'note':
       return facts.panel === undefined ? event.text : taskFromPanel({ text: event.text, panel: facts.panel });
     default:
       return event.text;
   }
+}
+
+/** Whether the captain typed it to the crewmate, in its tab or under one of its cards. */
+export function toldByCaptain(steer: TaskEvent): boolean {
+  return steer.actor === 'captain' && ownWords(steer) !== steer.text;
 }
 
 /** Where a row leads to the page of the pull request that it names. Only a secure web page is ever linked. */

@@ -63,7 +63,8 @@ const demo = (poster: string, path = 'shots/demo.mp4', name = 'data-amx-demo') =
 test("a card's body names the app's own copies, which stay when the working copy is gone", async (t) => {
   const { cwd, picturesDir, verify, kept } = workingCopy(t);
   const body = `<p>Café</p>\r\n<figure class="wide zw-pictures">${image('a.png')}${image('b.jpg', 'after')}</figure>
-    ${image('c.webp')}<details>${demo('wide.png', undefined, 'data-zw-demo')}</details><img alt=i src='data:image/png;base64,AA'>`;
+    ${image('c.webp')}<details>${demo('wide.png', undefined, 'data-zw-demo')}</details><img alt=i src='data:image/png;base64,AA'>
+    <svg><image href='data:image/png;base64,AA'/></svg>`;
   const shown = await verify(body);
   rmSync(cwd, { recursive: true });
   assert.doesNotMatch(shown.body, /shots/);
@@ -119,7 +120,11 @@ test('one file that can not be shown refuses the card, and nothing is copied', a
     [demo('wide.png', 'shots/a.png'), 'shots/a.png is'],
     [demo('tall.png'), 'its poster is 40 × 40, which is not the shape of shots/demo.mp4 (64 × 36)'],
     ['<figure data-amx-demo="shots/demo.mp4"></figure>', 'has no poster'],
-    ['<video src="shots/demo.mp4"></video>', "can't show <video>"],
+    [`<figure data-amx-demo="shots/demo.mp4">${demo('wide.png')}</figure>`, 'one demo stands within another'],
+    [`<div data-amx-demo="shots/demo.mp4">${image('wide.png')}</div>`, "can't show a file in <div>"],
+    ['<video src="shots/demo.mp4"></video>', "can't show a file in <video>"],
+    ['<svg><image href="shots/a.png"/></svg>', "can't show a file in <image>"],
+    ['<img alt="x">', 'names no file'],
     [`<img alt="x" src="app-frame://images/t2-${'0'.repeat(32)}.png">`, 'must be relative'],
   ];
   for (const [body, words] of refused) {

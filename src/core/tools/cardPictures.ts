@@ -66,8 +66,10 @@ interface Recording extends RecordingFacts {
  */
 export async function verifyCardImages(body: string, place: CardMediaPlace): Promise<VerifiedBody> {
   const nodes = parseHtml(body);
-  refusePlayers(nodes);
-  const posters = new Map(demosIn(nodes).map((figure) => [posterOf(figure), figure]));
+  refuseOtherFiles(nodes);
+  const demos = demosIn(nodes);
+  const posters = new Map(demos.map((figure) => [posterOf(figure), figure]));
+  if (posters.size < demos.length) refuse('one demo stands within another: give each a figure of its own');
   const files: NamedFile<unknown>[] = [];
   const pictures: CardPicture[] = [];
   const edits = new MarkupEdits(body);
@@ -102,16 +104,19 @@ export async function verifyCardImages(body: string, place: CardMediaPlace): Pro
   return { body: edits.changed(), pictures };
 }
 
-/** A card has nothing that plays a file by itself: a recording stands behind its poster. */
-function refusePlayers(nodes: readonly HtmlNode[]): void {
-  const player = elementsIn(nodes).find(
-    (each) =>
-      ['video', 'audio', 'source'].includes(each.tagName) &&
-      (attributeOf(each, 'src') ?? attributeOf(each, 'srcset')) !== undefined,
-  );
-  if (player === undefined) return;
+const SHOW_FILES = ['audio', 'embed', 'image', 'object', 'source', 'video'];
+const NAME_FILES = ['data', 'href', 'src', 'srcset'];
+
+/** Whatever else would show a file shows nothing on a card: there, pictures and the posters of recordings do. */
+function refuseOtherFiles(nodes: readonly HtmlNode[]): void {
+  const other = elementsIn(nodes).find((each) => {
+    const names = NAME_FILES.flatMap((name) => attributeOf(each, name) ?? []);
+    const showsFile = SHOW_FILES.includes(each.tagName) && names.some((name) => !WRITTEN.test(name));
+    return showsFile || (each.tagName !== 'figure' && hookValue(each.attrs, 'demo') !== undefined);
+  });
+  if (other === undefined) return;
   refuse(
-    `a card can't show <${player.tagName}>: show a recording as <figure ${DEMO}="its path"> around an <img> of one of its moments, and a picture as an <img>`,
+    `a card can't show a file in <${other.tagName}>: show a recording as <figure ${DEMO}="its path"> around an <img> of one of its moments, and a picture as an <img>`,
   );
 }
 
@@ -142,8 +147,10 @@ function picturesIn(nodes: readonly HtmlNode[]): readonly ShownPicture[] {
 }
 
 /** A picture that is written into the body whole needs no file. */
+const WRITTEN = /^data:image\//i;
+
 function isWritten(image: HtmlElement): boolean {
-  return /^data:image\//i.test(attributeOf(image, 'src') ?? '');
+  return WRITTEN.test(attributeOf(image, 'src') ?? '');
 }
 
 function demosIn(nodes: readonly HtmlNode[]): readonly HtmlElement[] {
@@ -238,6 +245,8 @@ async function fileAt(
     const bytes = await unlessMissing(readFile(join(picturesDir, kept.fileName)));
     return bytes ? { bytes, copy: kept.fileName } : refuse(`file not found: ${source}`);
   }
+  if (source.trim() === '')
+    refuse(`a picture or ${DEMO} names no file: give its path within your working copy`);
   if (isAbsolute(source) || win32.isAbsolute(source) || /^[a-z][a-z\d+.-]*:/i.test(source)) {
     refuse(`${source} must be relative: a path within your working copy`);
   }
