@@ -271,7 +271,6 @@ export function createCrew(ground: CrewGround) {
   const ladder = new IdleLadder({
     ...witnessed,
     ...{ inbox, decisions, steer, sessions, holds },
-    servesTurn: (taskId, at) => facts.servesTurn(taskId, at),
   });
   const cutOffs = new CutOffWatch({
     ...{ accounts, tasks, inbox, decisions, now },

@@ -11,6 +11,7 @@ import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskRepo } from '../tasks/policies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { isStalled } from './ladderRungs.ts';
+import { standingOverride } from './overrides.ts';
 
 /** For how long words that nobody has served still count as on their way. */
 export const SERVABLE_BOUND_MS = 60 * 60_000;
@@ -33,6 +34,8 @@ export interface CrewStatus {
   readonly thread?: string;
   /** Nobody that was told has set the task going: the captain has a card about it. */
   readonly stalled?: true;
+  /** The captain's word that stands, and what it lets pass. */
+  readonly override?: { readonly passes: string; readonly words: string };
   readonly times: Readonly<Record<'filed' | 'changed', number>>;
 }
 
@@ -142,6 +145,7 @@ export class CrewFacts {
     const repo = repoId === null ? undefined : this.#host.repos.get(repoId);
     const gate = task.status === 'open' ? this.#gateOf(task) : undefined;
     const thread = this.#threadOf(id);
+    const override = standingOverride(task);
     return {
       taskId: id,
       key: taskHandle(task),
@@ -155,6 +159,7 @@ export class CrewFacts {
       ...(outcome && { lastReport: outcome }),
       ...(gate && { gate }),
       ...(thread && { thread }),
+      ...(override && { override }),
       ...(task.status === 'active' && isStalled(task) && { stalled: true }),
       times: { filed: createdAt, changed: updatedAt },
     };

@@ -27,7 +27,6 @@ export interface LadderHost
   readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
   readonly holds: CrewHolds;
   /** Whether words on the task's lane are about to be served. */
-  readonly servesTurn: (taskId: string, now: number) => boolean;
   /** Whether the steerwright can close finished work. Where nothing lets it, such work rests. */
   readonly canSettle?: (task: TaskRecord) => boolean;
 }
@@ -93,9 +92,9 @@ export class IdleLadder {
 
   /** The next rung acts, once its time has come, for whoever has to move. */
   #climb(task: TaskRecord, now: number, jobsRunning: boolean, witnesses: Witnesses): void {
-    const { tasks, cards, canSettle, holds, servesTurn } = this.#host;
+    const { tasks, cards, canSettle, holds } = this.#host;
     const ask = this.#askOf(task, now);
-    const moving = { ...witnesses.moving, jobsRunning: servesTurn(task.id, now) };
+    const moving = { ...witnesses.moving, jobsRunning: false };
     const whose = this.#whoseTurn(task, { ...witnesses, moving }, ask);
     if (whose === 'crewmate' && jobsRunning) {
       this.#news.askAboutJob(task, now);

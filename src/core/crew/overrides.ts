@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 
@@ -8,7 +9,6 @@ const SOFT_HOLDS = {
   'asks-first': 'asking before a merge',
   decisions: 'open decisions',
 } as const;
-type SoftHold = keyof typeof SOFT_HOLDS;
 
 /** What held a merge once and holds nothing now. */
 const RETIRED_HOLDS: readonly string[] = ['review', 'live-proof'];
@@ -49,9 +49,8 @@ export class CaptainOverrides {
     if (refusal !== undefined) return { ok: false, text: `${REFUSED} ${refusal}` };
     const override = { words, holds, until, at: this.#now(), ...(until === 'version' && { head: version }) };
     this.#tasks.delivery.recordPermissionRecords(id, { override });
-    const passes = holds.map((hold) => SOFT_HOLDS[hold as SoftHold]).join(' and ');
-    const scope = until === 'task' ? 'for the rest of this task' : 'for this version';
-    return { ok: true, text: `Recorded the captain's override: "${words}" passes ${passes} ${scope}.` };
+    const passes = passesOf({ holds, until });
+    return { ok: true, text: `Recorded the captain's override: "${words}" passes ${passes}.` };
   }
 
   withdraw(task: TaskRecord): OverrideAnswer {
@@ -60,6 +59,29 @@ export class CaptainOverrides {
     this.#tasks.delivery.recordPermissionRecords(task.id, { override: undefined });
     return { ok: true, text: `Took back the captain's override on ${handle}.` };
   }
+}
+
+const savedOverride = z.object({
+  words: z.string(),
+  holds: z.array(z.string()),
+  until: z.enum(['task', 'version']),
+  head: z.string().optional(),
+});
+
+/** The captain's word that stands on a task now, and what it lets pass; one for a version ends with that version. */
+export function standingOverride({
+  delivery,
+}: Pick<TaskRecord, 'delivery'>): { readonly passes: string; readonly words: string } | undefined {
+  const { data: override } = savedOverride.safeParse(delivery?.override);
+  if (override === undefined || (override.until === 'version' && override.head !== delivery?.headSha)) {
+    return undefined;
+  }
+  return { passes: passesOf(override), words: override.words };
+}
+
+function passesOf({ holds, until }: Pick<DeclaredOverride, 'holds' | 'until'>): string {
+  const passed = holds.map((hold) => new Map<string, string>(Object.entries(SOFT_HOLDS)).get(hold) ?? hold);
+  return `${passed.join(' and ')} ${until === 'task' ? 'for the rest of this task' : 'for this version'}`;
 }
 
 function refusalOf(holds: readonly string[]): string | undefined {
