@@ -94,7 +94,10 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     ending: host.ending,
   });
   const starting: CrewStarting = {
-    sweepGates: (now) => void gates.sweep(now),
+    sweepGates: (now) => {
+      void starts.takeBackFailed();
+      gates.sweep(now);
+    },
     watchGates: () => gates.watch(),
     dispatchQueuedTask: (taskId) => starts.dispatchQueuedTask(taskId),
     startQueuedNow: (reference) => starts.startQueuedNow(reference),

@@ -83,6 +83,26 @@ test('a conversation that cannot open takes the brief off the lane and leaves gu
   assert.match(home.brief('t1'), /Goal: /);
 });
 
+test('a start that fails while nothing can be saved is taken back once that works again', async (t) => {
+  const home = newHome();
+  home.tasks.file('t1', { intent });
+  home.open = async () => {
+    throw new Error('no room');
+  };
+  const withdraw = t.mock.method(home.inbox, 'withdraw', () => 0);
+  const logged = t.mock.method(console, 'error', () => {});
+  // The first call belongs to the dispatch.
+  withdraw.mock.mockImplementationOnce(() => {
+    throw new Error('database or disk is full');
+  }, 1);
+  await home.members.starts.dispatchQueuedTask('t1');
+  assert.deepEqual([home.tasks.task('t1').status, home.told, logged.mock.callCount()], ['active', [], 1]);
+  withdraw.mock.restore();
+  home.members.starting.sweepGates(home.tasks.now);
+  assert.deepEqual([home.tasks.task('t1').status, home.told.length], ['open', 1]);
+  assert.deepEqual(home.inbox.allFor('t1'), []);
+});
+
 test('the crewmate reads the goal as it stands when its conversation opens, and runs on the model named last', async () => {
   const home = newHome();
   home.tasks.file('t1', { intent });

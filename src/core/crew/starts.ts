@@ -63,6 +63,8 @@ const COULD_NOT = 'Could not commission a crewmate: ';
 /** Turns filed tasks into working crewmates: each start goes through one claim, and one that fails is undone whole. */
 export class CrewStarts {
   readonly #host: CrewStartsHost;
+  /** Starts that failed while the record could not be written, each with what takes it back. */
+  readonly #failed = new Map<string, () => Promise<void>>();
   #stopped = false;
 
   constructor(host: CrewStartsHost) {
@@ -72,6 +74,21 @@ export class CrewStarts {
   /** The app closes: a start that breaks off now is settled by the next run. */
   stop(): void {
     this.#stopped = true;
+  }
+
+  /** Takes back the starts that failed. What the record can't take now is tried again at the next call. */
+  async takeBackFailed(): Promise<void> {
+    for (const [taskId, takeBack] of this.#failed) {
+      if (this.#stopped) return;
+      this.#failed.delete(taskId);
+      try {
+        await takeBack();
+      } catch (error) {
+        this.#failed.set(taskId, takeBack);
+        console.error(`[crew] The start of task ${taskId} could not be taken back:`, error);
+        return;
+      }
+    }
   }
 
   /** Starts a task that was just filed. */
@@ -139,7 +156,8 @@ export class CrewStarts {
     try {
       await this.#start(taskId, cause);
     } catch (error) {
-      if (!this.#stopped) await this.#takeBack(taskId, error, cause);
+      this.#failed.set(taskId, () => this.#takeBack(taskId, error, cause));
+      await this.takeBackFailed();
       if (cause.isFresh) throw error;
     }
   }
@@ -225,34 +243,32 @@ export class CrewStarts {
     );
   }
 
-  async #takeBack(taskId: string, error: unknown, { isFresh }: StartCause): Promise<void> {
-    const { tasks, inbox, tellSteerwright, removeCopy } = this.#host;
+  /** The task is back and the steerwright told in one write: a start that failed is heard of once. */
+  async #takeBack(taskId: string, error: unknown, { isFresh = false }: StartCause): Promise<void> {
+    const { tasks, inbox, removeCopy } = this.#host;
     const hold = holdOf(error);
     const reason = startFailureReason(error);
     const isBack = tasks.atomic(() => {
       inbox.withdraw(taskId, BRIEF_REF);
-      return tasks.starts.returnStart(
-        taskId,
-        hold ? { kind: 'held', gate: hold } : { kind: 'failed', reason: reason },
-      );
+      const back = hold ? ({ kind: 'held', gate: hold } as const) : ({ kind: 'failed', reason } as const);
+      if (!tasks.starts.returnStart(taskId, back)) return false;
+      if (!isFresh) this.#tellNotStarted(taskId, error, reason);
+      return true;
     });
-    if (!isBack) {
-      await removeCopy(taskId);
-      return;
-    }
-    if (isFresh) {
-      await removeCopy(taskId);
-      tasks.archive.discardFailedSpawn(taskId);
-      return;
-    }
-    const { title } = tasks.get(taskId) ?? { title: '' };
-    const task = { id: taskId, title };
+    if (isBack && !isFresh) return;
+    await removeCopy(taskId);
+    if (isBack) tasks.archive.discardFailedSpawn(taskId);
+  }
+
+  #tellNotStarted(taskId: string, error: unknown, reason: string): void {
+    const { tasks, tellSteerwright } = this.#host;
+    const task = { id: taskId, title: tasks.get(taskId)?.title ?? '' };
     if (error instanceof ReasoningWaitError) {
       tellSteerwright(
         { facts: { kind: 'reasoning-wait', task, ...error.wait }, once: 'reasoning-wait' },
         taskId,
       );
-    } else if (hold === undefined) {
+    } else if (holdOf(error) === undefined) {
       tellSteerwright({ facts: { kind: 'queued-start-failed', task, error: COULD_NOT + reason } }, taskId);
     }
   }
