@@ -147,7 +147,8 @@ test('a stop that fails leaves the crewmate at work, and its words reach the rec
 
 test('a crewmate that was stopped stands still until it is spoken to, whatever waits for it', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const { session, sessions, steer, operations, watch, home, folder: userData } = await crewmate(t);
+  const { session, home, folder: userData, ...crew } = await crewmate(t);
+  const { sessions, steer, operations, watch, facts } = crew;
   const stops = [
     () => sessions.interruptCrewmate('t1', 'interrupt', captain),
     () => operations.runTaskOp('t1', 'unqueue-task'),
@@ -160,6 +161,7 @@ test('a crewmate that was stopped stands still until it is spoken to, whatever w
     watch.deliverJobResult('t1', jobExitWake(job, 'crewmate'));
     await watch.sweepInbox();
     assert.equal(session.prompts.length, at + 1);
+    assert.deepEqual([at, facts.crewCounts().working], [at, 0]);
     await steer.steerCrewmate('t1', 'carry on', 'captain');
     await home.until(() => session.prompts.length === at + 2);
   }
@@ -237,10 +239,14 @@ test('a turn that a client had begun by itself goes on after a restart', async (
 
 test('a conversation that its model can no longer hold is left for one that knows the brief', async (t) => {
   const { session, opened, steer, home } = await crewmate(t);
-  await session.answer('Half of it is mended.');
-  await steer.steerCrewmate('t1', 'go on', 'captain');
+  session.emit({ type: 'request_started' });
   await session.answer({ error: 'too long', contextOverflow: true });
-  await home.until(() => opened.last.prompts[0] !== 'Mend it.' && opened.last.prompts.length === 1);
+  await home.until(() => opened.opened[1]?.prompts.length === 1);
+  assert.match(opened.last.prompts[0] ?? '', /could not be carried on.*you go on\.\n\nMend it\.$/s);
+  await opened.last.answer('Half of it is mended.');
+  await steer.steerCrewmate('t1', 'go on', 'captain');
+  await opened.last.answer({ error: 'too long', contextOverflow: true });
+  await home.until(() => opened.opened[2]?.prompts.length === 1);
   assert.match(opened.last.prompts[0] ?? '', /could not be carried on.*\n\nMend it\.\n\ngo on$/s);
 });
 

@@ -92,8 +92,8 @@ export interface TaskRuntime {
   clientJobs: number;
   /** Since when it has run some without a break. */
   clientJobsSince?: number;
-  /** The conversation knows nothing of an earlier one, until a turn has told it. */
-  fresh?: true;
+  /** The conversation knows nothing of an earlier one, until a turn has told it. One that was renewed follows on work. */
+  fresh?: 'first' | 'renewed';
   /** An abort is under way: nothing is served and nobody opens another conversation. */
   stopping?: true;
 }

@@ -55,7 +55,7 @@ function standingOf(facts: PostureFacts): readonly [WorkPosture['state'], WorkPo
 export interface WorkPosturesHost extends WitnessHost {
   readonly tasks: Pick<TaskService, 'get' | 'graph' | 'policiesOf' | 'refreshPresentation'>;
   readonly cards: Pick<CardService, 'about' | 'offeredAt'>;
-  readonly inbox: Pick<InboxStore, 'deliverable' | 'outage' | 'stuck'>;
+  readonly inbox: Pick<InboxStore, 'deliverable' | 'isPaused' | 'outage' | 'stuck'>;
   readonly jobs: Pick<JobManager, 'hasRunningJobs' | 'oldestRunningJob'>;
   readonly accounts: {
     readonly cutOff: (accountId: string) => HeldCutOff | undefined;
@@ -131,14 +131,15 @@ export class WorkPostures {
 
   #factsOf(task: TaskRecord): PostureFacts {
     const { inbox, runtimeOf } = this.#host;
-    const { id, activity, gate, accountId } = task;
+    const { id, activity, gate, accountId, backlogSince } = task;
     const turn = runtimeOf(id)?.turn;
     const turnRunning = activity === 'starting' || (turn !== undefined && !turn.ended);
     const witnesses = gatherWitnesses(this.#host, task);
+    const isStopped = backlogSince !== null || inbox.isPaused(id);
     return {
       ...witnesses,
       turnRunning,
-      guidanceQueued: inbox.deliverable(id, INBOX_ATTEMPT_MAX).length > 0,
+      guidanceQueued: !isStopped && inbox.deliverable(id, INBOX_ATTEMPT_MAX).length > 0,
       heldForCaptain: gate?.kind === 'captain',
       ...(!turnRunning && this.#atProvider(id)),
       ...(witnesses.moving.accountHeld && accountId !== null && this.#holdOf(accountId)),

@@ -223,7 +223,8 @@ export class CrewSessions implements CrewConversations {
       throw new Error(`No backend is registered to serve account "${stand.binding.accountId ?? ''}".`);
     }
     const spec = await specFor(this.#live(taskId), stand);
-    const resumed = this.#renewed.delete(taskId) ? null : sessionFile;
+    const isRenewed = this.#renewed.delete(taskId);
+    const resumed = isRenewed ? null : sessionFile;
     const session = await factory.open(resumed === null ? spec : { ...spec, resumeToken: resumed });
     try {
       this.#live(taskId);
@@ -240,7 +241,7 @@ export class CrewSessions implements CrewConversations {
       accountId: stand.binding.accountId,
       unread: [],
       clientJobs: 0,
-      ...(tokenOf(session) !== sessionFile && { fresh: true }),
+      ...(tokenOf(session) !== sessionFile && { fresh: isRenewed ? 'renewed' : 'first' }),
     };
     runtimes.set(taskId, runtime);
     session.subscribe((event) => hear(runtime, event));

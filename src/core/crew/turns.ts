@@ -246,7 +246,9 @@ export class CrewTurns implements CrewTurnTaking {
     const brief = rows.find(({ ref }) => ref === BRIEF_REF);
     const text = [
       openingNote(taskId),
-      runtime.fresh && !brief ? freshWords(servedBrief(tasks, taskId)) : undefined,
+      runtime.fresh === 'renewed' || (runtime.fresh && !brief)
+        ? freshWords(brief ? undefined : servedBrief(tasks, taskId))
+        : undefined,
       laneTurnText(rows),
     ]
       .filter(Boolean)
