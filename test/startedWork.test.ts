@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { TaskOperation } from '../src/shared/taskWords/taskMoves.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
 import type { ModelRequest } from './standins/modelServer.ts';
@@ -10,7 +11,7 @@ import { Vendors } from './standins/vendors.ts';
 
 const ASK = 'The greeting has a typo. Have it mended.';
 
-test('a Start goes by way of the steerwright, and work that waits for other work is refused one', async (t) => {
+test('a Start goes by way of the steerwright, and work that was stopped goes on with a press', async (t) => {
   const projects = repositoriesFolder();
   const { folder, server } = await grokHere(t);
   const vendors = await Vendors.start(t);
@@ -30,7 +31,8 @@ test('a Start goes by way of the steerwright, and work that waits for other work
   server.otherwise = ({ tools, turns }) => {
     if (!tools.includes('spawn_crewmate')) {
       crew.resolve();
-      return 'The boats are built.';
+      const goesOn = turns.at(-1)?.text.includes('The user lets you go on') === true;
+      return goesOn ? 'The boats are built.' : new Promise<string>(() => {});
     }
     const last = turns.at(-1);
     if (last?.role === 'user' && last.text.includes('the captain pressed Start')) {
@@ -48,8 +50,8 @@ test('a Start goes by way of the steerwright, and work that waits for other work
   await home.turnsEnded(1);
   const [build, sell] = tasks.list().filter(({ kind }) => kind === 'work');
   assert(build && sell);
-  const press = (key: string) =>
-    home.core.dispatch('amx:task:run', [key, 'start-task', null, { panel: 'tasks' }]);
+  const press = (key: string, move: TaskOperation = 'start-task') =>
+    home.core.dispatch('amx:task:run', [key, move, null, { panel: 'tasks' }]);
   const refusal = `Cannot start ${sell.key} "Sell boats" now: it waits on ${build.key} "Build boats".`;
   assert.deepEqual(await press(sell.key), { ok: false, text: refusal });
   assert(home.events.some((event) => event.type === 'steerwright_note' && event.text === refusal));
@@ -57,6 +59,12 @@ test('a Start goes by way of the steerwright, and work that waits for other work
   assert.equal(tasks.get(build.id)?.status, 'open');
   await pressed.promise;
   await crew.promise;
+  assert.deepEqual(await press(build.key, 'continue-task'), { ok: false, text: 'It goes on already.' });
+  assert.deepEqual(await press(build.key, 'stop-task'), { ok: true });
+  await home.until(() => tasks.get(build.id)?.activity === 'idle');
+  const board = await home.core.dispatch('amx:tasks:board', []);
+  assert.equal(board.tasks.find(({ id }) => id === build.id)?.activity, 'interrupted');
+  assert.deepEqual(await press(build.key, 'continue-task'), { ok: true });
   await home.until(() => tasks.get(build.id)?.outcome === 'The boats are built.');
   const lines = tasks.timeline(build.id).map(({ text }) => text);
   assert.equal(lines.filter((line) => line === 'starting').length, 1);
