@@ -123,6 +123,7 @@ export class CardStack {
    * back that was put aside, as does an answer.
    */
   release(card: Card, { by, also, answer }: ReleaseOptions = {}): Card {
+    const open = this.cards.get(card.id);
     const before = this.#offeredNow(card.id);
     const version = versionOf(card);
     const isNew = before === undefined || !looksSame(before, version);
@@ -138,6 +139,8 @@ export class CardStack {
       this.stage.release(card.id);
     });
     this.placed(next);
+    // It may hold the task no longer that it was about.
+    if (open && open.taskId !== next.taskId) this.placed(open);
     if (revision) this.tellThread(card.id);
     return next;
   }

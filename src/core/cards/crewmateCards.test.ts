@@ -107,14 +107,13 @@ test('a crewmate revises the notes of others on its task alone, and shows nothin
   cards.put({ ...note, id: 'card-zw-one', taskId: 't1' });
   cards.put({ ...note, id: 'card-zw-two', taskId: 't2' });
   assert.equal(await emit({ id: 'card-zw-one', body: '<p>Done.</p>' }), 'card-zw-one');
-  await assert.rejects(emit({ id: 'card-zw-two' }), /belongs to another task/);
+  cards.put({ ...note, id: 'card-app', author: 'host', taskId: 't1' });
+  for (const id of ['card-zw-two', 'card-app'])
+    await assert.rejects(emit({ id }), /is not yours to write on/);
   world.closeOut();
   assert.deepEqual(
-    cards.snapshot().map(({ id, body }) => [id, body]),
-    [
-      ['card-zw-one', '<p>Done.</p>'],
-      ['card-zw-two', ''],
-    ],
+    ['card-zw-one', 'card-zw-two', 'card-app'].map((id) => cards.shown(id)?.body),
+    ['<p>Done.</p>', '', ''],
   );
   world.tasks.service.close('t1', { status: 'done', reason: 'answered', actor: 'captain' });
   await assert.rejects(emit({ actions: [go] }), /your task is closed/);
@@ -161,7 +160,7 @@ test("a crewmate's line stands under its own card and ends the wait for it", asy
   const others = await emit({ id: 'theirs' }, 't2');
   world.closeOut();
   const { id: message } = cards.addMessage(id, 'captain', 'Why?');
-  assert.match((await reply(others, 'Hello')) ?? '', /belongs to another task/);
+  assert.match((await reply(others, 'Hello')) ?? '', /is not yours to write on/);
   assert.match((await reply('', 'Hello')) ?? '', /reply needs card_id/);
   assert.match((await reply('pick', ' ')) ?? '', /needs some words/);
   assert.equal(cards.shown(id)?.awaiting, 'answer');

@@ -77,7 +77,8 @@ export class CrewmateCards {
     const named =
       card.id === undefined ? undefined : cards.shared.targetOf(author, this.#idOf(taskId, card.id));
     if (named?.kind === 'other') {
-      if (named.card.taskId !== taskId) throw cardRefused(notOfYourTask(named.card));
+      if (named.card.taskId !== taskId || named.card.author === 'host')
+        throw cardRefused(notYours(named.card));
       return reviseOthersCard(cards, named.card, card, author);
     }
     const id = crewmateCardId(taskId, card.id ?? randomUUID());
@@ -98,7 +99,7 @@ export class CrewmateCards {
     const { cards } = this.#host;
     const cardId = this.#idOf(taskId, given);
     const card = cards.stored(cardId);
-    if (card && card.taskId !== taskId) return notOfYourTask(card);
+    if (card && card.taskId !== taskId) return notYours(card);
     return cards.threads.replyFromCrewmate(taskId, { cardId, text, answersMessage });
   }
 
@@ -131,8 +132,8 @@ export class CrewmateCards {
   }
 }
 
-function notOfYourTask({ id, title }: Card): string {
-  return `"${title}" (${id}) belongs to another task. Write on your own cards, and tell the rest in your report.`;
+function notYours({ id, title }: Card): string {
+  return `"${title}" (${id}) is not yours to write on. Write on your own cards, and tell the rest in your report.`;
 }
 
 function answersFrom(cards: CardService, taskId: string): readonly CaptainResolution[] {

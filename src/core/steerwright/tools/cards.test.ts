@@ -44,13 +44,20 @@ test('the steerwright shows, revises and closes its own cards, under ids of its 
     [tasks.byKey(key)?.id, undefined],
   );
   await call('emit_card', { id: 'pick', title: 'Which one?', body: '', actions: [go] });
-  assert.equal(cards.shown('card-zw-pick')?.title, 'Which one?');
+  const revised = cards.shown('card-zw-pick');
+  assert.deepEqual([revised?.title, revised?.taskId], ['Which one?', tasks.byKey(key)?.id]);
+  const held = () => tasks.list().flatMap(({ id, gate }) => (gate ? id : []));
+  assert.deepEqual(held(), [revised?.taskId]);
+  const other = tasks.list().find(({ id }) => id !== revised?.taskId) ?? assert.fail();
+  await call('emit_card', { id: 'pick', title: 'Which one?', body: '', actions: [go], task_id: other.id });
+  assert.deepEqual(held(), [other.id]);
   assert.match(await call('emit_card', { id: 'pick', reply: 'The first.' }), /Replied in the thread/);
   assert.match(
     await call('close_card', { card_id: 'card-zw-pick', reason: 'Moot' }),
     /^Closed card "Which one\?"/,
   );
-  assert.deepEqual(facts(), ['card', 'card', 'card']);
+  assert.deepEqual(held(), []);
+  assert.deepEqual(facts(), ['card', 'card', 'card', 'card']);
   await home.sessions.newest.answer('Here.');
   assert.equal(tasks.capture.listAsks()[0]?.delivery, 'covered');
 });

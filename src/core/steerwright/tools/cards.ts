@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
+import { type Card, STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import { type AskRecord, ownWordsOf } from '../../../shared/records/ask.ts';
@@ -81,15 +81,17 @@ function noAnswerUp(ask: AskRecord): string {
 
 function raise(
   card: EmittedCardInput,
-  taskId: string | undefined,
-  { cards, cardActions }: CardToolOwners,
+  given: string | undefined,
+  { cards, cardActions, tasks }: CardToolOwners,
 ): string {
   refuseIdleActions(card.actions, (action) => cardActions.isCarriedOut(action));
   const { expectedRevision, title } = card;
   const named = card.id === undefined ? undefined : cards.shared.targetOf(STEERWRIGHT_WRITER, card.id);
   if (named?.kind === 'other') return reviseOthersCard(cards, named.card, card, STEERWRIGHT_WRITER);
   const id = resolveSteerwrightCardId(card.id ?? randomUUID());
-  refuseStaleRevision({ id, title: cards.get(id)?.title ?? title }, cards.cardRead(id), expectedRevision);
+  const open = cards.get(id);
+  refuseStaleRevision({ id, title: open?.title ?? title }, cards.cardRead(id), expectedRevision);
+  const taskId = given ?? openTaskOf(open, tasks);
   const raised = cards.put({
     ...agentCard(card),
     id,
@@ -101,6 +103,12 @@ function raise(
     throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
   }
   return id;
+}
+
+/** A revision that names no task is about the one that the card was about, as long as that is open. */
+function openTaskOf(card: Card | undefined, tasks: CardToolOwners['tasks']): string | undefined {
+  const task = card?.taskId === undefined ? undefined : tasks.resolve(card.taskId);
+  return task && !isClosedTask(task) ? task.id : undefined;
 }
 
 interface WrittenReply {
