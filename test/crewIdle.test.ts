@@ -57,6 +57,10 @@ test('after a night with the app closed each rung still gets ten minutes, and no
   const world = new IdleHome(t);
   await world.start();
   await (await world.crewmate('t1')).answer('Done with step one.');
+  const stopped = await world.crewmate('stopped');
+  await world.services.supervisor.members.sessions.interruptCrewmate('stopped', 'interrupt', {
+    ...{ actor: 'captain', via: 'task-card', decision: null },
+  });
   await world.until(12);
   await world.sessionOf('t1')?.answer('');
   await world.home.stop();
@@ -76,6 +80,10 @@ test('after a night with the app closed each rung still gets ten minutes, and no
   assert.match(
     world.heard('t1')[0] ?? '',
     /^\[zw-op\] the crewmate on SCR-1 on task t1 "Task t1" has been idle for 10h 13m .* no card up\.\n/,
+  );
+  assert.deepEqual(
+    [stopped.prompts.length, world.sessionOf('stopped'), world.rung('stopped')],
+    [1, undefined, 0],
   );
   // The work goes on in whatever way: the card goes.
   const { steer } = world.services.supervisor.members;

@@ -1,6 +1,7 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { LadderAsk } from '../tasks/turns.ts';
 import { attempt } from './attempt.ts';
@@ -23,10 +24,9 @@ export interface LadderHost
   readonly cards: Pick<CardService, 'about' | 'has' | 'hostCards'>;
   readonly jobs: Pick<JobManager, 'hasRunningJobs' | 'oldestRunningJob'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
-  readonly inbox: LadderActsHost['inbox'] & LadderNewsHost['inbox'];
+  readonly inbox: LadderActsHost['inbox'] & LadderNewsHost['inbox'] & Pick<InboxStore, 'isPaused'>;
   readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
   readonly holds: CrewHolds;
-  /** Whether words on the task's lane are about to be served. */
   /** Whether the steerwright can close finished work. Where nothing lets it, such work rests. */
   readonly canSettle?: (task: TaskRecord) => boolean;
 }
@@ -92,7 +92,7 @@ export class IdleLadder {
 
   /** The next rung acts, once its time has come, for whoever has to move. */
   #climb(task: TaskRecord, now: number, jobsRunning: boolean, witnesses: Witnesses): void {
-    const { tasks, cards, canSettle, holds } = this.#host;
+    const { tasks, cards, inbox, canSettle, holds } = this.#host;
     const ask = this.#askOf(task, now);
     const moving = { ...witnesses.moving, jobsRunning: false };
     const whose = this.#whoseTurn(task, { ...witnesses, moving }, ask);
@@ -115,8 +115,9 @@ export class IdleLadder {
         whose === 'crewmate' && tasks.turns.lastProblem(task.id, task.idleSince ?? 0) === undefined,
       steerwrightActedAt: (after) => tasks.turns.steerwrightActedAt(task.id, after),
     });
-    // Whoever stopped it knows that it stands still.
-    if (rung === undefined || tasks.turns.isStoppedByCaptain(task.id, task.idleSince ?? 0)) return;
+    // What the captain stopped stands still until somebody speaks to it.
+    const isStopped = () => inbox.isPaused(task.id) && tasks.turns.stoppedBy(task.id) === 'captain';
+    if (rung === undefined || isStopped()) return;
     if (rung.act === 'nudge') this.#acts.nudge(task, rung.rung);
     else if (rung.act === 'wake') this.#acts.wake(task, rung.rung, now, reason);
     else this.#acts.raiseCard(task, rung.rung);

@@ -100,9 +100,9 @@ export class TaskTurns {
     return this.#writer.events.lastActAt(taskId, 'steerwright', after);
   }
 
-  /** Whether the captain stopped the crewmate, which has been idle since and has heard from nobody. */
-  isStoppedByCaptain(taskId: string, idleSince: number): boolean {
-    return this.#writer.events.newest(taskId, 'interrupted', idleSince)?.actor === 'captain';
+  /** Who last stopped the crewmate. */
+  stoppedBy(taskId: string): TaskActor | undefined {
+    return this.#writer.events.newest(taskId, 'interrupted')?.actor;
   }
 
   /** Whether words were served to the crewmate after that time. */
