@@ -206,7 +206,9 @@ test('each press does its one thing or says why not, and the feed says the same'
   assert.notEqual(tasks.service.graph.replacementOf('b'), undefined);
 
   const opened = Promise.withResolvers<void>();
-  crew.open = async () => opened.resolve();
+  crew.open = async (id) => {
+    if (id === 'a') opened.resolve();
+  };
   await crew.members.starting.startQueuedNow('a');
   await opened.promise;
   tasks.service.turns.markIdle('a');
