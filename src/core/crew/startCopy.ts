@@ -44,8 +44,8 @@ export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promi
   const branch = task.branch || shape?.branch || (await workspace.taskBranchName({ id, repoDir }));
   const approved = tasks.graph.approvedBase(task);
   const headSha = approved?.head ?? (await assignedHead(task, repoDir, host));
-  const isThere = (await workspace.findTaskWorktree(id)) !== undefined;
-  const base = isThere || headSha === undefined ? undefined : { headSha };
+  const isNew = headSha !== undefined && (await beginsAnew(task, repoDir, headSha, workspace));
+  const base = isNew ? { headSha } : undefined;
   const copy = await workspace.createTaskWorktree(id, { repoDir, branch, ...(base && { base }) });
   const signedOut = wantsSignIn(copy, task, host);
   if (signedOut) {
@@ -58,6 +58,20 @@ export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promi
     tasks.placement.setBuiltOn(id, { key: taskHandle(approved.task), branch: from, head });
   }
   return copy;
+}
+
+/** A copy that an earlier start left goes when nobody has worked in it and the work now builds on something else. */
+async function beginsAnew(
+  { id, sessionFile }: TaskRecord,
+  repoDir: string,
+  headSha: string,
+  workspace: StartCopyHost['workspace'],
+): Promise<boolean> {
+  const left = await workspace.findTaskWorktree(id);
+  if (left === undefined) return true;
+  if (sessionFile !== null || (await workspace.branchHead(repoDir, left.branch)) === headSha) return false;
+  await workspace.removeTaskWorktree(left);
+  return true;
 }
 
 /** The sign-in to the project's code host that the copy was made without, if the app can have it. */

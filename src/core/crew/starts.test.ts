@@ -199,6 +199,24 @@ test('a stage begins at the last commit of the one before it, also when that one
   }
 });
 
+test('work that is told to build on other work after a start failed begins there', async () => {
+  const home = newHome();
+  const { starts } = home.members;
+  home.tasks.file('first', { intent });
+  await starts.dispatchQueuedTask('first');
+  const head = commit(home.tasks.task('first').worktreeDir, { 'a.txt': 'a\n' });
+  home.tasks.file('t1', { intent });
+  home.open = async () => {
+    throw new Error('no room');
+  };
+  await starts.dispatchQueuedTask('t1');
+  home.tasks.service.updateFields('t1', { branchFrom: 'first' }, 'steerwright');
+  home.open = async () => {};
+  await starts.dispatchQueuedTask('t1');
+  const { worktreeDir, branch } = home.tasks.task('t1');
+  assert.deepEqual([git(worktreeDir, 'rev-parse', 'HEAD'), branch], [head, defaultTaskBranch('t1')]);
+});
+
 test('a dropped task starts again as a new one that knows what was reported', async () => {
   const home = newHome();
   const { service } = home.tasks;
