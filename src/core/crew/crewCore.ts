@@ -142,7 +142,6 @@ export interface SteerRequest {
 export interface SteerOptions {
   readonly request?: SteerRequest | undefined;
   readonly source?: Partial<SteerSource>;
-  readonly pictures?: readonly TurnImage[];
   /** Answers once the words are recorded, without waiting for the turn to take them. */
   readonly behind?: boolean;
 }

@@ -89,7 +89,7 @@ export class CrewSteer implements CrewSteering {
   }
 
   heldSteerText(taskId: string, hold: LaneHold): string {
-    const kept = `Your words are kept and reach the crewmate of task ${taskId} as soon as`;
+    const kept = `Saved, so do not resend it. The crewmate of task ${taskId} reads it as soon as`;
     if (hold.kind === 'cost-limit') {
       const holder = hold.holder === taskId ? 'it' : `task ${hold.holder}`;
       return `${kept} its hold ends: ${holder} passed its $${hold.limitUsd} cost limit, and the captain decides on card ${hold.cardId}.`;

@@ -45,6 +45,8 @@ export interface CrewDelegate<Call> {
     options: { readonly mode: 'expected' | 'guidance-only'; readonly filesFrom?: string },
     call: Call,
   ) => Promise<SteerWord>;
+  /** Says what holds the task's crewmate, and what ends that. */
+  readonly heldSteerText?: (taskId: string) => string | undefined;
   /** Only a cancel has a closing sentence. */
   readonly interruptCrewmate?: (
     taskId: string,

@@ -30,7 +30,7 @@ export function createCrewTools<Call>(delegate: CrewDelegate<Call>): readonly To
   ].filter((tool) => tool !== undefined);
 }
 
-function steerTool<Call>({ steerCrewmate }: CrewDelegate<Call>): Tool<Call> | undefined {
+function steerTool<Call>({ steerCrewmate, heldSteerText }: CrewDelegate<Call>): Tool<Call> | undefined {
   return (
     steerCrewmate &&
     boundTool({
@@ -49,7 +49,8 @@ function steerTool<Call>({ steerCrewmate }: CrewDelegate<Call>): Tool<Call> | un
       }),
       run: async ({ task_id, message, response_mode: mode = 'expected', files_from }, call: Call) => {
         const options = givenFields({ mode, filesFrom: files_from });
-        return STEERED[await steerCrewmate(task_id, message, options, call)](task_id);
+        const sent = await steerCrewmate(task_id, message, options, call);
+        return (sent === 'recorded-held' && heldSteerText?.(task_id)) || STEERED[sent](task_id);
       },
     })
   );

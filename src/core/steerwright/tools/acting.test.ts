@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
+import type { CrewHolds } from '../../crew/crewCore.ts';
 import { CrewSteer } from '../../crew/steer.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import { turnOriginOf } from '../turnOrigin.ts';
@@ -16,15 +17,19 @@ function acting(t: TestContext) {
   const home = new TestSteerwright(t);
   const { tasks, inbox, stack, events } = home;
   tasks.file('t1');
+  const costLimits: CrewHolds = {
+    laneHold: (id) =>
+      id === 'costly' ? { kind: 'cost-limit', holder: id, limitUsd: 50, cardId: 'card-cost-1' } : undefined,
+  };
   const steer = new CrewSteer({
     inbox,
     tasks: tasks.service,
-    holds: { laneHold: () => undefined },
+    holds: costLimits,
     turns: { handOver: async () => false, serveLane: async () => {} },
     keepPictures: async () => [],
     wake: () => {},
   });
-  const supervisor = { members: { steer, intake: {}, sessions: {}, facts: {} } };
+  const supervisor = { members: { steer, costLimits, intake: {}, sessions: {}, facts: {} } };
   const owners = {
     supervisor,
     tasks: tasks.service,
@@ -79,6 +84,17 @@ test('a question to a crewmate holds its message until the answer comes, and gui
   await say('Tell it to hurry');
   await call('steer_crewmate', { task_id: 't1', message: 'Hurry', response_mode: 'guidance-only' });
   assert.deepEqual([ask().requestId, ask().taskId], [null, 't1']);
+});
+
+test('words to a crewmate that its cost limit holds are answered with what ends that', async (t) => {
+  const { home, call, say } = acting(t);
+  home.tasks.file('costly');
+  home.tasks.service.starts.claimForDispatch('costly');
+  await say('Tell it to hurry');
+  assert.match(
+    await call('steer_crewmate', { task_id: 'costly', message: 'Hurry' }),
+    /^Saved, .*passed its \$50 cost limit.*card-cost-1/,
+  );
 });
 
 test('a turn that failed leaves why on the tasks that it read of, without anything secret', async (t) => {

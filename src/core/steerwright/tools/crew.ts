@@ -3,7 +3,7 @@ import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
-import type { CrewConversations, CrewSteering } from '../../crew/crewCore.ts';
+import type { CrewConversations, CrewHolds, CrewSteering } from '../../crew/crewCore.ts';
 import type { CrewFacts } from '../../crew/facts.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
@@ -15,7 +15,8 @@ export interface CrewToolOwners {
   readonly supervisor: {
     readonly members: {
       readonly intake: Pick<CrewIntake, 'commission' | 'canEscalate'>;
-      readonly steer: Pick<CrewSteering, 'steerCrewmate'>;
+      readonly steer: Pick<CrewSteering, 'heldSteerText' | 'steerCrewmate'>;
+      readonly costLimits: CrewHolds;
       readonly sessions: Pick<CrewConversations, 'interruptCrewmate'>;
       readonly facts: Pick<CrewFacts, 'crewStatus'>;
     };
@@ -32,7 +33,7 @@ export function crewTools({
   quotaGates,
   broadcastEvent,
 }: CrewToolOwners): readonly SteerwrightTool[] {
-  const { intake, steer, sessions, facts } = supervisor.members;
+  const { intake, steer, costLimits, sessions, facts } = supervisor.members;
   const source = ({ turn }: SteerwrightCall) => ({ via: 'tool', decision: turn.decision });
   return createCrewTools<SteerwrightCall>({
     async commission(input, { origin, took }) {
@@ -56,6 +57,11 @@ export function crewTools({
       const reaches = delivery === 'mid-turn' || delivery === 'recorded-sending';
       if (reaches) broadcastEvent(reachedCrewmate(id, 'steered'));
       return delivery;
+    },
+    heldSteerText(reference) {
+      const { id } = tasks.graph.mustResolve(reference);
+      const hold = costLimits.laneHold(id);
+      return hold && steer.heldSteerText(id, hold);
     },
     async interruptCrewmate(reference, { mode, closingSentence }, call) {
       const task = tasks.graph.mustResolve(reference);
