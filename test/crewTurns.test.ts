@@ -145,6 +145,22 @@ test('a stop that fails leaves the crewmate at work, and its words reach the rec
   );
 });
 
+test('a conversation that is let go in mid-turn keeps its task, and goes on with the next words', async (t) => {
+  const { session, opened, sessions, steer, tasks, heard, home } = await crewmate(t);
+  session.emit({ type: 'request_started' });
+  const { dispose } = session;
+  session.dispose = () => {
+    void session.settle(new Error('the client exited'));
+    dispose.call(session);
+  };
+  assert.equal(await sessions.releaseConversation('t1'), true);
+  await settled();
+  assert.deepEqual([tasks.get('t1')?.status, home.activity('t1'), heard()], ['active', 'idle', []]);
+  await steer.steerCrewmate('t1', 'go on', 'captain');
+  await home.until(() => opened.opened[1]?.prompts.length === 1);
+  assert.deepEqual(opened.last.prompts, ['go on']);
+});
+
 test('a crewmate that was stopped stands still until it is spoken to, whatever waits for it', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const { session, home, folder: userData, ...crew } = await crewmate(t);

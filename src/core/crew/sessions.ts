@@ -130,6 +130,8 @@ export class CrewSessions implements CrewConversations {
   async letGo(taskId: string): Promise<void> {
     const runtime = this.#host.runtimes.get(taskId);
     if (runtime) {
+      // A turn that this cuts has not failed.
+      if (runtime.turn) runtime.turn.interrupted = true;
       this.#host.runtimes.delete(taskId);
       const gone = endOf(runtime.session).finally(() => this.#leaving.delete(taskId));
       this.#leaving.set(taskId, gone);
