@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { renderWake } from '../src/core/wakes/renderWake.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
@@ -133,16 +134,31 @@ test('the captain reads a note, and its crewmate hears it, or accepts an answer,
   await home.until(() => home.activity('t2') === 'idle');
 });
 
-test('a note of the turn in which its task closes still reaches the captain', async (t) => {
+test('what is kept of the cards of a turn in which its task closes still reaches the captain', async (t) => {
   const { server, home } = await crewHome(t);
   const { tasks, cards } = home.core.services;
-  server.answer({ calls: [{ name: 'emit_card', args: { id: 'n', title: 'It was 4', body: '' } }] });
+  const question = {
+    id: 'q',
+    title: 'Is it 5?',
+    body: '',
+    actions: [{ id: 'yes', label: 'Yes', default: true }],
+  };
+  const emitted = [{ id: 'n', title: 'It was 4', body: '' }, question];
+  server.answer({ calls: emitted.map((args) => ({ name: 'emit_card', args })) });
   const goesOn = server.hold();
-  await home.commission('t1', 'What is 2 + 2?', repository(join(folder, 'late'), { a: 'a' }));
+  tasks.create({ id: 'built', title: 'Build it', prompt: '', repoId: null });
+  const review = { kind: 'review', review_of: 'built' } as const;
+  await home.commission('t1', 'Look at it.', repository(join(folder, 'late'), { a: 'a' }), undefined, review);
   await goesOn.asked;
   assert.equal(cards.shown('card-t1-n')?.awaiting, 'close-out');
   tasks.close('t1', { status: 'done', reason: 'finished', actor: 'captain' });
   await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
-  const note = cards.shown('card-t1-n');
-  assert.deepEqual([note?.awaiting, typeof note?.offerId], [undefined, 'string']);
+  for (const id of ['card-t1-n', 'card-t1-q']) {
+    const { awaiting, offerId } = cards.shown(id) ?? assert.fail(id);
+    assert.deepEqual([awaiting, typeof offerId], [undefined, 'string'], id);
+  }
+  // The question was about that work, so its crewmate hears the answer.
+  await home.core.dispatch('amx:cards:act', ['card-t1-q', 'yes', 'chrome']);
+  const [told = assert.fail()] = home.core.services.inbox.allFor('built');
+  assert.match(renderWake(told), /The user chose "Yes"/);
 });

@@ -192,11 +192,12 @@ export class CardThreads {
   /** Whose turn has to end before the card returns to the captain; nothing while it waits for nobody's. */
   awaitedWriter(card: Card): string | undefined {
     if (card.awaiting === undefined) return undefined;
-    if (card.awaiting === 'close-out' && card.offerId === undefined) return authorOf(card);
     const answer = this.lastAnswer(card.id);
+    if (card.awaiting === 'close-out') {
+      const by = card.offerId === undefined ? undefined : answer?.contributor;
+      return by ? authorKey(by) : authorOf(card);
+    }
     if (answer === undefined) return undefined;
-    if (card.awaiting === 'close-out')
-      return answer.contributor ? authorKey(answer.contributor) : authorOf(card);
     // The steerwright's closing words name no message: the end of their turn ends the wait for them.
     const isAnswered = answer.who === 'steerwright' && respondentOf(card).actor === 'steerwright';
     return isAnswered ? 'steerwright' : undefined;

@@ -125,6 +125,16 @@ test("another writer's answer brings the card back when that writer's turn ends"
   assert.equal(world.cards.shown(CARD)?.awaiting, undefined);
 });
 
+test('a note that another revised before it was ever shown still comes up when its author is done', (t) => {
+  const world = new TestCards(t);
+  world.tasks.file('t1');
+  world.emit({ actions: [] });
+  world.cards.shared.contribute(steerwright, { id: CARD, title: 'Mine', body: '', actions: [] });
+  world.closeOut();
+  const { title, awaiting } = world.cards.shown(CARD) ?? assert.fail();
+  assert.deepEqual([title, awaiting], ['Mine', undefined]);
+});
+
 test('a shared card is revised from what its writer read, once for each operation', (t) => {
   const world = new TestCards(t);
   world.tasks.file('t1');

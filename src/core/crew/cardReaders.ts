@@ -13,7 +13,7 @@ import type { CrewSteering, SteerSource } from './crewCore.ts';
 
 export interface CardReadersHost {
   readonly steer: Pick<CrewSteering, 'keep'>;
-  readonly tasks: Pick<TaskService, 'get'>;
+  readonly tasks: Pick<TaskService, 'get' | 'resolve'>;
   readonly attachments: Pick<Attachments, 'keepImages'>;
 }
 
@@ -29,12 +29,23 @@ export class CrewCardReaders {
   }
 
   readonly steer: ClickOwner = (click: CardClick) => {
-    if (!this.#isRead(click.card)) throw new CardChoiceUnavailableError(cardCrewmateGone());
-    return this.#hand(click.card, choiceWake(click), click.by);
+    const { taskId = '' } = click.card;
+    // Once a review is closed, its questions are for whoever did the work.
+    const reviewed = this.#host.tasks.get(taskId)?.shape?.review_of ?? '';
+    const reader = this.#openTask(taskId) ?? this.#openTask(reviewed);
+    if (reader === undefined) throw new CardChoiceUnavailableError(cardCrewmateGone());
+    let handOver: (() => Promise<void>) | undefined;
+    return {
+      alongside: () => {
+        handOver = this.#keep(reader, click.card, choiceWake(click), click.by);
+      },
+      afterwards: () => handOver?.(),
+    };
   };
 
   readonly reply: ReplyReader = async ({ card, text, notes, images }) => {
-    if (!this.#isRead(card)) throw new Error(cardCrewmateGone());
+    const reader = this.#openTask(card.taskId);
+    if (reader === undefined) throw new Error(cardCrewmateGone());
     const attachments = images.length === 0 ? undefined : await this.#host.attachments.keepImages(images);
     let handOver: (() => Promise<void>) | undefined;
     return {
@@ -46,7 +57,8 @@ export class CrewCardReaders {
           words: withNotes(text, notes),
           messageId,
         } as const;
-        handOver = this.#keep(card, { facts: { ...facts, ...(attachments && { attachments }) } }, 'captain');
+        const told = { facts: { ...facts, ...(attachments && { attachments }) } };
+        handOver = this.#keep(reader, card, told, 'captain');
       },
       afterwards: () => handOver?.(),
     };
@@ -54,33 +66,29 @@ export class CrewCardReaders {
 
   /** The captain closed the card without choosing, or said with its one button that they read it. */
   readonly closed = (card: Card, isRead: boolean): void => {
-    if (!this.#isRead(card)) return;
+    const reader = this.#openTask(card.taskId);
+    if (reader === undefined) return;
     // That accepts the answer, which ends the task.
     if (isRead && card.answering && isAnswerTask(this.#host.tasks, card.taskId)) return;
     const { id, title } = card;
     const facts = { kind: 'card-closed', card: { id, title }, ...(isRead && { read: true }) } as const;
-    const handOver = this.#keep(card, { facts }, 'captain');
+    const handOver = this.#keep(reader, card, { facts }, 'captain');
     // The close is kept by then.
     queueMicrotask(() => void handOver());
   };
 
-  /** Whether the card's task still has, or will have, a crewmate. */
-  #isRead({ taskId = '' }: Card): boolean {
-    const task = this.#host.tasks.get(taskId);
-    return task !== undefined && !isClosedTask(task);
+  /** The task's id while it has, or will have, a crewmate. */
+  #openTask(reference = ''): string | undefined {
+    const task = this.#host.tasks.resolve(reference);
+    return task && !isClosedTask(task) ? task.id : undefined;
   }
 
-  #hand(card: Card, wake: TypedWake, by: CardClick['by']): ReturnType<ClickOwner> {
-    let handOver: (() => Promise<void>) | undefined;
-    return {
-      alongside: () => {
-        handOver = this.#keep(card, wake, by);
-      },
-      afterwards: () => handOver?.(),
-    };
-  }
-
-  #keep({ id: cardId, taskId = '' }: Card, wake: TypedWake, by: CardClick['by']): () => Promise<void> {
+  #keep(
+    taskId: string,
+    { id: cardId }: Pick<Card, 'id'>,
+    wake: TypedWake,
+    by: CardClick['by'],
+  ): () => Promise<void> {
     const actor: SteerSource['actor'] = by === 'captain' ? 'captain' : 'supervisor';
     const handOver = this.#host.steer.keep(taskId, wake, { actor, via: 'card', decision: null, cardId });
     return async () => void (await handOver(true));

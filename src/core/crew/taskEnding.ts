@@ -16,7 +16,7 @@ export interface CrewEndingHost {
   readonly sessions: Pick<CrewSessions, 'letGo'>;
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   readonly begun: (taskId: string) => Promise<void>;
-  readonly cards: Pick<CardService, 'releaseNotes' | 'retireTaskCards'>;
+  readonly cards: Pick<CardService, 'closeOut' | 'releaseNotes' | 'retireTaskCards'>;
   readonly leftRunning: Pick<LeftRunning, 'sweep'>;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly broadcast: (event: ZwEvent) => void;
@@ -67,8 +67,11 @@ export class CrewEnding implements TaskEnding {
     jobs.killForOwner(taskId);
     const gone = sessions.letGo(taskId);
     cards.retireTaskCards(taskId, task.closedReason ?? task.status, { keepNotes: task.status === 'done' });
-    // The turn that wrote them has no end any more that would show them.
-    if (task.status === 'done') cards.releaseNotes(taskId);
+    if (task.status === 'done') {
+      cards.releaseNotes(taskId);
+      // The turn that wrote what else stays has no end any more that would show it.
+      cards.closeOut({ actor: 'crewmate', taskId });
+    }
     const status = task.closedReason === 'cancelled' ? 'cancelled' : (task.closedReason ?? task.status);
     broadcast({ type: 'task_finished', taskId, status, title: task.title });
     await gone;
