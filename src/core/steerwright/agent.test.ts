@@ -182,7 +182,7 @@ test('a reply under a card names it, in a running turn and after a restart, and 
   const home = new TestSteerwright(t);
   const { agent, stack, sessions, tasks } = home;
   const id = stack.cards.addRecordedSteerwrightNote({ title: 'Pick one', body: '<p>A or B</p>' });
-  const named = `replied_under[1]: "\\"why A?\\": card ${id} \\"Pick one\\""`;
+  const named = `replied_under[1]: "\\"why A?\\": card ${id} \\"Pick one\\", message 1"`;
   const thread = () => stack.cards.thread(id).messages.map(({ who, text }) => [who, text]);
   await agent.converse('hello');
   await settled();

@@ -59,6 +59,8 @@ test('a headline is the summary, else what changed, else the first sentence', ()
     [`${asked}\n## What changed\nThe valve\nis new. More.\n## Verified\nYes.`, null, 'The valve is new.'],
     ['It leaks. Twice.', undefined, 'It leaks.'],
     ['What changed is hard to say', '', 'What changed is hard to say'],
+    ['## What changed\n\n- The lid opens\n- The hinge holds', undefined, 'The lid opens'],
+    ['# Done\n\nIt works\nnow.\n\nMore.', undefined, 'It works now.'],
   ];
   for (const [report, summary, headline] of cases) assert.equal(reportHeadline(report, summary), headline);
 });

@@ -49,8 +49,21 @@ export function reportHeadline(report: string, summary?: string | null): string 
   if (summary?.trim() && evidenceHeadingOf(summary.split('\n', 1)[0] ?? '')?.heading !== 'Intent') {
     return summary;
   }
-  const text = (sectionOf(report, 'What changed') || withoutIntentLead(report)).replace(/\s+/g, ' ').trim();
+  const text = firstBlockOf(sectionOf(report, 'What changed') || withoutIntentLead(report));
   return /^.*?\.(?= |$)/.exec(text)?.[0] ?? text;
+}
+
+const HEADING = /^\s*#+\s+/;
+const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+/;
+
+/** The first paragraph or list item in one line, without its mark. */
+function firstBlockOf(text: string): string {
+  const lines = text.split(/\r?\n/).filter((line) => !HEADING.test(line));
+  const from = lines.findIndex((line) => line.trim() !== '');
+  if (from === -1) return text.replace(HEADING, '').trim();
+  const next = lines.findIndex((line, index) => index > from && (line.trim() === '' || LIST_ITEM.test(line)));
+  const block = lines.slice(from, next === -1 ? undefined : next).join(' ');
+  return block.replace(LIST_ITEM, '').replace(/\s+/g, ' ').trim();
 }
 
 /** What stands under a heading, up to the next one; nothing where the report has no such section. */

@@ -133,7 +133,9 @@ export function messageFacts(
     replied_under: () => {
       const replies = messages.flatMap(({ text, typedUnder }) => {
         const card = typedUnder && (cards.shown(typedUnder.cardId) ?? cards.past(typedUnder.cardId));
-        return card ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${card.title}"` : [];
+        return card
+          ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${card.title}", message ${typedUnder.line}`
+          : [];
       });
       return replies.length === 0 ? undefined : replies;
     },
