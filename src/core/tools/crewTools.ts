@@ -59,7 +59,7 @@ function steerTool<Call>({ steerCrewmate, heldSteerText }: CrewDelegate<Call>): 
 const STEERED: Readonly<Record<SteerWord, (task: string) => string>> = {
   'mid-turn': (task) => `The crewmate of task ${task} has it in its running turn.`,
   'recorded-sending': (task) =>
-    `Saved: the crewmate of task ${task} reads it as its next turn. Do not resend it.`,
+    `Saved: the crewmate of task ${task} reads it in its running turn, else as its next turn. Do not resend it.`,
   'recorded-queued': (task) =>
     `Task ${task} has not started yet. Its crewmate reads your message right after its brief once it starts. Do not resend it.`,
   'recorded-held': (task) =>
