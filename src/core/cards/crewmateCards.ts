@@ -125,7 +125,7 @@ export class CrewmateCards {
     const named = actions.find((action) => !endsWork(action) && readsLikeMerge(action));
     if (named) {
       throw cardRefused(
-        `the action "${named.id}" reads like a merge but carries no merge effect, so a click on it would merge nothing.`,
+        `the action "${named.id}" reads like a merge but carries no merge effect, so a click on it would merge nothing. Name it for what its click does.`,
       );
     }
     if (actions.filter(mergeEffectOf).length > 1) throw cardRefused('a merge card offers one merge.');

@@ -1,6 +1,8 @@
 import {
   attributeOf,
   childrenOf,
+  contentOf,
+  elementsIn,
   type HtmlElement,
   type HtmlNode,
   isElement,
@@ -18,9 +20,14 @@ const PIXELS = /^\s*([\d.]+)(?:px)?\s*$/;
 
 /** The size that the smallest words of an inline figure would be drawn at, when that is too small to be read. */
 export function figureTextProblem(nodes: readonly HtmlNode[]): string | undefined {
+  // Where a style sheet sets sizes, words that say none of their own are left to its author.
+  const isStyled = elementsIn(nodes).some(
+    (each) => each.tagName === 'style' && /\bfont/.test(contentOf(each)),
+  );
   const sizes = figuresIn(nodes).flatMap((figure) => {
     const scale = scaleOf(figure);
-    return scale === undefined ? [] : textSizesIn(figure, BODY_TEXT_PX).map((size) => size * scale);
+    if (scale === undefined) return [];
+    return textSizesIn(figure, isStyled ? undefined : BODY_TEXT_PX).map((size) => size * scale);
   });
   const smallest = Math.min(...sizes);
   if (smallest >= FIGURE_TEXT_MIN_PX) return undefined;

@@ -70,6 +70,7 @@ test("a crewmate's figures can be read, and its offer of a merge tells the whole
     [card(label(11, 750))],
     [card('<svg viewBox="0 0 90 9"><g style="font-size: 1px"><text>a</text></g></svg>'), 'draw at 8.4 px'],
     [card('<svg viewBox="0 0 9000 9"><text class="own">a</text></svg>')],
+    [card('<svg viewBox="0 0 1000 9"><style>text { font-size: 16px }</style><text>a</text></svg>')],
     [card(story, merge)],
     [card(story, { ...merge, default: undefined }), 'set default true'],
     [card(outline('Why', 'Before', 'What changed', 'After'), merge), '"Before" heading'],
