@@ -76,6 +76,9 @@ test('a task and its parts that pass their limit stop after their calls, and go 
     assert.deepEqual([status, backlogSince === null, workspaceState], ['active', false, 'present']);
   }
   assert.doesNotMatch(lastTold(server, 't2'), /Go on\./);
+  await home.core.services.supervisor.members.steer.steerCrewmate('t2', 'Take it up again.', 'captain');
+  await home.until(() => lastTold(server, 't2').includes('Take it up again.'));
+  assert.match(lastTold(server, 't2'), /Go on\./);
 });
 
 test('a limit that the captain lifts in Settings holds nothing from then on', async (t) => {
