@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { existsSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { grokHere } from './standins/grokHere.ts';
+import { saveAccounts } from './standins/savedAccounts.ts';
+import { TalkingHome } from './standins/talkingHome.ts';
+import { Vendors } from './standins/vendors.ts';
+
+const projects = repositoriesFolder();
+
+test("a crewmate works in the project's own folder, which its close leaves as it is, and another brings it back", async (t) => {
+  const { folder, server } = await grokHere(t);
+  const vendors = await Vendors.start(t);
+  vendors.accounts.set('key-harbour', { left: [90] });
+  saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
+  const home = await TalkingHome.start(folder);
+  t.after(() => home.core.dispose());
+  const { tasks, repoRegistry, supervisor, accounts } = home.core.services;
+  await home.until(() => accounts.modelsOf('Harbour').length > 0);
+  const path = repository(join(projects, 'harbour'), { a: 'a' });
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+  let command = 'git switch --quiet -c tidied';
+  server.otherwise = ({ tools, turns }) =>
+    tools.includes('bash') && turns.at(-1)?.role === 'user'
+      ? { calls: [{ name: 'bash', args: { command } }] }
+      : 'Done.';
+  const work = {
+    title: 'Tidy the folder',
+    intent: { goal: 'Switch to a branch "tidied"', userWords: '' },
+    repoId: repo.id,
+    shape: { in_folder: true },
+  };
+  const isIdle = (taskId: string) => tasks.get(taskId)?.activity === 'idle';
+  const { taskId } = await supervisor.members.intake.commission(work);
+  await home.until(() => isIdle(taskId));
+  assert.equal(git(path, 'branch', '--show-current'), 'tidied');
+  await supervisor.members.ending.end(taskId, { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  assert.equal(existsSync(join(path, 'a')), true);
+
+  renameSync(path, `${path}-moved`);
+  command = `mv '${path}-moved' '${path}'`;
+  await supervisor.members.intake.commission(work);
+  const repair = () => tasks.listLive().find(({ shape }) => shape?.in_place);
+  await home.until(() => repair() !== undefined);
+  await supervisor.members.starting.startQueuedNow(repair()?.id ?? '');
+  await home.until(() => isIdle(repair()?.id ?? ''));
+  assert.equal(existsSync(join(path, 'a')), true);
+});
