@@ -28,6 +28,9 @@ import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { FieldPages } from '../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../tasks/queryTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
+import { CrewTranscripts } from '../tasks/transcript/crewTranscripts.ts';
+import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -37,6 +40,7 @@ import { CostLimits, type CostLimitsHost } from './costs.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
 import type { CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
+import { CrewmateTab } from './crewmateTab.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
@@ -79,6 +83,7 @@ export interface CrewGround extends StartsGround {
     CrewFactsHost['repos'] &
     QueriedTasks['repos'] &
     CostLimitsHost['repos'];
+  readonly keptSessions: KeptSessions;
   readonly taskTimeline: QueriedTasks['taskTimeline'];
   readonly recordReader: QueriedTasks['recordReader'];
   readonly crewmateCards: CrewmateCards;
@@ -321,6 +326,13 @@ export function createCrew(ground: CrewGround) {
     },
     { tasks, inbox, serves, cutOffs },
   );
+  const crewLiveText = new CrewLiveText();
+  const crewmateTab = new CrewmateTab({
+    tasks,
+    inbox,
+    transcripts: new CrewTranscripts(ground.keptSessions),
+    liveText: crewLiveText,
+  });
   const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });
   return {
     supervisor,
@@ -329,6 +341,8 @@ export function createCrew(ground: CrewGround) {
     crewEnding: ending,
     leftRunning,
     crewCardReaders,
+    crewLiveText,
+    crewmateTab,
     /** The steerwright is there: from now on the captain's Starts go through it. */
     crewAsks: (hooks: SteerwrightHooks): void => void Object.assign(steerwright, hooks),
   };

@@ -12,6 +12,7 @@ import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import { attempt } from './attempt.ts';
 import type { CrewCardReaders } from './cardReaders.ts';
@@ -27,6 +28,7 @@ export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly crewCardReaders: CrewCardReaders;
+  readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
   readonly cardActions: Pick<CardActions, 'crewReads' | 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'isPaused' | 'resetInFlight'>;
@@ -63,9 +65,11 @@ export function startCrew(services: StartedCrew): void {
     isStopped: ({ id }) => inbox.isPaused(id),
   });
   costLimits.checkAll();
-  // A project's own limit may let its tasks go on.
   const follow: CoreEventSink = (...push) => {
-    if (push[0] === 'amx:event' && push[1].type === 'repo_configured') costLimits.sweep();
+    if (push[0] !== 'amx:event') return;
+    services.crewLiveText.apply(push[1]);
+    // A project's own limit may let its tasks go on.
+    if (push[1].type === 'repo_configured') costLimits.sweep();
   };
   closing.defer(services.events.subscribe(follow));
   closing.defer(() => supervisor.disposeAll());

@@ -5,6 +5,7 @@ import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import { crewHandlers } from '../crew/handlers.ts';
+import { crewmateTabHandlers } from '../crew/handlersTab.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
@@ -48,6 +49,7 @@ export function coreHandlers(
       boardHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),
       crewHandlers(services),
+      crewmateTabHandlers(services),
       cardHandlers(services.cards, services.cardActions, services.cardFiles, services.broadcastEvent),
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),

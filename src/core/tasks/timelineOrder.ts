@@ -2,7 +2,7 @@
  * Joins lists by time. Each keeps its own order, whatever times it names, and what names none stays behind the one before
  * it.
  */
-export function inTimeOrder<Item extends { readonly at?: number }>(
+export function inTimeOrder<Item extends { readonly at?: number | undefined }>(
   ...lists: readonly (readonly Item[])[]
 ): readonly Item[] {
   const placed = lists.flatMap((list) => {

@@ -1,4 +1,13 @@
 import { z } from 'zod';
+import { CONVERSE_TEXT_MAX_CHARS } from '../cards/limits.ts';
+import { limitedText } from '../common/limitedText.ts';
+import { turnImagesSchema } from '../records/attachment.ts';
+import {
+  crewCallWholeSchema,
+  crewLiveSchema,
+  crewPageAskSchema,
+  crewPageSchema,
+} from '../records/crewTranscript.ts';
 import { TASK_STATUSES } from '../records/task.ts';
 import { taskBoardPushSchema, taskBoardSchema, taskViewSchema } from '../records/taskBoard.ts';
 import { taskDetailSchema } from '../records/taskDetail.ts';
@@ -16,6 +25,9 @@ const reviewed = z.array(idSchema).max(TASKS_PER_REVIEW);
 
 /** What dropping a task takes along and touches, by id, as the captain saw it when they said yes. */
 const dropReviewSchema = z.strictObject({ parts: reviewed, waiting: reviewed, underway: reviewed });
+
+/** Whether it was done, and what stood in the way. */
+const crewAnswerSchema = z.object({ ok: z.boolean(), text: z.string().optional() });
 
 const SEARCH_WORDS_MAX = 500;
 
@@ -39,6 +51,36 @@ export const taskRequests = {
     ),
     ...viewsRead,
   },
+  /** What a task's crewmate said and did, a stretch at a time. A task that is gone has none. */
+  'amx:tasks:transcript': {
+    request: z.tuple([idSchema, crewPageAskSchema.nullish()]),
+    response: crewPageSchema,
+    ...viewsRead,
+  },
+  /** What a task's crewmate is writing now. */
+  'amx:tasks:live-text': {
+    request: z.tuple([idSchema, z.number().nullable()]),
+    response: crewLiveSchema,
+    ...viewsRead,
+  },
+  /** The whole of a call, by the reference of its result; null once its conversation is gone. */
+  'amx:tasks:call': {
+    request: z.tuple([idSchema, z.string().min(1)]),
+    response: crewCallWholeSchema.nullable(),
+    ...viewsRead,
+  },
+  /** Brings a line of the captain's to a task's crewmate. Answers why, where it can't be. */
+  'amx:task:steer': {
+    request: z.tuple([
+      idSchema,
+      limitedText('text', CONVERSE_TEXT_MAX_CHARS),
+      z.strictObject({ images: turnImagesSchema.optional() }).nullish(),
+    ]),
+    response: crewAnswerSchema,
+    ...viewsChange,
+  },
+  /** Stops the turn that a task's crewmate is in. */
+  'amx:task:interrupt': { request: z.tuple([idSchema]), response: crewAnswerSchema, ...viewsChange },
   /** Does one thing with a task, named by its id or its key. Answers why, where it can't be done. */
   'amx:task:run': {
     request: z.tuple([
@@ -47,7 +89,7 @@ export const taskRequests = {
       dropReviewSchema.nullish(),
       z.strictObject({ panel: z.string().min(1).max(PANEL_ID_LIMIT).optional() }).nullish(),
     ]),
-    response: z.object({ ok: z.boolean(), text: z.string().optional() }),
+    response: crewAnswerSchema,
     ...viewsChange,
   },
   /** Shows the record of a task, named by its id or its key, in the window. */

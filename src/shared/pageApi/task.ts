@@ -1,4 +1,8 @@
 import type { PageNames } from './pageNames.ts';
 
 /** What is done with one task. */
-export const task = { run: 'amx:task:run' } as const satisfies PageNames;
+export const task = {
+  interrupt: 'amx:task:interrupt',
+  run: 'amx:task:run',
+  steer: 'amx:task:steer',
+} as const satisfies PageNames;

@@ -1,5 +1,3 @@
-// Waits for the Crewmate tab.
-
 import type { CrewLive } from '../../../shared/records/crewTranscript.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { redactObserveText } from '../../common/redactObserveText.ts';

@@ -1,34 +1,33 @@
-// Waits for the Crewmate tab.
-
 import type { CrewCallWhole, CrewLine, CrewTranscript } from '../../../shared/records/crewTranscript.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
 import { timelineEventIdentity } from '../../../shared/records/timeline.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { redactObserveText } from '../../common/redactObserveText.ts';
 import type { ToolCall, ToolResult } from '../../session/records/completedCalls.ts';
 import { inTimeOrder } from '../timelineOrder.ts';
 import { blockOf, cutOffResult, shownCall, shownResult, wholeCall } from './crewCalls.ts';
-import { callRef, type KeptSessions } from './keptSessions.ts';
+import { callRef, type KeptSessions, type ReadPlaces } from './keptSessions.ts';
 import { ownWords, SentLines, senderOf } from './sentLines.ts';
 import type { StoryLine } from './sessionStory.ts';
+
+/** How many tasks' conversations are held, to be read on from where they were left. */
+const HELD_TASKS = 4;
 
 /** Reads a crewmate's conversations as its tab shows them: while it works, and as a replay once its task is closed. */
 export class CrewTranscripts {
   readonly #sessions: Pick<KeptSessions, 'call' | 'read'>;
+  /** Those that were looked at last, the latest at the end. */
+  readonly #readings = new Map<string, Reading>();
 
   constructor(sessions: Pick<KeptSessions, 'call' | 'read'>) {
     this.#sessions = sessions;
   }
 
   async of(task: TaskRecord, events: readonly TaskEvent[], closed: boolean): Promise<CrewTranscript> {
-    const sent = new SentLines(events.filter(({ kind }) => kind === 'steered'));
-    const replay = new Replay(sent);
-    for await (const { conversation, lines } of this.#sessions.read(task)) {
-      for (const line of lines) replay.add(conversation, line);
-    }
-    if (closed) replay.endCalls();
-    const unread = sent.unread().map((steer) => sentLine(steer, timelineEventIdentity(steer), !closed));
-    return { lines: inTimeOrder(replay.lines, inTimeOrder(unread, events.flatMap(stopOf))) };
+    const { lines, unread } = await this.#readingOf(task.id).read(task, events, closed);
+    const unseen = unread.map((steer) => sentLine(steer, timelineEventIdentity(steer), !closed));
+    return { lines: inTimeOrder(lines, inTimeOrder(unseen, events.flatMap(stopOf))) };
   }
 
   /** The whole of a call whose result names this reference; nothing once its conversation is gone. */
@@ -36,6 +35,73 @@ export class CrewTranscripts {
     const called = await this.#sessions.call(task, ref);
     return called && wholeCall(called);
   }
+
+  #readingOf(taskId: string): Reading {
+    const reading = this.#readings.get(taskId) ?? new Reading(this.#sessions);
+    this.#readings.delete(taskId);
+    this.#readings.set(taskId, reading);
+    const [oldest] = this.#readings.keys();
+    if (this.#readings.size > HELD_TASKS && oldest !== undefined) this.#readings.delete(oldest);
+    return reading;
+  }
+}
+
+interface ReadSoFar {
+  readonly steers: readonly TaskEvent[];
+  readonly sent: SentLines;
+  readonly replay: Replay;
+  readonly places: ReadPlaces;
+}
+
+/** One task's conversations as far as they were read. A new look costs only what they gained since. */
+class Reading {
+  readonly #sessions: Pick<KeptSessions, 'read'>;
+  readonly #queue = new QueueOfOne();
+  #soFar: ReadSoFar | undefined;
+
+  constructor(sessions: Pick<KeptSessions, 'read'>) {
+    this.#sessions = sessions;
+  }
+
+  read(
+    task: TaskRecord,
+    events: readonly TaskEvent[],
+    closed: boolean,
+  ): Promise<{ readonly lines: readonly CrewLine[]; readonly unread: readonly TaskEvent[] }> {
+    return this.#queue.run(async () => {
+      const steers = events.filter(({ kind }) => kind === 'steered');
+      // A prompt that was read before its steer was recorded has to be read again.
+      const held = isSameList(this.#soFar?.steers ?? [], steers) ? this.#soFar : undefined;
+      this.#soFar = undefined;
+      let soFar = held ?? readNothing(steers);
+      if (!(await this.#readOn(task, soFar))) {
+        soFar = readNothing(steers);
+        await this.#readOn(task, soFar);
+      }
+      this.#soFar = soFar;
+      return { lines: soFar.replay.linesNow(closed), unread: soFar.sent.unread() };
+    });
+  }
+
+  /** Answers false where a conversation goes on that a later one was read behind: its lines belong in between. */
+  async #readOn(task: TaskRecord, { replay, places }: ReadSoFar): Promise<boolean> {
+    const before = [...places.keys()];
+    for await (const { conversation, lines } of this.#sessions.read(task, places)) {
+      if (before.includes(conversation) && conversation !== before.at(-1)) return false;
+      for (const line of lines) replay.add(conversation, line);
+    }
+    return true;
+  }
+}
+
+function readNothing(steers: readonly TaskEvent[]): ReadSoFar {
+  const sent = new SentLines(steers);
+  return { steers, sent, replay: new Replay(sent), places: new Map() };
+}
+
+/** Events are only ever added. */
+function isSameList(before: readonly TaskEvent[], now: readonly TaskEvent[]): boolean {
+  return before.length === now.length && before.at(-1)?.id === now.at(-1)?.id;
 }
 
 interface OpenCall {
@@ -46,7 +112,7 @@ interface OpenCall {
 
 /** Puts the lines of a crewmate's conversations together. */
 class Replay {
-  readonly lines: CrewLine[] = [];
+  #lines: CrewLine[] = [];
   readonly #sent: SentLines;
   readonly #begun = new Set<string>();
   readonly #briefs = new Set<string>();
@@ -64,11 +130,11 @@ class Replay {
         this.#addPrompt(conversation, line.text, place);
         return;
       case 'said':
-        this.lines.push({ ...place, kind: 'said', text: redactObserveText(line.text) });
+        this.#lines.push({ ...place, kind: 'said', text: redactObserveText(line.text) });
         return;
       case 'call':
-        this.#calls.set(callRef(conversation, line.call), { call: line.call, place: this.lines.length });
-        this.lines.push({ ...place, kind: 'tool', ...shownCall(line.call), result: null });
+        this.#calls.set(callRef(conversation, line.call), { call: line.call, place: this.#lines.length });
+        this.#lines.push({ ...place, kind: 'tool', ...shownCall(line.call), result: null });
         return;
       case 'result':
         this.#answer(callRef(conversation, line.result), line.result);
@@ -77,24 +143,25 @@ class Replay {
         this.#fail({ ...place, kind: 'failed', text: redactObserveText(line.text) });
         return;
       case 'shortened':
-        this.lines.push({ ...place, kind: 'shortened' });
+        this.#lines.push({ ...place, kind: 'shortened' });
     }
   }
 
   /** A conversation begins with the task's brief, which is served again where a turn failed before it was read. */
   #addPrompt(conversation: string, prompt: string, place: Pick<CrewLine, 'id' | 'at'>): void {
-    this.endCalls();
+    this.#lines = this.#withEndedCalls();
+    this.#calls.clear();
     const isFirst = !this.#begun.has(conversation);
     this.#begun.add(conversation);
     for (const [index, part] of this.#sent.partsOf(prompt).entries()) {
       const id = index === 0 ? place.id : `${place.id}/${index}`;
       if (part.kind === 'steer') {
-        this.lines.push({ ...sentLine(part.steer, id, false), ...place, id });
+        this.#lines.push({ ...sentLine(part.steer, id, false), ...place, id });
         continue;
       }
       const { kind, text } = part;
       if (kind === 'words' && isFirst) this.#briefs.add(text);
-      this.lines.push(
+      this.#lines.push(
         this.#briefs.has(text)
           ? { ...place, id, kind: 'brief', text }
           : { ...place, id, kind: 'sent', from: 'app', text, queued: false },
@@ -102,33 +169,40 @@ class Replay {
     }
   }
 
+  /** The lines as they stand. In a closed task nothing runs any more. */
+  linesNow(closed: boolean): readonly CrewLine[] {
+    return closed ? this.#withEndedCalls() : this.#lines;
+  }
+
   /** Whatever still runs when the next prompt is read has ended without a result. */
-  endCalls(): void {
+  #withEndedCalls(): CrewLine[] {
+    if (this.#calls.size === 0) return this.#lines;
+    const lines = [...this.#lines];
     for (const [ref, { place }] of this.#calls) {
-      const line = this.lines[place];
-      if (line?.kind === 'tool') this.lines[place] = { ...line, result: cutOffResult(ref) };
+      const line = lines[place];
+      if (line?.kind === 'tool') lines[place] = { ...line, result: cutOffResult(ref) };
     }
-    this.#calls.clear();
+    return lines;
   }
 
   #answer(ref: string, result: ToolResult): void {
     const open = this.#calls.get(ref);
     if (open === undefined) return;
     this.#calls.delete(ref);
-    const line = this.lines[open.place];
+    const line = this.#lines[open.place];
     if (line?.kind !== 'tool') return;
     const { id, at } = line;
     const block = blockOf(open.call, result);
-    this.lines[open.place] = block
+    this.#lines[open.place] = block
       ? { id, ...(at !== undefined && { at }), kind: 'block', ...block }
       : { ...line, result: shownResult(ref, result) };
   }
 
   /** A runtime that tries again by itself writes each failure down. */
   #fail(line: CrewLine & { readonly kind: 'failed' }): void {
-    const last = this.lines.at(-1);
+    const last = this.#lines.at(-1);
     const isRepeat = last?.kind === 'failed' && last.text === line.text;
-    this.lines.splice(isRepeat ? -1 : this.lines.length, 1, line);
+    this.#lines.splice(isRepeat ? -1 : this.#lines.length, 1, line);
   }
 }
 

@@ -13,6 +13,9 @@ export interface SessionStretch {
   readonly lines: readonly StoryLine[];
 }
 
+/** Up to where each conversation was read. */
+export type ReadPlaces = Map<string, number>;
+
 export interface KeptSessionsOptions {
   /** Where a task's conversations are kept. */
   readonly folderOf: (taskId: string) => string;
@@ -33,16 +36,26 @@ export function callRef(conversation: string, { callId }: Pick<ToolCall, 'callId
 /** The conversations that were kept of the crew, as their runtimes wrote them down. */
 export class KeptSessions {
   readonly #options: KeptSessionsOptions;
+  readonly #begun = new Map<string, number>();
 
   constructor(options: KeptSessionsOptions) {
     this.#options = options;
   }
 
-  /** Everything that a task's conversations tell, the earliest first. A line that is still being written is left out. */
-  async *read(task: TaskRecord): AsyncGenerator<SessionStretch, void, undefined> {
+  /**
+   * Everything that a task's conversations tell, the earliest first. A line that is still being written is left out. With
+   * the places of an earlier read it goes on from there, and moves them along.
+   */
+  async *read(
+    task: TaskRecord,
+    places: ReadPlaces = new Map(),
+  ): AsyncGenerator<SessionStretch, void, undefined> {
     for (const path of await this.#filesOf(task)) {
       const conversation = conversationOf(path);
-      for await (const lines of stretchesOf(path)) yield { conversation, lines };
+      for await (const { lines, offset } of stretchesOf(path, places.get(conversation))) {
+        places.set(conversation, offset);
+        yield { conversation, lines };
+      }
     }
   }
 
@@ -65,8 +78,20 @@ export class KeptSessions {
     const running = this.#options.currentSession?.(task);
     const files = running === undefined ? kept : await withRunning(kept, running);
     if (files.length < 2) return files;
-    const begun = await Promise.all(files.map(async (path) => ({ path, at: await beginningOf(path) })));
+    const begun = await Promise.all(files.map(async (path) => ({ path, at: await this.#beginningOf(path) })));
     return begun.toSorted((one, other) => one.at - other.at).map(({ path }) => path);
+  }
+
+  async #beginningOf(path: string): Promise<number> {
+    const known = this.#begun.get(path);
+    if (known !== undefined) return known;
+    for await (const { lines } of stretchesOf(path)) {
+      const dated = lines.find(({ at }) => at !== undefined);
+      if (dated?.at === undefined) continue;
+      this.#begun.set(path, dated.at);
+      return dated.at;
+    }
+    return Number.POSITIVE_INFINITY;
   }
 }
 
@@ -81,24 +106,19 @@ async function sizeOf(path: string): Promise<number> {
   return (await unlessMissing(stat(path)))?.size ?? 0;
 }
 
-async function beginningOf(path: string): Promise<number> {
-  for await (const lines of stretchesOf(path)) {
-    const dated = lines.find(({ at }) => at !== undefined);
-    if (dated?.at !== undefined) return dated.at;
-  }
-  return Number.POSITIVE_INFINITY;
-}
-
 /** A long conversation is read piece by piece, so that nothing else waits for it. */
-async function* stretchesOf(path: string): AsyncGenerator<readonly StoryLine[], void, undefined> {
+async function* stretchesOf(
+  path: string,
+  from = 0,
+): AsyncGenerator<{ readonly lines: readonly StoryLine[]; readonly offset: number }, void, undefined> {
   const file = await unlessMissing(open(path, 'r'));
   if (file === undefined) return;
   try {
-    for (let offset = 0; ; ) {
+    for (let offset = from; ; ) {
       const delta = await readSessionDelta(file, offset);
       if (delta.lines.length === 0) return;
       offset = delta.offset;
-      yield delta.lines.flatMap((line) => storyOf(parseEntry(line) ?? {}));
+      yield { lines: delta.lines.flatMap((line) => storyOf(parseEntry(line) ?? {})), offset };
     }
   } finally {
     await file.close();

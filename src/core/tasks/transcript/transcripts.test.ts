@@ -206,3 +206,32 @@ test('a task without a conversation has done nothing, and shows what its record 
   assert.deepEqual(await new CrewActions(kept, []).of(task), []);
   assert.deepEqual(await shown([fromTab('Begin.')]), ['captain (queued): Begin.']);
 });
+
+test('whoever looks on sees what a reader sees who begins anew, whatever came meanwhile', async (t) => {
+  const { kept, task, transcripts, write } = crewmate(t);
+  const first = [
+    served('The brief.'),
+    calls('c1', 'Bash', { command: 'ls' }),
+    answers('c1', 'a.ts'),
+    served(fromTab('Hurry.').text),
+    calls('c2', 'Bash', { command: 'npm test' }),
+  ];
+  const events: TaskEvent[] = [];
+  const look = async (closed = false) => {
+    const { lines } = await transcripts.of(task, events, closed);
+    assert.deepEqual(lines, (await new CrewTranscripts(kept).of(task, events, closed)).lines);
+    return lines.map(brief);
+  };
+  for (let length = 1; length <= first.length; length += 1) {
+    write('s1', first.slice(0, length));
+    await look();
+  }
+  // The steer is recorded after the crewmate has read it.
+  events.push(fromTab('Hurry.'));
+  assert.equal((await look()).at(-2), 'captain: Hurry.');
+  assert.equal((await look(true)).at(-1), 'Bash npm test -> !');
+  write('s2', [served('The brief, renewed.')], 100_000);
+  await look();
+  write('s1', [...first, answers('c2', 'green')]);
+  assert.equal((await look()).at(-2), 'Bash npm test -> green');
+});
