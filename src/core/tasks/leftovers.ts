@@ -13,7 +13,10 @@ export const LEFTOVER_AGE_MS = 7 * 24 * 60 * 60_000;
 export interface ClosedTaskFilesOptions {
   /** One folder for each task, named by its id. */
   readonly crewmatesDir: string;
-  readonly tasks: Pick<TaskService, 'archive' | 'graph' | 'listLive' | 'note' | 'onChange' | 'resolve'>;
+  readonly tasks: Pick<
+    TaskService,
+    'archive' | 'graph' | 'listLive' | 'note' | 'onChange' | 'readProjection' | 'resolve'
+  >;
   /** Takes a folder away, and returns before it is deleted. */
   readonly deleteInBackground: (folder: string) => void;
   readonly now: () => number;
@@ -25,8 +28,8 @@ export interface ClosedTaskFilesOptions {
  */
 export class ClosedTaskFiles {
   readonly #options: ClosedTaskFilesOptions;
-  /** Taken away by this run, though perhaps not gone yet. */
-  readonly #gone = new Set<string>();
+  /** Most closed tasks were looked at before, and nothing comes to them any more. */
+  readonly #cleared = new Set<string>();
   #running: Promise<void> | undefined;
   #isAskedAgain = false;
 
@@ -41,10 +44,18 @@ export class ClosedTaskFiles {
     const folders = (await unlessMissing(readdir(crewmatesDir, { withFileTypes: true }))) ?? [];
     // What is a link leads to somebody else's files.
     const own = new Set(folders.flatMap((entry) => (entry.isDirectory() ? entry.name : [])));
-    const needed = this.#needed();
-    for (const { id, closedAt } of tasks.archive.listClosedRetentionFields()) {
-      const isDue = closedAt !== null && closedAt < closedBy && !needed.has(id);
-      if (isDue && own.has(pathSegment(id))) await this.#clear(id);
+    const due = tasks.archive
+      .listClosedRetentionFields()
+      .filter(({ id, closedAt }) => closedAt !== null && closedAt < closedBy && !this.#cleared.has(id))
+      .filter(({ id }) => own.has(pathSegment(id)));
+    if (due.length === 0) return;
+    const needed = tasks.readProjection(() => this.#needed());
+    for (const { id } of due) {
+      if (needed.has(id)) continue;
+      this.#cleared.add(id);
+      await this.#clear(id).catch((error: unknown) => {
+        console.error(`[tasks] The files that closed task ${id} left stay until the next start:`, error);
+      });
     }
   }
 
@@ -101,11 +112,10 @@ export class ClosedTaskFiles {
     const removed: string[] = [];
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const path = join(folder, entry.name);
-      if (KEPT_TASK_PARTS.has(entry.name) || this.#gone.has(path)) continue;
+      if (KEPT_TASK_PARTS.has(entry.name)) continue;
       if (entry.isDirectory()) {
         // A copy of a working copy names its repository, which must not be asked to forget anything.
         await rm(join(path, '.git'), { recursive: true, force: true });
-        this.#gone.add(path);
         deleteInBackground(path);
       } else {
         await rm(path, { force: true });
