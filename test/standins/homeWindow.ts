@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test';
 import { CORE_INVOKE_CHANNELS } from '../../src/shared/ipc.ts';
-import { PageStage } from './page.ts';
+import { CALM, PageStage } from './page.ts';
 import type { HomeAnswers } from './standInHome.ts';
 import type { TalkingHome } from './talkingHome.ts';
 
@@ -18,7 +18,7 @@ export async function openWindow(t: TestContext, home: Pick<TalkingHome, 'core'>
     'amx:app:fence': () => ({ ok: true }),
     ...program,
   };
-  const stage = new PageStage([], answers);
+  const stage = new PageStage(CALM, answers);
   t.after(() => stage.close());
   const { window, person, until } = await stage.open('window');
   home.core.events.subscribe((channel, payload) => window.push(channel, payload));

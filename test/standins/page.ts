@@ -21,6 +21,9 @@ export interface ShownPage {
   until(expression: string): Promise<void>;
 }
 
+/** Without motion a page rests as soon as it is drawn, and leaves the computer to the other tests. */
+export const CALM: readonly string[] = ['--force-prefers-reduced-motion'];
+
 /**
  * A headless browser that shows the pages of out/pages and the frames in them, with a home behind them that answers what
  * the test says.
@@ -30,7 +33,7 @@ export class PageStage {
   readonly #view: ChromiumWebView;
   readonly #pages = makePages(true);
 
-  constructor(switches: readonly string[] = [], answers: HomeAnswers = {}) {
+  constructor(switches: readonly string[] = CALM, answers: HomeAnswers = {}) {
     this.#view = new ChromiumWebView({ profile: this.#profile, headless: true, switches });
     const mounts = new FrameMountRegistry({ look: () => ({ theme: 'dark', language: 'en' }) });
     const frames = frameHandlers(mounts);

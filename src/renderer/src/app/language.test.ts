@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { PageStage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import { presetKeymap } from '../../../shared/records/keymap.ts';
 
@@ -11,7 +11,7 @@ const answers: HomeAnswers = {
 };
 
 test('the window speaks as its program does, whatever the browser speaks', async (t) => {
-  const stage = new PageStage(['--accept-lang=ar'], answers);
+  const stage = new PageStage([...CALM, '--accept-lang=ar'], answers);
   t.after(() => stage.close());
   const spoken = async (asked: string) => {
     const { person } = await stage.open('window', asked);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
@@ -24,7 +24,7 @@ const answers: HomeAnswers = {
   'amx:cards:list': () => [],
   'amx:app:first-run': () => start.then(() => EMPTY_FIRST_RUN),
 };
-const stage = new PageStage([], answers);
+const stage = new PageStage(CALM, answers);
 /** Every test leaves it as it found it. */
 const opened = stage.open('window');
 after(() => stage.close());

@@ -3,7 +3,7 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { after, before, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import { FRAME_CSP } from '../../../main/frames/frameCsp.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { SRCDOC_FRAME_CSP } from '../frameRealm/containment.ts';
@@ -29,7 +29,7 @@ const tcp = createServer((socket) => {
 const udp = createSocket('udp4').on('message', () => reached.push('a datagram'));
 const cards: Card[] = [];
 const opened: string[] = [];
-const stage = new PageStage([], {
+const stage = new PageStage(CALM, {
   'amx:cards:list': () => cards,
   'amx:cards:thread': (cardId) => ({ cardId, messages: [] }),
   'amx:app:open-external': (address) => {

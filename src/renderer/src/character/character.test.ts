@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
@@ -12,7 +12,7 @@ const answers: HomeAnswers = {
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
 };
 const moving = new PageStage([], answers);
-const still = new PageStage(['--force-prefers-reduced-motion'], answers);
+const still = new PageStage(CALM, answers);
 after(() => Promise.all([moving.close(), still.close()]));
 
 const FIGURE = 'document.querySelector(".home-figure")';

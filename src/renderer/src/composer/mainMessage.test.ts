@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { CaptainTurn } from '../../../shared/records/conversation.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
@@ -18,7 +18,7 @@ const answers: HomeAnswers = {
   'amx:files:place': (path) => (path === null ? { kind: 'no-path' } : { kind: 'other' }),
   'amx:settings:keys:get': () => ({ saved: presetKeymap('emacs'), unreadable: false }),
 };
-const stage = new PageStage([], answers);
+const stage = new PageStage(CALM, answers);
 /** Every test leaves the field empty. */
 const opened = stage.open('window');
 after(() => stage.close());

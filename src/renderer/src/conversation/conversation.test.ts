@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { after, test } from 'node:test';
-import { PageStage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { ConversationRound } from '../../../shared/records/conversation.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
@@ -28,7 +28,7 @@ const answers: HomeAnswers = {
     return { rounds: past.slice(Math.max(0, end - limit), end), more: end > limit };
   },
 };
-const stage = new PageStage([], answers);
+const stage = new PageStage(CALM, answers);
 const opened = stage.open('window');
 after(() => stage.close());
 

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 
-const stage = new PageStage();
+const stage = new PageStage([]);
 /** Every test leaves it as it found it. */
 const gallery = stage.open('gallery');
-const calmStage = new PageStage(['--force-prefers-reduced-motion']);
+const calmStage = new PageStage(CALM);
 after(() => Promise.all([stage.close(), calmStage.close()]));
 
 const FOCUSED = 'document.activeElement.textContent || document.activeElement.getAttribute("aria-label")';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { PageStage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
 import { NEW_FIRST_RUN } from '../../../shared/records/firstRun.ts';
@@ -63,7 +63,7 @@ test('a first start leads from the question to a key, and then to the message', 
       throw new Error("This part of Ambrovex isn't here yet.");
     },
   };
-  const stage = new PageStage([], answers);
+  const stage = new PageStage(CALM, answers);
   t.after(() => stage.close());
   const page = await stage.open('window', '', { width: 960, height: 640 });
   const { person, until } = page;

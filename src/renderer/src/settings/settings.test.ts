@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
 import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
@@ -47,7 +47,7 @@ const answers: HomeAnswers = {
     return local;
   },
 };
-const stage = new PageStage([], answers);
+const stage = new PageStage(CALM, answers);
 const opened = stage.open('window', '', { width: 960, height: 640 });
 after(() => stage.close());
 
