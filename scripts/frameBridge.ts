@@ -1,5 +1,6 @@
-// Writes src/shared/plugins/frameBridge.ts: the script that runs first in every frame's document, as one text, and its
-// digest. Run it after each change in src/renderer/src/frameRealm/bridge; a test tells when that was forgotten.
+// Writes src/shared/plugins/frameBridge.ts, the script that runs first in every frame's document, and recordScript.ts
+// beside it, which draws the body of a task's record: each as one text, with its digest. Run it after each change in
+// src/renderer/src/frameRealm/bridge or src/renderer/src/records/frame; tests tell when that was forgotten.
 
 import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
@@ -7,16 +8,24 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 
 const ROOT = join(import.meta.dirname, '..');
-const MODULE = join(ROOT, 'src/shared/plugins/frameBridge.ts');
+const PLUGINS = join(ROOT, 'src/shared/plugins');
 
-export interface FrameBridge {
+export interface FrameScript {
   readonly script: string;
   readonly digest: string;
 }
 
-export async function makeFrameBridge(): Promise<FrameBridge> {
+export function makeFrameBridge(): Promise<FrameScript> {
+  return makeScript('src/renderer/src/frameRealm/bridge/index.ts');
+}
+
+export function makeRecordScript(): Promise<FrameScript> {
+  return makeScript('src/renderer/src/records/frame/index.ts');
+}
+
+async function makeScript(entry: string): Promise<FrameScript> {
   const { outputFiles } = await build({
-    entryPoints: [join(ROOT, 'src/renderer/src/frameRealm/bridge/index.ts')],
+    entryPoints: [join(ROOT, entry)],
     absWorkingDir: ROOT,
     bundle: true,
     write: false,
@@ -28,26 +37,41 @@ export async function makeFrameBridge(): Promise<FrameBridge> {
     logLevel: 'warning',
   });
   const [output] = outputFiles;
-  if (!output) throw new Error('The bundler made no frame bridge.');
+  if (!output) throw new Error(`The bundler made nothing of ${entry}.`);
   // It stands inside a script element, which nothing in it may end.
   const script = output.text.trim().replaceAll('</', '<\\/').replaceAll('<!--', '<\\!--');
   return { script, digest: `sha256-${createHash('sha256').update(script).digest('base64')}` };
 }
 
 if (import.meta.main) {
-  const { script, digest } = await makeFrameBridge();
+  const bridge = await makeFrameBridge();
   writeFileSync(
-    MODULE,
+    join(PLUGINS, 'frameBridge.ts'),
     `// Made by scripts/frameBridge.ts from src/renderer/src/frameRealm/bridge; changes here are lost.
 
 /** Runs first in every frame's document and gives it \`window.amx\`, its one way to the app. */
 export const FRAME_BRIDGE_SCRIPT: string =
   // biome-ignore format: one text, to the letter
   // biome-ignore lint/suspicious/noTemplateCurlyInString: it is code
-  ${JSON.stringify(script)};
+  ${JSON.stringify(bridge.script)};
 
 /** The script's digest, by which policies allow it. */
-export const FRAME_BRIDGE_SHA256 = '${digest}';
+export const FRAME_BRIDGE_SHA256 = '${bridge.digest}';
+`,
+  );
+  const record = await makeRecordScript();
+  writeFileSync(
+    join(PLUGINS, 'recordScript.ts'),
+    `// Made by scripts/frameBridge.ts from src/renderer/src/records/frame; changes here are lost.
+
+/** Draws the body of a task's record in its frame. */
+export const RECORD_SCRIPT: string =
+  // biome-ignore format: one text, to the letter
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: it is code
+  ${JSON.stringify(record.script)};
+
+/** The script's digest, by which policies allow it. */
+export const RECORD_SCRIPT_SHA256 = '${record.digest}';
 `,
   );
 }

@@ -27,6 +27,7 @@ const MADE: Readonly<Record<string, readonly string[]>> = {
   'out/pages': ['scripts/pages.ts'],
   'src/shared/i18n/generated': ['scripts/messages/makeCatalog.ts', 'src/shared/i18n/sources'],
   'src/shared/plugins/frameBridge.ts': ['scripts/frameBridge.ts'],
+  'src/shared/plugins/recordScript.ts': ['scripts/frameBridge.ts'],
 };
 
 const IMPORT = /^(?:import|export)\s(?<type>type\s)?(?:[\w*{][^'"`;]*?\sfrom\s)?'(?<path>\.[^'\n]*)'/;

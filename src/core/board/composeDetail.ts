@@ -26,7 +26,7 @@ export function composeDetail(
   actions: readonly TaskActionLine[],
   { tasks, cardStore, isOpenCard, labels, owners }: DetailSources,
 ): TaskDetail {
-  const { id, plan, closing, startNotice } = task;
+  const { id, plan, closing, startNotice, outcome } = task;
   const events = tasks.timeline(id);
   const concerned = tasks.graph.concerning(id).flatMap((event) => {
     const other = tasks.get(event.taskId);
@@ -47,6 +47,7 @@ export function composeDetail(
   const cost = owners.cost?.(task);
   return {
     ...view,
+    ...(outcome && { outcome }),
     activityLog: [...condenseActivity(events, labels, { concerned, actions })],
     ...(plan && { plan }),
     ...(!isClosedTask(task) && { dropEffects: dropEffectsOf(task, tasks) }),

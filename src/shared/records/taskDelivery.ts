@@ -95,6 +95,9 @@ const grouped = {
     headSha: text,
     ci: z.enum(CHECK_STATES).optional(),
     ciAt: time,
+    /** When the first check started and the last one ended, by the code host's own times. */
+    ciStartedAt: time,
+    ciFinishedAt: time,
     checks: record,
     checkTarget: record,
     ciWatch: ciWatchSchema.optional(),

@@ -27,6 +27,8 @@ export type DropEffects = z.infer<typeof dropEffectsSchema>;
 
 /** Everything that a task's record shows. A field whose owner isn't there yet is absent. */
 export const taskDetailSchema = taskViewSchema.extend({
+  /** The whole of what the work came to. */
+  outcome: z.string().optional(),
   activityLog: z.array(taskActivityRowSchema),
   plan: taskPlanSchema.optional(),
   dropEffects: dropEffectsSchema.optional(),
@@ -62,12 +64,12 @@ export const taskDetailSchema = taskViewSchema.extend({
 });
 export type TaskDetail = z.infer<typeof taskDetailSchema>;
 
-/** What the captain was shown before they confirmed a drop. */
-export function dropReviewKeys({ parts, waiting, underway }: DropEffects): {
-  readonly parts: readonly string[];
-  readonly waiting: readonly string[];
-  readonly underway: readonly string[];
+/** What the captain was shown before they confirmed a drop, by id, as the request names it. */
+export function dropReviewOf({ parts, waiting, underway }: DropEffects): {
+  readonly parts: string[];
+  readonly waiting: string[];
+  readonly underway: string[];
 } {
-  const keys = (tasks: readonly NamedTask[]) => tasks.map(({ key }) => key);
-  return { parts: keys(parts), waiting: keys(waiting), underway: keys(underway) };
+  const ids = (tasks: readonly NamedTask[]) => tasks.map(({ id }) => id);
+  return { parts: ids(parts), waiting: ids(waiting), underway: ids(underway) };
 }

@@ -1,5 +1,3 @@
-// Waits for the tasks in the window.
-
 import {
   taskAttentionBlockedHow,
   taskAttentionDropped,
@@ -23,7 +21,7 @@ export interface RecordAttention {
 
 export interface AttendedTask extends WaitingTask, Pick<TaskView, 'blockedBy' | 'outcomeSummary'> {
   /** What went wrong, in plain words. */
-  readonly problem?: string | null;
+  readonly problem?: string | null | undefined;
   readonly program?: boolean;
 }
 

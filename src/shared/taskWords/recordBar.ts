@@ -1,5 +1,3 @@
-// Waits for the tasks in the window.
-
 import {
   taskBarContinue,
   taskBarDecline,
@@ -8,13 +6,14 @@ import {
   taskBarShowCard,
   taskBarStart,
   taskBarStartAgain,
+  taskBarStop,
   taskBarTryAgain,
 } from '../i18n/messages.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 
 export const RECORD_END_LABELS = {
   'drop-task': taskBarDrop,
-  'stop-task': taskBarDrop,
+  'stop-task': taskBarStop,
   'dismiss-question': taskBarDecline,
 } as const;
 
@@ -40,11 +39,11 @@ export type BarredTask = Pick<
   'kind' | 'status' | 'activity' | 'startPolicy' | 'flags' | 'waitingCardId' | 'children' | 'startedAt'
 > &
   Partial<Pick<TaskView, 'answerNoteId'>> & {
-    readonly captainWait?: boolean;
+    readonly captainWait?: boolean | undefined;
     /** The key of the task that took the place of a dropped one. */
-    readonly replacedBy?: string | null;
+    readonly replacedBy?: string | null | undefined;
     /** Why the last start did not begin. */
-    readonly startNotice?: { readonly reason: string } | null;
+    readonly startNotice?: { readonly reason: string } | null | undefined;
   };
 
 const NOTHING = { next: undefined, blocked: false } as const;

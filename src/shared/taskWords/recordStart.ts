@@ -1,11 +1,9 @@
-// Waits for the tasks in the window.
-
 import { taskStarting } from '../i18n/messages.ts';
 import type { StartAttempt } from '../records/task.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 
 export interface RecordStartInput extends Pick<TaskView, 'activity' | 'startedAt'> {
-  readonly startAttempt?: StartAttempt;
+  readonly startAttempt?: StartAttempt | undefined;
 }
 
 /** How a start that is under way reads. */

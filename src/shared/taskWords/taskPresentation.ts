@@ -1,5 +1,3 @@
-// Waits for the tasks in the window.
-
 import {
   taskPartsWork,
   taskPlaceNoNewWork,
@@ -51,7 +49,7 @@ export type TaskStatusInput = Pick<TaskView, Read> &
     Pick<TaskView, 'kind' | 'workPosture' | 'queueWait' | 'startedAt' | 'backlogSince' | 'answerNoteId'>
   > & {
     /** The crewmate declared that it waits for the captain; that alone is no card. */
-    readonly captainWait?: boolean;
+    readonly captainWait?: boolean | undefined;
     /** For a parent, the mark that its parts read together. */
     readonly partsStatus?: TaskMark;
     readonly place?: TaskPlaceView;

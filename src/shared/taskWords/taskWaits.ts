@@ -1,5 +1,3 @@
-// Waits for the tasks in the window.
-
 import { formatDateTime } from '../i18n/language.ts';
 import {
   taskWaitChainUntil,
@@ -17,8 +15,8 @@ import type { TaskWait, TaskWaitChain } from '../records/taskWait.ts';
 import type { TaskStatusInput, TaskStatusReading } from './taskPresentation.ts';
 
 export interface WaitingTask extends TaskStatusInput {
-  readonly waits?: readonly TaskWait[];
-  readonly waitChain?: TaskWaitChain;
+  readonly waits?: readonly TaskWait[] | undefined;
+  readonly waitChain?: TaskWaitChain | undefined;
   /** Its card settles the task with a merge. */
   readonly waitingCardMerges?: boolean;
 }

@@ -1,5 +1,3 @@
-// Waits for the panels Tasks and Activity.
-
 const SECOND_MS = 1000;
 const MINUTE_SECONDS = 60;
 const HOUR_SECONDS = 60 * MINUTE_SECONDS;

@@ -26,6 +26,13 @@ export const CARD_COMMANDS = {
   'cards.thread-new': press('[data-thread-jump]'),
   'cards.next-revision': () => askNextRevision(control(BODY)),
 
+  'cards.show-info': press('[data-card-tab="info"]'),
+  'cards.show-cards': press('[data-card-tab="cards"]'),
+  'cards.show-activity': press('[data-card-tab="activity"]'),
+  'cards.show-crewmate': press('[data-card-tab="crewmate"]'),
+  'tabs.next': () => stepTab(1),
+  'tabs.previous': () => stepTab(-1),
+
   'choices.recommended': press('[data-key-command="choices.recommended"]'),
   'choices.second': press('[data-key-command="choices.second"]'),
   'choices.third': press('[data-key-command="choices.third"]'),
@@ -41,6 +48,21 @@ export const CARD_COMMANDS = {
 /** Whether a control of the shown card is there to be pressed. */
 export function hasCardControl(selector: string): boolean {
   return control(selector) !== undefined;
+}
+
+/** The tabs of the shown card by their names, and the one that shows. */
+export function cardTabs(): { readonly offered: readonly string[]; readonly shown: string } | undefined {
+  const tabs = [...document.querySelectorAll<HTMLElement>(`${CARD} [data-card-tab]`)];
+  const shown = tabs.find((each) => each.ariaSelected === 'true')?.dataset.cardTab;
+  return shown === undefined
+    ? undefined
+    : { offered: tabs.map(({ dataset }) => dataset.cardTab ?? ''), shown };
+}
+
+function stepTab(step: 1 | -1): void {
+  const { offered = [], shown = '' } = cardTabs() ?? {};
+  const next = offered.at((offered.indexOf(shown) + step) % offered.length);
+  control(`[data-card-tab="${next}"]`)?.click();
 }
 
 function press(selector: string): () => void {

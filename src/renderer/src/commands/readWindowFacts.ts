@@ -1,6 +1,6 @@
-import { hasCardControl } from '../cards/cardCommands.ts';
+import { cardTabs, hasCardControl } from '../cards/cardCommands.ts';
 import { modalOpen } from '../focus/available.ts';
-import { CLEAR, type WindowFacts } from './windowFacts.ts';
+import { CARD_TABS, CLEAR, type WindowFacts } from './windowFacts.ts';
 
 /** What holds on the page now. The facts of parts that aren't drawn are as on a clear page. */
 export function readWindowFacts(): WindowFacts {
@@ -9,5 +9,13 @@ export function readWindowFacts(): WindowFacts {
     dialogOpen: modalOpen(),
     answerDoneReady: hasCardControl('[data-card-done]'),
     threadJump: hasCardControl('[data-thread-jump]'),
+    tabs: readTabs(),
   };
+}
+
+function readTabs(): WindowFacts['tabs'] {
+  const tabs = cardTabs();
+  const shown = CARD_TABS.find((tab) => tab === tabs?.shown);
+  if (!tabs || !shown) return null;
+  return { offered: CARD_TABS.filter((tab) => tabs.offered.includes(tab)), shown };
 }

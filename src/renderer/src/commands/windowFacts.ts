@@ -29,7 +29,8 @@ export interface WindowFacts {
   readonly panelCommand: (command: PanelCommandId, recording: boolean) => string | undefined;
 }
 
-export type CardTab = 'info' | 'crewmate' | 'browser' | 'activity' | 'cards';
+export const CARD_TABS = ['info', 'crewmate', 'browser', 'activity', 'cards'] as const;
+export type CardTab = (typeof CARD_TABS)[number];
 
 /** A page where none of it is so. */
 export const CLEAR: WindowFacts = {

@@ -28,6 +28,8 @@ export interface FrameViewProps {
   /** The document is drawn ahead and waits. */
   readonly isHeld: boolean;
   readonly minHeight: number;
+  /** What a document of the app's own draws; a new value reaches it as it stands. */
+  readonly state?: unknown;
   /** The content could not be served. */
   readonly onRefused?: (error: unknown) => void;
   readonly ref?: Ref<ShownFrame>;
@@ -46,6 +48,7 @@ export function FrameView({
   width,
   isHeld,
   minHeight,
+  state,
   onRefused,
   ref,
 }: FrameViewProps) {
@@ -91,6 +94,7 @@ export function FrameView({
   useLayoutEffect(() => controller.setTheme(theme, colors), [controller, theme, colors]);
   useLayoutEffect(() => controller.setWidth(width), [controller, width]);
   useLayoutEffect(() => controller.setHeld(isHeld), [controller, isHeld]);
+  useLayoutEffect(() => controller.setState(state), [controller, state]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads the same content anew.
   useEffect(() => {

@@ -80,6 +80,7 @@ export class FrameController {
   #look: { readonly theme: FrameTheme; readonly colors?: string } | undefined;
   #width: string | undefined;
   #isHeld = false;
+  #state: unknown;
 
   /** `spec` is asked each time, since what a frame may do can change while it is shown. */
   constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
@@ -115,6 +116,13 @@ export class FrameController {
     if (isHeld === this.#isHeld) return;
     this.#isHeld = isHeld;
     this.#tellBorn({ type: 'held', held: isHeld });
+  }
+
+  /** What a document of the app's own draws. */
+  setState(state: unknown): void {
+    if (state === this.#state) return;
+    this.#state = state;
+    this.#tellBorn({ type: 'state', state });
   }
 
   /** Gives the document's questions the answers that stand now. */
@@ -204,6 +212,7 @@ export class FrameController {
     if (this.#look) this.#tellBorn({ type: 'theme', ...this.#look });
     if (this.#width !== undefined) this.#tellBorn({ type: 'width', width: this.#width });
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
+    if (this.#state !== undefined) this.#tellBorn({ type: 'state', state: this.#state });
     this.fill();
   }
 

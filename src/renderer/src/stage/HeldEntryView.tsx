@@ -6,6 +6,7 @@ import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
 import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { PastCardView } from '../cards/PastCardView.tsx';
 import { ConversationPage } from '../conversation/ConversationPage.tsx';
+import { RecordCard } from '../records/RecordCard.tsx';
 import { shellStore } from '../state/shell.ts';
 
 /** Draws an entry by its kind. Whoever builds a view adds its line here; it draws itself in a `ResponseCard`. */
@@ -15,6 +16,8 @@ export function HeldEntryView({ entry, ...rest }: HeldEntryViewProps) {
       return <PastCardView entry={entry} {...rest} />;
     case 'conversation':
       return <ConversationPage entry={entry} {...rest} />;
+    case 'record':
+      return <RecordCard entry={entry} {...rest} />;
     default:
       return <MissingView {...rest} />;
   }

@@ -24,8 +24,15 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
   const ends = [
     api.on(applyEvent),
     api.on((event) => {
-      if (event.type !== 'settings_shown') return;
-      store.getState().openSettings(event.section, { pendingProject: event.item ?? null });
+      const { openSettings, openRecord, focusCard } = store.getState();
+      if (event.type === 'settings_shown') {
+        openSettings(event.section, { pendingProject: event.item ?? null });
+      } else if (event.type === 'task_record_shown') {
+        openRecord(event.taskId);
+      } else if (event.type === 'open_card_shown') {
+        // The home has brought it back already, where it was put aside.
+        focusCard(event.cardId);
+      }
     }),
     api.settings.onKeyReminders(({ id, set }) => {
       // Another computer's window keeps its own.

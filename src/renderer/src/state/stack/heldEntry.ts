@@ -28,6 +28,9 @@ export interface PanelCard {
   readonly aim: string | null;
 }
 
+/** The tabs of a task's card that are views of its record. */
+export type RecordView = 'info' | 'cards' | 'activity';
+
 interface OwnWidth {
   readonly width?: 'regular' | 'wide' | 'full';
 }
@@ -35,7 +38,7 @@ interface OwnWidth {
 /** What the window keeps on the card stack by itself, beside the home's cards. To add a kind, add its record here. */
 export type HeldEntry = { readonly id: string } & OwnWidth &
   (
-    | { readonly held: 'record'; readonly recordTaskId: string }
+    | { readonly held: 'record'; readonly recordTaskId: string; readonly recordView: RecordView }
     | { readonly held: 'browser'; readonly browserTaskId: string; readonly from?: BrowserRequest }
     | { readonly held: 'crewmate'; readonly crewmateTaskId: string }
     | { readonly held: 'past-card'; readonly pastCardId: string; readonly openedFrom?: string }
@@ -50,8 +53,8 @@ export type HeldEntryOf<Kind extends HeldKind> = Extract<HeldEntry, { readonly h
 
 export const CONVERSATION_ENTRY_ID = 'conversation:';
 
-export function recordEntry(taskId: string): HeldEntryOf<'record'> {
-  return { held: 'record', id: `record:${taskId}`, recordTaskId: taskId };
+export function recordEntry(taskId: string, view: RecordView = 'info'): HeldEntryOf<'record'> {
+  return { held: 'record', id: `record:${taskId}`, recordTaskId: taskId, recordView: view };
 }
 
 export function browserEntry(taskId: string, from?: BrowserRequest): HeldEntryOf<'browser'> {

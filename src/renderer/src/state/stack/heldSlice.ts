@@ -12,6 +12,7 @@ import {
   crewmateEntry,
   type HeldEntry,
   pastCardEntry,
+  type RecordView,
   recordEntry,
   taskOfEntry,
 } from './heldEntry.ts';
@@ -28,9 +29,13 @@ export interface ConversationVisit {
   readonly fromFoot?: number;
 }
 
+export type TaskTab = RecordView | 'crewmate';
+
 /** The entries that the window itself puts on the stack; panels' cards have a slice of their own. */
 export interface HeldSlice {
   readonly openRecord: (taskId: string) => void;
+  /** Shows another tab of a task's card in its place. */
+  readonly showTaskTab: (taskId: string, tab: TaskTab) => void;
   readonly openBrowserView: (taskId: string, from?: BrowserRequest) => void;
   readonly openCrewmateView: (taskId: string) => void;
   /** Takes a task's card off, whichever of its tabs it shows. */
@@ -77,6 +82,10 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
 
   return {
     openRecord: (taskId) => show(recordEntry(taskId)),
+    showTaskTab: (taskId, tab) =>
+      set((state) =>
+        withEntryShown(state, tab === 'crewmate' ? crewmateEntry(taskId) : recordEntry(taskId, tab)),
+      ),
     openBrowserView(taskId, from) {
       const entry = browserEntry(taskId, from);
       const open = get().records.find(({ id }) => id === entry.id);

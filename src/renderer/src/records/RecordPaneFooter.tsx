@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import { formatList } from '../../../shared/i18n/language.ts';
+import {
+  designCancel,
+  recordDropAlso,
+  recordDropAsks,
+  recordDropUnderway,
+  recordDropWaiting,
+  taskBarDrop,
+} from '../../../shared/i18n/messages.ts';
+import type { DropEffects, NamedTask } from '../../../shared/records/taskDetail.ts';
+import {
+  RECORD_END_LABELS,
+  RECORD_NEXT_LABELS,
+  type RecordBar,
+} from '../../../shared/taskWords/recordBar.ts';
+import { Button } from '../design/index.ts';
+import { LinkedWords } from './TaskLinks.tsx';
+
+export type BarPress = NonNullable<RecordBar['end'] | RecordBar['next']>;
+
+export interface RecordPaneFooterProps {
+  readonly bar: RecordBar;
+  /** Why the last press or the last start came to nothing. */
+  readonly notice: string | undefined;
+  /** The press that is on its way. */
+  readonly pending: BarPress | undefined;
+  /** Reads what a drop would take along now. */
+  readonly readDrop: () => Promise<DropEffects | undefined>;
+  readonly onPress: (press: BarPress, seen?: DropEffects) => void;
+}
+
+/** The buttons of a task's record: what ends it comes first, what takes it on last. */
+export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: RecordPaneFooterProps) {
+  const [asked, setAsked] = useState<{ readonly effects: DropEffects | undefined }>();
+  const { end, next, blocked } = bar;
+  if (asked && end === 'drop-task') {
+    return (
+      <div className="record-bar" data-record-footer="confirm">
+        <span data-record-slot="end">
+          <Button variant="ghost" autoFocus onClick={() => setAsked(undefined)}>
+            {designCancel()}
+          </Button>
+        </span>
+        <p className="record-bar-words" role="status">
+          <LinkedWords text={dropWords(asked.effects)} />
+        </p>
+        <span data-record-slot="next">
+          <Button
+            danger
+            onClick={() => {
+              setAsked(undefined);
+              onPress(end, asked.effects);
+            }}
+          >
+            {taskBarDrop()}
+          </Button>
+        </span>
+      </div>
+    );
+  }
+  const press = async (wanted: BarPress) => {
+    if (wanted === 'drop-task') setAsked({ effects: await readDrop() });
+    else onPress(wanted);
+  };
+  return (
+    <div
+      className="record-bar"
+      data-record-footer="bar"
+      data-record-end={end ?? 'none'}
+      data-record-next={next ?? 'none'}
+    >
+      <span data-record-slot="end">
+        {end && (
+          <Button variant="ghost" pending={pending === end} onClick={() => void press(end)}>
+            {RECORD_END_LABELS[end]()}
+          </Button>
+        )}
+      </span>
+      <p className="record-bar-words" role="status" dir="auto">
+        {notice !== undefined && <LinkedWords text={notice} />}
+      </p>
+      <span data-record-slot="next">
+        {next && (
+          <Button
+            variant="primary"
+            disabled={blocked}
+            pending={pending === next}
+            data-card-done={next === 'answer-done' || undefined}
+            onClick={() => void press(next)}
+          >
+            {RECORD_NEXT_LABELS[next]()}
+          </Button>
+        )}
+      </span>
+    </div>
+  );
+}
+
+function dropWords(effects: DropEffects | undefined): string {
+  const named = (tasks: readonly NamedTask[]) => ({ tasks: formatList(tasks.map(({ key }) => key)) });
+  const { parts = [], waiting = [], underway = [] } = effects ?? {};
+  return [
+    recordDropAsks(),
+    ...(parts.length > 0 ? [recordDropAlso(named(parts))] : []),
+    ...(underway.length > 0 ? [recordDropUnderway(named(underway))] : []),
+    ...(waiting.length > 0 ? [recordDropWaiting(named(waiting))] : []),
+  ].join(' ');
+}

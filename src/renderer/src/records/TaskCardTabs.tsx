@@ -1,0 +1,57 @@
+import type { KeyboardEvent } from 'react';
+import {
+  recordTabActivity,
+  recordTabCards,
+  recordTabCrewmate,
+  recordTabInfo,
+  recordTabs,
+} from '../../../shared/i18n/messages.ts';
+import { runsRightToLeft } from '../design/focus/rovingFocus.ts';
+import { focusWithRing, stepOfKey, stepTo } from '../design/index.ts';
+import { shellStore } from '../state/shell.ts';
+import type { TaskTab } from '../state/stack/heldSlice.ts';
+import './TaskCardTabs.css';
+
+const TABS = {
+  info: recordTabInfo,
+  cards: recordTabCards,
+  activity: recordTabActivity,
+  crewmate: recordTabCrewmate,
+} as const satisfies Record<TaskTab, () => string>;
+const ORDER: readonly TaskTab[] = ['info', 'cards', 'activity', 'crewmate'];
+
+export interface TaskCardTabsProps {
+  readonly taskId: string;
+  readonly shown: TaskTab;
+}
+
+/** The tabs of a task's card: each takes the place of the one before it on the stack. */
+export function TaskCardTabs({ taskId, shown }: TaskCardTabsProps) {
+  const show = (tab: TaskTab) => shellStore.getState().showTaskTab(taskId, tab);
+  const step = (event: KeyboardEvent<HTMLElement>) => {
+    const taken = stepOfKey(event, runsRightToLeft(event.currentTarget));
+    const tab = taken && ORDER[stepTo(taken, ORDER.indexOf(shown), ORDER.length)];
+    if (!tab) return;
+    event.preventDefault();
+    show(tab);
+    const next = event.currentTarget.querySelector<HTMLElement>(`[data-card-tab="${tab}"]`);
+    if (next) focusWithRing(next);
+  };
+  return (
+    <div role="tablist" aria-label={recordTabs()} className="card-tabs" onKeyDown={step}>
+      {ORDER.map((tab) => (
+        <button
+          key={tab}
+          type="button"
+          role="tab"
+          aria-selected={tab === shown}
+          tabIndex={tab === shown ? 0 : -1}
+          data-card-tab={tab}
+          onClick={() => show(tab)}
+        >
+          {TABS[tab]()}
+        </button>
+      ))}
+    </div>
+  );
+}
