@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { makeFrameBridge } from '../../../../scripts/frameBridge.ts';
+import { makeFrameBridge, makeRecordScript } from '../../../../scripts/frameBridge.ts';
 import { FRAME_BRIDGE_SCRIPT, FRAME_BRIDGE_SHA256 } from '../../../shared/plugins/frameBridge.ts';
+import { RECORD_SCRIPT, RECORD_SCRIPT_SHA256 } from '../../../shared/plugins/recordScript.ts';
 import { FRAME_ALLOW } from './containment.ts';
 import {
   FRAME_BIRTH_MISSES,
@@ -41,13 +42,16 @@ function frameOf(spec: FrameMountSpec = {}, isPaused = () => false, now = () => 
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-test('the bridge that documents carry is made from its sources', async () => {
+test('the scripts that documents carry are made from their sources', async () => {
   assert.deepEqual(
-    { script: FRAME_BRIDGE_SCRIPT, digest: FRAME_BRIDGE_SHA256 },
-    await makeFrameBridge(),
+    [
+      { script: FRAME_BRIDGE_SCRIPT, digest: FRAME_BRIDGE_SHA256 },
+      { script: RECORD_SCRIPT, digest: RECORD_SCRIPT_SHA256 },
+    ],
+    [await makeFrameBridge(), await makeRecordScript()],
     'run node scripts/frameBridge.ts',
   );
-  assert.ok(!/<\/|<!--/.test(FRAME_BRIDGE_SCRIPT), 'nothing in it ends its element');
+  assert.ok(!/<\/|<!--/.test(FRAME_BRIDGE_SCRIPT + RECORD_SCRIPT), 'nothing in them ends their element');
 });
 
 test('a frame may do nothing but refuse the keyboard', () => {

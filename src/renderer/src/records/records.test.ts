@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
+import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
+
+const MINUTE_MS = 60_000;
+const now = Date.now();
+
+const WORKING: TaskDetail = {
+  id: 't1',
+  key: 'WEB-12',
+  projectId: 'p1',
+  parentId: null,
+  kind: 'work',
+  title: 'Sign in with a passkey',
+  goal: 'People sign in as WEB-14 says.',
+  priority: 0,
+  status: 'active',
+  activity: 'running',
+  closedReason: null,
+  startPolicy: 'on-request',
+  flags: { blocked: false, held: false, needsYou: false, ready: false },
+  blockedBy: [],
+  blocks: ['WEB-14'],
+  children: { total: 0, closed: 0, closedIds: [] },
+  createdAt: now,
+  updatedAt: now,
+  startedAt: now,
+  closedAt: null,
+  pinnedAt: null,
+  backlogSince: null,
+  assignee: null,
+  model: null,
+  repo: null,
+  delivery: null,
+  outcomeSummary: null,
+  waitingCardId: null,
+  executionDeviceId: null,
+  activityLog: Array.from({ length: 12 }, (_, place) => ({
+    kind: 'note',
+    text: `Step ${place}`,
+    at: now - (12 - place) * MINUTE_MS,
+    folded: [],
+  })),
+  cards: [],
+  asks: [],
+};
+const PLANNED: TaskDetail = { ...WORKING, status: 'open', activity: null, startedAt: null };
+const OTHER: TaskDetail = { ...PLANNED, id: 't2', key: 'WEB-14', title: 'The other task', blocks: [] };
+const waiting = { id: 't2', key: 'WEB-14', title: 'The other task' };
+
+let task = WORKING;
+let refusal: string | undefined;
+const asked: unknown[][] = [];
+const board = (): TaskBoard => ({ seq: 1, at: now, projects: [], tasks: [task, OTHER], links: [] });
+const stage = new PageStage([], {
+  'amx:cards:list': () => [],
+  'amx:tasks:board': board,
+  'amx:tasks:detail': (id) => [task, OTHER].find((one) => one.id === id) ?? null,
+  'amx:task:run': (...args) => {
+    asked.push(args);
+    return refusal === undefined ? { ok: true } : { ok: false, text: refusal };
+  },
+  'amx:app:open-external': (url) => {
+    asked.push([url]);
+    return { ok: true };
+  },
+});
+let page: ShownPage;
+before(async () => {
+  page = await stage.open('window');
+});
+after(() => stage.close());
+beforeEach(() => {
+  asked.length = 0;
+  refusal = undefined;
+});
+
+const SHOWN = '[data-stage-entry=shown]';
+const title = `document.querySelector('${SHOWN} [data-card-title]')?.textContent`;
+const FRAME = `${SHOWN} iframe`;
+/** Clicks on what has just come up do nothing. */
+const settled = () => new Promise((resolve) => setTimeout(resolve, 700));
+
+async function show(detail: TaskDetail): Promise<void> {
+  task = detail;
+  page.window.push('amx:tasks:board', { ...board(), seq: board().seq });
+  page.window.push('amx:event', { type: 'task_record_shown', taskId: detail.id });
+  await page.until(`${title} === ${JSON.stringify(detail.title)}`);
+  await settled();
+}
+
+test('a record opens at the word of the home, follows its task, and leads to the tasks that it names', async () => {
+  await show(WORKING);
+  const bar = `document.querySelector('${SHOWN} [data-record-footer]')`;
+  assert.deepEqual(await page.person.read(`({ ...${bar}.dataset })`), {
+    recordFooter: 'bar',
+    recordEnd: 'stop-task',
+    recordNext: 'none',
+  });
+  task = { ...WORKING, activity: 'interrupted', problem: 'The connection dropped.' };
+  page.window.push('amx:tasks:board', board());
+  await page.until(`document.querySelector('[data-record-attention][data-danger]')?.textContent ===
+    'Work was interruptedThe connection dropped.'`);
+  await page.until(`${bar}.dataset.recordNext === 'continue'`);
+  await page.person.click(`${SHOWN} [data-record-slot=next] button`);
+  await page.until(`!document.querySelector('${SHOWN} [data-pending]')`);
+  assert.deepEqual(asked, [['t1', 'continue-task', undefined]]);
+
+  await page.person.click(`${SHOWN} [data-record-goal] button`);
+  await page.until(`${title} === 'The other task'`);
+});
+
+test('a drop says what it takes along, and a refusal stays on the record', async () => {
+  await show({ ...PLANNED, dropEffects: { parts: [], waiting: [waiting], underway: [] } });
+  const words = `document.querySelector('${SHOWN} .record-bar-words').textContent`;
+  const drop = async () => {
+    await page.person.click(`${SHOWN} [data-record-slot=end] button`);
+    await page.until(`document.querySelector('[data-record-footer=confirm]')`);
+    assert.equal(await page.person.read(words), 'Drop this task? WEB-14 would wait for it in vain.');
+    await settled();
+    await page.person.click(`${SHOWN} [data-record-slot=next] button`);
+  };
+  refusal = 'WEB-15 waits for it as well.';
+  await drop();
+  await page.until(`${words} === 'WEB-15 waits for it as well.'`);
+  refusal = undefined;
+  await drop();
+  await page.until(`${title} !== 'Sign in with a passkey'`);
+  assert.deepEqual(asked[1], ['t1', 'drop-task', { parts: [], waiting: ['t2'], underway: [] }]);
+});
+
+test("the record's own document draws each view, and keeps what is open in it", async () => {
+  const change = { url: 'https://code.example/612', from: 7, to: 24 };
+  const opened = { kind: 'pr_opened', text: 'Opened pull request #612.', at: now, folded: [], change };
+  await show({ ...WORKING, activityLog: [...WORKING.activityLog, opened] });
+  await page.person.click(`${SHOWN} [data-card-tab=activity]`);
+  await page.until(`document.querySelector('${FRAME}').offsetHeight > 200`);
+  await settled();
+  // The link stands in the first line, and its press opens the page.
+  await page.person.read(`document.querySelector('${FRAME}').focus()`);
+  await page.person.press('Tab');
+  await page.person.press('Enter');
+  for (const end = Date.now() + 20_000; asked.length === 0 && Date.now() < end; ) await settled();
+  assert.deepEqual(asked, [['https://code.example/612']]);
+});
