@@ -47,7 +47,7 @@ export function frameServedInput(inputs: readonly ServedSegmentInput[]): FramedI
     const [first = '', ...others] = given.split(SERVED_FRAME_MARK);
     const body = [first, ...others].join(HARMLESS_MARK);
     neutralised += others.length;
-    text += `${text === '' ? '' : SERVED_FRAME_JOIN}${header(kind, origin)}`;
+    text += `${text === '' ? '' : SERVED_FRAME_JOIN}${servedHeader(kind, origin)}\n`;
     segments.push({
       kind,
       ...(origin !== undefined && { origin }),
@@ -85,8 +85,9 @@ export function segmentKindOf(origin: ServedOrigin): Exclude<ServedSegmentKind, 
   return origin === 'captain' ? 'user' : 'wake';
 }
 
-function header(kind: ServedSegmentKind, origin: ServedOrigin | undefined): string {
-  return `${SERVED_FRAME_MARK}${kind}${origin === undefined ? '' : ` ${origin}`}]]\n`;
+/** The line above a segment's body, which alone says whose words follow. */
+export function servedHeader(kind: ServedSegmentKind, origin?: ServedOrigin): string {
+  return `${SERVED_FRAME_MARK}${kind}${origin === undefined ? '' : ` ${origin}`}]]`;
 }
 
 /** Segments are read back from storage too, so that types alone don't hold this. */

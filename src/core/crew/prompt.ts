@@ -4,7 +4,7 @@ import { CREWMATE_OPENING } from '../common/redactObserveText.ts';
 import type { SessionBackend } from '../session/contract.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { CARD_REPLY, CREWMATE_CARD_AUTHORING } from '../tools/cardContract.ts';
-import { CLAUDE_SEAT_TOOL_PREFIX } from '../tools/toolNames.ts';
+import { CLAUDE_SEAT_TOOL_CALLS, CLAUDE_SEAT_TOOL_PREFIX } from '../tools/toolNames.ts';
 import { ORDINARY_NOTE_READ_GUIDANCE } from '../wakes/ordinaryNote.ts';
 
 type ServedTool = Pick<BoundTool, 'name'>;
@@ -35,7 +35,7 @@ const LIMITS = `WHAT IS NOT YOURS TO DO
 
 /** While the app can't hand changes in yet. */
 const STAYS_ON_BRANCH =
-  '- A finished change stays committed on your branch, and is taken from there: push nothing, merge nothing and open no pull request.';
+  '- Whatever delivery your brief names, a finished change stays committed on your branch, and is taken from there: push nothing, merge nothing and open no pull request.';
 
 /**
  * A crewmate's whole instructions, alike on both runtimes but for the note of its own. They say what holds for all work;
@@ -69,8 +69,9 @@ export function crewmateBackendNote(backend: SessionBackend, tools: readonly Ser
     return 'A shell command that takes long goes on as a background job. Its end wakes you with the end of its output.';
   const names = tools.map(({ name }) => CLAUDE_SEAT_TOOL_PREFIX + name).join(', ');
   return (
-    `Your outputs are the app's tools - ${names} - and nothing else reaches anybody. ` +
-    `Where one is named without its prefix, call it as ${CLAUDE_SEAT_TOOL_PREFIX}<name>. ` +
-    'Run what takes long in the background: its end wakes you.'
+    `Your outputs are the app's tools - ${names} - and the words that you end a turn with. ${CLAUDE_SEAT_TOOL_CALLS} ` +
+    'Run what takes long in the background: its end wakes you. ' +
+    // The client asks once more when nothing is said after a call, which costs a request.
+    'End every turn with a few words, also after a report.'
   );
 }

@@ -19,7 +19,9 @@ const actionSchema = z.object({
   id: required('id').describe('Such as "keep-it"; the answer names it.'),
   label: required('label').describe("The button's words."),
   default: z.boolean().optional().describe('True on the one step that you would take.'),
-  effect: cardActionSchema.shape.effect.describe('What the app does on the click. Most choices need none.'),
+  effect: cardActionSchema.shape.effect.describe(
+    'What the app does on the click besides telling you. Most choices need none.',
+  ),
   danger: z.boolean().optional().describe("True when it can't be undone."),
   declines: z
     .boolean()

@@ -2,6 +2,8 @@
 export const CLAUDE_SEAT_TOOL_SERVER = 'ambrovex';
 /** Stands before the name of each of them as the client, and so its model, calls it. */
 export const CLAUDE_SEAT_TOOL_PREFIX = `mcp__${CLAUDE_SEAT_TOOL_SERVER}__`;
+/** Instructions and wakes name tools as the app does. */
+export const CLAUDE_SEAT_TOOL_CALLS = `Where one is named without its prefix, call it as ${CLAUDE_SEAT_TOOL_PREFIX}<name>.`;
 
 /** Conversations recorded before the server got its present name carry the second. */
 const PREFIXES = [CLAUDE_SEAT_TOOL_PREFIX, 'mcp__steerwright__'] as const;

@@ -1,4 +1,4 @@
-// Waits for the crew.
+// Waits for the record of validation runs.
 
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
