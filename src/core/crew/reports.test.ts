@@ -181,7 +181,11 @@ test("a sort, its wake and the end of the turn's rows are kept together or not a
 test("a review's verdict is the steerwright's to read, whatever else is known", (t) => {
   const crew = new ReportingCrew(t, { shape: { review_of: 't0' } });
   crew.end('Verdict: findings\nThe lock is left open.');
+  crew.begin();
+  crew.end('**Verdict:** 承認\nNothing is open.');
+  const lead = '[zw-op] crewmate 1 reported on review task t1 "Task t1": verdict:';
   assert.deepEqual(crew.heard(), [
-    '[zw-op] crewmate 1 reported on review task t1 "Task t1": verdict: findings\nThe lock is left open.',
+    `${lead} findings\nThe lock is left open.`,
+    `${lead} 承認\nNothing is open.`,
   ]);
 });

@@ -298,7 +298,7 @@ function crewmateOf({ id, key }: TaskRecord, runtime: LiveCrewmate | undefined):
 /** A review says its verdict on the first line, and what it found after that. */
 function verdictWake({ id, title }: TaskRecord, crewmate: string, { at, text }: TurnReport): TypedWake {
   const [first = '', ...rest] = text.trim().split('\n');
-  const verdict = first.replace(/^\W*verdict\W*/i, '');
+  const verdict = excerpt(first.replace(/^[^\p{L}]*verdict[^\p{L}\p{N}]*/iu, ''), EXCERPT_LIMIT);
   const findings = excerpt(rest.join('\n').trim(), EXCERPT_LIMIT);
   return { facts: { kind: 'review-verdict', task: { id, title }, crewmate, verdict, findings, at } };
 }

@@ -89,6 +89,8 @@ test('a review reads one commit, also beside an open pull request', () => {
   assert(brief.includes('\n- "src/a b.ts"'));
   assert(brief.includes('already open at https://host.test/1; review the assigned commit, not that pull'));
   assert.doesNotMatch(brief, /evidence|override/);
+  assert.match(brief, /\nAnswer: report it\. The first line is your verdict/);
+  assert.doesNotMatch(brief, /the captain accepts it|preview/);
   const lost = renderReviewBrief(intent, answer, {
     ...review,
     files: null,

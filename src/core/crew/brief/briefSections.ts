@@ -10,6 +10,8 @@ export interface BriefedWork {
   readonly rigor?: Rigor | undefined;
   /** The work happens in the project's own folder. */
   readonly isInPlace?: boolean;
+  /** The answer is a review's verdict. */
+  readonly isReview?: boolean;
 }
 
 /** Opens the brief of a step for which the captain gave no words of their own. */
@@ -68,11 +70,21 @@ const RIGOR_WORDS: Readonly<Record<Rigor, string>> = {
   reviewed: 'Rigor: Careful (reviewed) - the change is reviewed before it merges.',
 };
 
-const ANSWER_WORDS = [
-  "Deliverable: this task's deliverable is an answer, not a change: commit nothing, push nothing, and open no pull request.",
-  `Answer: show it on a card marked as answering. The task ends when the captain accepts it there. ${ANSWER_CARD_AUTHORING}`,
-  'Rigor: none - this task ships nothing',
-].join('\n');
+const answerWords = (answer: string) =>
+  [
+    "Deliverable: this task's deliverable is an answer, not a change: commit nothing, push nothing, and open no pull request.",
+    `Answer: ${answer}`,
+    'Rigor: none - this task ships nothing',
+  ].join('\n');
+
+const ANSWER_WORDS = answerWords(
+  `show it on a card marked as answering. The task ends when the captain accepts it there. ${ANSWER_CARD_AUTHORING}`,
+);
+
+/** How a review is handed over: the steerwright reads it, and the captain only what follows from it. */
+const REVIEW_WORDS = answerWords(
+  'report it. The first line is your verdict and nothing else; what you found stands under it, the worst first. The steerwright reads it, so it needs no card.',
+);
 
 const IN_PLACE_WORDS = [
   "Place: unlike other tasks, this one works in the project's own folder, where the user keeps the project. There is no copy of it and no branch of yours, so whatever you do there is done.",
@@ -85,8 +97,10 @@ export function workLines({
   deliverable,
   rigor = 'standard',
   isInPlace = false,
+  isReview = false,
 }: BriefedWork): string {
-  if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${ANSWER_WORDS}` : IN_PLACE_WORDS;
-  if (deliverable === 'answer') return ANSWER_WORDS;
+  const answer = isReview ? REVIEW_WORDS : ANSWER_WORDS;
+  if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${answer}` : IN_PLACE_WORDS;
+  if (deliverable === 'answer') return answer;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;
 }

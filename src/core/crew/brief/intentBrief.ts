@@ -58,7 +58,7 @@ export function renderReviewBrief(intent: SpawnIntent, work: BriefedWork, review
     override &&
       `The user's standing override passes ${override.holds} for the ${override.until}, in their words: "${override.words}"`,
     constraintsAndNote(intent),
-    workLines(work),
+    workLines({ ...work, isReview: true }),
   ]);
 }
 
