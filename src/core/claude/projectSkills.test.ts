@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -22,4 +23,8 @@ test("the client gets the working copy's skills, and added ones under names of t
     readFileSync(join(into, 'skills', name, 'SKILL.md'), 'utf8'),
   );
   assert.deepEqual(staged, ["the project's", 'mine']);
+
+  execFileSync('mkfifo', [join(skill('copy/.claude/skills/broken', 'x'), 'pipe')]);
+  await stageProjectSkills(cwd, into, added);
+  assert.deepEqual(readdirSync(join(into, 'skills')), ['release', 'review'], 'one that no copy can hold');
 });

@@ -5,8 +5,8 @@ import { PROJECT_SKILL_ROOTS } from '../session/workingCopy.ts';
 
 /**
  * Copies the working copy's skills, and then the added ones that have names of their own, into a plugin named "project",
- * since the client reads no settings folder of a working copy. Answers the plugin's folder, or nothing when there are no
- * skills.
+ * since the client reads no settings folder of a working copy. One that can't be read is left out. Answers the plugin's
+ * folder, or nothing when there are no skills.
  */
 export async function stageProjectSkills(
   cwd: string,
@@ -23,8 +23,13 @@ export async function stageProjectSkills(
   for (const folder of folders) {
     const skill = join(into, 'skills', basename(folder));
     if (existsSync(skill)) continue;
-    // A link out of the project often leads nowhere from a working copy.
-    await cp(folder, skill, { recursive: true, dereference: true, filter: existsSync });
+    try {
+      // A link out of the project often leads nowhere from a working copy.
+      await cp(folder, skill, { recursive: true, dereference: true, filter: existsSync });
+    } catch (error) {
+      console.warn(`[claude] The skill in ${folder} is left out: ${String(error)}`);
+      await rm(skill, { recursive: true, force: true });
+    }
   }
   return into;
 }

@@ -23,6 +23,8 @@ function addSkill(cwd: string, root: string, name: string): string {
 
 test('the first folder that holds a skill wins, and a reload reads them afresh', async (t) => {
   const cwd = newFolder(t);
+  // No file to read instructions from, and so none.
+  mkdirSync(join(cwd, 'AGENTS.md'));
   const loser = addSkill(cwd, '.agents/skills', 'release');
   const loader = await createCrewmateResourceLoader('You are crew.', { cwd });
   const paths = () => loader.getSkills().skills.map(({ filePath }) => filePath);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Where a working copy keeps its skills; the first folder that holds a name wins. */
@@ -12,8 +12,12 @@ export interface ProjectInstructions {
   readonly content: string;
 }
 
-/** What a working copy tells every agent that works in it, or nothing. */
+/** What a working copy tells every agent that works in it; nothing where there is no such file, and where it can't be read. */
 export function projectInstructions(cwd: string): ProjectInstructions | undefined {
   const path = join(cwd, PROJECT_INSTRUCTIONS);
-  return existsSync(path) ? { path, content: readFileSync(path, 'utf8') } : undefined;
+  try {
+    return { path, content: readFileSync(path, 'utf8') };
+  } catch {
+    return undefined;
+  }
 }
