@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { settled } from './standins/crewSession.ts';
 import { IdleHome } from './standins/idleHome.ts';
+import { saveAccounts } from './standins/savedAccounts.ts';
 
 test('an idle crewmate is nudged, then the steerwright hears of it twice, and last the captain has a card', async (t) => {
   const world = new IdleHome(t);
@@ -51,6 +52,38 @@ test('an idle crewmate is nudged, then the steerwright hears of it twice, and la
     world.services.decisions.recentSupervision(9).map(({ rule }) => rule),
     ['idle-nudge', 'idle-card', 'idle-repeat', 'idle-wake', 'idle-nudge', 'stopped'],
   );
+});
+
+test('an allowance that is spent holds its crewmate only as long as no other account can go on', async (t) => {
+  const world = new IdleHome(t);
+  const account = { providerId: 'xai', key: 'k' };
+  saveAccounts(world.folder, [
+    { id: 'one', ...account },
+    { id: 'two', ...account },
+  ]);
+  await world.start();
+  const { inbox, tasks } = world.services;
+  const told: string[] = [];
+  inbox.onEnqueue(({ ref, facts }) => {
+    if (ref !== 't1' && facts) told.push(facts.kind);
+  });
+  const spent = (hours: number) => ({
+    error: 'spent',
+    cutOff: { class: 'no_headroom', resetsAt: Date.now() + hours * 3_600_000 } as const,
+  });
+  const session = await world.crewmate('t1', 'one');
+  await session.answer(spent(9));
+  await world.until(2);
+  await world.home.until(() => world.sessions.last !== session && world.sessions.last.prompts.length === 1);
+  assert.deepEqual([tasks.get('t1')?.accountId, told], ['two', []]);
+  await world.sessions.last.answer(spent(5));
+  await world.until(299);
+  assert.deepEqual([world.home.activity('t1'), told], ['idle', ['provider-cut-off']]);
+  await world.until(302);
+  await world.home.until(() => world.home.activity('t1') === 'running');
+  await world.sessions.last.answer('Done.');
+  assert.deepEqual(told, ['provider-cut-off', 'provider-back']);
+  assert.deepEqual(world.heard('t1'), [], 'the provider never failed it');
 });
 
 test('after a night with the app closed each rung still gets ten minutes, and none is repeated', async (t) => {
@@ -189,6 +222,67 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
     failing.prompts.every((words) => words === 'Mend it.'),
     'its brief is served unchanged',
   );
+});
+
+test('nothing but a word sets going whom the captain stopped, and a wait that ends leaves its crewmate time', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const { jobs, tasks, cards, supervisor } = world.services;
+  const { reports, sessions, steer, holdRules } = supervisor.members;
+  const stop = (id: string) =>
+    sessions.interruptCrewmate(id, 'interrupt', { actor: 'captain', via: 'task-card', decision: null });
+  const resting = async (id: string) => {
+    const session = await world.crewmate(id);
+    await session.answer('Done with step one.');
+    return session;
+  };
+
+  const building = await world.crewmate('building');
+  const cwd = tasks.get('building')?.worktreeDir ?? '';
+  await jobs.run({ ownerId: 'building', command: 'sleep 600', cwd, background: true });
+  await stop('building');
+  await resting('first');
+  const waiting = await resting('waiting');
+  tasks.graph.link('first', 'waiting', 'blocks', 'steerwright');
+  await stop('waiting');
+  tasks.close('first', { status: 'done', reason: 'merged', actor: 'captain' });
+
+  const finished = await world.crewmate('finished');
+  await reports.take('finished', 'All done.', undefined, { finished: true });
+  await finished.answer('');
+  const asked = await resting('asked');
+  const card = { id: 'card-zw-1', taskId: 'asked', author: 'steerwright', priority: 30 } as const;
+  cards.put({ ...card, title: 'Which?', meta: '', body: '', actions: [{ id: 'one', label: 'One' }] });
+  const held = await resting('held');
+  await resting('aside');
+  const behind = await resting('behind');
+  tasks.graph.link('aside', 'behind', 'blocks', 'steerwright');
+  tasks.starts.setQueued('aside', 'unqueue-task', { actor: 'captain' });
+
+  await world.until(5);
+  void steer.steerCrewmate('finished', 'Add a test.', 'steerwright');
+  await world.home.until(() => world.home.activity('finished') === 'running');
+  await finished.answer('');
+  await world.until(10);
+  assert.match(behind.prompts[1] ?? '', /^Your turn has ended/, 'nobody works on what it waits for');
+  await held.answer('');
+  await world.until(21);
+  const until = new Date(Date.now() + 600 * 60_000).toISOString();
+  await holdRules.hold('held', { until, reason: 'the release' });
+  await world.until(62);
+  assert.deepEqual([building.prompts.length, waiting.prompts.length], [1, 1]);
+  assert.match(finished.prompts[2] ?? '', /^Your turn has ended/, 'it was told more than it had finished');
+
+  await world.home.core.dispatch('amx:cards:act', ['card-zw-1', 'one', 'chrome']);
+  await world.until(71);
+  assert.equal(asked.prompts.length, 1, 'the steerwright has time to pass the choice on');
+  await world.until(72);
+  assert.equal(asked.prompts.length, 2);
+
+  const heard = world.heard('held').length;
+  world.sleep(548);
+  await world.until(622);
+  assert.deepEqual([held.prompts.length, world.heard('held').length], [3, heard], 'it goes on at its time');
 });
 
 test('a running turn that says nothing, or goes on for hours, is told once', async (t) => {

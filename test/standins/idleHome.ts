@@ -18,18 +18,18 @@ export class IdleHome {
   minute = 0;
   /** Runs after each minute's passes. */
   everyMinute: () => Promise<void> = async () => {};
-  readonly #userData: string;
+  readonly folder: string;
   readonly #clock: TestContext['mock']['timers'];
 
   constructor(t: TestContext) {
-    this.#userData = testFolder(t);
+    this.folder = testFolder(t);
     this.#clock = t.mock.timers;
     this.#clock.enable({ apis: ['Date'], now: Date.parse('2026-03-02T09:00:00Z') });
     t.after(() => this.home.stop());
   }
 
   async start(): Promise<void> {
-    this.home = await CrewHome.start(this.#userData);
+    this.home = await CrewHome.start(this.folder);
     this.sessions = new CrewSessionFactory();
     Object.assign(this.services.sessions, { pi: this.sessions });
   }
@@ -38,10 +38,16 @@ export class IdleHome {
     return this.home.core.services;
   }
 
-  /** Starts a task and answers its crewmate's session, once its first turn runs. */
-  async crewmate(id: string) {
+  /** Starts a task and answers its crewmate's session, once its first turn runs. An account is one of Grok's. */
+  async crewmate(id: string, accountId?: string) {
     projects += 1;
-    await this.home.commission(id, 'Mend it.', repository(join(folder, String(projects))));
+    const repo = repository(join(folder, String(projects)));
+    const model = { provider: 'xai', id: 'grok-9' };
+    if (accountId === undefined) await this.home.commission(id, 'Mend it.', repo);
+    else {
+      const named = { override_model_id: model.id };
+      await this.home.commission(id, 'Mend it.', repo, { accountId, model }, named);
+    }
     await this.home.until(() => this.home.activity(id) === 'running');
     return this.sessions.last;
   }

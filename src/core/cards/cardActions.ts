@@ -186,7 +186,8 @@ export class CardActions {
     // Only the app's own cards run its operations.
     if (effect && card.author !== 'host') return owned(undefined)(click);
     if (effect?.op === 'restore-account') return openAccount(effect.arg);
-    if (action.until) {
+    // The captain's word on a task brings a card back. One about no task has nothing to come back with.
+    if (action.until && (action.until.kind !== 'word' || card.taskId !== undefined)) {
       const putOff = owned(this.#effects.get('put-off'))(click);
       // The choice itself is nothing to act on, and what the captain wrote with it is.
       return carriesWords(click.sent) ? both(putOff, this.#authorHears(click)) : putOff;

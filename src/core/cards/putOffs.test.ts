@@ -55,10 +55,26 @@ test("a card put off until the captain's word comes back with that alone", async
   assert.ok(cards.has(CARD), 'the captain spoke of the task');
 });
 
+test("a card about no task that is put off until the captain's word is its author's to remember", async (t) => {
+  const { core, cards, putOffs, inbox } = await home(t);
+  const later = { id: 'later', label: 'Not until I say', until: { kind: 'word' } } as const;
+  cards.put({
+    ...{ id: CARD, taskId: undefined, author: 'steerwright', priority: 30, title: 'Release it?', meta: '' },
+    ...{ body: '', actions: [later] },
+  });
+  await core.dispatch('amx:cards:act', [CARD, 'later', 'chrome']);
+  assert.deepEqual([putOffs.list(), inbox.allFor(STEERWRIGHT_RECIPIENT).length], [[], 1]);
+});
+
 test('a card put off until a close or a time comes back then, and never for finished work', async (t) => {
   const { putOff, cards, tasks, putOffs, sweep, posture } = await home(t);
-  await putOff({ kind: 'close', task: 'nobody' });
-  assert.deepEqual([cards.has(CARD), putOffs.kept(CARD)], [true, undefined]);
+  for (const id of ['main', 'after']) tasks.create({ id, title: `Task ${id}`, prompt: '', repoId: null });
+  tasks.updateFields('a', { parent: 'main' }, 'captain');
+  tasks.graph.link('a', 'after', 'blocks', 'captain');
+  for (const task of ['nobody', 'a', 'main', 'after']) {
+    await putOff({ kind: 'close', task });
+    assert.deepEqual([cards.has(CARD), putOffs.kept(CARD)], [true, undefined], `${task} can't close before`);
+  }
   await putOff({ kind: 'close', task: tasks.get('b')?.key ?? '' });
   sweep();
   assert.deepEqual([cards.has(CARD), posture()], [false, 'timed-wait']);

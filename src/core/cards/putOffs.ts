@@ -1,7 +1,8 @@
-import { isClosedTask } from '../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { CREWMATE_TAB_VIA } from '../../shared/records/taskEvent.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
 import { type PutOff, PutOffStore } from '../storage/cards/putOffStore.ts';
+import { circleOf } from '../tasks/standingWaits.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskChange } from '../tasks/taskWriter.ts';
 import type { ClickOwner } from './cardClick.ts';
@@ -10,7 +11,7 @@ import type { CardService } from './cardService.ts';
 export interface PutOffsHost {
   readonly db: AppDatabase;
   readonly cards: Pick<CardService, 'bringBack' | 'has'>;
-  readonly tasks: Pick<TaskService, 'get' | 'resolve'>;
+  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'resolve'>;
   readonly now: () => number;
 }
 
@@ -31,7 +32,7 @@ export class PutOffs {
   readonly choice: ClickOwner = ({ card, action: { until } }) => {
     const { tasks, cards, now } = this.#host;
     const on = until?.kind === 'close' ? tasks.resolve(until.task) : undefined;
-    if (until === undefined || (until.kind === 'close' && (on === undefined || isClosedTask(on)))) {
+    if (until === undefined || (until.kind === 'close' && !this.#mayClose(on, card.taskId))) {
       return { afterwards: () => void cards.bringBack(card.id) };
     }
     const putOff: PutOff = {
@@ -92,6 +93,16 @@ export class PutOffs {
       if (this.list().some((putOff) => putOff.taskId === taskId && putOff.keptAt < at))
         this.raiseForTask(taskId);
     }
+  }
+
+  /** Whether the task may close before the one that the card is about has gone on. */
+  #mayClose(on: TaskRecord | undefined, taskId = ''): boolean {
+    const { tasks } = this.#host;
+    if (on === undefined || isClosedTask(on)) return false;
+    const waiter = tasks.get(taskId);
+    if (waiter === undefined) return true;
+    const isAbove = [...tasks.graph.above(waiter.id)].some(({ id }) => id === on.id);
+    return !isAbove && circleOf(tasks, waiter, on) === undefined;
   }
 
   #raise(cardId: string): void {

@@ -38,7 +38,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import { CrewCardReaders } from './cardReaders.ts';
 import { CostLimits, type CostLimitsHost } from './costs.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
-import type { CrewToolPart, SteerwrightHooks, TaskRuntime } from './crewCore.ts';
+import { type CrewToolPart, type SteerwrightHooks, SUPERVISOR_STEER, type TaskRuntime } from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewmateTab } from './crewmateTab.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
@@ -175,6 +175,8 @@ export function createCrew(ground: CrewGround) {
     speed: ground.speedChoice,
     listedModels: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? accounts.modelsOf(id) : [])),
     serves,
+    besides: (accountId) =>
+      accounts.list(accounts.get(accountId)?.providerId).flatMap(({ id }) => (id === accountId ? [] : id)),
     inOrder: (work) => ground.routeOrder.run(work),
     moved: (taskId, { provider, id }, accountId) =>
       tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),
@@ -223,9 +225,9 @@ export function createCrew(ground: CrewGround) {
     reports,
     ending,
     notify,
-    noteFailure: (accountId, failure) => {
+    noteFailure: (task, accountId, failure) => {
       const held = accountId === undefined ? undefined : noteFailedTurn(accounts, accountId, failure);
-      return held?.resetsAt ?? failure.cutOff?.resetsAt;
+      return stands.isServedElsewhere(task) ? undefined : (held?.resetsAt ?? failure.cutOff?.resetsAt);
     },
     isCutOff: witnessed.isCutOff,
     renew: async ({ taskId }) => {
@@ -280,6 +282,7 @@ export function createCrew(ground: CrewGround) {
   const cutOffs = new CutOffWatch({
     ...{ accounts, tasks, inbox, decisions, now },
     serveability: facts.serveability,
+    isServedElsewhere: (task) => stands.isServedElsewhere(task),
   });
   const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
     conversations: sessions,
@@ -289,10 +292,11 @@ export function createCrew(ground: CrewGround) {
   });
   const gates = new CrewGates({
     ...{ tasks, cards, inbox, now, putOffs: ground.putOffs },
-    steer: (taskId, steered) =>
-      void steer.steerInternal(taskId, steered).catch((error: unknown) => {
-        console.error(`[crew] task ${taskId} could not be told of what it waits for:`, error);
-      }),
+    steer: (taskId, steered) => {
+      const handOver = steer.keep(taskId, steered, SUPERVISOR_STEER);
+      // A crewmate that was stopped reads it with the next words.
+      if (!inbox.isPaused(taskId)) void handOver(true);
+    },
   });
   const holdRules = new HoldRules({ tasks, now });
   const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined };
@@ -324,7 +328,10 @@ export function createCrew(ground: CrewGround) {
       nextMove,
       inPlaceWork,
     },
-    { tasks, inbox, serves, cutOffs },
+    {
+      ...{ tasks, inbox, accounts, serves, cutOffs },
+      isServedElsewhere: (task) => stands.isServedElsewhere(task),
+    },
   );
   const crewLiveText = new CrewLiveText();
   const crewmateTab = new CrewmateTab({

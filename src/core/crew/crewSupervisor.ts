@@ -1,3 +1,5 @@
+import type { AccountRecord } from '../../shared/records/account.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CostLimits } from './costs.ts';
@@ -50,8 +52,11 @@ export interface CrewMembers {
 
 export interface CrewSupervisorHost {
   readonly tasks: Pick<TaskService, 'listActive'>;
-  readonly inbox: Pick<InboxStore, 'endOutage'>;
+  readonly inbox: Pick<InboxStore, 'retryNow'>;
+  readonly accounts: { readonly list: () => readonly Pick<AccountRecord, 'id'>[] };
   readonly serves: (accountId: string) => boolean;
+  /** Whether another account than its own, which can't, serves the task now. */
+  readonly isServedElsewhere: (task: TaskRecord) => boolean;
   readonly cutOffs: Pick<CutOffWatch, 'reconcileCutOffs'>;
 }
 
@@ -59,38 +64,45 @@ export interface CrewSupervisorHost {
 export class CrewSupervisor {
   readonly members: CrewMembers;
   readonly #host: CrewSupervisorHost;
-  /** The accounts that are known to serve. */
+  /** The accounts that served when they were last looked at. */
   readonly #serving = new Set<string>();
 
   constructor(members: CrewMembers, host: CrewSupervisorHost) {
     this.members = members;
     this.#host = host;
+    for (const { id } of host.accounts.list()) if (host.serves(id)) this.#serving.add(id);
   }
 
-  /** What backed off on an account that serves again is served at once. */
   accountChanged(accountId: string): void {
-    const { tasks, inbox, serves } = this.#host;
-    const served = this.#serving.has(accountId);
-    if (!serves(accountId)) this.#serving.delete(accountId);
-    else this.#serving.add(accountId);
     // Whoever waits is still on the lanes now.
-    this.reconcileCutOffs();
-    if (served || !serves(accountId)) return;
-    for (const task of tasks.listActive()) {
-      if (task.accountId !== accountId) continue;
-      inbox.endOutage(task.id);
-      void this.members.turns.serveLane(task.id);
-    }
+    this.#host.cutOffs.reconcileCutOffs();
+    this.#serveAgain(accountId);
   }
 
-  /** Tells the steerwright of cut-offs that hold work, and of their ends. */
+  /** A clock pass: an allowance comes back at its time without a word. */
   reconcileCutOffs(): void {
-    this.#host.cutOffs.reconcileCutOffs();
+    const { accounts, cutOffs } = this.#host;
+    cutOffs.reconcileCutOffs();
+    for (const { id } of accounts.list()) this.#serveAgain(id);
   }
 
   /** Ends every crewmate's conversation for a quit. */
   disposeAll(): Promise<void> {
     this.members.starts.stop();
     return this.members.sessions.disposeAll();
+  }
+
+  /** What backed off is served at once when its account serves again, or another one that takes it over. */
+  #serveAgain(accountId: string): void {
+    const { tasks, inbox, serves, isServedElsewhere } = this.#host;
+    if (!serves(accountId)) this.#serving.delete(accountId);
+    else if (!this.#serving.has(accountId)) {
+      this.#serving.add(accountId);
+      for (const task of tasks.listActive()) {
+        if (task.accountId !== accountId && !isServedElsewhere(task)) continue;
+        inbox.retryNow(task.id);
+        void this.members.turns.serveLane(task.id);
+      }
+    }
   }
 }

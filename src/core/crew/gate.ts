@@ -6,6 +6,7 @@ import { SoonOnce } from '../common/soonOnce.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { attempt } from './attempt.ts';
 import { type DependencySteersHost, steerByDependencies } from './dependencySteers.ts';
+import { STALL_WAKE_MS } from './ladderRungs.ts';
 
 export interface CrewGatesHost extends DependencySteersHost {
   readonly tasks: DependencySteersHost['tasks'] &
@@ -49,12 +50,12 @@ export class CrewGates {
   #sweepTask(task: TaskRecord, now: number): void {
     const { placement, turns } = this.#host.tasks;
     const { id, hold, gate, activity } = task;
-    if (hold?.kind === 'at-time' && (hold.until ?? 0) <= now)
+    if (hold?.kind === 'at-time' && (hold.until ?? 0) <= now) {
       placement.setHold(id, null, 'its time has come');
-    if (gate?.kind === 'captain' && placement.settleGate(id) && activity === 'idle') {
-      // Its crewmate could not go on until now, so its idle time begins now.
-      if (this.#host.tasks.get(id)?.gate?.kind !== 'captain') turns.restartIdle(id, now);
+      // Its crewmate is to go on now: the nudge is due.
+      if (activity === 'idle') turns.restartIdle(id, now - STALL_WAKE_MS);
     }
+    if (gate?.kind === 'captain') placement.settleGate(id);
     steerByDependencies(this.#host, task);
   }
 

@@ -11,7 +11,6 @@ import type { Witnesses } from './witnesses.ts';
 export type LiveCrewmate = Pick<TaskRuntime, 'label' | 'turn' | 'clientJobs' | 'clientJobsSince'>;
 
 export interface WitnessHost {
-  readonly now: () => number;
   readonly tasks: Pick<TaskService, 'policiesOf'> & {
     readonly graph: Pick<TaskService['graph'], 'blockers' | 'liveWaiters'>;
   };
@@ -47,7 +46,6 @@ export interface WeighedReport extends Pick<TurnReport, 'declared'> {
 export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: WeighedReport): Witnesses {
   const { tasks, owners = {} } = host;
   const { shape, delivery, gate } = task;
-  const now = host.now();
   const runtime = host.runtimeOf(task.id);
   // What a crewmate shows in a turn reaches the captain when that has ended, and its report is weighed by then.
   const cards = host.cards.about(task.id);
@@ -55,6 +53,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
   const finishing = asking.some(isFinishedCard);
   const answerReady = cards.some(({ author, answering }) => author === 'crewmate' && answering);
   const waits = tasks.graph.blockers(task.id).filter((blocker) => !isClosedTask(blocker));
+  const underway = waits.filter(({ status, backlogSince }) => status === 'active' && backlogSince === null);
   const putOff = owners.putOff?.(task);
   const reviews = owners.reviewsOf?.(task);
   const wayIn = owners.onItsWayIn?.(task);
@@ -77,7 +76,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
     captainGateOwed: gate?.kind === 'captain' && asking.length === 0 && putOff === undefined,
     filedFollowups: report?.filedFollowups === true,
     inBacklog: task.backlogSince !== null,
-    waitsOnUnstarted: waits.some(({ status }) => status === 'open'),
+    waitsOnUnstarted: waits.length > underway.length,
     programPart: shape?.program_part !== undefined,
     internalStep: shape?.internal_step === true,
     moving: {
@@ -86,13 +85,10 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       checksWatched: delivery?.ciWatch !== undefined && delivery.ciWatch.head === delivery.headSha,
       deliverable: wayIn?.delivering === true,
       pendingSettle: task.pendingSettle !== null,
-      timedWait:
-        putOff === 'wait' ||
-        [gate?.kind === 'at-time' && gate.until, delivery?.checkBack?.until].some(
-          (until) => typeof until === 'number' && until > now,
-        ),
+      // Each stands until whoever ends it in its time has done so, and then the crewmate hears of it.
+      timedWait: putOff === 'wait' || gate?.kind === 'at-time' || delivery?.checkBack !== undefined,
       mergeInLine: wayIn?.inLine === true,
-      waitsOnUnderway: waits.some(({ status }) => status === 'active'),
+      waitsOnUnderway: underway.length > 0,
       accountHeld: task.accountId !== null && host.isCutOff(task.accountId),
       outOfReach: owners.isOutOfReach?.(task) === true,
     },

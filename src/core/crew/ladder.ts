@@ -93,6 +93,8 @@ export class IdleLadder {
   /** The next rung acts, once its time has come, for whoever has to move. */
   #climb(task: TaskRecord, now: number, jobsRunning: boolean, witnesses: Witnesses): void {
     const { tasks, cards, inbox, canSettle, holds } = this.#host;
+    // What the captain stopped stands still until somebody speaks to it.
+    if (inbox.isPaused(task.id) && tasks.turns.stoppedBy(task.id) === 'captain') return;
     const ask = this.#askOf(task, now);
     const moving = { ...witnesses.moving, jobsRunning: false };
     const whose = this.#whoseTurn(task, { ...witnesses, moving }, ask);
@@ -115,9 +117,7 @@ export class IdleLadder {
         whose === 'crewmate' && tasks.turns.lastProblem(task.id, task.idleSince ?? 0) === undefined,
       steerwrightActedAt: (after) => tasks.turns.steerwrightActedAt(task.id, after),
     });
-    // What the captain stopped stands still until somebody speaks to it.
-    const isStopped = () => inbox.isPaused(task.id) && tasks.turns.stoppedBy(task.id) === 'captain';
-    if (rung === undefined || isStopped()) return;
+    if (rung === undefined) return;
     if (rung.act === 'nudge') this.#acts.nudge(task, rung.rung);
     else if (rung.act === 'wake') this.#acts.wake(task, rung.rung, now, reason);
     else this.#acts.raiseCard(task, rung.rung);
@@ -138,10 +138,14 @@ export class IdleLadder {
     });
   }
 
-  /** Whoever reads the verdict of a review, or the answer of a program's part, ends that task: it is finished. */
+  /**
+   * Whoever reads the verdict of a review, or the answer of a program's part, ends that task: it is finished. Other work
+   * is no longer once its crewmate was told more.
+   */
   #askOf({ id, shape, outcome }: TaskRecord, now: number): LadderAsk | undefined {
-    const ask = this.#host.tasks.turns.askOf(id);
+    const { turns } = this.#host.tasks;
     const isHandedOn = outcome !== null && (shape?.review_of ?? shape?.program_part) !== undefined;
-    return ask ?? (isHandedOn ? { at: now, finished: true } : undefined);
+    const ask = turns.askOf(id) ?? (isHandedOn ? { at: now, finished: true } : undefined);
+    return ask?.finished && !isHandedOn && turns.steeredAfter(id, ask.at) ? undefined : ask;
   }
 }

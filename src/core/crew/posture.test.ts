@@ -12,7 +12,6 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
     tasks: service,
     cards: world.cards,
     inbox,
-    now: () => world.tasks.now,
     jobs: { hasRunningJobs: () => crew.isJobRunning, oldestRunningJob: () => undefined },
     runtimeOf: () => crewmate,
     isCutOff: () => cutOff !== undefined,
@@ -67,7 +66,7 @@ test("the check of a project's batch is told with where it is, and only while ch
   const still = { ...nothing, mergeInLine: false, waitsOnUnderway: false, accountHeld: false };
   const facts = {
     ...{ decisionCardOpen: false, finishedCardUp: false, answerReady: false, heldForCaptain: false },
-    ...{ turnRunning: false, guidanceQueued: false, batch: 'in-batch' as const },
+    ...{ turnRunning: false, guidanceQueued: false, waitsOnUnstarted: false, batch: 'in-batch' as const },
     moving: { ...still, outOfReach: false, checksWatched: true },
   };
   assert.deepEqual(workPostureOf(facts), { state: 'active', reason: 'checks', batch: 'in-batch' });

@@ -13,7 +13,7 @@ import type { Witnesses } from './witnesses.ts';
 
 /** The live facts from which a posture is worked out. */
 export interface PostureFacts
-  extends Pick<Witnesses, 'decisionCardOpen' | 'finishedCardUp' | 'answerReady'>,
+  extends Pick<Witnesses, 'decisionCardOpen' | 'finishedCardUp' | 'answerReady' | 'waitsOnUnstarted'>,
     Pick<WorkPosture, 'batch' | 'maintainers' | 'atProvider' | 'hold'> {
   readonly moving: Witnesses['moving'];
   readonly turnRunning: boolean;
@@ -49,7 +49,7 @@ function standingOf(facts: PostureFacts): readonly [WorkPosture['state'], WorkPo
   if (asksCaptain) return ['idle', 'captain'];
   if (moving.timedWait) return ['active', 'timed-wait'];
   if (moving.outOfReach) return ['unknown', 'unobserved'];
-  return ['idle', moving.waitsOnUnderway ? 'dependency' : 'inactive'];
+  return ['idle', moving.waitsOnUnderway || facts.waitsOnUnstarted ? 'dependency' : 'inactive'];
 }
 
 export interface WorkPosturesHost extends WitnessHost {

@@ -21,6 +21,7 @@ import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } 
 import { sortReport } from './sortReport.ts';
 
 export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
+  readonly now: () => number;
   readonly tasks: TaskService;
   readonly cards: Pick<CardService, 'about' | 'snapshot' | 'stored'>;
   readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'get' | 'outage' | 'submitResponse'>;

@@ -25,6 +25,8 @@ export interface CrewStandsOptions {
   /** A preparation and the decision that uses it are one piece of work in this queue. */
   readonly inOrder: <Result>(work: () => Promise<Result>) => Promise<Result>;
   readonly serves: (accountId: string) => boolean;
+  /** The other accounts of the account's provider. */
+  readonly besides: (accountId: string) => readonly string[];
   readonly moved: (taskId: string, model: ModelRef, accountId: string | null) => void;
 }
 
@@ -67,6 +69,15 @@ export class CrewStands {
     if (task.accountId === null || serves(task.accountId)) return true;
     const { accountId } = await accounts.reselectForResume(task.id, task.accountId, modelOf(task)?.id);
     return accountId !== undefined && serves(accountId);
+  }
+
+  /** Whether its own account can't serve the task now, and another in its place can. */
+  isServedElsewhere(task: TaskRecord): boolean {
+    const { accounts, serves, besides } = this.#options;
+    const { accountId } = task;
+    const model = modelOf(task);
+    if (accountId === null || model === undefined || serves(accountId)) return false;
+    return besides(accountId).some((id) => accounts.servesNow(id, model));
   }
 
   async #routed(task: TaskRecord): Promise<CrewStand> {

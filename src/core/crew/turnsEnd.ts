@@ -5,7 +5,7 @@ import { StoppedBeforeStartError } from '../session/contract.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STUCK_REFUSAL_LIMIT } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { outageFailedWake, recoveredWake } from '../wakes/turns.ts';
+import { outageFailedOnce, outageFailedWake, recoveredWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { BRIEF_REF, type CrewReports, type CrewTurn, type TaskEnding, type TaskRuntime } from './crewCore.ts';
 import { keepConversation } from './turnsRecord.ts';
@@ -13,13 +13,24 @@ import { keepConversation } from './turnsRecord.ts';
 export interface CrewTurnEndsHost {
   readonly inbox: Pick<
     InboxStore,
-    'ack' | 'get' | 'release' | 'releaseAfterProviderFailure' | 'reparkUndelivered' | 'outage' | 'endOutage'
+    | 'ack'
+    | 'get'
+    | 'release'
+    | 'releaseAfterProviderFailure'
+    | 'reparkUndelivered'
+    | 'outage'
+    | 'endOutage'
+    | 'woken'
   >;
   readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'turns'>;
   readonly reports: Pick<CrewReports, 'turnEnded' | 'turnFailed'>;
   readonly ending: TaskEnding;
-  /** Keeps on the account what the failure says of it; answers when it serves again, where that is known. */
-  readonly noteFailure: (accountId: string | undefined, failure: FailedTurn) => number | undefined;
+  /** Keeps on the account what the failure says of it; answers until when the task waits for it, where that is known. */
+  readonly noteFailure: (
+    task: TaskRecord,
+    accountId: string | undefined,
+    failure: FailedTurn,
+  ) => number | undefined;
   /** A conversation that no longer fits its model is left for a fresh one. */
   readonly renew: (runtime: TaskRuntime) => Promise<void>;
   readonly closeOutCards: (taskId: string) => void;
@@ -78,14 +89,15 @@ export class CrewTurnEnds {
 
   #finished(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, unread: readonly number[]): void {
     const { inbox, reports, notify } = this.#host;
-    const { failures } = inbox.outage(task.id);
+    const { failures, since } = inbox.outage(task.id);
+    const isToldOf = since !== null && inbox.woken(task.id, outageFailedOnce(since));
     reports.turnEnded(task.id, turn.closingText, () => {
       inbox.ack([...turn.rows].filter((row) => !unread.includes(row)));
       inbox.reparkUndelivered(unread);
       inbox.endOutage(task.id);
       this.#rests(runtime);
     });
-    if (failures > 0) notify(recoveredWake(crewmateOf(task, runtime.label), failures), task.id);
+    if (isToldOf) notify(recoveredWake(crewmateOf(task, runtime.label), failures), task.id);
   }
 
   /**
@@ -154,17 +166,20 @@ export class CrewTurnEnds {
     const error = redactSecretWords(failure.error);
     const about = crewmateOf(task, crewmate);
     const accountId = runtime?.accountId ?? task.accountId ?? undefined;
-    const notBefore = noteFailure(accountId, failure);
+    const notBefore = noteFailure(task, accountId, failure);
     const isCutOff = accountId !== undefined && this.#host.isCutOff(accountId);
     tasks.atomic(() => {
-      const { failures, refusals } = inbox.releaseAfterProviderFailure(rows, {
+      const { refusals } = inbox.releaseAfterProviderFailure(rows, {
         notBefore,
         refusal: refusalIn(error),
       });
       const report = reports.turnFailed(task.id, error);
       if (runtime) this.#rests(runtime);
-      if (failures <= 1 && (!isCutOff || report !== undefined))
-        notify(outageFailedWake(about, error, report), task.id);
+      const { since } = inbox.outage(task.id);
+      if (!isCutOff || report !== undefined) {
+        const once = since === null ? {} : { once: outageFailedOnce(since) };
+        notify({ ...outageFailedWake(about, error, report), ...once }, task.id);
+      }
       if (refusals === STUCK_REFUSAL_LIMIT) {
         const { id, title } = task;
         const facts = {

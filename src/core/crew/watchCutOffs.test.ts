@@ -13,13 +13,15 @@ test('a cut-off is told once it holds work, and its end together with who goes o
   const inbox = new InboxStore(tasks.db, now);
   const decisions = new DecisionStore(tasks.db, now);
   let cutOff: HeldCutOff | undefined;
+  let saved: HeldCutOff | undefined;
   const newWatch = () =>
     new CutOffWatch({
       ...{ now, inbox, decisions, tasks: tasks.service },
-      accounts: { list: () => [{ id: 'claude-1' }] },
+      accounts: { list: () => [{ id: 'claude-1', ...(saved && { cutOff: saved }) }] },
+      isServedElsewhere: () => false,
       serveability: { cutOff: () => cutOff, providerName: () => 'Claude' },
     });
-  let watch = newWatch();
+  const watch = newWatch();
   const heard = () => inbox.allFor('steerwright').map(renderWake);
   for (const id of ['idle', 'busy']) {
     tasks.file(id, { status: 'active' });
@@ -32,16 +34,17 @@ test('a cut-off is told once it holds work, and its end together with who goes o
   assert.deepEqual(heard(), []);
   inbox.enqueue('busy', 'And the tests.', 'busy');
   watch.reconcileCutOffs();
-  watch = newWatch();
-  watch.reconcileCutOffs();
+  newWatch().reconcileCutOffs();
   assert.deepEqual(heard(), [
     '[zw-op] Claude no longer serves account claude-1: its allowance is used up. It comes back at 2026-03-02T14:00:00.000Z. ' +
       'Paused until it serves again: task busy "Task busy". Their guidance is kept, and they go on by themselves.',
   ]);
 
+  // It ends while the app is closed.
+  saved = cutOff;
   tasks.now += 7_200_000;
   cutOff = undefined;
-  watch.reconcileCutOffs();
+  for (const run of [newWatch(), newWatch()]) run.reconcileCutOffs();
   assert.equal(
     heard()[1],
     '[zw-op] Claude serves account claude-1 again, so the crewmates paused on it go on: task busy "Task busy".',

@@ -5,18 +5,21 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { providerBackWake, providerCutOffWake } from '../wakes/outages.ts';
+import { cutOffOnce, providerBackOnce, providerBackWake, providerCutOffWake } from '../wakes/outages.ts';
 import type { OnceWake } from '../wakes/wake.ts';
 import type { AccountServeability } from './facts.ts';
 import { asServed } from './ladderNews.ts';
+import { isStalled } from './ladderRungs.ts';
 
 export interface CutOffWatchHost {
   readonly now: () => number;
-  readonly accounts: { readonly list: () => readonly Pick<AccountRecord, 'id'>[] };
+  readonly accounts: { readonly list: () => readonly Pick<AccountRecord, 'id' | 'cutOff'>[] };
   readonly serveability: Pick<AccountServeability, 'cutOff' | 'providerName'>;
   readonly tasks: Pick<TaskService, 'listActive' | 'turns'>;
   readonly inbox: Pick<InboxStore, 'deliverable' | 'enqueueWake' | 'woken'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
+  /** Another account goes on with the task. */
+  readonly isServedElsewhere: (task: TaskRecord) => boolean;
 }
 
 interface Standing {
@@ -33,6 +36,12 @@ export class CutOffWatch {
 
   constructor(host: CutOffWatchHost) {
     this.#host = host;
+    const { accounts, inbox } = host;
+    // What an earlier run told of may have ended since.
+    for (const { id, cutOff } of accounts.list()) {
+      if (!cutOff || inbox.woken('', providerBackOnce(id, cutOff.since))) continue;
+      if (inbox.woken('', cutOffOnce(id, cutOff))) this.#standing.set(id, { cutOff, told: true });
+    }
   }
 
   /** Reads every account anew. Called before what waits on one that serves again is served. */
@@ -60,7 +69,7 @@ export class CutOffWatch {
       this.#tell('provider-back', accountId, (account, held) => providerBackWake(account, cutOff, held));
     const { tasks, now } = this.#host;
     for (const task of tasks.listActive()) {
-      if (task.accountId === accountId && task.idleSince !== null && task.recoveryRung === 0)
+      if (task.accountId === accountId && task.idleSince !== null && !isStalled(task))
         tasks.turns.restartIdle(task.id, now());
     }
   }
@@ -91,11 +100,10 @@ export class CutOffWatch {
 
   /** The tasks with something on their lane that the account would serve. */
   #heldBy(accountId: string): readonly TaskRecord[] {
-    const { tasks, inbox } = this.#host;
+    const { tasks, inbox, isServedElsewhere } = this.#host;
     return tasks
       .listActive()
-      .filter(
-        (task) => task.accountId === accountId && inbox.deliverable(task.id, INBOX_ATTEMPT_MAX).length > 0,
-      );
+      .filter((task) => task.accountId === accountId && !isServedElsewhere(task))
+      .filter(({ id }) => inbox.deliverable(id, INBOX_ATTEMPT_MAX).length > 0);
   }
 }

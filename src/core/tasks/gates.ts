@@ -5,6 +5,7 @@ import {
   type TaskGate,
   type TaskRecord,
 } from '../../shared/records/task.ts';
+import { idleFrom } from './idleTime.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
 /** An open card about a task, as its gate is worked out of it. */
@@ -56,7 +57,8 @@ export function changeHold(
 
 /**
  * Works out anew what holds a live task, and answers whether that changed. What its crewmate waits for on a card ends with
- * that card. The rows that stand for a card or for the captain's own step are held by what they were filed with.
+ * that card. The rows that stand for a card or for the captain's own step are held by what they were filed with. While it
+ * was held, its crewmate could not go on: that time is not counted as idle.
  */
 export function settleGate(writer: TaskWriter, taskId: string, why?: string, actor?: TaskActor): boolean {
   const task = writer.mustGet(taskId);
@@ -69,7 +71,8 @@ export function settleGate(writer: TaskWriter, taskId: string, why?: string, act
   }
   const gate = gateOf(task, cards);
   if (sameGate(task.gate, gate)) return false;
-  writer.patch(taskId, { gate });
+  const isFreed = gate === null && task.idleSince !== null;
+  writer.patch(taskId, { gate, ...(isFreed && idleFrom(writer.now)) });
   sayGate(writer, taskId, gate, why, actor);
   return true;
 }

@@ -42,16 +42,25 @@ export function standingBaselineChecks(task: TaskRecord): readonly string[] {
 
 /** Refuses a wait on a task that itself waits, through whatever others, for the one that would wait. */
 export function refuseCircularWait(tasks: WaitingTasks, waiter: TaskRecord, on: TaskRecord): void {
+  const circle = circleOf(tasks, waiter, on);
+  if (circle) throw new TaskGraphRefusal(circleRefusal(on, waiter, circleWords(circle)));
+}
+
+/** The tasks by which `on` waits for the one that would wait for it; nothing when it doesn't. */
+export function circleOf(
+  tasks: WaitingTasks,
+  waiter: TaskRecord,
+  on: TaskRecord,
+): readonly TaskRecord[] | undefined {
   const waitsOf = (id: string) => {
     const task = tasks.get(id);
     if (task === undefined || isClosedTask(task)) return [];
     return standingDependencyWaits(tasks, task).map((wait) => wait.on.id);
   };
   for (const step of walkTasks([on.id], waitsOf)) {
-    if (step.id !== waiter.id) continue;
-    const circle = [...pathTo(step), on.id].flatMap((id) => tasks.get(id) ?? []);
-    throw new TaskGraphRefusal(circleRefusal(on, waiter, circleWords(circle)));
+    if (step.id === waiter.id) return [...pathTo(step), on.id].flatMap((id) => tasks.get(id) ?? []);
   }
+  return undefined;
 }
 
 /** A diagnosis holds for the version that it was made on. */

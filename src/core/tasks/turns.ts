@@ -4,6 +4,7 @@ import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import { conversationOf, type TaskSessionObservation } from '../../shared/records/taskSession.ts';
 import { reportSummary } from '../../shared/words/report.ts';
 import { changeHold, endCaptainWait, settleGate } from './gates.ts';
+import { idleFrom } from './idleTime.ts';
 import { declaredIn, type KeepWhole, keptFacts } from './reports.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -28,9 +29,6 @@ export interface Interrupt {
   readonly decision?: unknown;
   readonly error?: string | null;
 }
-
-/** No rung of the idle ladder has acted. */
-const NO_RUNG = { recoveryRung: 0, recoveryCount: 0, recoveryAt: null } as const;
 
 /** What a crewmate's last report left to the steerwright: what it asked for, or to end work that is finished. */
 export type LadderAsk =
@@ -57,7 +55,7 @@ export class TaskTurns {
       const task = writer.mustGet(taskId);
       if (task.status !== 'active' || task.activity === activity) return false;
       const running = activity === 'running';
-      writer.patch(taskId, { activity, ...(running && !nudge && { idleSince: null, ...NO_RUNG }) });
+      writer.patch(taskId, { activity, ...(running && !nudge && idleFrom(null)) });
       if (running) {
         if (task.hold?.kind === 'at-time') changeHold(writer, taskId, null);
         if (task.delivery?.captainWait) endCaptainWait(writer, taskId);
@@ -73,7 +71,7 @@ export class TaskTurns {
     writer.write(() => {
       const { status, idleSince } = writer.mustGet(taskId);
       if (status !== 'active') return;
-      writer.patch(taskId, { activity: 'idle', ...(idleSince === null && { idleSince: since, ...NO_RUNG }) });
+      writer.patch(taskId, { activity: 'idle', ...(idleSince === null && idleFrom(since)) });
     });
   }
 
@@ -83,7 +81,7 @@ export class TaskTurns {
     writer.write(() => {
       const { status, idleSince } = writer.mustGet(taskId);
       if (status !== 'active' || idleSince === since) return;
-      writer.patch(taskId, { idleSince: since, ...NO_RUNG });
+      writer.patch(taskId, idleFrom(since));
     });
   }
 

@@ -62,6 +62,11 @@ export function stillDownWake(
 
 export const stillDownOnce = (since: number) => `still-down:${since}`;
 
+export const cutOffOnce = (accountId: string, { class: why, since }: Pick<HeldCutOff, 'class' | 'since'>) =>
+  `provider-cut-off:${accountId}:${why}:${since}`;
+
+export const providerBackOnce = (accountId: string, since: number) => `provider-back:${accountId}:${since}`;
+
 /** Told once for each cut-off, whichever tasks it holds. */
 export function providerCutOffWake(
   account: WakeAccount,
@@ -70,7 +75,7 @@ export function providerCutOffWake(
 ): OnceWake {
   return {
     facts: { kind: 'provider-cut-off', account, class: why, resetsAt, tasks: tasks.map(named) },
-    once: `provider-cut-off:${account.id}:${why}:${since}`,
+    once: cutOffOnce(account.id, { class: why, since }),
   };
 }
 
@@ -81,7 +86,7 @@ export function providerBackWake(
 ): OnceWake {
   return {
     facts: { kind: 'provider-back', account, tasks: tasks.map(named) },
-    once: `provider-back:${account.id}:${since}`,
+    once: providerBackOnce(account.id, since),
   };
 }
 

@@ -95,6 +95,9 @@ export function outageFailedWake(
   return { facts: { kind: 'outage-failed', task: { id, title }, crewmate, error, report } };
 }
 
+/** One outage's failure is told once. */
+export const outageFailedOnce = (since: number) => `outage-failed:${since}`;
+
 export function recoveredWake(task: WakeTask & { readonly crewmate: string }, failures: number): TypedWake {
   const { id, title, crewmate } = task;
   return { facts: { kind: 'outage-recovered', task: { id, title }, crewmate, failures } };

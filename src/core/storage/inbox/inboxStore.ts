@@ -254,6 +254,15 @@ export class InboxStore {
     );
   }
 
+  /** The lane's provider serves again: what backed off is tried now, and fails from now on if it does. */
+  retryNow(recipient: string): void {
+    this.#write(
+      `UPDATE inbox SET failures = 1, failing_since = :now, next_attempt_at = :now
+      WHERE recipient = :recipient AND failures > 0 AND delivered_at IS NULL`,
+      { recipient, now: this.#now() },
+    );
+  }
+
   /** The words in which the provider refuses the lane, and how many times in a row; null and 0 when it doesn't. */
   stuck(recipient: string): { readonly refusal: string | null; readonly refusals: number } {
     const sql = `SELECT refusal, refusals FROM inbox WHERE recipient = ? AND refusals > 0 AND escalated_at IS NULL
