@@ -161,7 +161,7 @@ const OUT_OF_REACH: readonly (TextWithTools & { readonly until: string })[] = [
   {
     until: 'settle_task',
     tools: ['spawn_crewmate'],
-    text: "You can't merge, land or discard work yet. A finished change stays committed on its task's branch: name the branch when you tell the user of it.",
+    text: "You can't merge or land work yet. A finished change stays committed on its task's branch: name the branch when you tell the user of it, and leave the task open. Whoever drops or cancels the task takes the branch away.",
   },
   { until: 'app_change', text: "You can't change settings." },
 ];

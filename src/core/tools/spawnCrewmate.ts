@@ -46,7 +46,9 @@ const parameters = z.object({
   start_after: z
     .object({
       after_task: optionalText.describe('A task id or key: start once that task has closed.'),
-      when_quota_resets: optionalText.describe('The allowance whose reset to wait for.'),
+      when_quota_resets: optionalText.describe(
+        'The allowance whose reset to wait for: a provider, or a level of models such as "bucket:high".',
+      ),
       at_time: isoTime.optional().describe('An ISO time.'),
     })
     .optional()
