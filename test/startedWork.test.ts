@@ -19,7 +19,7 @@ test('a Start goes by way of the steerwright, and work that was stopped goes on 
   saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
   const home = await TalkingHome.start(folder);
   t.after(() => home.core.dispose());
-  const { accounts, tasks, repoRegistry } = home.core.services;
+  const { accounts, tasks, repoRegistry, supervisor } = home.core.services;
   await home.until(() => accounts.modelsOf('Harbour').length > 0);
   const path = repository(join(projects, 'boats'), { 'boats.txt': 'none\n' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
@@ -60,7 +60,8 @@ test('a Start goes by way of the steerwright, and work that was stopped goes on 
   await pressed.promise;
   await crew.promise;
   assert.deepEqual(await press(build.key, 'continue-task'), { ok: false, text: 'It goes on already.' });
-  assert.deepEqual(await press(build.key, 'stop-task'), { ok: true });
+  const stop = { actor: 'captain', via: 'crewmate-tab', decision: null } as const;
+  await supervisor.members.sessions.interruptCrewmate(build.id, 'interrupt', stop);
   await home.until(() => tasks.get(build.id)?.activity === 'idle');
   const board = await home.core.dispatch('amx:tasks:board', []);
   assert.equal(board.tasks.find(({ id }) => id === build.id)?.activity, 'interrupted');
@@ -70,6 +71,8 @@ test('a Start goes by way of the steerwright, and work that was stopped goes on 
   assert.equal(lines.filter((line) => line === 'starting').length, 1);
   assert(!lines.some((line) => line.startsWith('started without')));
   assert.equal(tasks.get(sell.id)?.status, 'open');
+  assert.deepEqual(await press(build.key, 'stop-task'), { ok: true });
+  assert.equal(tasks.get(build.id)?.closedReason, 'cancelled');
 });
 
 test('what the captain asks for is worked on in a copy of the project, in their own words', async (t) => {

@@ -213,13 +213,14 @@ test('each press does its one thing or says why not, and the feed says the same'
   await opened.promise;
   tasks.service.turns.markIdle('a');
   assert.equal(await press('a', 'continue-task'), 'It goes on already.');
-  await press('a', 'stop-task');
+  crew.inbox.pause('a');
   assert.equal(await press('a', 'continue-task'), undefined);
   await press('a', 'unqueue-task');
   assert.notEqual(tasks.task('a').stoppedAt, null);
   await press('a', 'continue-task');
   assert.deepEqual([tasks.task('a').backlogSince, calls.at(-1)], [null, 'steer a']);
-  assert.deepEqual(calls.slice(0, 3), ['captain: interrupt a', 'steer a', 'captain: interrupt a']);
+  await press('a', 'stop-task');
+  assert.deepEqual(calls, ['steer a', 'captain: interrupt a', 'steer a', 'captain: cancel a']);
 
   assert.equal(await press('a', 'show-card'), 'It has no open card.');
   tasks.file('c', { intent, shape: { deliverable: 'answer' }, status: 'active' });

@@ -115,7 +115,8 @@ export class HostOperations {
         return again.ok ? undefined : again.text;
       }
       case 'stop-task':
-        await sessions.interruptCrewmate(id, 'interrupt', { ...source, decision: null });
+        // To the captain it reads "Drop task", as it does for work that never started.
+        await sessions.interruptCrewmate(id, 'cancel', { ...source, decision: null });
         return undefined;
       case 'continue-task':
         if (task.backlogSince !== null) tasks.starts.setQueued(id, 'queue-task', source);

@@ -227,13 +227,6 @@ test('a move goes somewhere or is taken back, and leaves work behind only on a p
     null,
     { leaveBehind: false },
   ]);
-  const unable = createCrewTools({ steerCrewmate: async () => 'mid-turn' as const });
-  assert.deepEqual(
-    unable.map(({ name }) => name),
-    ['steer_crewmate', 'move_task'],
-  );
-  const said = await unable[1]?.run({ task_id: 't1', computer: 'mini' }, CALL);
-  assert.equal(said?.text, 'Moving a task to another computer is not available.');
 });
 
 test('the crew is told without its times, and what supervision says only to whom it concerns', async () => {

@@ -93,32 +93,32 @@ function interruptTool<Call>({ interruptCrewmate }: CrewDelegate<Call>): Tool<Ca
   );
 }
 
-/** Served beside the other tools for a crew also where no task can move: the answer then says so. */
-function moveTool<Call>({ moveTask, steerCrewmate }: CrewDelegate<Call>): Tool<Call> | undefined {
-  if (moveTask === undefined && steerCrewmate === undefined) return undefined;
-  return boundTool({
-    name: 'move_task',
-    label: 'Move task',
-    description:
-      'Moves a task with its work to another computer, or withdraws such a move that has not happened yet.',
-    parameters: z.object({
-      task_id: taskId,
-      computer: optionalText.describe("The computer's id or name."),
-      cancel: z.boolean().optional().describe('True withdraws the move.'),
-      keep: z.array(z.string()).optional().describe('What to keep on the computer that it leaves.'),
-      leave_behind: z
-        .boolean()
-        .optional()
-        .describe("True only on the captain's yes to leaving work behind on a computer out of reach."),
-    }),
-    run: async ({ task_id, computer, cancel, keep, leave_behind }, call: Call) => {
-      if (moveTask === undefined) return 'Moving a task to another computer is not available.';
-      if (!cancel && !computer) return 'Name the computer to move it to, or pass cancel.';
-      const options = givenFields({ keep, leaveBehind: leave_behind === true });
-      const { text } = await moveTask(task_id, cancel ? null : (computer ?? null), options, call);
-      return text;
-    },
-  });
+function moveTool<Call>({ moveTask }: CrewDelegate<Call>): Tool<Call> | undefined {
+  return (
+    moveTask &&
+    boundTool({
+      name: 'move_task',
+      label: 'Move task',
+      description:
+        'Moves a task with its work to another computer, or withdraws such a move that has not happened yet.',
+      parameters: z.object({
+        task_id: taskId,
+        computer: optionalText.describe("The computer's id or name."),
+        cancel: z.boolean().optional().describe('True withdraws the move.'),
+        keep: z.array(z.string()).optional().describe('What to keep on the computer that it leaves.'),
+        leave_behind: z
+          .boolean()
+          .optional()
+          .describe("True only on the captain's yes to leaving work behind on a computer out of reach."),
+      }),
+      run: async ({ task_id, computer, cancel, keep, leave_behind }, call: Call) => {
+        if (!cancel && !computer) return 'Name the computer to move it to, or pass cancel.';
+        const options = givenFields({ keep, leaveBehind: leave_behind === true });
+        const { text } = await moveTask(task_id, cancel ? null : (computer ?? null), options, call);
+        return text;
+      },
+    })
+  );
 }
 
 /** Closes as done that say by themselves what became of the work. */
