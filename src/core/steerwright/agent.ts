@@ -28,7 +28,7 @@ import type { RecordedUsage } from '../storage/usage/usageStore.ts';
 import { withNotes } from '../wakes/captain.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
-import { AnswerDeliveryCheck } from './answers/answerDeliveryCheck.ts';
+import { type AnswerCheckHost, AnswerDeliveryCheck } from './answers/answerDeliveryCheck.ts';
 import { AskEnding, type AskEndingGround } from './answers/askEnding.ts';
 import { openThreadRows } from './answers/openThreadRows.ts';
 import { TakeBack } from './answers/takeBack.ts';
@@ -134,13 +134,14 @@ export class SteerwrightAgent {
     this.#lane = new SteerwrightLane(inbox, now, (row) => this.#isUnreadable(row), options.coalesceMs);
     this.#asks = new AskCapture(tasks);
     const runningTurn = () => this.#turn;
+    const giveUp: AnswerCheckHost['giveUp'] = (line) => cards.threads.giveUpAnswer(line);
     this.#ending = new AskEnding({ tasks, cards, inbox, unread: () => this.#unread() });
     this.#answers = new AnswerDeliveryCheck({
       tasks,
       inbox,
       ending: this.#ending,
       hostCards: cards.hostCards,
-      giveUp: (line) => cards.threads.giveUpAnswer(line),
+      giveUp,
       askAgain: (askId) => this.#askAgain(askId),
       showsCards: () => this.#seat.showsCards(),
     });
@@ -148,6 +149,7 @@ export class SteerwrightAgent {
       tasks,
       inbox,
       hostCards: cards.hostCards,
+      giveUp,
       now,
       runningTurn,
       tellTurn: (wake) => this.#runner.tell(wake),
@@ -718,12 +720,14 @@ export class SteerwrightAgent {
         const images = await this.#pictures.load(savedPicturesOf(ask.attachments));
         // The next turn may have begun with the row by now.
         if (this.#turn !== turn) return;
-        if (!this.#takesPictures(images)) continue;
+        const isTakenBack = this.#options.tasks.capture.getAsk(ask.id)?.takenBackAt !== null;
+        if (isTakenBack || !this.#takesPictures(images)) continue;
         const picturesDropped = factsOf(row, 'captain-turn')?.imagesDropped ?? false;
         await this.#runner.steer({ ask, images, picturesDropped }, () => {
           this.#options.inbox.ack([row.id]);
           this.#asks.select(ask.id);
         });
+        this.#stopIfTakenBack(ask.id);
       } catch (error) {
         console.error('[steerwright] Words that wait for the next turn:', error);
       }

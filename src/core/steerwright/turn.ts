@@ -156,14 +156,18 @@ export class SteerwrightTurn {
     return this.#cards.at(-1)?.title;
   }
 
-  /** What the captain said and chose of what the turn read. */
+  /** What the captain said and chose of what the turn read, but for what they took back. */
   get asked(): readonly string[] {
-    return [...captainWordsOf(this.rows), ...this.#read.flatMap(({ words }) => words ?? [])];
+    const standing = this.rows.filter((row) => !this.takenBack.has(askIdOf(row) ?? ''));
+    const steered = this.#read.filter(({ askId }) => !this.takenBack.has(askId));
+    return [...captainWordsOf(standing), ...steered.flatMap(({ words }) => words ?? [])];
   }
 
   /** The same by now, with what the captain said meanwhile and an answer has read. */
   get heardByNow(): readonly string[] {
-    const read = this.#steers.filter(({ from }) => from <= this.#answers.length);
+    const read = this.#steers.filter(
+      ({ askId, from }) => from <= this.#answers.length && !this.takenBack.has(askId),
+    );
     return [...this.asked, ...read.map(({ words }) => words)];
   }
 

@@ -181,8 +181,10 @@ export class AnswerDeliveryCheck {
       if (verdict === 'covered' || asks || said) {
         tasks.capture.setAskDelivery(askId, 'covered');
         const hasMore =
-          asks || since.some((entry) => entry.outcome === 'action' && ['card', 'work'].includes(entry.kind));
-        // A nod, a record or a line under a card leaves nothing that the captain could accept later.
+          asks ||
+          thread.work.length > 0 ||
+          since.some((entry) => entry.outcome === 'action' && entry.kind === 'card');
+        // A nod, a record, a pin or a line under a card leaves nothing that the captain could accept later.
         if (!hasMore) tasks.capture.markAnswered(askId, null);
         return [];
       }

@@ -14,6 +14,8 @@ export interface TakeBackHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'capture' | 'get'>;
   readonly inbox: Pick<InboxStore, 'enqueue' | 'allFor' | 'ack'>;
   readonly hostCards: Pick<HostCards, 'withdrawHostCard'>;
+  /** The card that the message was written under waits for its answer no longer. */
+  readonly giveUp: (typedUnder: NonNullable<AskRecord['typedUnder']>) => void;
   readonly now: () => number;
   readonly runningTurn: () => SteerwrightTurn | undefined;
   /** Hands words to the running turn. */
@@ -43,7 +45,7 @@ export class TakeBack {
 
   /** Takes a message back in one write; `afterwards` tells of it once that is kept. */
   takeBack(askId: string): TakenBack {
-    const { tasks, inbox, hostCards, runningTurn } = this.#host;
+    const { tasks, inbox, hostCards, giveUp, runningTurn } = this.#host;
     const reason = this.refusal(askId);
     const ask = tasks.capture.getAsk(askId);
     if (reason !== undefined || ask === undefined) {
@@ -66,6 +68,7 @@ export class TakeBack {
       result: { outcome: isServed ? 'stopping' : isUnread ? 'withdrawn' : 'undoing' },
       afterwards: () => {
         if (ask.noticeCardId !== null) hostCards.withdrawHostCard(ask.noticeCardId, 'taken back');
+        if (ask.typedUnder) giveUp(ask.typedUnder);
         if (turn && isServed) this.stop(turn, ask);
       },
     };

@@ -14,7 +14,7 @@ export function appActor({ messages, origin }: SteerwrightTurn): SteerwrightActo
 const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}]/u;
 
 /**
- * Whether the captain typed these words in a message that the turn has read. What a button says, what a card's script or
+ * Whether the captain typed these words in a message that the turn has read, and stands by them. What a button says, what a card's script or
  * a crewmate claims, and what stood in an earlier turn are no such words.
  */
 export function isTyped(
@@ -26,7 +26,7 @@ export function isTyped(
   if (wanted === '') return false;
   return readByNow.some((askId) => {
     const ask = messages.includes(askId) ? capture.getAsk(askId) : undefined;
-    if (ask === undefined) return false;
+    if (ask === undefined || ask.takenBackAt !== null) return false;
     const typed = plain(ownWordsOf(ask));
     return UNSPACED.test(wanted) ? typed.includes(wanted) : ` ${typed} `.includes(` ${wanted} `);
   });

@@ -45,7 +45,9 @@ export function callSteps(tool: string, turn: SteerwrightTurn, { asks, tasks, no
     tie: (taskId, requestId) => void asks.attach(taskId, tool, { tie: true, requestId }),
     took({ kind, ref, work = [], started, line, delivered }, also) {
       const entry = { outcome: 'action', kind, tool, ...(ref !== undefined && { ref }), at: now() } as const;
-      const read = turn.readByNow;
+      const own = asks.current()?.id;
+      // What is done for others after a message was taken back is none of what it caused.
+      const read = turn.readByNow.filter((askId) => askId === own || !turn.takenBack.has(askId));
       const keep = () =>
         tasks.atomic(() => {
           also?.();
