@@ -279,6 +279,14 @@ test('nothing but a word sets going whom the captain stopped, and a wait that en
   await world.until(72);
   assert.equal(asked.prompts.length, 2);
 
+  const aside = await world.crewmate('stopped');
+  const { operations } = supervisor.members;
+  await operations.runTaskOp('stopped', 'unqueue-task');
+  tasks.updateFields('stopped', { startPolicy: 'when-ready' }, 'steerwright');
+  await operations.takeUpAgain('stopped');
+  await world.home.until(() => aside.prompts.length === 2);
+  await aside.answer('');
+
   const heard = world.heard('held').length;
   world.sleep(548);
   await world.until(622);

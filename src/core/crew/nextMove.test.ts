@@ -185,7 +185,10 @@ test('only what is begun and waits for nobody is named', (t) => {
     minutes.words(),
     /"Task blocker" is begun work: started work waits on it: SCR-\d+ "Task runs"/,
   );
-  assert.match(minutes.words(), /"Task by-steerwright" is begun work \(it started before\)/);
+  assert.match(
+    minutes.words(),
+    /"Task by-steerwright" is begun work \(it started before\).*\n[^`]*```json[^`]*"Have its crewmate go on"/,
+  );
   minutes.press('card-zw-asks', 'one');
   minutes.world.tasks.close('runs');
   minutes.until(39);

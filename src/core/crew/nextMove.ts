@@ -130,7 +130,8 @@ export class NextMove {
     if (now < since + STALL_WAKE_MS) return;
     const { id } = task;
     if (!inbox.woken(id, nextMoveOnce(since))) {
-      const wake = nextMoveWake(keyedTask(task), facts, since, now);
+      const hasCrewmate = task.status === 'active';
+      const wake = nextMoveWake({ ...keyedTask(task), hasCrewmate }, facts, since, now);
       const served = { facts: wake.facts, words: renderWake(wake) };
       const summary = 'begun work stands on request, and nothing starts it.';
       decisions.recordSupervision(

@@ -43,6 +43,7 @@ export interface TaskPress {
 
 /** How presses on tasks are recorded. */
 const PRESSED = 'task-card' as const;
+const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it up where you left it.';
 
 /** Does what the captain asks of a task with one press. What it can't do it answers in words, which the feed carries too. */
 export class HostOperations {
@@ -72,6 +73,11 @@ export class HostOperations {
     const { actor, via, panel } = source;
     tasks.starts.setQueued(taskId, 'unqueue-task', { actor, via, panel });
     if (sessions.conversationBusy(taskId)) await sessions.interruptCrewmate(taskId, 'interrupt', source);
+  }
+
+  /** Has the crewmate of begun work go on that has left the backlog, also one that was stopped there. */
+  async takeUpAgain(taskId: string): Promise<void> {
+    await this.#host.steer.steerInternal(taskId, TAKEN_UP_WORDS);
   }
 
   async #tried(task: TaskRecord, operation: TaskOperation, press: TaskPress): Promise<string | undefined> {

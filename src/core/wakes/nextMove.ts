@@ -27,22 +27,27 @@ export const NEXT_MOVE_WORDS = {
       waitedMs: z.number(),
     },
     ({ task, waitedMs, ...facts }) =>
-      `${aboutTask(task)} is begun work${reasonOf(facts)}. It has waited on request for ${formatDurationShort(waitedMs)}, and nothing starts it by itself. Give it its next move: start it, have it start when ready, hold it, or drop it. Else the captain is asked about it on a card.`,
+      `${aboutTask(task)} is begun work${reasonOf(facts)}. It has waited on request for ${formatDurationShort(waitedMs)}, and nothing starts it by itself. Give it its next move: start it, have it start when ready, or drop it. Else the captain is asked about it on a card.`,
   ),
 };
 
-/** Told once for each stay of the task, by when that began. */
-export function nextMoveWake(task: WakeKeyedTask, facts: BegunFacts, since: number, now: number) {
+/** Told once for each stay of the task, by when that began. Work that has a crewmate isn't started but taken up again. */
+export function nextMoveWake(
+  task: WakeKeyedTask & { readonly hasCrewmate: boolean },
+  begun: BegunFacts,
+  since: number,
+  now: number,
+) {
+  const { hasCrewmate, ...named } = task;
+  const startPolicy = { task: task.id, start_policy: 'when-ready' };
   return {
-    facts: { kind: 'next-move', task, ...facts, since, waitedMs: now - since },
-    ways: [
-      { label: 'Start it now', tool: 'update_task', args: { task: task.id, start_now: true } },
-      {
-        label: 'Start it once nothing holds it',
-        tool: 'update_task',
-        args: { task: task.id, start_policy: 'when-ready' },
-      },
-    ],
+    facts: { kind: 'next-move', task: named, ...begun, since, waitedMs: now - since },
+    ways: hasCrewmate
+      ? [{ label: 'Have its crewmate go on', tool: 'update_task', args: startPolicy }]
+      : [
+          { label: 'Start it now', tool: 'update_task', args: { task: task.id, start_now: true } },
+          { label: 'Start it once nothing holds it', tool: 'update_task', args: startPolicy },
+        ],
     once: nextMoveOnce(since),
   } as const satisfies TypedWake;
 }

@@ -27,7 +27,13 @@ const owners = {
       holdRules: new HoldRules({ tasks: service, now: () => home.tasks.now }),
       overrides: new CaptainOverrides(service, () => home.tasks.now),
       sessions: { conversationHeld: (id: string) => id === 'p' },
-      operations: { moveToBacklog: async (id: string) => void aside.push(id) },
+      operations: {
+        async moveToBacklog(id: string) {
+          aside.push(id);
+          service.starts.setQueued(id, 'unqueue-task', { actor: 'steerwright' });
+        },
+        takeUpAgain: async (id: string) => void aside.splice(aside.indexOf(id), 1),
+      },
     },
   },
 } as unknown as TaskToolOwners;
@@ -166,6 +172,8 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
   );
   assert.match(await update({ start_policy: 'on-request' }), /back in the backlog\.$/);
   assert.deepEqual(aside, ['p']);
+  assert.match(await update({ start_policy: 'when-ready' }), /its crewmate goes on\.$/);
+  assert.deepEqual(aside, []);
 
   const override = (holds: readonly string[], until = 'task') => ({ override: { holds, until } });
   const refusals: readonly (readonly [object, RegExp, boolean?])[] = [

@@ -30,7 +30,7 @@ export interface TaskToolOwners extends QueriedTasks {
     readonly members: {
       readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff' | 'graphChanged'>;
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
-      readonly operations: Pick<HostOperations, 'moveToBacklog'>;
+      readonly operations: Pick<HostOperations, 'moveToBacklog' | 'takeUpAgain'>;
       readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
       readonly sessions: Pick<CrewConversations, 'conversationHeld'>;
       readonly holdRules: Pick<HoldRules, 'hold'>;
@@ -74,6 +74,10 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
           const { decision } = call.turn;
           await operations.moveToBacklog(task.id, { actor: 'steerwright', via: 'tool', decision });
           changed.push('back in the backlog');
+        }
+        if (edits.startPolicy === 'when-ready' && task.backlogSince !== null) {
+          await operations.takeUpAgain(task.id);
+          changed.push('its crewmate goes on');
         }
         const handle = taskHandle(tasks.get(task.id) ?? task);
         if (changed.length === 0) return { ok: true, text: `Nothing of ${handle} had to change.` };
