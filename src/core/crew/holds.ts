@@ -45,7 +45,7 @@ export class HoldRules {
 
   #lift(task: TaskRecord): HoldAnswer {
     const key = taskHandle(task);
-    if (task.hold?.kind !== 'at-time') return { ok: true, text: `${key} was not held until a time.` };
+    if (task.hold?.kind !== 'at-time') return refused(`${key} was not held until a time.`);
     this.#host.tasks.placement.setHold(task.id, null, undefined, 'steerwright');
     return { ok: true, text: `Lifted the hold on ${key}.` };
   }

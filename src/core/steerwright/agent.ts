@@ -248,6 +248,7 @@ export class SteerwrightAgent {
   /** The captain chose on a card, or closed a note. */
   captainResponded(card: Card, how: 'choice' | 'close'): void {
     this.#ending.captainResponded(card, how);
+    this.#answers.captainResponded();
   }
 
   /** The card that says of a message that it got no answer. */

@@ -64,8 +64,8 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     const late = failure || turn.retryOf === undefined ? [] : [turn.retryOf];
     asks.endTurn({ askIds: [...turn.askIds, ...late], closing: turn.closing || null, error });
     const replies = keepReplies(turn, tasks.capture);
-    const unanswered = host.answers.endTurn(turn);
     host.takeBack.turnEnded(turn);
+    const unanswered = host.answers.endTurn(turn);
     const starts = host.heldStarts.turnEnded(turn.wakeIds, failure ? 'failed' : 'clean');
     if (failure) giveBack(turn, failure, { failuresInARow, finished: starts.finished }, host);
     else {

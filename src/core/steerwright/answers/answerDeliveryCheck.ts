@@ -22,7 +22,7 @@ export const ANSWER_NOTICE_TITLE = said('steerwrightNoAnswer');
 
 export interface AnswerCheckHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'capture'>;
-  readonly inbox: Pick<InboxStore, 'enqueue' | 'allFor' | 'inFlight'>;
+  readonly inbox: Pick<InboxStore, 'ack' | 'enqueue' | 'allFor' | 'inFlight'>;
   readonly ending: AskEnding;
   readonly hostCards: Pick<HostCards, 'raiseHostCard' | 'withdrawHostCard'>;
   /** Nobody answers the message any more, so the card that it was written under waits for it no longer. */
@@ -113,6 +113,16 @@ export class AnswerDeliveryCheck {
     }
   }
 
+  /** Messages ended by the captain's choice on a card: nobody asks any more for the answers that some of them waited for. */
+  captainResponded(): void {
+    const { tasks, inbox } = this.#host;
+    const ended = inbox.allFor(STEERWRIGHT_RECIPIENT).filter((row) => {
+      const ask = tasks.capture.getAsk(factsOf(row, 'answer-missing')?.askId ?? '');
+      return ask !== undefined && ask.acceptedAt !== null;
+    });
+    inbox.ack(ended.map(({ id }) => id));
+  }
+
   /** Asks for the answers that work or a question to a crewmate still owed when it ended. */
   sweep(): void {
     const { tasks, ending } = this.#host;
@@ -172,7 +182,7 @@ export class AnswerDeliveryCheck {
     const { tasks, ending } = this.#host;
     return askIds.flatMap((askId) => {
       const thread = ending.thread(askId);
-      if (thread === undefined || thread.ask.takenBackAt !== null) return [];
+      if (thread === undefined || thread.ask.acceptedAt !== null) return [];
       const { ask } = thread;
       const since = entriesSinceDue(ask);
       const verdict = judgeDelivery(ask.delivery, since, isHeard);

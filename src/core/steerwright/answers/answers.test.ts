@@ -280,4 +280,14 @@ test("the captain's response on a card ends the messages that it answers", async
   show({ id: 'card-t1-b', title: 'Here it is' });
   cards.resolve(cards.shown('card-t1-b') ?? assert.fail(), { actionId: 'ok' });
   assert.deepEqual(ended(), ['card-t1-b', null]);
+
+  await say('third');
+  await call('spawn_crewmate', 't5');
+  await end('Started.');
+  home.tasks.service.close('t5', { status: 'done', reason: 'finished', actor: 'steerwright' });
+  home.agent.sweepAnswers();
+  assert.equal(home.lane().length, 1);
+  show({ id: 'card-t5-a', taskId: 't5' });
+  cards.resolve(cards.shown('card-t5-a') ?? assert.fail(), { actionId: 'ok' });
+  assert.deepEqual([ask('third').answerCardId, home.lane()], ['card-t5-a', []]);
 });

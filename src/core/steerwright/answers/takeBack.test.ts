@@ -4,26 +4,30 @@ import { z } from 'zod';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
 import { boundTool } from '../../tools/boundTool.ts';
+import { renderWake } from '../../wakes/renderWake.ts';
 import type { SteerwrightCall } from '../tools/steerwrightTool.ts';
 
 const { signal } = new AbortController();
 
-/** A steerwright that files tasks. */
+/** A steerwright that files tasks and nods. */
 function filing(t: TestContext) {
   const home = new TestSteerwright(t);
   const { tasks } = home;
-  home.tools = [
+  const tool = (name: string, act: (call: SteerwrightCall, id: string) => void) =>
     boundTool({
-      name: 'create_task',
-      label: 'File',
-      description: 'Files a task.',
-      parameters: z.object({ id: z.string() }),
-      run: async ({ id }, { took }: SteerwrightCall) => {
-        tasks.file(id);
-        took({ kind: 'work', ref: id, work: [id], started: true });
-        return 'Filed.';
+      ...{ name, label: name, description: name, parameters: z.object({ id: z.string().optional() }) },
+      run: async ({ id = '' }, call: SteerwrightCall) => {
+        act(call, id);
+        return 'done';
       },
+    });
+  home.tools = [
+    tool('create_task', ({ took }, id) => {
+      tasks.file(id);
+      took({ kind: 'work', ref: id, work: [id], started: true });
     }),
+    tool('emote', ({ took }) => took({ kind: 'reaction' })),
+    tool('emit_card', () => {}),
   ];
   home.start();
   const ask = (text: string) =>
@@ -87,4 +91,40 @@ test('words that are taken back while others are handed to the turn never reach 
   };
   await settled();
   assert.deepEqual([told.length, home.lane().length], [1, 0]);
+});
+
+test('a message that is taken back is asked about no more', async (t) => {
+  const { home, say, takeBack } = filing(t);
+  const lane = () => home.lane().map(({ facts }) => facts?.kind);
+  const asksAgain = async (text: string) => {
+    await say(text);
+    await home.sessions.newest.answer('In words alone.');
+    assert.deepEqual(lane(), ['answer-missing']);
+  };
+  await asksAgain('hello');
+  assert.equal(takeBack('hello'), 'undoing');
+  assert.deepEqual(lane(), ['taken-back']);
+  home.tasks.now += 4_000;
+  home.agent.pokeInbox();
+  await settled();
+  await home.sessions.newest.answer('Nothing to undo.');
+
+  await asksAgain('hello again');
+  home.tasks.now += 4_000;
+  home.agent.pokeInbox();
+  await settled();
+  assert.equal(takeBack('hello again'), 'stopping');
+});
+
+test('what is to be undone names the message that came instead, also once that was answered', async (t) => {
+  const { home, ask, say, file } = filing(t);
+  await say('file one');
+  await file('one', ask('file one').id);
+  await home.agent.converse({ text: 'just nod', replaces: ask('file one').id });
+  home.sessions.newest.emit({ type: 'turn_end', taskId: 'steerwright' });
+  await home.sessions.newest.spec.tools[1]?.run({ ask_id: ask('just nod').id }, signal);
+  await home.sessions.newest.answer('There.');
+  assert.notEqual(ask('just nod').acceptedAt, null);
+  const [undo = assert.fail()] = home.lane();
+  assert.match(renderWake(undo), /They replaced it with a new message: "just nod"/);
 });

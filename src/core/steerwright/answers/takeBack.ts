@@ -7,6 +7,7 @@ import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { TakenBackFacts } from '../../wakes/answers.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import { factsOf } from '../../wakes/wakeWords.ts';
 import { askIdOf } from '../lane.ts';
 import type { SteerwrightTurn } from '../turn.ts';
 
@@ -52,13 +53,15 @@ export class TakeBack {
       return { result: { outcome: 'refused', reason: reason ?? 'unknown' }, afterwards: () => {} };
     }
     const turn = runningTurn();
-    const isServed = turn?.messages.includes(askId) ?? false;
-    const rows = inbox.allFor(STEERWRIGHT_RECIPIENT).filter((row) => askIdOf(row) === askId);
+    const isServed = turn !== undefined && [...turn.messages, ...turn.owed].includes(askId);
+    const waiting = inbox.allFor(STEERWRIGHT_RECIPIENT);
+    const rows = waiting.filter((row) => askIdOf(row) === askId);
+    const retries = waiting.filter((row) => factsOf(row, 'answer-missing')?.askId === askId);
     // A turn that failed may have acted before it gave the words back.
     const isUnread = rows.length > 0 && ask.deliveryFacts.entries.length === 0;
     tasks.atomic(() => {
       tasks.capture.takeBackAsk(askId);
-      inbox.ack(rows.map(({ id }) => id));
+      inbox.ack([...rows, ...retries].map(({ id }) => id));
       if (isServed) return;
       if (ask.turnState === 'open') tasks.capture.closeAsk(askId, 'closed');
       if (isUnread) tasks.capture.setReply(askId, { withdrawn: true });

@@ -188,6 +188,10 @@ test('the newest message can be replaced or taken back for a minute', async () =
     [undefined, 'one'],
   );
   say(7_000);
+  const third = shell().submit();
+  receipts[2]?.reject(new Error('The disk is full.'));
+  await third;
+  assert.deepEqual([shell().inputText, shell().replacing], ['Light', 'one']);
   await shell().takeBackLast();
   assert.deepEqual([asked, shell().lastTurn?.takenBack, shell().replacing], [['one'], true, null]);
   assert.equal(revertControlFor(store.getState(), 7_000), undefined);

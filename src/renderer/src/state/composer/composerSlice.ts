@@ -184,7 +184,10 @@ export const composerSlice: Slice<ComposerSlice, ComposerApi> = ({ set, get, api
           ...(replaces !== undefined && { replaces }),
         });
       } catch (error) {
-        set((current) => broughtBack(message, current));
+        set((current) => ({
+          ...broughtBack(message, current),
+          ...(replaces !== undefined && { replacing: replaces }),
+        }));
         refuse(failureWords(error));
       } finally {
         set(({ outgoing }) => ({ outgoing: outgoing.filter((other) => other !== message) }));
