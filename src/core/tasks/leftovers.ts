@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { pathSegment } from '../common/pathSegment.ts';
 import { KEPT_TASK_PARTS } from '../common/paths.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
+import { refuseMounts } from '../processes/mounts.ts';
 import { closedTasks } from './closedTasks.ts';
 import type { TaskService } from './taskService.ts';
 import { walkTasks } from './walk.ts';
@@ -109,6 +110,7 @@ export class ClosedTaskFiles {
   async #clear(taskId: string): Promise<void> {
     const { crewmatesDir, tasks, deleteInBackground } = this.#options;
     const folder = join(crewmatesDir, pathSegment(taskId));
+    await refuseMounts(folder);
     const removed: string[] = [];
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const path = join(folder, entry.name);

@@ -4,6 +4,7 @@ import { WITHOUT_HOOKS } from '../git/appGit.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
 import { commitAt, git } from '../git/gitProcess.ts';
 import { deleteBranch, forgetTask } from '../git/taskRemotes.ts';
+import { refuseMounts } from '../processes/mounts.ts';
 import { attachedLink } from './attachedLink.ts';
 import { type CopiesGround, copyFolder, holdsFiles, taskBranches } from './copyPlaces.ts';
 import { writeFolderTree } from './folderTree.ts';
@@ -43,6 +44,7 @@ export async function removeCopy(
   const unsaved = (error: unknown) => {
     throw new UnsavedCopyError(taskId, error);
   };
+  await refuseMounts(cwd).catch(unsaved);
   const repoDir = await repositoryOf(cwd, copy.repoDir).catch(unsaved);
   if (repoDir === undefined) {
     await trash.throwAway(cwd);

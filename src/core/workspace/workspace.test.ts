@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -455,4 +456,27 @@ test('a managed checkout follows its origin while it holds nothing of its own', 
   rmSync(repoDir, { recursive: true });
   const failed = await workspace.refreshManagedCheckout(checkout);
   assert(!failed.refreshed && failed.cause === 'fetch-failed');
+});
+
+test("a copy into which somebody mounted other files stays, and so do those", async (t) => {
+  for (const pool of [true, false]) {
+    const { root, workspace, repoDir } = home({ pool });
+    write(join(repoDir, '.git/info/exclude'), 'the server\n');
+    const copy = await workspace.createTaskWorktree('mounted', { repoDir });
+    const server = join(root, 'server');
+    write(join(server, 'letters'), 'theirs');
+    const place = join(copy.cwd, 'the server');
+    mkdirSync(place);
+    if (spawnSync('mount', ['--bind', server, place]).status !== 0) return t.skip('Nothing may be mounted here');
+    try {
+      await assert.rejects(workspace.removeTaskWorktree(copy), /are mounted at .*the server/);
+    } finally {
+      await workspace.poolSettled();
+      await workspace.deletionsSettled();
+      spawnSync('umount', [place]);
+    }
+    assert.equal(readFileSync(join(server, 'letters'), 'utf8'), 'theirs');
+    await workspace.removeTaskWorktree(copy);
+    assert.equal(existsSync(copy.cwd), false);
+  }
 });
