@@ -36,15 +36,19 @@ test("a crewmate works in the project's own folder, which its close leaves as it
   const { taskId } = await supervisor.members.intake.commission(work);
   await home.until(() => isIdle(taskId));
   assert.equal(git(path, 'branch', '--show-current'), 'tidied');
-  await supervisor.members.ending.end(taskId, { status: 'dropped', reason: 'cancelled', actor: 'captain' });
-  assert.equal(existsSync(join(path, 'a')), true);
 
+  // Its next conversation opens in that folder or not at all.
   renameSync(path, `${path}-moved`);
   command = `mv '${path}-moved' '${path}'`;
-  await supervisor.members.intake.commission(work);
+  const { sessions, steer, starting, ending } = supervisor.members;
+  await sessions.releaseConversation(taskId);
+  await steer.steerCrewmate(taskId, 'Delete what is old.', 'captain');
+  assert.doesNotMatch(JSON.stringify(server.requests), /Delete what is old/);
   const repair = () => tasks.listLive().find(({ shape }) => shape?.in_place);
   await home.until(() => repair() !== undefined);
-  await supervisor.members.starting.startQueuedNow(repair()?.id ?? '');
+  await starting.startQueuedNow(repair()?.id ?? '');
   await home.until(() => isIdle(repair()?.id ?? ''));
+  assert.equal(existsSync(join(path, 'a')), true);
+  await ending.end(taskId, { status: 'dropped', reason: 'cancelled', actor: 'captain' });
   assert.equal(existsSync(join(path, 'a')), true);
 });

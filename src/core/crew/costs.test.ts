@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../test/standins/testCards.ts';
 import type { CostLimit } from '../../shared/records/costLimit.ts';
+import type { CardClick } from '../cards/cardClick.ts';
 import { CostStore } from '../storage/costStore.ts';
 import { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { UsageStore } from '../storage/usage/usageStore.ts';
@@ -16,8 +17,9 @@ function spending(t: TestContext) {
   const usage = new UsageStore(db);
   const said: { project: CostLimit | null; app: boolean } = { project: null, app: true };
   world.tasks.addRepo('r1', 'PRJ');
-  world.tasks.file('t1', { status: 'active', repoId: 'r1' });
-  world.tasks.file('t2', { status: 'active', repoId: 'r1', parentId: 't1' });
+  world.tasks.file('t1', { repoId: 'r1' });
+  world.tasks.file('t2', { repoId: 'r1', parentId: 't1' });
+  for (const id of ['t1', 't2']) service.starts.claimForDispatch(id);
   const limits = new CostLimits({
     tasks: service,
     costs: new CostStore(db, now),
@@ -73,4 +75,20 @@ test('what holds no longer is let go by the next pass, and a closed task holds n
   }
   limits.sweep();
   assert.deepEqual([isAsked(), limits.heldBy('t1'), limits.heldBy('t2')], [false, undefined, undefined]);
+});
+
+test('work that was put aside at its limit asks again only once it goes on', (t) => {
+  const { world, limits, spend, isAsked } = spending(t);
+  spend('t2', 60);
+  const click = { card: world.cards.shown(costCardId('t1')) } as CardClick;
+  const stop = limits.cardOf('t1')?.actions.find(({ id }) => id === 'stop-here')?.press;
+  stop?.(click).alongside?.();
+  world.cards.hostCards.withdrawHostCard(costCardId('t1'), 'chosen');
+  // The call that ran on, and the app's next start.
+  spend('t2', 1);
+  limits.checkAll();
+  assert.deepEqual([isAsked(), limits.heldBy('t1')], [false, undefined]);
+  world.tasks.service.starts.setQueued('t2', 'queue-task', { actor: 'captain' });
+  spend('t2', 1);
+  assert.equal(isAsked(), true);
 });

@@ -124,12 +124,21 @@ export class CostLimits implements CrewHolds {
       if (hold) this.#lift(holder.id);
       return;
     }
+    if (!hold && !this.#goesOn(holder.id)) return;
     if (hold?.limitUsd !== limit.usd)
       this.#hold(holder, { taskId: holder.id, spentUsd, limitUsd: limit.usd });
     // Also what began meanwhile, such as a client that goes on by itself.
     for (const runtime of this.#host.runtimes.values()) {
       if (this.#holderOf(runtime.taskId)?.id === holder.id) this.#stop(runtime, limit.usd);
     }
+  }
+
+  /** Work that was put aside spends nothing more: it asks again only once it is taken up. */
+  #goesOn(holderId: string): boolean {
+    return this.#activeUnder(holderId).some(({ id, backlogSince }) => {
+      const turn = this.#host.runtimes.get(id)?.turn;
+      return backlogSince === null || (turn !== undefined && !turn.ended && !turn.interrupted);
+    });
   }
 
   #hold(holder: TaskRecord, hold: CostHold): void {
@@ -198,9 +207,11 @@ export class CostLimits implements CrewHolds {
   }
 
   async #serve(holderId: string): Promise<void> {
-    const { tasks, serveLane } = this.#host;
-    const held = tasks.listActive().filter(({ id }) => this.#holderOf(id)?.id === holderId);
-    await Promise.all(held.map(({ id }) => serveLane(id)));
+    await Promise.all(this.#activeUnder(holderId).map(({ id }) => this.#host.serveLane(id)));
+  }
+
+  #activeUnder(holderId: string): readonly TaskRecord[] {
+    return this.#host.tasks.listActive().filter(({ id }) => this.#holderOf(id)?.id === holderId);
   }
 
   #limitOf({ id, repoId }: TaskRecord): StandingCostLimit {

@@ -209,6 +209,7 @@ export function createCrew(ground: CrewGround) {
         commands: jobs,
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
+        folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
       }),
     started: ({ taskId, label }) => {
       const title = tasks.get(taskId)?.title ?? '';

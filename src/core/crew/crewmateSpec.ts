@@ -18,6 +18,8 @@ export interface CrewmateSpecSources {
   readonly commands: CommandRunner;
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
   readonly instructionsFor: (tools: readonly BoundTool[]) => string;
+  /** Has a project's missing folder brought back; answers why nobody can work in it. */
+  readonly folderMissing: (task: TaskRecord) => Promise<string>;
 }
 
 /** The folder, or the nearest above it that is there: whoever brings a folder back has to begin somewhere. */
@@ -29,10 +31,12 @@ function standingFolder(folder: string): string {
 export async function crewmateSessionSpec(
   task: TaskRecord,
   { binding, model, thinking, speed }: CrewStand,
-  { paths, settings, commands, toolsFor, instructionsFor }: CrewmateSpecSources,
+  { paths, settings, commands, toolsFor, instructionsFor, folderMissing }: CrewmateSpecSources,
 ): Promise<CrewmateSpec> {
-  const { id, worktreeDir, repoDir } = task;
-  const cwd = worktreeDir || standingFolder(repoDir);
+  const { id, worktreeDir, repoDir, shape } = task;
+  const cwd = worktreeDir || (shape?.in_place ? standingFolder(repoDir) : repoDir);
+  // Opened in the folder above it, a crewmate would do to that what it was told to do here.
+  if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
   const tools = toolsFor(task);
   const { text: personal, ...resources } = personalGiven(settings, binding.backend);
   return {

@@ -72,3 +72,10 @@ test('an origin that refuses is one repair in the backlog at each start, and a c
   await check();
   assert.equal(repairs(crew).length, 1);
 });
+
+test('whoever finds a folder missing at the same time is told of one repair', async () => {
+  const crew = new StartingCrew(join(folder, 'at-once'));
+  const { inPlaceWork } = crew.members;
+  await Promise.all([inPlaceWork.folderMissing('r1', 'land'), inPlaceWork.folderMissing('r1', 'start')]);
+  assert.equal(repairs(crew).length, 1);
+});

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { RepoView } from '../../shared/records/repo.ts';
 import { type TaskRecord, taskHandle, titleAndKey } from '../../shared/records/task.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { PlannedWork } from '../tools/taskToolDelegate.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
@@ -41,6 +42,8 @@ const WANTS_SIGN_IN =
  */
 export class InPlaceWork {
   readonly #host: InPlaceWorkHost;
+  /** Whoever comes upon the same folder meanwhile finds the repair that is being filed. */
+  readonly #filings = new QueueOfOne();
 
   constructor(host: InPlaceWorkHost) {
     this.#host = host;
@@ -83,7 +86,11 @@ export class InPlaceWork {
   }
 
   /** One repair at a time for each folder. One that the captain has closed stands in no other's way. */
-  async #repair(repoId: string, facts: FolderFacts): Promise<TaskRecord> {
+  #repair(repoId: string, facts: FolderFacts): Promise<TaskRecord> {
+    return this.#filings.run(() => this.#standingRepair(repoId, facts));
+  }
+
+  async #standingRepair(repoId: string, facts: FolderFacts): Promise<TaskRecord> {
     const { tasks, repos, plan } = this.#host;
     const standing = tasks.listLive().find((task) => task.repoId === repoId && task.shape?.in_place);
     if (standing) return standing;

@@ -458,7 +458,7 @@ test('a managed checkout follows its origin while it holds nothing of its own', 
   assert(!failed.refreshed && failed.cause === 'fetch-failed');
 });
 
-test("a copy into which somebody mounted other files stays, and so do those", async (t) => {
+test('a copy into which somebody mounted other files stays, and so do those', async (t) => {
   for (const pool of [true, false]) {
     const { root, workspace, repoDir } = home({ pool });
     write(join(repoDir, '.git/info/exclude'), 'the server\n');
@@ -467,7 +467,8 @@ test("a copy into which somebody mounted other files stays, and so do those", as
     write(join(server, 'letters'), 'theirs');
     const place = join(copy.cwd, 'the server');
     mkdirSync(place);
-    if (spawnSync('mount', ['--bind', server, place]).status !== 0) return t.skip('Nothing may be mounted here');
+    if (spawnSync('mount', ['--bind', server, place]).status !== 0)
+      return t.skip('Nothing may be mounted here');
     try {
       await assert.rejects(workspace.removeTaskWorktree(copy), /are mounted at .*the server/);
     } finally {
