@@ -54,6 +54,12 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   assert.deepEqual(readdirSync(shop).toSorted(), ['.git', 'notes.txt']);
   await first.person.read('document.querySelector("[data-setting=autonomy] [role=switch]").click()');
   await first.person.read('document.querySelector("[data-setting=rigor] input").click()');
+  await first.press('[data-setting="cost-limit"]', 'Own amount');
+  const amount = 'document.querySelector("[data-setting=cost-limit] [inputmode]")';
+  await first.until(amount);
+  await first.person.read(`${amount}.select()`);
+  await first.fill('cost-limit', '1,200');
+  await first.until(`${amount}.value === "1200"`);
   await first.press('.projects-page-head', 'All projects');
   await first.press('.setting-group-head', 'Add project');
   await first.fill('add-new', 'Lighthouse');
@@ -64,6 +70,8 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await first.home.core.dispose();
 
   const { home, person, until, press, says, fill } = await openProjects(t, dataFolder);
+  const webShop = home.core.services.repos.list().find(({ name }) => name === 'Web Shop');
+  assert.deepEqual(webShop?.costLimit, { usd: 1200 });
   await says('2 repositories');
   await says('linked · merges locally · merges on its own · quick rigor');
   await press('', 'Lighthouse');

@@ -6,6 +6,7 @@ import type { JobManager } from '../jobs/jobManager.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { closedTasks } from '../tasks/closedTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { attempt } from './attempt.ts';
 import type { TaskEnd, TaskEnding } from './crewCore.ts';
 import type { LeftRunning } from './leftRunning.ts';
 import type { CrewSessions } from './sessions.ts';
@@ -66,12 +67,14 @@ export class CrewEnding implements TaskEnding {
     if (task === undefined) return;
     jobs.killForOwner(taskId);
     const gone = sessions.letGo(taskId);
-    cards.retireTaskCards(taskId, task.closedReason ?? task.status, { keepNotes: task.status === 'done' });
-    if (task.status === 'done') {
+    // What runs for the task ends also where the record can't take this now.
+    attempt(`the end of task ${taskId}'s cards`, () => {
+      cards.retireTaskCards(taskId, task.closedReason ?? task.status, { keepNotes: task.status === 'done' });
+      if (task.status !== 'done') return;
       cards.releaseNotes(taskId);
       // The turn that wrote what else stays has no end any more that would show it.
       cards.closeOut({ actor: 'crewmate', taskId });
-    }
+    });
     const status = task.closedReason === 'cancelled' ? 'cancelled' : (task.closedReason ?? task.status);
     broadcast({ type: 'task_finished', taskId, status, title: task.title });
     await gone;

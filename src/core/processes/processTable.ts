@@ -59,7 +59,8 @@ function readText(path: string): string {
 function listFromPs(variable: string): readonly ListedProcess[] {
   const { stdout } = spawnSync('/bin/ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,state=,lstart=,command='], {
     encoding: 'utf8',
-    env: { LC_ALL: 'C' },
+    // A start is compared as text, and must read the same in another time zone.
+    env: { LC_ALL: 'C', TZ: 'UTC' },
     maxBuffer: 256 * 1024 * 1024,
   });
   const inCommand = new RegExp(`\\s${variable}=(\\S+)`);

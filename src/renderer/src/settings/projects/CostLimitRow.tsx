@@ -48,9 +48,16 @@ export function CostLimitRow({ limit, choose }: CostLimitRowProps) {
   );
 }
 
-/** What is typed counts as soon as it is an amount; leaving the field shows the one that holds. */
+/** What is typed counts once it is whole: half of an amount would stop the work that has cost more than that. */
 function Amount({ usd, choose }: { readonly usd: number; readonly choose: CostLimitRowProps['choose'] }) {
   const [typed, setTyped] = useState<string>();
+  const take = () => {
+    setTyped(undefined);
+    // Three digits behind a comma are thousands, two are cents.
+    const plain = typed?.replace(/[.,](?=\d{3}(?!\d))/g, '').replace(',', '.');
+    const amount = costLimitSchema.safeParse({ usd: Number(plain) });
+    if (amount.success) choose(amount.data);
+  };
   return (
     <span className="projects-cost">
       <span aria-hidden="true">$</span>
@@ -58,12 +65,9 @@ function Amount({ usd, choose }: { readonly usd: number; readonly choose: CostLi
         aria-label={settingsProjectsCostAmount()}
         inputMode="decimal"
         value={typed ?? String(usd)}
-        onChange={({ target }) => {
-          setTyped(target.value);
-          const amount = costLimitSchema.safeParse({ usd: Number(target.value.replace(',', '.')) });
-          if (amount.success) choose(amount.data);
-        }}
-        onBlur={() => setTyped(undefined)}
+        onChange={({ target }) => setTyped(target.value)}
+        onBlur={take}
+        onKeyDown={({ key }) => key === 'Enter' && take()}
       />
     </span>
   );
