@@ -54,7 +54,7 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   assert.deepEqual(readdirSync(shop).toSorted(), ['.git', 'notes.txt']);
   await first.person.read('document.querySelector("[data-setting=autonomy] [role=switch]").click()');
   await first.person.read('document.querySelector("[data-setting=rigor] input").click()');
-  await first.press('[data-setting="cost-limit"]', 'Own amount');
+  await first.person.read('document.querySelectorAll("[data-setting=cost-limit] [type=radio]")[1].click()');
   const amount = 'document.querySelector("[data-setting=cost-limit] [inputmode]")';
   await first.until(amount);
   await first.person.read(`${amount}.select()`);
