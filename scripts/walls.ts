@@ -31,6 +31,7 @@ const PAGE_ROOMS = [
   'cards',
   'records',
   'conversation',
+  'crewmate',
   'lastTurn',
   'stage',
   'commands',

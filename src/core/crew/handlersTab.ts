@@ -1,4 +1,8 @@
-import { cardCrewmateGone, cardWriterCrewmate } from '../../shared/i18n/messages.ts';
+import {
+  cardCrewmateGone,
+  cardWriterCrewmate,
+  crewmateSteerwrightHasIt,
+} from '../../shared/i18n/messages.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
@@ -60,7 +64,7 @@ async function steer(
   if (FEEDBACK_COMMAND.test(text)) {
     const turn = { text, images: [...images], ...(task && { taskId: task.id }) };
     await steerwright.converse(prepareComposerTurn(turn, overflow));
-    return { ok: true };
+    return { ok: true, text: crewmateSteerwrightHasIt() };
   }
   if (task === undefined || isClosedTask(task)) return { ok: false, text: cardCrewmateGone() };
   const answer = await supervisor.members.steer.steerFromCrewmateTab(task.id, text, images);

@@ -118,13 +118,14 @@ export function RecordCard({ entry, isShown, onReady, onEscape }: HeldEntryViewP
   );
 }
 
-interface RecordStatusProps {
+export interface RecordStatusProps {
   readonly detail: TaskDetail;
   readonly isStarting: boolean;
   readonly now: number;
 }
 
-function RecordStatus({ detail, isStarting, now }: RecordStatusProps) {
+/** The task's key and how it stands, at the head of its card. */
+export function RecordStatus({ detail, isStarting, now }: RecordStatusProps) {
   const starting = isStarting ? recordStartOf({ ...detail, activity: 'starting' }) : recordStartOf(detail);
   const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
   return (

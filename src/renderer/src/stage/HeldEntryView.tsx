@@ -7,6 +7,7 @@ import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { PastCardView } from '../cards/PastCardView.tsx';
 import { ConversationPage } from '../conversation/ConversationPage.tsx';
 import { RecordCard } from '../records/RecordCard.tsx';
+import { CrewmateView } from '../crewmate/CrewmateView.tsx';
 import { shellStore } from '../state/shell.ts';
 
 /** Draws an entry by its kind. Whoever builds a view adds its line here; it draws itself in a `ResponseCard`. */
@@ -18,6 +19,8 @@ export function HeldEntryView({ entry, ...rest }: HeldEntryViewProps) {
       return <ConversationPage entry={entry} {...rest} />;
     case 'record':
       return <RecordCard entry={entry} {...rest} />;
+    case 'crewmate':
+      return <CrewmateView entry={entry} {...rest} />;
     default:
       return <MissingView {...rest} />;
   }

@@ -3,6 +3,7 @@ import { cardActions } from './cards/cardSliceActions.ts';
 import { cardReplies } from './cards/cardSliceReply.ts';
 import { cardThreads } from './cards/cardSliceThreads.ts';
 import { composerSlice } from './composer/composerSlice.ts';
+import { crewmateSlice } from './crewmateSlice.ts';
 import { boardSlice } from './home/boardSlice.ts';
 import { conversationSlice } from './home/conversationSlice.ts';
 import { firstRunSlice } from './home/firstRunSlice.ts';
@@ -24,6 +25,7 @@ export const SLICES = joinSlices({
   cardThreads,
   composerSlice,
   conversationSlice,
+  crewmateSlice,
   firstRunSlice,
   heldSlice,
   homeSlice,

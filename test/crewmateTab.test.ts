@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { openWindow } from './standins/homeWindow.ts';
+import { ModelServer } from './standins/modelServer.ts';
+import { testFolder } from './standins/testCore.ts';
+
+const folder = repositoriesFolder();
+/** The newest line of a kind. */
+const line = (kind: string) => `[...document.querySelectorAll('[data-crew-line="${kind}"]')].at(-1)`;
+
+test('the captain watches a crewmate, speaks to it while its command runs, and stops it with one press', async (t) => {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const userData = testFolder(t);
+  serveModels(userData, server);
+  const home = await CrewHome.start(userData);
+  t.after(() => home.stop());
+  const edits = [{ oldText: 'wrold', newText: 'world.\nGood to see you.\nBegin' }];
+  server.answer({ calls: [{ name: 'edit', args: { path: 'greeting.txt', edits } }] });
+  const [atWork, further] = [server.hold(), server.hold()];
+  server.answer('I begin anew.');
+  const project = repository(join(folder, 'one'), { 'greeting.txt': 'Hello, wrold\n' });
+  await home.commission('t1', 'Mend the greeting.', project);
+
+  const { window, person, until, type, press } = await openWindow(t, home);
+  const say = async (words: string) => {
+    await person.read(`document.querySelector('.crewmate-tab textarea').focus()`);
+    await type(words);
+  };
+  window.push('amx:event', { type: 'task_record_shown', taskId: 't1' });
+  await atWork.asked;
+  await until(`document.querySelector('[data-crew-status="working"]')`);
+  await say('Keep the comma.');
+  await until(`${line('sent')}?.textContent.includes('Keep the comma.')`);
+  await until(`${line('sent')}.querySelector('[data-crew-queued]')`);
+  atWork.release({ calls: [{ name: 'bash', args: { command: 'seq 40' } }] });
+  assert.match((await further.asked).turns.at(-1)?.text ?? '', /Keep the comma\.$/);
+  await until(`!document.querySelector('[data-crew-queued]')`);
+  await until(`${line('tool')}?.textContent.includes('40 lines')`);
+  assert.equal(await person.read(`document.querySelectorAll('[data-crew-line="sent"]').length`), 1);
+
+  const edit = `document.querySelector('[data-crew-line="tool"]')`;
+  await person.read(`${edit}.querySelector('[data-crew-fold]').focus()`);
+  await person.press('Enter');
+  await until(`${edit}.querySelector('[data-diff]')`);
+  const rows = `[...${edit}.querySelectorAll('[data-diff]')].map(({ dataset }) => dataset.diff)`;
+  assert.deepEqual(await person.read(rows), ['removed', 'added', 'added', 'added']);
+
+  await press('Stop', '.crew-status');
+  await until(`${line('stopped')}?.textContent.includes('You stopped its turn.')`);
+  await until(`document.querySelector('[data-crew-status="idle"]')`);
+  await say('Begin anew.');
+  await until(`${line('said')}?.textContent.includes('I begin anew.')`);
+});
