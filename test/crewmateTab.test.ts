@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
@@ -25,14 +26,19 @@ test('the captain watches a crewmate, speaks to it while its command runs, and s
   const project = repository(join(folder, 'one'), { 'greeting.txt': 'Hello, wrold\n' });
   await home.commission('t1', 'Mend the greeting.', project);
 
-  const { window, person, until, type, press } = await openWindow(t, home);
+  const { window, person, until, type, press } = await openWindow(t, home, {
+    'amx:app:first-run': () => EMPTY_FIRST_RUN,
+  });
   const say = async (words: string) => {
     await person.read(`document.querySelector('.crewmate-tab textarea').focus()`);
     await type(words);
   };
   window.push('amx:event', { type: 'task_record_shown', taskId: 't1' });
+  const tab = `document.querySelector('[data-stage-entry="shown"] [data-card-tab="crewmate"]')`;
+  await until(tab);
+  await person.read(`${tab}.click()`);
   await atWork.asked;
-  await until(`document.querySelector('[data-crew-status="working"]')`);
+  await until(`document.querySelector('[data-stage-entry="shown"] [data-crew-status="working"]')`);
   await say('Keep the comma.');
   await until(`${line('sent')}?.textContent.includes('Keep the comma.')`);
   await until(`${line('sent')}.querySelector('[data-crew-queued]')`);

@@ -6,8 +6,8 @@ import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
 import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { PastCardView } from '../cards/PastCardView.tsx';
 import { ConversationPage } from '../conversation/ConversationPage.tsx';
-import { RecordCard } from '../records/RecordCard.tsx';
 import { CrewmateView } from '../crewmate/CrewmateView.tsx';
+import { RecordCard } from '../records/RecordCard.tsx';
 import { shellStore } from '../state/shell.ts';
 
 /** Draws an entry by its kind. Whoever builds a view adds its line here; it draws itself in a `ResponseCard`. */
