@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ReportingCrew } from '../../../test/standins/reportingCrew.ts';
 import { renderWake } from '../wakes/renderWake.ts';
+import { CUT_TURN_WORDS } from '../wakes/turns.ts';
 
 const CARD_COMING = 'its card is still coming';
 const MINUTE_MS = 60_000;
@@ -165,6 +166,37 @@ test('a report is kept over the failure of its turn until a turn comes through',
   crew.inbox.endOutage('t1');
   assert.equal(crew.intake.openingNote('t1'), undefined);
   assert.equal(fail(), undefined, 'what an earlier outage kept is told no more');
+});
+
+test('a report whose turn the app cut is heard with the next one, whatever its crewmate adds', async (t) => {
+  for (const [words, after] of [
+    ['Mend the door', ''],
+    ['Mend the door', 'I reported that already.'],
+    [undefined, 'I reported that already.'],
+  ] as const) {
+    const crew = new ReportingCrew(t);
+    const { inbox, world } = crew;
+    const read = (text: string) => {
+      const row = inbox.enqueue('t1', text);
+      inbox.markDelivered([row]);
+      crew.crewmate.turn?.rows.add(row);
+      return row;
+    };
+    const row = words && read(words);
+    await crew.report('The door is mended.', { finished: true });
+    inbox.resetInFlight();
+    const { rows } = crew.begin();
+    if (row) rows.add(row);
+    else read(CUT_TURN_WORDS);
+    crew.end(after);
+    assert.equal(crew.heard().length, 1);
+    for (const text of [crew.heard()[0], world.tasks.task('t1').outcome])
+      assert(text?.includes('The door is mended.') && text.endsWith(after));
+    assert.equal(world.tasks.service.turns.askOf('t1')?.finished, true);
+    crew.begin();
+    crew.end('Painted it.');
+    assert.match(crew.heard()[1] ?? '', /"Task t1": Painted it\.$/, 'it was heard');
+  }
 });
 
 test("a sort, its wake and the end of the turn's rows are kept together or not at all", (t) => {

@@ -13,12 +13,14 @@ import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateT
 import { compileResultSchema } from '../tools/resultSchema.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { wakeBuiltOn } from '../wakes/reports.ts';
-import { keptReportNote } from '../wakes/turns.ts';
+import { CUT_TURN_WORDS, keptReportNote } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { CrewReports, CrewTurn, TurnReport } from './crewCore.ts';
 import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
 import { sortReport } from './sortReport.ts';
+
+type StandingWait = NonNullable<TaskRecord['delivery']>['captainWait'];
 
 export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly now: () => number;
@@ -101,9 +103,11 @@ export class CrewReportIntake implements CrewReports {
     const closing = isReport ? { at: now(), text: closingText.trim(), declared: {} } : undefined;
     tasks.atomic(() => {
       const task = tasks.get(taskId);
-      const report = turn?.report ?? closing ?? this.#unweighed(taskId, turn);
+      const unheard = turn?.report ? undefined : this.#unweighed(taskId, turn);
+      const report = turn?.report ?? (unheard && closing ? joined(unheard, closing) : (closing ?? unheard));
       if (task && !isClosedTask(task) && report) {
-        if (report === closing) this.#record(taskId, report);
+        if (closing && !turn?.report)
+          this.#record(taskId, report, undefined, unheard && task.delivery?.captainWait);
         tasks.placement.settleGate(taskId);
         this.#sort(taskId, report, report === closing);
       }
@@ -145,15 +149,19 @@ export class CrewReportIntake implements CrewReports {
   }
 
   /**
-   * What was reported in a turn that the app's end cut. Nobody has heard of it, and the turn that reads the same words again
-   * may have nothing to add.
+   * What was reported in a turn that the app's end cut. Nobody has heard of it, and the turn that goes on from there may
+   * have nothing to add.
    */
   #unweighed(taskId: string, turn: CrewTurn | undefined): TurnReport | undefined {
     const { inbox, tasks, decisions } = this.#host;
     const rows = [...(turn?.rows ?? [])].flatMap((id) => inbox.get(id) ?? []);
-    const cut = rows.filter(({ cuts }) => cuts > 0);
-    const report = cut.length > 0 && tasks.timeline(taskId).findLast(({ kind }) => kind === 'report');
-    if (!report || cut.every(({ createdAt }) => createdAt > report.at)) return undefined;
+    const again = rows.filter(({ cuts, text }) => cuts > 0 || text === CUT_TURN_WORDS);
+    const report = again.length > 0 && tasks.timeline(taskId).findLast(({ kind }) => kind === 'report');
+    if (!report) return undefined;
+    // A turn that had read nothing has only the last sort to tell by, and reviews have none.
+    const isSorted = tasks.get(taskId)?.shape?.review_of === undefined;
+    if (!again.some(({ cuts, createdAt }) => (cuts > 0 ? createdAt <= report.at : isSorted)))
+      return undefined;
     if ((decisions.lastSupervised(taskId) ?? 0) >= report.at) return undefined;
     const { at, text, data } = report;
     return { at, text, declared: givenFields(reportFactsSchema.safeParse(data).data ?? {}) };
@@ -169,7 +177,12 @@ export class CrewReportIntake implements CrewReports {
   }
 
   /** What an earlier report declared to wait for ends with the next one. */
-  #record(taskId: string, { at, text, declared }: TurnReport, summary?: string, wait?: CaptainWait): void {
+  #record(
+    taskId: string,
+    { at, text, declared }: TurnReport,
+    summary?: string,
+    wait?: CaptainWait | StandingWait,
+  ): void {
     const { tasks, inbox, broadcast } = this.#host;
     const { result, workWait, checkBack, recoveryWays, needsSteerwright, responses = [] } = declared;
     const facts = {
@@ -276,6 +289,11 @@ export class CrewReportIntake implements CrewReports {
       },
     };
   }
+}
+
+/** A report that nobody has heard, with what its crewmate said since: often only that it has reported. */
+function joined({ text, declared }: TurnReport, closing: TurnReport): TurnReport {
+  return { at: closing.at, text: `${text}\n\n${closing.text}`, declared };
 }
 
 /** A report that hands the task to the steerwright may lack the result that was asked for. */

@@ -8,13 +8,12 @@ import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { jobLostWake } from '../wakes/jobs.ts';
 import { laneText, renderWake } from '../wakes/renderWake.ts';
+import { CUT_TURN_WORDS } from '../wakes/turns.ts';
 import type { TypedWake, WakeBody } from '../wakes/wake.ts';
 import type { CrewTurnTaking, CrewWatching } from './crewCore.ts';
 
 /** How long the other lanes wait for one whose conversation is slow to open. */
 const LANE_WAIT_MS = 60_000;
-const CUT_TURN_WORDS =
-  'The app restarted while you were at work. Look how far you came, and go on from there.';
 
 export interface CrewWatchHost {
   readonly inbox: Pick<

@@ -111,6 +111,10 @@ export function modelMovedWake(
   return { facts: { kind: 'model-moved', task, ...move }, once: `model-moved:${move.asked}:${move.answers}` };
 }
 
+/** Begins a crewmate's turn again that the app's end cut, where that turn had carried no words. */
+export const CUT_TURN_WORDS =
+  'The app restarted while you were at work. Look how far you came, and go on from there.';
+
 /** Names to the steerwright a report that was made in a turn that failed afterwards. */
 export function keptReportWords(report: string): string {
   return `It had reported in that turn, and the report is kept: ${report}`;
