@@ -27,6 +27,17 @@ export interface OrbitFrame {
   readonly planeBlend: number;
   /** How fast the home formation travels under the black hole's rush. */
   readonly travel: number;
+  /** The crews that stand beside that of the home; only on a stage of several groups. */
+  readonly clustered?: readonly ClusterFrame[];
+}
+
+/** A crew with a small formation of its own. */
+export interface ClusterFrame extends StagePoint {
+  /** Its computer's, or its project's. */
+  readonly id: string;
+  /** How far it reaches from its middle, in scene pixels. */
+  readonly radius: number;
+  readonly orbits: readonly OrbitLine[];
 }
 
 export interface CrewmateFrame extends StagePoint {
