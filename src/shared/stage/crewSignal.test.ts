@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ZwEvent } from '../records/event.ts';
-import { applyCrewEvent, type CrewTask, programProgress, reconcileCrew, seedCrew } from './crewSignal.ts';
+import { applyCrewEvent, programProgress, reconcileCrew, seedCrew } from './crewSignal.ts';
+import type { CrewTask } from './crewTask.ts';
 import { ComputerOrbits, HOME_COMPUTER } from './orbit/computerOrbits.ts';
 import { CrewOrbit } from './orbit/crewOrbit.ts';
 import { DEFAULT_ORBIT } from './orbit/ring.ts';

@@ -2,21 +2,12 @@ import type { ZwEvent } from '../records/event.ts';
 import type { TaskBoard, TaskView } from '../records/taskBoard.ts';
 import type { WorkPosture } from '../records/workPosture.ts';
 import { INTELLIGENCE_LEVELS, type IntelligenceLevel } from '../records/workShape.ts';
+import { type CrewTask, isCrewmate } from './crewTask.ts';
 import type { CrewWait } from './orbit/companions.ts';
 import type { ComputerOrbits } from './orbit/computerOrbits.ts';
 import type { WorkWait } from './orbit/crewmate.ts';
 import type { CrewProgram } from './orbit/programs.ts';
 import type { CrewStatus } from './orbitFrame.ts';
-
-/** What the crew's stage reads of a task on the board. */
-export type CrewTask = Pick<
-  TaskView,
-  'id' | 'key' | 'kind' | 'status' | 'activity' | 'parentId' | 'blockedBy' | 'createdAt'
-> &
-  Partial<Pick<TaskView, 'workPosture' | 'tier' | 'executionDeviceId' | 'reviewOf'>> & {
-    /** Set on work that the home runs as parts. */
-    readonly program?: unknown;
-  };
 
 /** The orbits that the wiring speaks to. */
 export type CrewModel = Pick<
@@ -34,11 +25,6 @@ export type CrewModel = Pick<
   | 'setDependencies'
   | 'setPrograms'
 >;
-
-/** Whether somebody is out on a task. A program has a mark instead, and a question is asked by nobody. */
-export function isCrewmate({ kind, status, activity, program }: CrewTask): boolean {
-  return !program && kind !== 'question' && status !== 'done' && status !== 'dropped' && activity !== null;
-}
 
 /** Whether a crewmate's turn runs. */
 export function crewStatusOf(activity: TaskView['activity']): CrewStatus {

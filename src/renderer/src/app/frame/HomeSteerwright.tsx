@@ -1,17 +1,22 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { late, useLate } from '../../common/late.ts';
+import type { CrewRoom } from '../../crew/fitCrew.ts';
 import { SteerwrightMark } from './SteerwrightMark.tsx';
 import { measureRoom, watchRoom } from './watchRoom.ts';
 
 /** A window that is never idle gets its steerwright by then. */
 const LATEST_MS = 1500;
 const HOME_FIGURE = late(async () => (await import('../../character/HomeFigure.tsx')).HomeFigure);
+const HOME_CREW = late(async () => (await import('../../crew/HomeCrew.tsx')).HomeCrew);
 
-/** The steerwright on the home stage, in the middle of the room that the window's other parts leave it. */
+/** The steerwright on the home stage, with its crew around it, in the middle of the room that the window's other parts leave it. */
 export function HomeSteerwright({ children }: { readonly children?: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const figure = useRef<HTMLDivElement>(null);
-  const HomeFigure = useLate(HOME_FIGURE, useHasPainted());
+  const crewRoom = useRef<CrewRoom>({ across: 0, up: 0, down: 0 });
+  const hasPainted = useHasPainted();
+  const HomeFigure = useLate(HOME_FIGURE, hasPainted);
+  const HomeCrew = useLate(HOME_CREW, hasPainted);
   // A window that is drawn anew, as for another language, has its steerwright at once.
   const [isAlive, setIsAlive] = useState(HOME_FIGURE.part !== undefined);
   useLayoutEffect(() => {
@@ -29,6 +34,14 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
       element.toggleAttribute('data-low-room', isLow);
       element.style.setProperty('--home-x', `${(left + right) / 2 / zoom}px`);
       element.style.setProperty('--home-y', `${(top + bottom) / 2 / zoom + (isLow ? words / 2 : 0)}px`);
+      const own = figure.current?.getBoundingClientRect();
+      if (!own) return;
+      const middle = own.top + own.height / 2;
+      crewRoom.current = {
+        across: (right - left) / 2 / zoom,
+        up: (middle - top) / zoom,
+        down: (bottom - middle) / zoom,
+      };
     };
     put();
     const end = watchRoom(put);
@@ -43,6 +56,7 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
     <div ref={place} className="home-steerwright" data-home-steerwright>
       <div ref={figure} className="home-steerwright-figure" data-alive={isAlive}>
         <SteerwrightMark />
+        {HomeCrew && <HomeCrew room={crewRoom} />}
         {HomeFigure && <HomeFigure onDrawn={() => setIsAlive(true)} />}
       </div>
       {children}

@@ -6,6 +6,7 @@ import {
   shellNothingWaits,
   shellPutAside,
 } from '../../../../shared/i18n/messages.ts';
+import { isCrewmate } from '../../../../shared/stage/crewTask.ts';
 import { Button } from '../../design/index.ts';
 import { CardStack } from '../../stage/CardStack.tsx';
 import { isGateOpen } from '../../state/home/firstRunSlice.ts';
@@ -18,12 +19,13 @@ export function Stage() {
   const isEmpty = useShellStore((state) => shownEntry(state) === undefined);
   const hasAnswered = useShellStore((state) => state.firstRunSettled);
   const isAsked = useShellStore(isGateOpen);
+  const isCrewOut = useShellStore(({ board }) => board?.tasks.some(isCrewmate) ?? false);
   return (
     <div className="window-stage" inert={isAsked}>
       <HomeSteerwright>
         {isEmpty && (
           // Nothing is said of cards before the home has told of them, yet the room is taken.
-          <div className="stage-greeting" data-shown={hasAnswered}>
+          <div className="stage-greeting" data-shown={hasAnswered} data-crew-out={isCrewOut}>
             <h1>{shellGreeting()}</h1>
             <CardsAside />
           </div>

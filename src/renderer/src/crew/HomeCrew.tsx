@@ -1,0 +1,138 @@
+import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { crewMarkPart } from '../../../shared/i18n/messages.ts';
+import { modelOfKey } from '../../../shared/modelNames.ts';
+import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
+import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
+import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
+import { centreOnPixels } from '../character/centreOnPixels.ts';
+import { skipHiddenPaint } from '../character/hiddenPaint.ts';
+import { liveStage } from '../character/liveStage.ts';
+import { runDrawing } from '../character/runDrawing.ts';
+import { isGateOpen } from '../state/home/firstRunSlice.ts';
+import { shellStore, useShellStore } from '../state/shell.ts';
+import type { ShellState } from '../state/shellStore.ts';
+import { shownEntry } from '../state/stack/stack.ts';
+import { drawCrew } from './drawCrew.ts';
+import { type CrewRoom, fitCrew, reachOf } from './fitCrew.ts';
+import { liveCrew } from './liveCrew.ts';
+import { placeMarks } from './placeMarks.ts';
+import './HomeCrew.css';
+
+/** Companions travel beyond the orbits. */
+const BEYOND_PX = 70;
+/** The canvas grows in steps: each new size costs it its picture. */
+const SIDE_STEP = 64;
+
+/** Everybody who is out, circling the steerwright, with a mark on each that can be pointed at and tabbed to. */
+export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>> }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const marks = useRef<HTMLDivElement>(null);
+  const [ids, setIds] = useState('');
+  const isInteractive = useShellStore(takesPointer);
+
+  useLayoutEffect(() => {
+    const [painted, layer] = [canvas.current, marks.current];
+    if (!painted || !layer) return;
+    return drawCrewOn(painted, layer, room, setIds);
+  }, [room]);
+
+  // What the pointer rested on can't be left any more once a card lies over it.
+  useLayoutEffect(() => {
+    if (!isInteractive) liveStage.clock.isRested = false;
+    return () => {
+      liveStage.clock.isRested = false;
+    };
+  }, [isInteractive]);
+
+  return (
+    <>
+      <canvas ref={canvas} className="home-crew" />
+      <div ref={marks} className="crew-marks" data-interactive={isInteractive}>
+        {ids
+          .split('\n')
+          .filter(Boolean)
+          .map((id) => (
+            <CrewMark key={id} id={id} isInteractive={isInteractive} />
+          ))}
+      </div>
+    </>
+  );
+}
+
+function takesPointer(state: ShellState): boolean {
+  return state.view === 'home' && shownEntry(state) === undefined && !isGateOpen(state);
+}
+
+function CrewMark({ id, isInteractive }: { readonly id: string; readonly isInteractive: boolean }) {
+  const board = useShellStore((state) => state.board);
+  const showsNames = useShellStore(
+    ({ appearance }) => appearance?.showCrewModelNames ?? DEFAULT_APPEARANCE.showCrewModelNames,
+  );
+  const task = useMemo(() => board?.tasks.find((one) => one.id === id), [board, id]);
+  const name = showsNames && task?.model ? (modelOfKey(task.model)?.id ?? task.model) : undefined;
+  const rest = (isRested: boolean) => () => {
+    liveStage.clock.isRested = isRested;
+  };
+  return (
+    <div className="crew-mark" data-crew-place={id} data-model-name={name}>
+      {name && (
+        <span key={name} className="crew-model" aria-hidden>
+          {name}
+        </span>
+      )}
+      <button
+        type="button"
+        data-crew-mark={id}
+        aria-label={task?.title || task?.key || crewMarkPart()}
+        tabIndex={isInteractive ? 0 : -1}
+        onPointerEnter={rest(true)}
+        onPointerLeave={rest(false)}
+        onFocus={rest(true)}
+        onBlur={rest(false)}
+        onClick={() => shellStore.getState().openRecord(id)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') event.currentTarget.blur();
+        }}
+      />
+    </div>
+  );
+}
+
+function drawCrewOn(
+  canvas: HTMLCanvasElement,
+  layer: HTMLElement,
+  room: Readonly<RefObject<CrewRoom>>,
+  onCrew: (ids: string) => void,
+): () => void {
+  const { clock, character } = liveStage;
+  let frame: OrbitFrame | undefined;
+  let shown = '';
+  let scale = 1;
+  let side = 0;
+  return runDrawing(clock, canvas, {
+    advance({ now, settled }) {
+      const orbits = liveCrew.update(now, settled, character.sky.rush.at(now));
+      frame = settled ? orbits : character.sky.touchCrew(orbits, now);
+      const ids = stageMarks(frame)
+        .map(({ id }) => id)
+        .join('\n');
+      if (ids !== shown) onCrew(ids);
+      shown = ids;
+    },
+    size() {
+      const figure = canvas.parentElement?.offsetWidth ?? 0;
+      // An empty stage takes neither time nor memory.
+      if (!frame || shown === '' || figure === 0) return { width: 0, height: 0 };
+      scale = fitCrew(frame, figure, room.current);
+      const reach = 2 * (reachOf(frame).x + BEYOND_PX) * scale;
+      side = centreOnPixels(canvas, (Math.ceil(reach / SIDE_STEP) * SIDE_STEP) / figure);
+      if (!skipHiddenPaint(true)) placeMarks(layer, frame, scale);
+      return { width: side, height: side };
+    },
+    paint(brush, { now, settled }, look) {
+      if (!frame) return;
+      drawCrew(brush, frame, { x: side / 2, y: side / 2, scale }, look, settled ? 0 : now);
+    },
+    version: () => `${liveCrew.version} ${scale}`,
+  });
+}

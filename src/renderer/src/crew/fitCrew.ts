@@ -1,0 +1,33 @@
+import { CROWDED_PLANES } from '../../../shared/stage/orbit/planes.ts';
+import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
+
+/** The room round the steerwright's middle, in the page's pixels. */
+export interface CrewRoom {
+  readonly across: number;
+  readonly up: number;
+  readonly down: number;
+}
+
+/** The steerwright's place on the stage, in scene pixels. */
+const FIGURE_PX = 208;
+/** Beyond an orbit's line stand half a glyph and a name. */
+const [BESIDE_PX, ABOVE_PX] = [42, 32];
+const LEAST = 0.35;
+const [OUTER] = CROWDED_PLANES;
+const FLATNESS = Math.hypot(OUTER.across.y, OUTER.down.y);
+
+/** How far a crew reaches from the steerwright's middle, in scene pixels. */
+export function reachOf({ orbits, clustered = [] }: OrbitFrame): { readonly x: number; readonly y: number } {
+  const home = Math.max(0, ...orbits.map(({ radius }) => radius));
+  const places = [{ x: 0, y: 0, radius: home }, ...clustered];
+  return {
+    x: BESIDE_PX + Math.max(...places.map(({ x, radius }) => Math.abs(x) + radius)),
+    y: ABOVE_PX + Math.max(...places.map(({ y, radius }) => Math.abs(y) + radius * FLATNESS)),
+  };
+}
+
+/** The page's pixels for each of the scene's: as the steerwright beside it has them, or fewer where the room is too small. */
+export function fitCrew(frame: OrbitFrame, figure: number, { across, up, down }: CrewRoom): number {
+  const reach = reachOf(frame);
+  return Math.max(LEAST, Math.min(figure / FIGURE_PX, across / reach.x, up / reach.y, down / reach.y));
+}

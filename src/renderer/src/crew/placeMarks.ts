@@ -1,0 +1,59 @@
+import { PLANES } from '../../../shared/stage/orbit/planes.ts';
+import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
+import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
+import { PROGRAM_PX } from './drawCrew.ts';
+
+const NAME_PX = { letter: 6.2, longest: 92, height: 15 } as const;
+/** A name comes back only where it has so much room around it, or it would flicker. */
+const EASE_PX = 6;
+
+interface Name {
+  readonly element: HTMLElement;
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly isShown: boolean;
+}
+
+/**
+ * Moves marks and names to what is painted, without a component being drawn anew. Of names that would lie over each other
+ * one shows; on a stage with two orbits each shows only while its crewmate is pointed at.
+ */
+export function placeMarks(layer: HTMLElement, frame: OrbitFrame, scale: number): void {
+  const places = new Map(stageMarks(frame).map((mark) => [mark.id, mark]));
+  const crew = new Map(frame.crew.map((crewmate) => [crewmate.id, crewmate]));
+  const names: Name[] = [];
+  for (const element of layer.children) {
+    if (!(element instanceof HTMLElement)) continue;
+    const place = places.get(element.dataset.crewPlace ?? '');
+    element.toggleAttribute('data-painted', place !== undefined);
+    if (!place) continue;
+    const crewmate = crew.get(place.id);
+    const glyph = (crewmate?.size ?? PROGRAM_PX) * scale;
+    const [x, y] = [place.x * scale, place.y * scale];
+    element.style.transform = `translate(${x.toFixed(2)}px, ${y.toFixed(2)}px)`;
+    element.style.setProperty('--glyph', `${glyph.toFixed(1)}px`);
+    const isWhole = crewmate !== undefined && crewmate.unfold * crewmate.alpha > 0.9;
+    const isShown = element.hasAttribute('data-named');
+    const letters = element.dataset.modelName?.length ?? 0;
+    if (isWhole && letters && frame.count <= PLANES.crowdedFrom) {
+      const width = Math.min(NAME_PX.longest, letters * NAME_PX.letter);
+      names.push({ element, x, y: y - glyph / 2, width, isShown });
+    } else if (isShown) element.removeAttribute('data-named');
+  }
+  showNames(names);
+}
+
+function showNames(names: readonly Name[]): void {
+  const placed: Name[] = [];
+  for (const name of names.toSorted((one, other) => Number(other.isShown) - Number(one.isShown))) {
+    const ease = name.isShown ? 0 : EASE_PX;
+    const isFree = placed.every(
+      ({ x, y, width }) =>
+        Math.abs(x - name.x) > (width + name.width) / 2 + ease ||
+        Math.abs(y - name.y) > NAME_PX.height + ease,
+    );
+    if (isFree) placed.push(name);
+    if (isFree !== name.isShown) name.element.toggleAttribute('data-named', isFree);
+  }
+}
