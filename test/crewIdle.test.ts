@@ -84,6 +84,15 @@ test('an allowance that is spent holds its crewmate only as long as no other acc
   await world.sessions.last.answer('Done.');
   assert.deepEqual(told, ['provider-cut-off', 'provider-back']);
   assert.deepEqual(world.heard('t1'), [], 'the provider never failed it');
+
+  const refused = await world.crewmate('t2', 'two');
+  await refused.answer({ error: '401 unauthorized', cutOff: { class: 'signed_out' } });
+  const cardId = 'card-auth-t2';
+  assert.deepEqual(tasks.get('t2')?.gate, { kind: 'captain', ref: cardId });
+  assert.match(world.services.cards.get(cardId)?.body ?? '', /Grok no longer accepts the sign-in of two/);
+  world.services.accounts.noteAccepted('two');
+  await world.home.until(() => world.home.activity('t2') === 'running');
+  assert.deepEqual([world.services.cards.has(cardId), tasks.get('t2')?.gate], [false, null]);
 });
 
 test('after a night with the app closed each rung still gets ten minutes, and none is repeated', async (t) => {

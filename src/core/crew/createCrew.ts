@@ -57,6 +57,7 @@ import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
 import { CrewSessions } from './sessions.ts';
+import { CrewSignIns } from './signIns.ts';
 import { CrewStands, type CrewStandsOptions } from './stand.ts';
 import { CrewSteer } from './steer.ts';
 import { CrewEnding } from './taskEnding.ts';
@@ -220,7 +221,10 @@ export function createCrew(ground: CrewGround) {
     begun: (taskId) => turns.begun(taskId),
     serveLane: (taskId) => turns.serveLane(taskId),
   });
+  const isServedElsewhere = (task: TaskRecord) => stands.isServedElsewhere(task);
+  const signIns = new CrewSignIns({ accounts, hostCards: cards.hostCards, isServedElsewhere });
   const ends = new CrewTurnEnds({
+    signIns,
     inbox,
     tasks,
     reports,
@@ -228,7 +232,7 @@ export function createCrew(ground: CrewGround) {
     notify,
     noteFailure: (task, accountId, failure) => {
       const held = accountId === undefined ? undefined : noteFailedTurn(accounts, accountId, failure);
-      return stands.isServedElsewhere(task) ? undefined : (held?.resetsAt ?? failure.cutOff?.resetsAt);
+      return isServedElsewhere(task) ? undefined : (held?.resetsAt ?? failure.cutOff?.resetsAt);
     },
     isCutOff: witnessed.isCutOff,
     renew: async ({ taskId }) => {
@@ -283,7 +287,7 @@ export function createCrew(ground: CrewGround) {
   const cutOffs = new CutOffWatch({
     ...{ accounts, tasks, inbox, decisions, now },
     serveability: facts.serveability,
-    isServedElsewhere: (task) => stands.isServedElsewhere(task),
+    isServedElsewhere,
   });
   const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
     conversations: sessions,
@@ -329,10 +333,7 @@ export function createCrew(ground: CrewGround) {
       nextMove,
       inPlaceWork,
     },
-    {
-      ...{ tasks, inbox, accounts, serves, cutOffs },
-      isServedElsewhere: (task) => stands.isServedElsewhere(task),
-    },
+    { tasks, inbox, accounts, serves, cutOffs, signIns, isServedElsewhere },
   );
   const crewLiveText = new CrewLiveText();
   const crewmateTab = new CrewmateTab({

@@ -16,6 +16,7 @@ import type { HostOperations } from './operations.ts';
 import type { CaptainOverrides } from './overrides.ts';
 import type { WorkPostures } from './posture.ts';
 import type { CrewSessions } from './sessions.ts';
+import type { CrewSignIns } from './signIns.ts';
 import type { CrewStarts } from './starts.ts';
 import type { CrewSteer } from './steer.ts';
 import type { CrewTurns } from './turns.ts';
@@ -58,6 +59,7 @@ export interface CrewSupervisorHost {
   /** Whether another account than its own, which can't, serves the task now. */
   readonly isServedElsewhere: (task: TaskRecord) => boolean;
   readonly cutOffs: Pick<CutOffWatch, 'reconcileCutOffs'>;
+  readonly signIns: Pick<CrewSignIns, 'served'>;
 }
 
 /** The one owner of every crewmate. Whoever reaches crew work does so through its members. */
@@ -94,12 +96,13 @@ export class CrewSupervisor {
 
   /** What backed off is served at once when its account serves again, or another one that takes it over. */
   #serveAgain(accountId: string): void {
-    const { tasks, inbox, serves, isServedElsewhere } = this.#host;
+    const { tasks, inbox, serves, signIns, isServedElsewhere } = this.#host;
     if (!serves(accountId)) this.#serving.delete(accountId);
     else if (!this.#serving.has(accountId)) {
       this.#serving.add(accountId);
       for (const task of tasks.listActive()) {
         if (task.accountId !== accountId && !isServedElsewhere(task)) continue;
+        signIns.served(task.id);
         inbox.retryNow(task.id);
         void this.members.turns.serveLane(task.id);
       }

@@ -8,6 +8,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { outageFailedOnce, outageFailedWake, recoveredWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { BRIEF_REF, type CrewReports, type CrewTurn, type TaskEnding, type TaskRuntime } from './crewCore.ts';
+import type { CrewSignIns } from './signIns.ts';
 import { keepConversation } from './turnsRecord.ts';
 
 export interface CrewTurnEndsHost {
@@ -38,6 +39,7 @@ export interface CrewTurnEndsHost {
   readonly isClosing: () => boolean;
   /** A cut-off of the account is told by itself, with all that it holds. */
   readonly isCutOff: (accountId: string) => boolean;
+  readonly signIns: Pick<CrewSignIns, 'refused'>;
 }
 
 /**
@@ -192,6 +194,7 @@ export class CrewTurnEnds {
         notify({ facts }, task.id);
       }
     });
+    if (isCutOff) this.#host.signIns.refused(task, accountId);
   }
 
   #rests(runtime: TaskRuntime): void {
