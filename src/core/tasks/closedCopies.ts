@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { singleFlight } from '../common/singleFlight.ts';
@@ -8,6 +9,8 @@ import type { TaskService } from './taskService.ts';
 export interface ClosedCopiesOptions {
   readonly tasks: Pick<TaskService, 'get' | 'note' | 'onChange' | 'placement'>;
   readonly workspace: Pick<WorkspaceService, 'findTaskWorktree' | 'removeTaskWorktree'>;
+  /** The captain's projects. */
+  readonly repos: { get(repoId: string): { readonly path: string } | undefined };
   /** One folder for each task that has a copy, named by the task's id. */
   readonly worktreesDir: string;
 }
@@ -81,6 +84,7 @@ export class ClosedCopies {
       // What the record knows lets another run finish a removal whose folder has gone already.
       if (found && task && task.workspaceState !== 'present') tasks.placement.setWorkspace(taskId, found);
       const copy = found ?? recorded(task);
+      if (copy && task) this.#refuseMissingProject(task);
       if (copy) await workspace.removeTaskWorktree(copy, { keepBranch });
       if (this.#stopped) return false;
       if (copy && task) tasks.placement.markWorkspaceRemoved(taskId);
@@ -90,6 +94,13 @@ export class ClosedCopies {
       if (!this.#stopped) this.#tell(taskId, error);
       return false;
     }
+  }
+
+  /** A project of the captain's whose folder is missing was moved, or comes back: only then the work can be saved there. */
+  #refuseMissingProject({ id, repoId }: TaskRecord): void {
+    const project = repoId === null ? undefined : this.#options.repos.get(repoId);
+    if (project === undefined || existsSync(project.path)) return;
+    throw new UnsavedCopyError(id, `the folder of its project is missing, ${project.path}`);
   }
 
   #tell(taskId: string, error: unknown): void {

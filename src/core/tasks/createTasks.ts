@@ -18,7 +18,7 @@ export interface TasksGround {
   readonly db: AppDatabase;
   readonly inbox: Pick<InboxStore, 'purgeTask'>;
   /** The registered repositories. */
-  readonly repos: TaskRepos;
+  readonly repos: TaskRepos & ClosedCopiesOptions['repos'];
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly overflow: Pick<OverflowFiles, 'capWithOverflow'>;
   readonly workspace: ClosedCopiesOptions['workspace'] & Pick<WorkspaceService, 'deleteInBackground'>;
@@ -43,7 +43,7 @@ export function createTasks(ground: TasksGround) {
     keepWhole,
     closed: (taskId) => inbox.purgeTask(taskId),
   });
-  const closedCopies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
+  const closedCopies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
   const closedTaskFiles = new ClosedTaskFiles({
     tasks,
     crewmatesDir: paths.crewmatesDir,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { dyingGit, type Moment } from '../../../test/standins/dyingGit.ts';
@@ -37,8 +37,9 @@ function runOf(dataDir: string) {
   const paths = appPathsFor(dataDir);
   const tasks = new TaskService({ db: openDatabase(dataDir) });
   const workspace = workspaceService(paths, { pool: false });
-  const copies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
-  return { paths, tasks, workspace, copies };
+  const repos = new Map<string, { readonly path: string }>();
+  const copies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
+  return { repos, paths, tasks, workspace, copies };
 }
 
 async function cutShort(dataDir: string, repoDir: string, work: string, moment: Moment): Promise<void> {
@@ -53,7 +54,8 @@ async function cutShort(dataDir: string, repoDir: string, work: string, moment: 
     const paths = appPathsFor(dataDir);
     const tasks = new TaskService({ db: openDatabase(dataDir) });
     const workspace = workspaceService(paths, { pool: false });
-    const copies = new ClosedCopies({ tasks, workspace, worktreesDir: paths.worktreesDir });
+    const repos = new Map();
+    const copies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
     ${work}`;
   await runUntil(source, moment);
 }
@@ -148,4 +150,22 @@ test('a start that was held and then dropped leaves no copy, and one that can’
   await copies.retry();
   assert.equal(git(repoDir, 'show', `${keptRefFor('a')}:edit`), 'precious');
   assert.deepEqual(readdirSync(paths.worktreesDir), []);
+});
+
+test('the work of a closed task waits for the folder of its project', async () => {
+  const repoDir = repository(join(folder, 'here', 'project'));
+  const { repos, tasks, workspace, copies } = runOf(join(folder, 'waits'));
+  tasks.create({ id: 'a', title: 'Sell boats', prompt: '', repoId: 'r1' });
+  repos.set('r1', { path: repoDir });
+  const { cwd } = await workspace.createTaskWorktree('a', { repoDir });
+  write(join(cwd, 'boats'), 'sold');
+  tasks.close('a', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  const elsewhere = join(folder, 'moved');
+  renameSync(repoDir, elsewhere);
+  assert.equal(await copies.remove('a'), false);
+  assert.equal(existsSync(join(cwd, 'boats')), true);
+  renameSync(elsewhere, repoDir);
+  await copies.retry();
+  assert.equal(existsSync(cwd), false);
+  assert.equal(git(repoDir, 'show', `${keptRefFor('a')}:boats`), 'sold');
 });
