@@ -680,6 +680,9 @@ export class SteerwrightAgent {
       this.#asks.select(askId);
     }
     this.#answers.beginTurn(turn);
+    const [owed] = turn.owed;
+    // What a turn does that reads nothing but a late answer, or is asked for one, is done for that message.
+    if (owed !== undefined && turn.rows.length === 1) this.#asks.select(owed);
     this.#options.emit({ type: 'steerwright_state', busy: true });
   }
 

@@ -171,6 +171,12 @@ export class SteerwrightTurn {
     return [...this.asked, ...read.map(({ words }) => words)];
   }
 
+  /** The messages that the captain typed, that it has read by now and that still stand. */
+  get typedByNow(): readonly string[] {
+    const { messages, takenBack } = this;
+    return this.readByNow.filter((askId) => messages.includes(askId) && !takenBack.has(askId));
+  }
+
   /** Those that it read or was handed. */
   get messages(): readonly string[] {
     return [...this.askIds, ...this.#steers.map(({ askId }) => askId)];

@@ -129,6 +129,7 @@ export class AnswerDeliveryCheck {
     for (const thread of ending.openThreads()) {
       const { ask, work } = thread;
       if (ask.delivery !== 'covered' || (ask.requestId === null && work.length === 0)) continue;
+      if (wasAnsweredLate(ask)) continue;
       if (
         ending.state(thread).kind !== 'missing' ||
         this.#isUnderWay(
@@ -191,10 +192,8 @@ export class AnswerDeliveryCheck {
       if (verdict === 'covered' || asks || said) {
         tasks.capture.setAskDelivery(askId, 'covered');
         const hasMore =
-          asks ||
-          thread.work.length > 0 ||
-          since.some((entry) => entry.outcome === 'action' && entry.kind === 'card');
-        // A nod, a record, a pin or a line under a card leaves nothing that the captain could accept later.
+          asks || since.some((entry) => entry.outcome === 'action' && ['card', 'work'].includes(entry.kind));
+        // A nod, a record or a line under a card leaves nothing that the captain could accept later.
         if (!hasMore) tasks.capture.markAnswered(askId, null);
         return [];
       }
@@ -231,4 +230,12 @@ export class AnswerDeliveryCheck {
     const { inbox } = this.#host;
     return [...inbox.allFor(STEERWRIGHT_RECIPIENT), ...inbox.inFlight(STEERWRIGHT_RECIPIENT)];
   }
+}
+
+/** Once a message that fell due was answered with a card, nothing more is asked for it, whatever that card asks. */
+function wasAnsweredLate(ask: AskRecord): boolean {
+  const isDueSince = ask.deliveryFacts.retryOf !== undefined;
+  return (
+    isDueSince && entriesSinceDue(ask).some((entry) => entry.outcome === 'action' && entry.kind === 'card')
+  );
 }

@@ -39,6 +39,7 @@ function acting(t: TestContext) {
     broadcastEvent: (event: (typeof events)[number]) => void events.push(event),
   } as unknown as CrewToolOwners & Parameters<typeof cardTools>[0] & Parameters<typeof supervisionTools>[0];
   home.tools = [...crewTools(owners), ...cardTools(owners), ...supervisionTools(owners)];
+  void home.agent.dispose();
   home.start();
   const call = async (name: string, args: object) => {
     const tool = home.sessions.newest.spec.tools.find((one) => one.name === name) ?? assert.fail(name);
@@ -84,6 +85,64 @@ test('a question to a crewmate holds its message until the answer comes, and gui
   await say('Tell it to hurry');
   await call('steer_crewmate', { task_id: 't1', message: 'Hurry', response_mode: 'guidance-only' });
   assert.deepEqual([ask().requestId, ask().taskId], [null, 't1']);
+});
+
+test('what answers a message late, and a further question for it, belong to it without being told so', async (t) => {
+  const { home, call, say, ask } = acting(t);
+  const { cards } = home.stack;
+  const nextTurn = async () => {
+    home.tasks.now += 60_000;
+    home.agent.pokeInbox();
+    await settled();
+  };
+  await say('How far is it?');
+  await home.sessions.newest.answer('Far.');
+  await nextTurn();
+  await call('emit_card', { id: 'far', title: 'Two days', body: '<p>Two days.</p>', actions: [] });
+  await home.sessions.newest.answer('');
+  cards.pressNote(cards.shown('card-zw-far') ?? assert.fail());
+  assert.equal(ask().answerCardId, 'card-zw-far');
+
+  await say('Which port?');
+  await call('steer_crewmate', { task_id: 't1', message: 'Which port?' });
+  await home.sessions.newest.answer('I asked.');
+  const first = ask().requestId ?? assert.fail();
+  const response = { requestId: first, responseId: 'r1', status: 'answered' } as const;
+  home.inbox.submitResponse(response, 't1', 'In or out?');
+  await nextTurn();
+  await call('steer_crewmate', { task_id: 't1', message: 'Both' });
+  await home.sessions.newest.answer('');
+  assert.equal(home.inbox.awaitsResponse(ask().requestId ?? ''), true);
+  assert.deepEqual([ask().delivery, ask().acceptedAt, home.lane()], ['covered', null, []]);
+
+  home.tasks.file('t2');
+  await say('Mend it');
+  await call('steer_crewmate', { task_id: 't2', message: 'Mend it', response_mode: 'guidance-only' });
+  await home.sessions.newest.answer('');
+  home.tasks.service.close('t2', { status: 'done', reason: 'finished', actor: 'steerwright' });
+  home.agent.sweepAnswers();
+  await nextTurn();
+  const actions = [{ id: 'keep', label: 'Keep it', default: true }];
+  await call('emit_card', { id: 'mended', title: 'Mended', body: '<p>Keep it?</p>', actions });
+  await home.sessions.newest.answer('');
+  home.agent.sweepAnswers();
+  assert.deepEqual([ask().delivery, home.lane()], ['covered', []], 'it was asked for the answer once');
+});
+
+test('a turn that began without the captain is theirs once it has read their words, and no longer when they take them back', async (t) => {
+  const { home, call, say, ask } = acting(t);
+  const flag = () => call('flag_missed_escalation', { task_id: 'nobody', note: 'I had to know' });
+  home.agent.notifyOp('Something happened.', 'agent');
+  home.tasks.now += 60_000;
+  home.agent.pokeInbox();
+  await settled();
+  const refusal = await flag();
+  await say('You had to tell me');
+  assert.equal(await flag(), refusal);
+  home.sessions.newest.emit({ type: 'turn_end', taskId: 'steerwright' });
+  assert.match(await flag(), /No task is named "nobody"/);
+  home.agent.takeBack(ask().id);
+  await assert.rejects(flag(), /The captain took back message/);
 });
 
 test('words to a crewmate that its cost limit holds are answered with what ends that', async (t) => {

@@ -4,8 +4,8 @@ import type { TaskService } from '../../tasks/taskService.ts';
 import type { SteerwrightTurn } from '../turn.ts';
 
 /** Who asks when a turn asks something of the app. */
-export function appActor({ messages, origin }: SteerwrightTurn): SteerwrightActor {
-  if (messages.length > 0) return { kind: 'steerwright', wake: 'captain' };
+export function appActor({ typedByNow, origin }: SteerwrightTurn): SteerwrightActor {
+  if (typedByNow.length > 0) return { kind: 'steerwright', wake: 'captain' };
   if (origin === 'captain-turn') return { kind: 'steerwright', wake: 'captain-choice' };
   return { kind: 'steerwright', wake: origin === 'scheduled' ? 'scheduled' : 'other' };
 }
@@ -19,14 +19,14 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Thai}]/u;
  */
 export function isTyped(
   words: string,
-  { messages, readByNow }: Pick<SteerwrightTurn, 'messages' | 'readByNow'>,
+  { typedByNow }: Pick<SteerwrightTurn, 'typedByNow'>,
   capture: Pick<TaskService['capture'], 'getAsk'>,
 ): boolean {
   const wanted = plain(words);
   if (wanted === '') return false;
-  return readByNow.some((askId) => {
-    const ask = messages.includes(askId) ? capture.getAsk(askId) : undefined;
-    if (ask === undefined || ask.takenBackAt !== null) return false;
+  return typedByNow.some((askId) => {
+    const ask = capture.getAsk(askId);
+    if (ask === undefined) return false;
     const typed = plain(ownWordsOf(ask));
     return UNSPACED.test(wanted) ? typed.includes(wanted) : ` ${typed} `.includes(` ${wanted} `);
   });

@@ -16,10 +16,10 @@ const HELD = {
 export function cardHold(
   act: keyof typeof HELD,
   { id }: Pick<TaskRecord, 'id'>,
-  turn: Pick<SteerwrightTurn, 'messages'>,
+  turn: Pick<SteerwrightTurn, 'typedByNow'>,
   cards: { snapshot(): readonly Card[] },
 ): string | undefined {
-  if (turn.messages.length > 0) return undefined;
+  if (turn.typedByNow.length > 0) return undefined;
   const card = cards
     .snapshot()
     .find(

@@ -43,7 +43,8 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
       },
       onCard(given, { asks, turn, tie, took }) {
         // Without the mark, the captain's close of a note would not accept the answer that it holds.
-        const isAnswer = given.actions.length === 0 && asks.current() !== undefined;
+        const isAsked = asks.current() !== undefined || turn.owed.length > 0;
+        const isAnswer = isAsked && given.actions.length === 0;
         const card = { ...given, ...(isAnswer && { answering: true as const }) };
         const taskId = card.taskId === undefined ? undefined : find(card.taskId)?.id;
         if (taskId !== undefined) tie(taskId);

@@ -78,7 +78,7 @@ export function crewTools({
       call.took({ kind: 'work', ref: id, work: [id], delivered: true });
     },
     crewStatus: async (reference) => facts.crewStatus(reference),
-    isCaptainTurn: ({ turn }) => turn.origin === 'captain-turn',
+    isCaptainTurn: ({ turn }) => turn.heardByNow.length > 0,
     escalationEligible: (rejected) => intake.canEscalate(rejected),
     premiumCanServe: () => quotaGates.quotaGateCleared('bucket:premium'),
   });

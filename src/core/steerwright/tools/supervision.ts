@@ -37,7 +37,7 @@ export function supervisionTools({
         took({ kind: 'record', ref: id, work: [id] });
         return { status: 'flagged', text: `Flagged: the captain had to hear of the report on ${key}.` };
       },
-      ({ turn }) => turn.origin === 'captain-turn',
+      ({ turn }) => turn.heardByNow.length > 0,
     ),
     createFlagDuplicateTool<SteerwrightCall>(async ({ cardId, repeats, note }, { tie, took }) => {
       const unknown = [cardId, repeats].find((id) => cardStore.get(id) === undefined);

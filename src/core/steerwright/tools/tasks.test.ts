@@ -44,7 +44,7 @@ async function call(name: string, args: object, isAsked = true) {
   const tied: string[] = [];
   const effects: ToolEffect[] = [];
   const said = isAsked ? ['Rerun them, and merge if they pass.'] : [];
-  const turn = { messages: isAsked ? ['a1'] : [], heardByNow: said, decision: 'd1' };
+  const turn = { typedByNow: isAsked ? ['a1'] : [], heardByNow: said, decision: 'd1' };
   const steps = {
     tie: (id: string) => void tied.push(id),
     took: (effect: ToolEffect) => void effects.push(effect),
@@ -153,6 +153,7 @@ test('a dropped task is started again as another one', async () => {
   const replacement = service.graph.replacementOf('gone');
   assert.equal(text, `${replacement} replaces ${old}. ${replacement} "Task gone" is starting.`);
   assert.equal(effects[0]?.work?.length, 2);
+  assert.equal(effects[0]?.line, `Started ${old} again as ${replacement}: Task gone`);
 });
 
 test('a task is pinned, judged and put aside, and own words of the captain pass what would hold it', async () => {

@@ -4,6 +4,7 @@ import {
   crewHeldLine,
   crewHoldLiftedLine,
   crewPlannedLine,
+  crewStartedAgainLine,
   crewStartedLine,
 } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
@@ -89,7 +90,7 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       const task = tasks.graph.mustResolve(reference);
       tie(task.id);
       const changed = tasks.updateFields(task.id, { pinned }, 'steerwright');
-      if (changed.length > 0) took({ kind: 'work', ref: task.id });
+      if (changed.length > 0) took({ kind: 'record', ref: task.id });
       return `${taskHandle(task)} ${pinned ? 'stands at the top of Tasks' : 'is not pinned'}.`;
     },
     async hold(reference, asked, { tie, took }) {
@@ -141,9 +142,10 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       const again = await starting.startAgain(old.id);
       if (!again.ok) return again.text;
       const { task, started } = again;
-      const line = crewStartedLine({ title: task.title });
+      const [key, replaced] = [taskHandle(task), taskHandle(old)];
+      const line = crewStartedAgainLine({ old: replaced, key, title: task.title });
       took({ kind: 'work', ref: task.id, work: [old.id, task.id], line });
-      return `${taskHandle(task)} replaces ${taskHandle(old)}. ${await started}`;
+      return `${key} replaces ${replaced}. ${await started}`;
     },
     async startNow(reference, { tie, took, turn }) {
       const task = tasks.graph.mustResolve(reference);
