@@ -22,8 +22,8 @@ const BEHIND_MAX = 5 * PAGE_LINES;
 export interface CrewmateTabHost {
   readonly tasks: Pick<TaskService, 'resolve' | 'timeline'>;
   readonly inbox: Pick<InboxStore, 'allFor' | 'inFlight'>;
-  readonly transcripts: CrewTranscripts;
-  readonly liveText: CrewLiveText;
+  readonly transcripts: Pick<CrewTranscripts, 'call' | 'of'>;
+  readonly liveText: Pick<CrewLiveText, 'read'>;
 }
 
 /** What a task's Crewmate tab shows. */
@@ -74,11 +74,12 @@ export class CrewmateTab {
 }
 
 function pageOf(lines: readonly CrewLine[], { before, since }: CrewPageAsk): CrewPage {
-  const place = (id: string | undefined) => lines.findIndex((line) => line.id === id);
-  const end = before === undefined ? -1 : place(before);
+  const placeOf = (id: string) => lines.findIndex((line) => line.id === id);
+  const end = before === undefined ? -1 : placeOf(before);
   if (end !== -1) return stretch(lines, end - PAGE_LINES, end);
-  const seen = since === undefined ? -1 : place(since);
-  const isNear = seen !== -1 && lines.length - seen <= BEHIND_MAX;
+  const seen = typeof since === 'string' ? placeOf(since) : -1;
+  const isKnown = since === null || seen !== -1;
+  const isNear = isKnown && lines.length - seen <= BEHIND_MAX;
   return stretch(lines, isNear ? seen + 1 : lines.length - PAGE_LINES, lines.length);
 }
 

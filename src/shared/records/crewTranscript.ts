@@ -83,10 +83,12 @@ export const crewPageSchema = z.object({
 });
 export type CrewPage = z.infer<typeof crewPageSchema>;
 
-/** Which stretch is asked for: what comes before a line, or all that follows one. Without either, the newest. */
+/** Which stretch is asked for. Without either, the newest. */
 export const crewPageAskSchema = z.strictObject({
+  /** What comes before a line. */
   before: z.string().optional(),
-  since: z.string().optional(),
+  /** All that follows a line, or everything for null. */
+  since: z.string().nullish(),
 });
 export type CrewPageAsk = z.infer<typeof crewPageAskSchema>;
 

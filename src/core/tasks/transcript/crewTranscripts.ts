@@ -1,3 +1,4 @@
+import { setImmediate as letOthersGo } from 'node:timers/promises';
 import type { CrewCallWhole, CrewLine, CrewTranscript } from '../../../shared/records/crewTranscript.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
@@ -13,6 +14,8 @@ import type { StoryLine } from './sessionStory.ts';
 
 /** How many tasks' conversations are held, to be read on from where they were left. */
 const HELD_TASKS = 4;
+/** How many lines are looked through for secrets before others have their turn. */
+const LINES_AT_ONCE = 50;
 
 /** Reads a crewmate's conversations as its tab shows them: while it works, and as a replay once its task is closed. */
 export class CrewTranscripts {
@@ -88,7 +91,10 @@ class Reading {
     const before = [...places.keys()];
     for await (const { conversation, lines } of this.#sessions.read(task, places)) {
       if (before.includes(conversation) && conversation !== before.at(-1)) return false;
-      for (const line of lines) replay.add(conversation, line);
+      for (const [place, line] of lines.entries()) {
+        if (place % LINES_AT_ONCE === LINES_AT_ONCE - 1) await letOthersGo();
+        replay.add(conversation, line);
+      }
     }
     return true;
   }

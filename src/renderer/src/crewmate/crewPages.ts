@@ -6,11 +6,11 @@ const READ_AGAIN = 20;
 
 /** What is asked for to have the conversation as it is now: only what can differ from what is held. */
 export function newerThan(held: CrewPage | undefined): CrewPageAsk {
-  const lines = held?.lines ?? [];
+  if (held === undefined) return {};
+  const { lines, after } = held;
   const open = lines.findIndex(isOpen);
   const settled = Math.min(open === -1 ? lines.length : open, lines.length - READ_AGAIN);
-  const since = lines[settled - 1]?.id;
-  return since === undefined ? {} : { since };
+  return { since: lines[settled - 1]?.id ?? after };
 }
 
 /** Whether more will be known of the line. */

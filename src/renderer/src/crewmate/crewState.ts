@@ -1,6 +1,6 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { titleOf } from '../../../shared/cards/words.ts';
-import type { CrewBlock, CrewLine, CrewLineOf } from '../../../shared/records/crewTranscript.ts';
+import type { CrewBlock, CrewLine } from '../../../shared/records/crewTranscript.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskView } from '../../../shared/records/taskBoard.ts';
 
@@ -18,11 +18,6 @@ export function crewStateOf(task: CrewTask, lines: readonly CrewLine[]): CrewSta
   if (activity === 'running' || activity === 'starting') return 'working';
   if (waitingCardId !== null || captainWait) return 'waiting';
   return status === 'open' && lines.length === 0 ? undefined : 'idle';
-}
-
-/** The calls that have no result yet. */
-export function runningCalls(lines: readonly CrewLine[]): readonly CrewLineOf<'tool'>[] {
-  return lines.filter((line) => line.kind === 'tool').filter(({ result }) => result === null);
 }
 
 /** The words of the line that is being written; empty once the conversation has them. */
