@@ -52,7 +52,7 @@ export function hasCardControl(selector: string): boolean {
 
 /** The tabs of the shown card by their names, and the one that shows. */
 export function cardTabs(): { readonly offered: readonly string[]; readonly shown: string } | undefined {
-  const tabs = [...document.querySelectorAll<HTMLElement>(`${CARD} [data-card-tab]`)];
+  const tabs = [...document.querySelectorAll<HTMLElement>(`${CARD} [data-card-tab]`)].filter(available);
   const shown = tabs.find((each) => each.ariaSelected === 'true')?.dataset.cardTab;
   return shown === undefined
     ? undefined

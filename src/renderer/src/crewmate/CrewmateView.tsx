@@ -17,7 +17,7 @@ type CrewmateViewProps = Pick<HeldEntryViewProps<'crewmate'>, 'entry' | 'isShown
 /** A task's card on its Crewmate tab: the head stays as it is on the others, and the conversation scrolls by itself. */
 export function CrewmateView({ entry: { crewmateTaskId: taskId }, isShown, onReady }: CrewmateViewProps) {
   const heading = useId();
-  const { detail } = useTaskDetail(taskId);
+  const { detail } = useTaskDetail(taskId, isShown);
   const now = useNow();
   useEffect(() => {
     if (detail === null) onReady();

@@ -56,7 +56,7 @@ const VIEWS: Readonly<Record<RecordView, () => string>> = {
 /** One task's record on the card stack: how it stands, what is known of it, and what can be done with it now. */
 export function RecordCard({ entry, isShown, onReady, onEscape }: HeldEntryViewProps<'record'>) {
   const { recordTaskId: taskId, recordView: view } = entry;
-  const { detail, readAgain } = useTaskDetail(taskId);
+  const { detail, readAgain } = useTaskDetail(taskId, isShown);
   const { pending, notice, press } = useTaskOperations(detail);
   const now = useNow();
   const scroller = useRef<HTMLDivElement>(null);

@@ -7,7 +7,8 @@ import {
   recordTabs,
 } from '../../../shared/i18n/messages.ts';
 import { runsRightToLeft } from '../design/focus/rovingFocus.ts';
-import { focusWithRing, stepOfKey, stepTo } from '../design/index.ts';
+import { stepOfKey, stepTo } from '../design/index.ts';
+import { available } from '../focus/available.ts';
 import { shellStore } from '../state/shell.ts';
 import type { TaskTab } from '../state/stack/heldSlice.ts';
 import './TaskCardTabs.css';
@@ -27,15 +28,21 @@ export interface TaskCardTabsProps {
 
 /** The tabs of a task's card: each takes the place of the one before it on the stack. */
 export function TaskCardTabs({ taskId, shown }: TaskCardTabsProps) {
-  const show = (tab: TaskTab) => shellStore.getState().showTaskTab(taskId, tab);
+  const show = (tab: TaskTab) => {
+    shellStore.getState().showTaskTab(taskId, tab);
+    // Each tab draws the strip anew, and the keyboard stays on it.
+    requestAnimationFrame(() => {
+      [...document.querySelectorAll(`[data-stage-entry="shown"] [data-card-tab="${tab}"]`)]
+        .find(available)
+        ?.focus({ preventScroll: true });
+    });
+  };
   const step = (event: KeyboardEvent<HTMLElement>) => {
     const taken = stepOfKey(event, runsRightToLeft(event.currentTarget));
     const tab = taken && ORDER[stepTo(taken, ORDER.indexOf(shown), ORDER.length)];
     if (!tab) return;
     event.preventDefault();
     show(tab);
-    const next = event.currentTarget.querySelector<HTMLElement>(`[data-card-tab="${tab}"]`);
-    if (next) focusWithRing(next);
   };
   return (
     <div role="tablist" aria-label={recordTabs()} className="card-tabs" onKeyDown={step}>

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
-import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 
@@ -53,8 +53,9 @@ const waiting = { id: 't2', key: 'WEB-14', title: 'The other task' };
 let task = WORKING;
 let refusal: string | undefined;
 const asked: unknown[][] = [];
+const opened = Promise.withResolvers<void>();
 const board = (): TaskBoard => ({ seq: 1, at: now, projects: [], tasks: [task, OTHER], links: [] });
-const stage = new PageStage([], {
+const stage = new PageStage(CALM, {
   'amx:cards:list': () => [],
   'amx:tasks:board': board,
   'amx:tasks:detail': (id) => [task, OTHER].find((one) => one.id === id) ?? null,
@@ -64,6 +65,7 @@ const stage = new PageStage([], {
   },
   'amx:app:open-external': (url) => {
     asked.push([url]);
+    opened.resolve();
     return { ok: true };
   },
 });
@@ -80,15 +82,14 @@ beforeEach(() => {
 const SHOWN = '[data-stage-entry=shown]';
 const title = `document.querySelector('${SHOWN} [data-card-title]')?.textContent`;
 const FRAME = `${SHOWN} iframe`;
-/** Clicks on what has just come up do nothing. */
-const settled = () => new Promise((resolve) => setTimeout(resolve, 700));
+/** As a key presses it: on a busy computer the pointer would find that the control has moved. */
+const press = (selector: string) => page.person.read(`document.querySelector('${selector}').click()`);
 
 async function show(detail: TaskDetail): Promise<void> {
   task = detail;
   page.window.push('amx:tasks:board', { ...board(), seq: board().seq });
   page.window.push('amx:event', { type: 'task_record_shown', taskId: detail.id });
   await page.until(`${title} === ${JSON.stringify(detail.title)}`);
-  await settled();
 }
 
 test('a record opens at the word of the home, follows its task, and leads to the tasks that it names', async () => {
@@ -104,11 +105,11 @@ test('a record opens at the word of the home, follows its task, and leads to the
   await page.until(`document.querySelector('[data-record-attention][data-danger]')?.textContent ===
     'Work was interruptedThe connection dropped.'`);
   await page.until(`${bar}.dataset.recordNext === 'continue'`);
-  await page.person.click(`${SHOWN} [data-record-slot=next] button`);
+  await press(`${SHOWN} [data-record-slot=next] button`);
   await page.until(`!document.querySelector('${SHOWN} [data-pending]')`);
   assert.deepEqual(asked, [['t1', 'continue-task', undefined]]);
 
-  await page.person.click(`${SHOWN} [data-record-goal] button`);
+  await press(`${SHOWN} [data-record-goal] button`);
   await page.until(`${title} === 'The other task'`);
 });
 
@@ -116,11 +117,11 @@ test('a drop says what it takes along, and a refusal stays on the record', async
   await show({ ...PLANNED, dropEffects: { parts: [], waiting: [waiting], underway: [] } });
   const words = `document.querySelector('${SHOWN} .record-bar-words').textContent`;
   const drop = async () => {
-    await page.person.click(`${SHOWN} [data-record-slot=end] button`);
+    await page.until(`document.querySelector('${SHOWN} [data-record-end=drop-task]')`);
+    await press(`${SHOWN} [data-record-slot=end] button`);
     await page.until(`document.querySelector('[data-record-footer=confirm]')`);
     assert.equal(await page.person.read(words), 'Drop this task? WEB-14 would wait for it in vain.');
-    await settled();
-    await page.person.click(`${SHOWN} [data-record-slot=next] button`);
+    await press(`${SHOWN} [data-record-slot=next] button`);
   };
   refusal = 'WEB-15 waits for it as well.';
   await drop();
@@ -133,15 +134,19 @@ test('a drop says what it takes along, and a refusal stays on the record', async
 
 test("the record's own document draws each view, and keeps what is open in it", async () => {
   const change = { url: 'https://code.example/612', from: 7, to: 24 };
-  const opened = { kind: 'pr_opened', text: 'Opened pull request #612.', at: now, folded: [], change };
-  await show({ ...WORKING, activityLog: [...WORKING.activityLog, opened] });
-  await page.person.click(`${SHOWN} [data-card-tab=activity]`);
+  const line = { kind: 'pr_opened', text: 'Opened pull request #612.', at: now, folded: [], change };
+  await show({ ...WORKING, activityLog: [...WORKING.activityLog, line] });
+  await press(`${SHOWN} [data-card-tab=activity]`);
   await page.until(`document.querySelector('${FRAME}').offsetHeight > 200`);
-  await settled();
+  await page.person.read(`document.querySelector('${FRAME}').dataset.first = ''`);
+  await press(`${SHOWN} [data-card-tab=crewmate]`);
+  await page.until(`document.querySelector('${FRAME}').offsetHeight === 0`);
+  await press(`${SHOWN} [data-card-tab=activity]`);
+  await page.until(`document.querySelector('${FRAME}[data-first]')?.offsetHeight > 200`);
   // The link stands in the first line, and its press opens the page.
   await page.person.read(`document.querySelector('${FRAME}').focus()`);
   await page.person.press('Tab');
   await page.person.press('Enter');
-  for (const end = Date.now() + 20_000; asked.length === 0 && Date.now() < end; ) await settled();
+  await opened.promise;
   assert.deepEqual(asked, [['https://code.example/612']]);
 });

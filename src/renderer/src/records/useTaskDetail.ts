@@ -9,13 +9,16 @@ export interface ReadDetail {
   readonly readAgain: () => Promise<TaskDetail | null>;
 }
 
-/** A task's record, read again whenever its row of the board changes. */
-export function useTaskDetail(taskId: string): ReadDetail {
+/** A task's record, read again whenever its row of the board changes while somebody sees it. */
+export function useTaskDetail(taskId: string, isShown: boolean): ReadDetail {
   const [detail, setDetail] = useState<TaskDetail | null>();
   const row = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === taskId));
   const reader = useMemo(() => detailReader(taskId, setDetail), [taskId]);
+  const isWanted = isShown || detail === undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed row means a changed record.
-  useEffect(() => void reader.read(), [reader, row]);
+  useEffect(() => {
+    if (isWanted) void reader.read();
+  }, [reader, row, isWanted]);
   useEffect(() => {
     reader.begin();
     return reader.end;

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { CARD_LEAVE } from '../../../shared/cards/leave.ts';
 import { cardViewNotBuilt, cardViewView } from '../../../shared/i18n/messages.ts';
 import { CardCorner } from '../cards/frame/CardCorner.tsx';
@@ -9,16 +9,32 @@ import { ConversationPage } from '../conversation/ConversationPage.tsx';
 import { CrewmateView } from '../crewmate/CrewmateView.tsx';
 import { RecordCard } from '../records/RecordCard.tsx';
 import { shellStore } from '../state/shell.ts';
+import type { HeldEntryOf } from '../state/stack/heldEntry.ts';
+
+/** Draws an entry of the window's own. A task's record lives on behind the other tabs of its card, as it was left. */
+export function HeldEntryView({ entry, isShown, ...rest }: HeldEntryViewProps) {
+  const [record, setRecord] = useState<HeldEntryOf<'record'>>();
+  const isRecord = entry.held === 'record';
+  if (isRecord && entry !== record) setRecord(entry);
+  return (
+    <>
+      {record && (
+        <div style={{ display: isRecord ? 'contents' : 'none' }}>
+          <RecordCard entry={record} isShown={isShown && isRecord} {...rest} />
+        </div>
+      )}
+      {!isRecord && <EntryOfKind entry={entry} isShown={isShown} {...rest} />}
+    </>
+  );
+}
 
 /** Draws an entry by its kind. Whoever builds a view adds its line here; it draws itself in a `ResponseCard`. */
-export function HeldEntryView({ entry, ...rest }: HeldEntryViewProps) {
+function EntryOfKind({ entry, ...rest }: HeldEntryViewProps) {
   switch (entry.held) {
     case 'past-card':
       return <PastCardView entry={entry} {...rest} />;
     case 'conversation':
       return <ConversationPage entry={entry} {...rest} />;
-    case 'record':
-      return <RecordCard entry={entry} {...rest} />;
     case 'crewmate':
       return <CrewmateView entry={entry} {...rest} />;
     default:

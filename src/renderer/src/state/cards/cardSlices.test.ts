@@ -297,7 +297,7 @@ test('a choice leads where its effect says', async () => {
   });
   shell().setReplyDraft('a', 'words');
   await shell().actOnCard('a', 'land');
-  assert.deepEqual([shown(), shell().view, shell().replyDrafts.a], ['browser:t', 'home', 'words']);
+  assert.deepEqual([shown(), shell().view, shell().replyDrafts.a], ['task:t', 'home', 'words']);
   assert.ok(shell().cards.some(({ id }) => id === 'a'));
   assert.deepEqual(shell().pendingCardActions, {});
 });

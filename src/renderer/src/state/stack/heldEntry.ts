@@ -53,17 +53,22 @@ export type HeldEntryOf<Kind extends HeldKind> = Extract<HeldEntry, { readonly h
 
 export const CONVERSATION_ENTRY_ID = 'conversation:';
 
+/** The tabs of a task's card take each other's place under one id. */
+function taskCardId(taskId: string): string {
+  return `task:${taskId}`;
+}
+
 export function recordEntry(taskId: string, view: RecordView = 'info'): HeldEntryOf<'record'> {
-  return { held: 'record', id: `record:${taskId}`, recordTaskId: taskId, recordView: view };
+  return { held: 'record', id: taskCardId(taskId), recordTaskId: taskId, recordView: view };
 }
 
 export function browserEntry(taskId: string, from?: BrowserRequest): HeldEntryOf<'browser'> {
-  const entry = { held: 'browser', id: `browser:${taskId}`, browserTaskId: taskId, width: 'full' } as const;
+  const entry = { held: 'browser', id: taskCardId(taskId), browserTaskId: taskId, width: 'full' } as const;
   return from ? { ...entry, from } : entry;
 }
 
 export function crewmateEntry(taskId: string): HeldEntryOf<'crewmate'> {
-  return { held: 'crewmate', id: `crewmate:${taskId}`, crewmateTaskId: taskId, width: 'full' };
+  return { held: 'crewmate', id: taskCardId(taskId), crewmateTaskId: taskId, width: 'full' };
 }
 
 export function pastCardEntry(cardId: string, openedFrom?: string): HeldEntryOf<'past-card'> {

@@ -88,7 +88,7 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
       ),
     openBrowserView(taskId, from) {
       const entry = browserEntry(taskId, from);
-      const open = get().records.find(({ id }) => id === entry.id);
+      const open = get().records.find((other) => other.held === 'browser' && other.id === entry.id);
       show(from ? entry : (open ?? entry));
     },
     openCrewmateView: (taskId) => show(crewmateEntry(taskId)),

@@ -264,23 +264,23 @@ test("a task's record, browser and crewmate are one card, whose tabs take each o
   const { shell, seen } = walk([['a', '[a]']]);
   shell().openRecord('t');
   shell().openRecord('u');
-  assert.equal(seen(), '[record:u] record:t a');
+  assert.equal(seen(), '[task:u] task:t a');
   shell().openBrowserView('t', { cardId: 'a', session: 's', generation: 1 });
   shell().openBrowserView('t');
-  assert.equal(seen(), 'record:u [browser:t] a');
+  assert.equal(seen(), 'task:u [task:t] a');
   assert.deepEqual(shownEntry(shell()), {
     held: 'browser',
-    id: 'browser:t',
+    id: 'task:t',
     browserTaskId: 't',
     from: { cardId: 'a', session: 's', generation: 1 },
     width: 'full',
   });
   assert.deepEqual(messageAim(shell()), { taskId: 't' });
   shell().applyCards(cards('a b c'));
-  assert.equal(seen(), 'record:u [browser:t] a b! c! *');
+  assert.equal(seen(), 'task:u [task:t] a b! c! *');
   shell().openCrewmateView('t');
   shell().closeRecord();
-  assert.equal(seen(), 'record:u a [b] c!');
+  assert.equal(seen(), 'task:u a [b] c!');
   assert.deepEqual(messageAim(shell()), { visibleCardId: 'b' });
   shell().closeTaskRecord('u');
   assert.equal(seen(), 'a [b] c!');
