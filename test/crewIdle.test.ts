@@ -90,6 +90,9 @@ test('an allowance that is spent holds its crewmate only as long as no other acc
   const cardId = 'card-auth-t2';
   assert.deepEqual(tasks.get('t2')?.gate, { kind: 'captain', ref: cardId });
   assert.match(world.services.cards.get(cardId)?.body ?? '', /Grok no longer accepts the sign-in of two/);
+  const choices = t.mock.method(world.services.decisions, 'recordAccount');
+  await world.until(320);
+  assert.equal(choices.mock.callCount(), 0, 'there is nothing to choose while it waits');
   world.services.accounts.noteAccepted('two');
   await world.home.until(() => world.home.activity('t2') === 'running');
   assert.deepEqual([world.services.cards.has(cardId), tasks.get('t2')?.gate], [false, null]);

@@ -176,8 +176,7 @@ export function createCrew(ground: CrewGround) {
     speed: ground.speedChoice,
     listedModels: () => accounts.list().flatMap(({ id, enabled }) => (enabled ? accounts.modelsOf(id) : [])),
     serves,
-    besides: (accountId) =>
-      accounts.list(accounts.get(accountId)?.providerId).flatMap(({ id }) => (id === accountId ? [] : id)),
+    accountsOf: (providerId) => accounts.list(providerId).map(({ id }) => id),
     inOrder: (work) => ground.routeOrder.run(work),
     moved: (taskId, { provider, id }, accountId) =>
       tasks.turns.goOnWith(taskId, { model: `${provider}/${id}`, accountId }),

@@ -71,7 +71,7 @@ export class CrewSessions implements CrewConversations {
     }
     if (runtime && (isWorking(runtime) || !runtime.accountId || serves(runtime.accountId))) return runtime;
     const task = tasks.get(taskId);
-    if (task?.status !== 'active' || !(await this.#host.stands.canServe(task))) return undefined;
+    if (task?.status !== 'active' || !this.#host.stands.canServe(task)) return undefined;
     // Another account goes on with the conversation.
     if (runtime && runtimes.get(taskId) === runtime) await this.letGo(taskId);
     return this.#opened(taskId);

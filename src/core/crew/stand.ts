@@ -25,8 +25,7 @@ export interface CrewStandsOptions {
   /** A preparation and the decision that uses it are one piece of work in this queue. */
   readonly inOrder: <Result>(work: () => Promise<Result>) => Promise<Result>;
   readonly serves: (accountId: string) => boolean;
-  /** The other accounts of the account's provider. */
-  readonly besides: (accountId: string) => readonly string[];
+  readonly accountsOf: (providerId: string) => readonly string[];
   readonly moved: (taskId: string, model: ModelRef, accountId: string | null) => void;
 }
 
@@ -64,20 +63,18 @@ export class CrewStands {
   }
 
   /** Whether the task's own account, or another in its place, can serve a turn now. */
-  async canServe(task: TaskRecord): Promise<boolean> {
-    const { accounts, serves } = this.#options;
-    if (task.accountId === null || serves(task.accountId)) return true;
-    const { accountId } = await accounts.reselectForResume(task.id, task.accountId, modelOf(task)?.id);
-    return accountId !== undefined && serves(accountId);
+  canServe(task: TaskRecord): boolean {
+    const { accountId } = task;
+    return accountId === null || this.#options.serves(accountId) || this.isServedElsewhere(task);
   }
 
   /** Whether its own account can't serve the task now, and another in its place can. */
   isServedElsewhere(task: TaskRecord): boolean {
-    const { accounts, serves, besides } = this.#options;
+    const { accounts, serves, accountsOf } = this.#options;
     const { accountId } = task;
     const model = modelOf(task);
     if (accountId === null || model === undefined || serves(accountId)) return false;
-    return besides(accountId).some((id) => accounts.servesNow(id, model));
+    return accountsOf(model.provider).some((id) => id !== accountId && accounts.servesNow(id, model));
   }
 
   async #routed(task: TaskRecord): Promise<CrewStand> {
