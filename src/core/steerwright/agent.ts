@@ -199,7 +199,10 @@ export class SteerwrightAgent {
     const cutOff = [...capture.listOpenAsks(), ...heldMessages(capture)].filter(({ id }) => !parked.has(id));
     tasks.atomic(() => {
       this.#asks.reconcileStranded(parked);
-      for (const { id, reply } of cutOff) if (!reply) capture.setReply(id, problemLine(APP_CLOSED));
+      for (const { id, reply, takenBackAt } of cutOff) {
+        if (takenBackAt !== null) this.#takeBack.undoCaused(id);
+        else if (!reply) capture.setReply(id, problemLine(APP_CLOSED));
+      }
     });
     this.#answers.reconcile(cutOff.map(({ id }) => id));
     this.#stopListening = inbox.onEnqueue(({ recipient }) => {

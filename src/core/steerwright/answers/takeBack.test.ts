@@ -128,3 +128,17 @@ test('what is to be undone names the message that came instead, also once that w
   const [undo = assert.fail()] = home.lane();
   assert.match(renderWake(undo), /They replaced it with a new message: "just nod"/);
 });
+
+test('what a message caused is undone also when the app closes after it was taken back', async (t) => {
+  const { home, ask, say, takeBack, file } = filing(t);
+  await say('file one');
+  await file('one', ask('file one').id);
+  assert.equal(takeBack('file one'), 'stopping');
+  for (let start = 0; start < 2; start += 1) {
+    await home.agent.dispose();
+    home.start();
+    const lane = home.lane().map(renderWake);
+    assert.equal(lane.length, 1);
+    assert.match(lane[0] ?? '', /create_task on task one/);
+  }
+});

@@ -65,7 +65,7 @@ export class TakeBack {
       if (isServed) return;
       if (ask.turnState === 'open') tasks.capture.closeAsk(askId, 'closed');
       if (isUnread) tasks.capture.setReply(askId, { withdrawn: true });
-      else this.undo(askId);
+      else this.#undo(askId);
     });
     return {
       result: { outcome: isServed ? 'stopping' : isUnread ? 'withdrawn' : 'undoing' },
@@ -85,14 +85,17 @@ export class TakeBack {
 
   /** Undoes, once the turn has ended, what it still did for messages that were taken back meanwhile. */
   turnEnded(turn: SteerwrightTurn): void {
-    for (const askId of turn.takenBack) {
-      const ask = this.#host.tasks.capture.getAsk(askId);
-      if (ask && this.#causedBy(ask).length > 0) this.undo(askId);
-    }
+    for (const askId of turn.takenBack) this.undoCaused(askId);
+  }
+
+  /** The turn that worked for a message when it was taken back is over: what it did until then is undone. */
+  undoCaused(askId: string): void {
+    const ask = this.#host.tasks.capture.getAsk(askId);
+    if (ask && this.#causedBy(ask).length > 0) this.#undo(askId);
   }
 
   /** Has a turn undo what a message caused. */
-  undo(askId: string): void {
+  #undo(askId: string): void {
     const { tasks, inbox } = this.#host;
     const ask = tasks.capture.getAsk(askId);
     if (ask === undefined) return;

@@ -191,7 +191,9 @@ function captainResolutions({ cards, tasks }: ContextSources, since: number): re
     const replacement = replacedBy === undefined ? undefined : tasks.get(replacedBy);
     const did = replacement
       ? `started it again as ${taskHandle(replacement)} (Start again)`
-      : `pressed ${operation}`;
+      : operation === 'stop-task' || operation === 'drop-task'
+        ? 'dropped it (Drop task)'
+        : `pressed ${operation}`;
     return `${taskHandle(task)} "${task.title}": ${did}`;
   });
   return [...choices, ...clicks].slice(-RESOLUTIONS_LIMIT);
