@@ -80,7 +80,10 @@ test('what nobody could carry out is refused, and kept on the task when it offer
 
 test('a question that the captain answered is not asked again, and one that they declined may be', async (t) => {
   const { world, emit, choose } = crewmate(t);
-  for (const id of ['r1', 'r2']) world.tasks.file(id, { shape: { kind: 'review', review_of: 't1' } });
+  const reviews = { r1: 't1', r2: world.tasks.task('t1').key };
+  for (const [id, review_of] of Object.entries(reviews)) {
+    world.tasks.file(id, { shape: { kind: 'review', review_of } });
+  }
   const ask = (taskId: string, body = WORDS) => emit({ id: 'a', body, actions: [go] }, taskId);
   choose(await ask('t1'), 'decline');
   choose(await ask('t1'));

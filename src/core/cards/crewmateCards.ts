@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
-import { isClosedTask } from '../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -21,7 +21,7 @@ import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
 
 export interface CrewmateCardsHost {
   readonly cards: CardService;
-  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list'>;
+  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list' | 'resolve'>;
   /** Whether somebody carries out what a click on the action asks for. */
   readonly isCarriedOut: (action: CardAction) => boolean;
   readonly paths: AppPaths;
@@ -112,9 +112,11 @@ export class CrewmateCards {
   /** The task, with the others that review the same work: the captain answers their questions once. */
   #askers(taskId: string): readonly string[] {
     const { tasks } = this.#host;
-    const reviewed = tasks.get(taskId)?.shape?.review_of;
+    /** Some reviews name it by its id, others by its key. */
+    const reviewedBy = (task: TaskRecord | undefined) => tasks.resolve(task?.shape?.review_of ?? '')?.id;
+    const reviewed = reviewedBy(tasks.get(taskId));
     if (reviewed === undefined) return [taskId];
-    return tasks.list().flatMap(({ id, shape }) => (shape?.review_of === reviewed ? id : []));
+    return tasks.list().flatMap((task) => (reviewedBy(task) === reviewed ? task.id : []));
   }
 
   #refuseMerges(taskId: string, actions: readonly CardAction[]): void {

@@ -10,6 +10,7 @@ import {
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewStarting } from '../../crew/crewCore.ts';
 import type { HoldRules } from '../../crew/holds.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
@@ -73,8 +74,13 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
         ]);
         if (edits.startPolicy === 'on-request' && task.startedAt !== null && task.backlogSince === null) {
           const { decision } = call.turn;
-          await operations.moveToBacklog(task.id, { actor: 'steerwright', via: 'tool', decision });
+          const source = { actor: 'steerwright', via: 'tool', decision } as const;
           changed.push('back in the backlog');
+          // The edits are made, whatever a client says of why it doesn't stop.
+          await operations.moveToBacklog(task.id, source).catch((error: unknown) => {
+            const why = redactSecretWords(error instanceof Error ? error.message : String(error));
+            changed.push(`but its running turn could not be stopped (${why})`);
+          });
         }
         if (edits.startPolicy === 'when-ready' && task.backlogSince !== null) {
           await operations.takeUpAgain(task.id);
