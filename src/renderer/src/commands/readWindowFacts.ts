@@ -10,6 +10,7 @@ export function readWindowFacts(): WindowFacts {
     answerDoneReady: hasCardControl('[data-card-done]'),
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),
+    computers: readCrewPages(),
   };
 }
 
@@ -18,4 +19,10 @@ function readTabs(): WindowFacts['tabs'] {
   const shown = CARD_TABS.find((tab) => tab === tabs?.shown);
   if (!tabs || !shown) return null;
   return { offered: CARD_TABS.filter((tab) => tabs.offered.includes(tab)), shown };
+}
+
+function readCrewPages(): WindowFacts['computers'] {
+  const { crewPages, byProject } = document.querySelector<HTMLElement>('[data-crew-pages]')?.dataset ?? {};
+  const [page, pages] = (crewPages ?? '').split(' ').map(Number);
+  return page === undefined || pages === undefined ? null : { page, pages, byProject: byProject === 'true' };
 }

@@ -27,6 +27,9 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'cards.next-new': keepingFocus(({ showNewCard }) => showNewCard()),
   ...CARD_COMMANDS,
 
+  'computers.previous': () => turnCrewPage('previous'),
+  'computers.next': () => turnCrewPage('next'),
+
   'message.take-back': ({ takeBackLast }) => void takeBackLast(),
   'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
   'steerwright.reply': ({ openConversation }) => openConversation(),
@@ -66,4 +69,9 @@ function keepingFocus(page: ShellCommand): ShellCommand {
 function sized(command: SizeCommandId): ShellCommand {
   return ({ appearance, changeAppearance }) =>
     void changeAppearance('size', { size: sizeAfter(command, appearance.size) });
+}
+
+/** The stage's own way there: what it shows is loaded with the crew. */
+function turnCrewPage(way: 'previous' | 'next'): void {
+  document.querySelector<HTMLButtonElement>(`[data-crew-page="${way}"]`)?.click();
 }

@@ -12,6 +12,7 @@ import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
+import { CrewGroups } from './CrewGroups.tsx';
 import { drawCrew } from './drawCrew.ts';
 import { type CrewRoom, fitCrew, reachOf } from './fitCrew.ts';
 import { liveCrew } from './liveCrew.ts';
@@ -54,6 +55,7 @@ export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>
           .map((id) => (
             <CrewMark key={id} id={id} isInteractive={isInteractive} />
           ))}
+        <CrewGroups isInteractive={isInteractive} />
       </div>
     </>
   );

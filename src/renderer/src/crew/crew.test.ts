@@ -2,26 +2,10 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
+import { taskRow } from '../../../../test/standins/taskRow.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
 
-const task = (id: string, more: Partial<TaskView> = {}): TaskView => ({
-  ...{
-    id,
-    key: id.toUpperCase(),
-    projectId: 'p',
-    title: `Task ${id}`,
-    kind: 'work',
-    startPolicy: 'when-ready',
-  },
-  ...{ status: 'active', activity: 'running', closedReason: null, blockedBy: [], blocks: [], priority: 2 },
-  flags: { blocked: false, held: false, needsYou: false, ready: false },
-  children: { total: 0, closed: 0, closedIds: [] },
-  ...{ createdAt: 0, updatedAt: 0, startedAt: 0, closedAt: null, pinnedAt: null, backlogSince: null },
-  ...{ parentId: null, goal: null, assignee: null, model: 'maker/thinker-2', repo: null, delivery: null },
-  ...{ outcomeSummary: null, waitingCardId: null, executionDeviceId: null },
-  ...more,
-});
 const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
   ...{ seq, at: 0, projects: [], links: [] },
   tasks: [...tasks],
@@ -31,7 +15,7 @@ const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
   'amx:cards:list': () => [],
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
-  'amx:tasks:board': () => boardOf(1, [task('a'), task('b', { activity: 'idle' })]),
+  'amx:tasks:board': () => boardOf(1, [taskRow('a'), taskRow('b', { activity: 'idle' })]),
 };
 const moving = new PageStage([], answers);
 const still = new PageStage(undefined, answers);
@@ -49,9 +33,9 @@ test('the captain sees who is out, follows them coming and going, and opens the 
   window.push('amx:event', { type: 'task_started', taskId: 'c', title: 'C', machineId: 'm', crewmate: 'C' });
   window.push('amx:event', { type: 'task_changed', taskId: 'a', seq: 5, status: 'done', activity: null });
   // Asked for before both, and answered after them.
-  window.push('amx:tasks:board', boardOf(2, [task('a'), task('b')]));
+  window.push('amx:tasks:board', boardOf(2, [taskRow('a'), taskRow('b')]));
   await until(`${NAMES} === "Task b,A part"`);
-  window.push('amx:tasks:board', boardOf(6, [task('b'), task('c')]));
+  window.push('amx:tasks:board', boardOf(6, [taskRow('b'), taskRow('c')]));
   await until(`${NAMES} === "Task b,Task c"`);
 
   await person.read(`${MARKS}[1].focus()`);

@@ -14,7 +14,8 @@ const FIGURE_PX = 208;
 const [BESIDE_PX, ABOVE_PX] = [42, 32];
 const LEAST = 0.35;
 const [OUTER] = CROWDED_PLANES;
-const FLATNESS = Math.hypot(OUTER.across.y, OUTER.down.y);
+/** How high an orbit is drawn, as a share of its width. */
+export const FLATNESS = Math.hypot(OUTER.across.y, OUTER.down.y);
 
 /** How far a crew reaches from the steerwright's middle, in scene pixels. */
 export function reachOf({ orbits, clustered = [] }: OrbitFrame): { readonly x: number; readonly y: number } {

@@ -2,8 +2,10 @@ import { PLANES } from '../../../shared/stage/orbit/planes.ts';
 import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 import { PROGRAM_PX } from './drawCrew.ts';
+import { FLATNESS, reachOf } from './fitCrew.ts';
 
 const NAME_PX = { letter: 6.2, longest: 92, height: 15 } as const;
+const GROUP_NAME_PX = 24;
 /** A name comes back only where it has so much room around it, or it would flicker. */
 const EASE_PX = 6;
 
@@ -25,6 +27,7 @@ export function placeMarks(layer: HTMLElement, frame: OrbitFrame, scale: number)
   const names: Name[] = [];
   for (const element of layer.children) {
     if (!(element instanceof HTMLElement)) continue;
+    if (placeGroup(element, frame, scale)) continue;
     const place = places.get(element.dataset.crewPlace ?? '');
     element.toggleAttribute('data-painted', place !== undefined);
     if (!place) continue;
@@ -42,6 +45,23 @@ export function placeMarks(layer: HTMLElement, frame: OrbitFrame, scale: number)
     } else if (isShown) element.removeAttribute('data-named');
   }
   showNames(names);
+}
+
+/** The name of a group stands under it, and the way to other pages under them all. Answers whether it was one of these. */
+function placeGroup(element: HTMLElement, frame: OrbitFrame, scale: number): boolean {
+  const { crewGroup, crewPages } = element.dataset;
+  if (crewPages !== undefined) {
+    element.style.transform = `translate(-50%, ${(reachOf(frame).y * scale).toFixed(1)}px)`;
+    return true;
+  }
+  if (crewGroup === undefined) return false;
+  const group = frame.clustered?.find(({ id }) => id === crewGroup);
+  element.toggleAttribute('data-painted', group !== undefined);
+  if (group) {
+    const under = group.y + group.radius * FLATNESS + GROUP_NAME_PX;
+    element.style.transform = `translate(${(group.x * scale).toFixed(1)}px, ${(under * scale).toFixed(1)}px) translate(-50%)`;
+  }
+  return true;
 }
 
 function showNames(names: readonly Name[]): void {

@@ -4,7 +4,7 @@ export const CLUSTER_LAYOUT = {
   /** Between the home's formation and a wing, and between two clusters. */
   gapPx: 56,
   /** More room between two that stand one above the other, for their names. */
-  stackPx: 18,
+  stackPx: 24,
   /** The size of a cluster beside the home's formation. */
   sizeShare: 0.4,
   /** Glyphs shrink less than orbits do, or nobody would see them. */

@@ -83,6 +83,12 @@ export class ComputerOrbits implements StageOrbits {
     return this.#page;
   }
 
+  /** The groups that show beside that of the home on this page. */
+  get shownGroups(): readonly { readonly id: string; readonly name: string }[] {
+    const first = this.#page * GROUPS_ON_PAGE;
+    return this.#groups.slice(first, first + GROUPS_ON_PAGE);
+  }
+
   /** The groups on this page, that of the home first; none on a stage of one group. */
   get clusters(): readonly StageCluster[] {
     if (!this.#isGrouped) return [];
@@ -250,8 +256,7 @@ export class ComputerOrbits implements StageOrbits {
     );
     this.#groups = [...projects, ...computers, ...others.map((id) => ({ id, name: '' }))];
     this.#page = Math.min(Math.max(0, this.#page), this.pages - 1);
-    const first = this.#page * GROUPS_ON_PAGE;
-    const shown = this.#groups.slice(first, first + GROUPS_ON_PAGE).map(({ id }) => id);
+    const shown = this.shownGroups.map(({ id }) => id);
 
     const arranged = JSON.stringify([shown, crew.map((id) => [id, this.#groupOf(id)]), this.#groups]);
     if (arranged === this.#arranged) return false;
