@@ -55,7 +55,7 @@ test('the captain watches a crewmate, speaks to it while its command runs, and s
   const rows = `[...${edit}.querySelectorAll('[data-diff]')].map(({ dataset }) => dataset.diff)`;
   assert.deepEqual(await person.read(rows), ['removed', 'added', 'added', 'added']);
 
-  await press('Stop', '.crew-status');
+  await press('Stop', '.crewmate-status');
   await until(`${line('stopped')}?.textContent.includes('You stopped its turn.')`);
   await until(`document.querySelector('[data-crew-status="idle"]')`);
   await say('Begin anew.');

@@ -28,10 +28,10 @@ export function BlockLine({ taskId, line }: { readonly taskId: string; readonly 
   );
   return (
     <Line kind={kind} id={id}>
-      <section className="crew-block" data-crew-block={block}>
+      <section className="crewmate-block" data-crew-block={block}>
         <Label>{LABELS[block]()}</Label>
         {title !== '' && (
-          <p className="crew-block-title" dir="auto">
+          <p className="crewmate-block-title" dir="auto">
             {title}
           </p>
         )}

@@ -25,12 +25,12 @@ export function CallLine({ taskId, line }: CallLineProps) {
   const tone = result === null ? 'hot' : result.error ? 'danger' : undefined;
   return (
     <Line kind={kind} id={id} mark="●" tone={tone}>
-      <p className="crew-call">
-        <span className="crew-call-name">{name}</span>
-        {target !== '' && <span className="crew-call-target">{target}</span>}
+      <p className="crewmate-call">
+        <span className="crewmate-call-name">{name}</span>
+        {target !== '' && <span className="crewmate-call-target">{target}</span>}
       </p>
       {reading !== '' && reading !== target && (
-        <p className="crew-call-reading" dir="auto">
+        <p className="crewmate-call-reading" dir="auto">
           {reading}
         </p>
       )}
@@ -54,8 +54,8 @@ function Result({
   const label =
     lines === 0 && pictures > 0 ? crewmatePictures({ count: pictures }) : crewmateLines({ count: lines });
   return (
-    <div className="crew-result" data-failed={error || undefined}>
-      {!isOpen && <span className="crew-preview">{preview || emptyWords(result)}</span>}
+    <div className="crewmate-result" data-failed={error || undefined}>
+      {!isOpen && <span className="crewmate-preview">{preview || emptyWords(result)}</span>}
       {!isWhole && <Fold open={isOpen} closedLabel={label} onToggle={() => setOpen(!isOpen)} />}
       {isOpen && <WholeCall taskId={taskId} callRef={ref} />}
     </div>

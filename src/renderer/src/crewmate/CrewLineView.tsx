@@ -19,6 +19,9 @@ import { CallLine } from './CallLine.tsx';
 import { Fold } from './Fold.tsx';
 import { Line } from './Line.tsx';
 
+/** A brief that is shorter is seen whole. */
+const BRIEF_SHORT = 100;
+
 const STOPPED: Readonly<Record<CrewSender, () => string>> = {
   captain: crewmateYouStopped,
   steerwright: crewmateSteerwrightStopped,
@@ -53,7 +56,7 @@ export const CrewLineView = memo(function CrewLineView({ taskId, line }: CrewLin
     case 'failed':
       return (
         <Line kind={kind} id={id} mark="■" tone="danger">
-          <p className="crew-failure" dir="auto">
+          <p className="crewmate-failure" dir="auto">
             {crewmateTurnFailed()} {line.text}
           </p>
         </Line>
@@ -61,7 +64,7 @@ export const CrewLineView = memo(function CrewLineView({ taskId, line }: CrewLin
     case 'shortened':
       return (
         <Line kind={kind} id={id} mark="⋯">
-          <p className="crew-quiet">{crewmateShortened()}</p>
+          <p className="crewmate-quiet">{crewmateShortened()}</p>
         </Line>
       );
   }
@@ -78,7 +81,7 @@ export interface SaidLineProps {
 export function SaidLine({ id, text, isLive = false }: SaidLineProps) {
   return (
     <Line kind="said" id={id} mark="●" tone={isLive ? 'hot' : undefined}>
-      <div className="crew-said conversation-words" data-live={isLive || undefined}>
+      <div className="crewmate-said conversation-words" data-live={isLive || undefined}>
         <AnswerWords text={text} />
       </div>
     </Line>
@@ -97,17 +100,17 @@ export function SentLine({ id, from, text, isQueued }: SentLineProps) {
   const isCaptain = from === 'captain';
   return (
     <Line kind="sent" id={id} mark="❯" tone={isCaptain ? 'captain' : undefined}>
-      <p className="crew-sent-head">
-        <span className="crew-sender" data-from={from}>
+      <p className="crewmate-sent-head">
+        <span className="crewmate-sender" data-from={from}>
           {from === 'app' ? crewmateFromApp() : voiceWord(from)}
         </span>
         {isQueued && (
-          <span className="crew-queued" data-crew-queued>
+          <span className="crewmate-queued" data-crew-queued>
             {crewmateQueued()}
           </span>
         )}
       </p>
-      <p className="crew-sent" data-from={from} dir="auto">
+      <p className="crewmate-sent" data-from={from} dir="auto">
         {text}
       </p>
     </Line>
@@ -119,12 +122,14 @@ function Brief({ id, text }: { readonly id: string; readonly text: string }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <Line kind="brief" id={id}>
-      <section className="crew-block" data-crew-block="brief">
-        <span className="crew-brief-head">
+      <section className="crewmate-block" data-crew-block="brief">
+        <span className="crewmate-brief-head">
           <Label>{crewmateBrief()}</Label>
-          <Fold open={isOpen} closedLabel={crewmateOpen()} onToggle={() => setOpen(!isOpen)} />
+          {text.length > BRIEF_SHORT && (
+            <Fold open={isOpen} closedLabel={crewmateOpen()} onToggle={() => setOpen(!isOpen)} />
+          )}
         </span>
-        <p className="crew-brief" data-open={isOpen || undefined} dir="auto">
+        <p className="crewmate-brief" data-open={isOpen || undefined} dir="auto">
           {text}
         </p>
       </section>

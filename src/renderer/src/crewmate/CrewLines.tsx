@@ -41,7 +41,7 @@ export function CrewLines({ scroller, taskId, crewmate, sent, isClosed }: CrewLi
   return (
     <div
       ref={scroller}
-      className="crew-transcript"
+      className="crewmate-transcript"
       role="log"
       aria-label={crewmateTranscript()}
       aria-live="off"
@@ -51,9 +51,9 @@ export function CrewLines({ scroller, taskId, crewmate, sent, isClosed }: CrewLi
       data-crew-transcript
       onScroll={readAhead}
     >
-      <div className="crew-lines">
-        {more && <p className="crew-quiet">{crewmateEarlier()}</p>}
-        {isEmpty && <p className="crew-quiet">{emptyWords(failed, isClosed)}</p>}
+      <div className="crewmate-lines">
+        {more && <p className="crewmate-quiet">{crewmateEarlier()}</p>}
+        {isEmpty && <p className="crewmate-quiet">{emptyWords(failed, isClosed)}</p>}
         {read.map(draw)}
         {words !== '' && <SaidLine id="live" text={words} isLive />}
         {queued.map(draw)}

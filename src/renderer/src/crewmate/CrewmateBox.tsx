@@ -34,14 +34,14 @@ export function CrewStatus({ taskId, state }: { readonly taskId: string; readonl
     setStopping(false);
   };
   return (
-    <div className="crew-status" data-crew-status={state}>
+    <div className="crewmate-status" data-crew-status={state}>
       <span role="status">{STATES[state]()}</span>
       {(state === 'working' || isStopping) && (
         <>
           <Button size="sm" aria-disabled={isStopping} data-crew-stop onClick={isStopping ? undefined : stop}>
             {isStopping ? crewmateStopping() : crewmateStop()}
           </Button>
-          {!isStopping && <span className="crew-quiet">{crewmateToInterrupt()}</span>}
+          {!isStopping && <span className="crewmate-quiet">{crewmateToInterrupt()}</span>}
         </>
       )}
     </div>
@@ -56,9 +56,9 @@ export function CrewmateBox({ taskId, onSend }: { readonly taskId: string; reado
   const { setCrewmateDraft, sendToCrewmate } = shellStore.getState();
   const length = characterCount(words);
   return (
-    <div className="crew-box">
-      <div className="crew-field">
-        <span className="crew-prompt" aria-hidden="true">
+    <div className="crewmate-box">
+      <div className="crewmate-field">
+        <span className="crewmate-prompt" aria-hidden="true">
           ❯
         </span>
         <ComposerField
@@ -78,10 +78,10 @@ export function CrewmateBox({ taskId, onSend }: { readonly taskId: string; reado
         />
         <ComposerCount length={length} max={CONVERSE_TEXT_MAX_CHARS} />
         <ComposerCountAnnouncer length={length} max={CONVERSE_TEXT_MAX_CHARS} />
-        <span className="crew-quiet">{crewmateTo()}</span>
+        <span className="crewmate-quiet">{crewmateTo()}</span>
       </div>
       {notice && (
-        <p className="crew-notice" role="alert" data-failed={notice.isFailure || undefined} dir="auto">
+        <p className="crewmate-notice" role="alert" data-failed={notice.isFailure || undefined} dir="auto">
           {notice.text}
         </p>
       )}

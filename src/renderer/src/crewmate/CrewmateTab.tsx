@@ -38,7 +38,7 @@ export function CrewmateTab({ task, isShown, onReady }: CrewmateTabProps) {
     <div className="crewmate-tab">
       <CrewLines scroller={scroller} taskId={id} crewmate={crewmate} sent={sent} isClosed={isClosed} />
       {!isClosed && (
-        <footer className="crew-foot">
+        <footer className="crewmate-foot">
           {state && <CrewStatus taskId={id} state={state} />}
           <CrewmateBox taskId={id} onSend={() => scroller.current?.scrollTo({ top: 0 })} />
         </footer>

@@ -10,7 +10,7 @@ export interface FoldProps {
 /** The control that shows the whole of something, and folds it again. */
 export function Fold({ open, closedLabel, onToggle }: FoldProps) {
   return (
-    <button type="button" className="crew-fold" aria-expanded={open} data-crew-fold onClick={onToggle}>
+    <button type="button" className="crewmate-fold" aria-expanded={open} data-crew-fold onClick={onToggle}>
       {open ? crewmateFold() : closedLabel}
     </button>
   );

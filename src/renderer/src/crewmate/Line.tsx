@@ -14,11 +14,11 @@ export interface LineProps {
 /** One line of a crewmate's conversation, behind its mark. */
 export function Line({ kind, id, mark = '', tone, children }: LineProps) {
   return (
-    <div className="crew-line" data-crew-line={kind} data-crew-id={id} data-tone={tone}>
-      <span className="crew-mark" aria-hidden="true">
+    <div className="crewmate-line" data-crew-line={kind} data-crew-id={id} data-tone={tone}>
+      <span className="crewmate-mark" aria-hidden="true">
         {mark}
       </span>
-      <div className="crew-body">{children}</div>
+      <div className="crewmate-body">{children}</div>
     </div>
   );
 }

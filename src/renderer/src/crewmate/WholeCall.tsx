@@ -24,7 +24,7 @@ export function WholeCall({ taskId, callRef }: { readonly taskId: string; readon
     };
   }, [taskId, callRef]);
   if (whole === undefined) return null;
-  if (whole === null) return <p className="crew-quiet">{crewmateUnreadable()}</p>;
+  if (whole === null) return <p className="crewmate-quiet">{crewmateUnreadable()}</p>;
   const { text, pictures, changes } = whole;
   return (
     <>
@@ -33,13 +33,13 @@ export function WholeCall({ taskId, callRef }: { readonly taskId: string; readon
       ) : (
         (text !== '' || pictures.length === 0) && (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by the keyboard.
-          <pre className="crew-whole" tabIndex={0} data-crew-whole>
+          <pre className="crewmate-whole" tabIndex={0} data-crew-whole>
             {text || crewmateNoOutput()}
           </pre>
         )
       )}
       {pictures.length > 0 && (
-        <div className="crew-pictures">
+        <div className="crewmate-pictures">
           {pictures.map((picture, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a result doesn't change.
             <Picture key={place} picture={picture} />
@@ -56,7 +56,7 @@ function Changes({ changes }: Pick<CrewCallWhole, 'changes'>) {
   const rows = useMemo(() => editRows(changes), [changes]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by the keyboard.
-    <div className="crew-whole crew-diff" tabIndex={0} data-crew-whole>
+    <div className="crewmate-whole crewmate-diff" tabIndex={0} data-crew-whole>
       {rows.map((row, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: an edit doesn't change.
         <ChangedRow key={place} row={row} />
@@ -86,7 +86,7 @@ function Picture({ picture: { mimeType, data } }: { readonly picture: CrewPictur
   return (
     <button
       type="button"
-      className="crew-picture"
+      className="crewmate-picture"
       data-large={isLarge || undefined}
       aria-label={isLarge ? crewmateShowSmaller() : crewmateShowLarger()}
       onClick={() => setLarge(!isLarge)}
