@@ -1,5 +1,6 @@
 import { sameGate, type TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
+import { asksAbout } from '../cards/steerwrightQuestion.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -125,14 +126,7 @@ export class HeldStarts implements CaptainStarts {
     const isStopped = task.stoppedAt !== null && task.stoppedAt !== before.stoppedAt;
     const isAsked = cards
       .snapshot()
-      .some(
-        ({ id, author, actions, ended, taskId, relatedTaskIds = [] }) =>
-          author === 'steerwright' &&
-          actions.length > 0 &&
-          !ended &&
-          [taskId, ...relatedTaskIds].includes(task.id) &&
-          (cards.offeredAt(id) ?? since) >= since,
-      );
+      .some((card) => asksAbout(card, task.id) && (cards.offeredAt(card.id) ?? since) >= since);
     return isHeld || isPutAside || isStopped || isAsked;
   }
 

@@ -1,5 +1,6 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
+import { asksAbout } from '../../cards/steerwrightQuestion.ts';
 import type { SteerwrightTurn } from '../turn.ts';
 
 /** What a turn without the captain's words may not do while a card of the steerwright's still asks them about the task. */
@@ -20,12 +21,7 @@ export function cardHold(
   cards: { snapshot(): readonly Card[] },
 ): string | undefined {
   if (turn.typedByNow.length > 0) return undefined;
-  const card = cards
-    .snapshot()
-    .find(
-      ({ author, actions, ended, relatedTaskIds }) =>
-        author === 'steerwright' && actions.length > 0 && !ended && relatedTaskIds?.includes(id),
-    );
+  const card = cards.snapshot().find((one) => asksAbout(one, id));
   return (
     card &&
     `${HELD[act]}: your open card "${card.title}" (${card.id}) still asks the captain about this task. Soft hold card-question: it passes with their choice on that card, or on a turn in which they ask for it themselves.`

@@ -30,12 +30,13 @@ async function steerwright(t: TestContext) {
 
 test('the steerwright shows, revises and closes its own cards, under ids of its own', async (t) => {
   const { home, cards, tasks, call, facts } = await steerwright(t);
-  const [{ key = '' } = {}] = tasks.list();
+  const [{ key } = assert.fail(), second = assert.fail()] = tasks.list();
   const shown = await call('emit_card', {
     id: 'pick',
     title: 'Which?',
     body: '<p>One?</p>',
     task_id: key,
+    related: [second.key],
     actions: [go],
   });
   assert.equal(shown, 'Card shown: Which? (card-zw-pick)');
@@ -43,6 +44,7 @@ test('the steerwright shows, revises and closes its own cards, under ids of its 
     [cards.shown('card-zw-pick')?.taskId, cards.shown('card-zw-pick')?.awaiting],
     [tasks.byKey(key)?.id, undefined],
   );
+  assert.deepEqual(cards.shown('card-zw-pick')?.relatedTaskIds, [second.id]);
   await call('emit_card', { id: 'pick', title: 'Which one?', body: '', actions: [go] });
   const revised = cards.shown('card-zw-pick');
   assert.deepEqual([revised?.title, revised?.taskId], ['Which one?', tasks.byKey(key)?.id]);

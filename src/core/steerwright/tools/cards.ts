@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { type Card, STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
+import { givenFields } from '../../../shared/common/givenFields.ts';
 import { type AskRecord, ownWordsOf } from '../../../shared/records/ask.ts';
-import { isClosedTask } from '../../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import {
   agentCard,
   closeAgentCard,
@@ -45,8 +46,8 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
         // Without the mark, the captain's close of a note would not accept the answer that it holds.
         const isAsked = asks.current() !== undefined || turn.owed.length > 0;
         const isAnswer = isAsked && given.actions.length === 0;
-        const card = { ...given, ...(isAnswer && { answering: true as const }) };
-        const taskId = card.taskId === undefined ? undefined : find(card.taskId)?.id;
+        const card = { ...given, ...tasksOf(given, find), ...(isAnswer && { answering: true as const }) };
+        const { taskId } = card;
         if (taskId !== undefined) tie(taskId);
         const cardId = raise(card, taskId, owners);
         turn.showsCard(card.title);
@@ -73,6 +74,19 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
       return [closed, ...left.map(noAnswerUp)].join('\n');
     }),
   ];
+}
+
+/** The tasks that the card names, by their ids: whatever a card holds or answers is found by those. */
+function tasksOf(
+  { taskId, reviewTaskId, relatedTaskIds }: EmittedCardInput,
+  find: (reference: string) => TaskRecord | undefined,
+) {
+  const idOf = (reference: string) => find(reference)?.id ?? reference;
+  return givenFields({
+    taskId: taskId && idOf(taskId),
+    reviewTaskId: reviewTaskId && idOf(reviewTaskId),
+    relatedTaskIds: relatedTaskIds?.map(idOf),
+  });
 }
 
 function noAnswerUp(ask: AskRecord): string {

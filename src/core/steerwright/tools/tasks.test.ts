@@ -116,7 +116,8 @@ test('work that an open card asks about starts only when the captain says so', a
     title: 'Which store?',
     author: 'steerwright',
     actions: [{ id: 'sqlite', label: 'SQLite' }],
-    relatedTaskIds: ['held', 'waits'],
+    taskId: 'held',
+    relatedTaskIds: ['waits'],
   } as unknown as Card);
   const calls = [
     [
