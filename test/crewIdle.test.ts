@@ -96,6 +96,13 @@ test('an allowance that is spent holds its crewmate only as long as no other acc
   world.services.accounts.noteAccepted('two');
   await world.home.until(() => world.home.activity('t2') === 'running');
   assert.deepEqual([world.services.cards.has(cardId), tasks.get('t2')?.gate], [false, null]);
+
+  world.sleep(221);
+  await world.until(542);
+  await world.sessionOf('t2')?.answer('Done with step one.');
+  world.services.accounts.noteCutOff('two', { class: 'refused' });
+  await world.until(552);
+  await world.home.until(() => tasks.get('t2')?.accountId === 'one');
 });
 
 test('after a night with the app closed each rung still gets ten minutes, and none is repeated', async (t) => {

@@ -35,7 +35,7 @@ export class ReportingCrew {
       broadcast: (event) => world.events.push(event),
       jobs: { hasRunningJobs: () => this.isJobRunning },
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
-      isCutOff: () => false,
+      isAccountHeld: () => false,
     });
     world.tasks.file('t1', task);
     service.starts.claimForDispatch('t1');

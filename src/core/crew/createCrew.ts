@@ -121,10 +121,12 @@ export function createCrew(ground: CrewGround) {
 
   const serves = (accountId: string) => accounts.servesSync(accountId);
 
+  const isCutOff = (accountId: string) => accounts.cutOff(accountId) !== undefined;
   const witnessed = {
     ...{ tasks, cards, jobs, now },
     runtimeOf: (taskId: string) => live.get(taskId),
-    isCutOff: (accountId: string) => accounts.cutOff(accountId) !== undefined,
+    isAccountHeld: (task: TaskRecord): boolean =>
+      task.accountId !== null && isCutOff(task.accountId) && !stands.isServedElsewhere(task),
     owners: {
       putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id),
       servesTurn: (task: TaskRecord): boolean => facts.servesTurn(task.id, now()),
@@ -168,7 +170,7 @@ export function createCrew(ground: CrewGround) {
     () => taskReads(ground),
   ];
 
-  const stands = new CrewStands({
+  const stands: CrewStands = new CrewStands({
     bind: (accountId, providerId) => bindingOf(ground, accountId, providerId),
     router: ground.taskRouter,
     accounts: ground.taskAccounts,
@@ -233,7 +235,7 @@ export function createCrew(ground: CrewGround) {
       const held = accountId === undefined ? undefined : noteFailedTurn(accounts, accountId, failure);
       return isServedElsewhere(task) ? undefined : (held?.resetsAt ?? failure.cutOff?.resetsAt);
     },
-    isCutOff: witnessed.isCutOff,
+    isCutOff,
     renew: async ({ taskId }) => {
       await sessions.renew(taskId);
       await turns.serveLane(taskId);

@@ -17,7 +17,8 @@ export interface WitnessHost {
   readonly cards: Pick<CardService, 'about'>;
   readonly jobs: { readonly hasRunningJobs: (taskId: string) => boolean };
   readonly runtimeOf: (taskId: string) => LiveCrewmate | undefined;
-  readonly isCutOff: (accountId: string) => boolean;
+  /** Whether the task's account is cut off, and no other goes on in its place. */
+  readonly isAccountHeld: (task: TaskRecord) => boolean;
   readonly owners?: WitnessOwners;
 }
 
@@ -89,7 +90,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       timedWait: putOff === 'wait' || gate?.kind === 'at-time' || delivery?.checkBack !== undefined,
       mergeInLine: wayIn?.inLine === true,
       waitsOnUnderway: underway.length > 0,
-      accountHeld: task.accountId !== null && host.isCutOff(task.accountId),
+      accountHeld: host.isAccountHeld(task),
       outOfReach: owners.isOutOfReach?.(task) === true,
     },
     idle: {

@@ -14,7 +14,7 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
     inbox,
     jobs: { hasRunningJobs: () => crew.isJobRunning, oldestRunningJob: () => undefined },
     runtimeOf: () => crewmate,
-    isCutOff: () => cutOff !== undefined,
+    isAccountHeld: () => cutOff !== undefined,
     accounts: { cutOff: () => cutOff, get: () => ({ providerId: 'xai' }) },
   });
   const posture = () => {

@@ -91,7 +91,7 @@ export class WorkPostures {
     const { accounts, cards, jobs, runtimeOf } = this.#host;
     const { id, accountId, gate } = task;
     const { moving } = gatherWitnesses(this.#host, task);
-    const cutOff = accountId === null ? undefined : accounts.cutOff(accountId);
+    const cutOff = accountId !== null && moving.accountHeld ? accounts.cutOff(accountId) : undefined;
     const jobSince = jobs.oldestRunningJob(id)?.startedAt ?? runtimeOf(id)?.clientJobsSince;
     return {
       timerOwned: moving.timedWait,
