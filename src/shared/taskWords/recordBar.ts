@@ -6,14 +6,13 @@ import {
   taskBarShowCard,
   taskBarStart,
   taskBarStartAgain,
-  taskBarStop,
   taskBarTryAgain,
 } from '../i18n/messages.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 
 export const RECORD_END_LABELS = {
   'drop-task': taskBarDrop,
-  'stop-task': taskBarStop,
+  'stop-task': taskBarDrop,
   'dismiss-question': taskBarDecline,
 } as const;
 

@@ -11,6 +11,7 @@ import {
   recordUnreadable,
 } from '../../../shared/i18n/messages.ts';
 import { modelOfKey } from '../../../shared/modelNames.ts';
+import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { recordBarOf } from '../../../shared/taskWords/recordBar.ts';
 import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
@@ -158,6 +159,9 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
       }),
     [detail, board],
   );
+  // How a closed task ended is said above already.
+  const { now: _, ...lasting } = facts;
+  const { cost } = detail;
   return (
     <div className="record-info">
       <RecordAttention detail={detail} now={now} />
@@ -167,11 +171,11 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
       <RecordRelations detail={detail} />
       <RecordDelivered detail={detail} />
       <TaskFactRows
-        facts={facts}
+        facts={isClosedTask(detail) ? lasting : facts}
         now={now}
         plan="list"
         project={board?.projects.find(({ id }) => id === detail.projectId)?.name}
-        cells={detail.cost && <RecordCost cost={detail.cost} />}
+        cells={cost && (cost.usd > 0 || cost.unpriced > 0) && <RecordCost cost={cost} />}
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
       />

@@ -34,7 +34,7 @@ export interface RecordPaneFooterProps {
 export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: RecordPaneFooterProps) {
   const [asked, setAsked] = useState<{ readonly effects: DropEffects | undefined }>();
   const { end, next, blocked } = bar;
-  if (asked && end === 'drop-task') {
+  if (asked && end && isDrop(end)) {
     return (
       <div className="record-bar" data-record-footer="confirm">
         <span data-record-slot="end">
@@ -60,7 +60,7 @@ export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: Re
     );
   }
   const press = async (wanted: BarPress) => {
-    if (wanted === 'drop-task') setAsked({ effects: await readDrop() });
+    if (isDrop(wanted)) setAsked({ effects: await readDrop() });
     else onPress(wanted);
   };
   return (
@@ -95,6 +95,11 @@ export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: Re
       </span>
     </div>
   );
+}
+
+/** Work that has started is dropped in another way than work that has not, and it is asked all the same. */
+function isDrop(press: BarPress): boolean {
+  return press === 'drop-task' || press === 'stop-task';
 }
 
 function dropWords(effects: DropEffects | undefined): string {

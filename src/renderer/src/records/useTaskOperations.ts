@@ -17,7 +17,7 @@ const OPERATIONS: Readonly<Record<Exclude<BarPress, 'dismiss-question'>, TaskOpe
   'stop-task': 'stop-task',
 };
 /** After these there is nothing more to decide here. */
-const CLOSES_RECORD: readonly BarPress[] = ['start', 'try-again', 'start-again', 'drop-task'];
+const CLOSES_RECORD: readonly BarPress[] = ['start', 'try-again', 'start-again', 'drop-task', 'stop-task'];
 
 export interface TaskOperations {
   /** The press that is on its way. */
