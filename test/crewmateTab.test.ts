@@ -39,6 +39,8 @@ test('the captain watches a crewmate, speaks to it while its command runs, and s
   await person.read(`${tab}.click()`);
   await atWork.asked;
   await until(`document.querySelector('[data-stage-entry="shown"] [data-crew-status="working"]')`);
+  home.core.services.broadcastEvent({ type: 'assistant_delta', taskId: 't1', text: 'I look for the' });
+  await until(`document.querySelector('[data-live]')?.textContent === 'I look for the'`);
   await say('Keep the comma.');
   await until(`${line('sent')}?.textContent.includes('Keep the comma.')`);
   await until(`${line('sent')}.querySelector('[data-crew-queued]')`);
