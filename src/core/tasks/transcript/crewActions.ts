@@ -1,30 +1,37 @@
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskActionLine } from '../../../shared/records/taskActivity.ts';
+import { ConversationReadings } from './conversationReadings.ts';
 import { actionWords } from './crewCalls.ts';
 import type { KeptSessions } from './keptSessions.ts';
 
+interface ActionsSoFar {
+  readonly began: number;
+  /** When the latest line was written. */
+  time: number;
+  readonly actions: TaskActionLine[];
+}
+
 /** What a crewmate did, call by call, in its own words. */
 export class CrewActions {
-  readonly #sessions: Pick<KeptSessions, 'read'>;
-  readonly #appTools: ReadonlySet<string>;
+  readonly #readings: ConversationReadings<ActionsSoFar>;
 
   /** Calls of the app's own tools are left out: the task's record tells what they did. */
   constructor(sessions: Pick<KeptSessions, 'read'>, appTools: Iterable<string>) {
-    this.#sessions = sessions;
-    this.#appTools = new Set(appTools);
+    const isAppTool = new Set(appTools);
+    this.#readings = new ConversationReadings(sessions, (soFar, line) => {
+      soFar.time = line.at ?? soFar.time;
+      if (line.kind !== 'call' || isAppTool.has(line.call.tool)) return;
+      soFar.actions.push({ at: soFar.time, text: actionWords(line.call) });
+    });
   }
 
   /** The oldest first. A call that names no time happened with the one before it. */
-  async of(task: TaskRecord): Promise<readonly TaskActionLine[]> {
-    const actions: TaskActionLine[] = [];
-    let time = task.startedAt ?? task.createdAt;
-    for await (const { lines } of this.#sessions.read(task)) {
-      for (const line of lines) {
-        time = line.at ?? time;
-        if (line.kind !== 'call' || this.#appTools.has(line.call.tool)) continue;
-        actions.push({ at: time, text: actionWords(line.call) });
-      }
-    }
-    return actions;
+  of(task: TaskRecord): Promise<readonly TaskActionLine[]> {
+    const began = task.startedAt ?? task.createdAt;
+    return this.#readings.read(task, {
+      begin: () => ({ began, time: began, actions: [] }),
+      goesOn: (soFar) => soFar.began === began,
+      answer: ({ actions }) => [...actions],
+    });
   }
 }

@@ -1,36 +1,48 @@
-import { setImmediate as letOthersGo } from 'node:timers/promises';
 import type { CrewCallWhole, CrewLine, CrewTranscript } from '../../../shared/records/crewTranscript.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
 import { timelineEventIdentity } from '../../../shared/records/timeline.ts';
-import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { redactObserveText } from '../../common/redactObserveText.ts';
 import type { ToolCall, ToolResult } from '../../session/records/completedCalls.ts';
 import { inTimeOrder } from '../timelineOrder.ts';
+import { ConversationReadings } from './conversationReadings.ts';
 import { blockOf, cutOffResult, shownCall, shownResult, wholeCall } from './crewCalls.ts';
-import { callRef, type KeptSessions, type ReadPlaces } from './keptSessions.ts';
+import { callRef, type KeptSessions } from './keptSessions.ts';
 import { ownWords, SentLines, senderOf } from './sentLines.ts';
 import type { StoryLine } from './sessionStory.ts';
 
-/** How many tasks' conversations are held, to be read on from where they were left. */
-const HELD_TASKS = 4;
-/** How many lines are looked through for secrets before others have their turn. */
-const LINES_AT_ONCE = 50;
+interface ReplaySoFar {
+  readonly steers: readonly TaskEvent[];
+  readonly sent: SentLines;
+  readonly replay: Replay;
+}
 
 /** Reads a crewmate's conversations as its tab shows them: while it works, and as a replay once its task is closed. */
 export class CrewTranscripts {
   readonly #sessions: Pick<KeptSessions, 'call' | 'read'>;
-  /** Those that were looked at last, the latest at the end. */
-  readonly #readings = new Map<string, Reading>();
+  readonly #readings: ConversationReadings<ReplaySoFar>;
 
   constructor(sessions: Pick<KeptSessions, 'call' | 'read'>) {
     this.#sessions = sessions;
+    this.#readings = new ConversationReadings(sessions, ({ replay }, line, conversation) =>
+      replay.add(conversation, line),
+    );
   }
 
-  async of(task: TaskRecord, events: readonly TaskEvent[], closed: boolean): Promise<CrewTranscript> {
-    const { lines, unread } = await this.#readingOf(task.id).read(task, events, closed);
-    const unseen = unread.map((steer) => sentLine(steer, timelineEventIdentity(steer), !closed));
-    return { lines: inTimeOrder(lines, inTimeOrder(unseen, events.flatMap(stopOf))) };
+  of(task: TaskRecord, events: readonly TaskEvent[], closed: boolean): Promise<CrewTranscript> {
+    const steers = events.filter(({ kind }) => kind === 'steered');
+    return this.#readings.read(task, {
+      begin: () => {
+        const sent = new SentLines(steers);
+        return { steers, sent, replay: new Replay(sent) };
+      },
+      // A prompt that was read before its steer was recorded has to be read again.
+      goesOn: (soFar) => isSameList(soFar.steers, steers),
+      answer: ({ sent, replay }) => {
+        const unread = sent.unread().map((steer) => sentLine(steer, timelineEventIdentity(steer), !closed));
+        return { lines: inTimeOrder(replay.linesNow(closed), inTimeOrder(unread, events.flatMap(stopOf))) };
+      },
+    });
   }
 
   /** The whole of a call whose result names this reference; nothing once its conversation is gone. */
@@ -38,71 +50,6 @@ export class CrewTranscripts {
     const called = await this.#sessions.call(task, ref);
     return called && wholeCall(called);
   }
-
-  #readingOf(taskId: string): Reading {
-    const reading = this.#readings.get(taskId) ?? new Reading(this.#sessions);
-    this.#readings.delete(taskId);
-    this.#readings.set(taskId, reading);
-    const [oldest] = this.#readings.keys();
-    if (this.#readings.size > HELD_TASKS && oldest !== undefined) this.#readings.delete(oldest);
-    return reading;
-  }
-}
-
-interface ReadSoFar {
-  readonly steers: readonly TaskEvent[];
-  readonly sent: SentLines;
-  readonly replay: Replay;
-  readonly places: ReadPlaces;
-}
-
-/** One task's conversations as far as they were read. A new look costs only what they gained since. */
-class Reading {
-  readonly #sessions: Pick<KeptSessions, 'read'>;
-  readonly #queue = new QueueOfOne();
-  #soFar: ReadSoFar | undefined;
-
-  constructor(sessions: Pick<KeptSessions, 'read'>) {
-    this.#sessions = sessions;
-  }
-
-  read(
-    task: TaskRecord,
-    events: readonly TaskEvent[],
-    closed: boolean,
-  ): Promise<{ readonly lines: readonly CrewLine[]; readonly unread: readonly TaskEvent[] }> {
-    return this.#queue.run(async () => {
-      const steers = events.filter(({ kind }) => kind === 'steered');
-      // A prompt that was read before its steer was recorded has to be read again.
-      const held = isSameList(this.#soFar?.steers ?? [], steers) ? this.#soFar : undefined;
-      this.#soFar = undefined;
-      let soFar = held ?? readNothing(steers);
-      if (!(await this.#readOn(task, soFar))) {
-        soFar = readNothing(steers);
-        await this.#readOn(task, soFar);
-      }
-      this.#soFar = soFar;
-      return { lines: soFar.replay.linesNow(closed), unread: soFar.sent.unread() };
-    });
-  }
-
-  /** Answers false where a conversation goes on that a later one was read behind: its lines belong in between. */
-  async #readOn(task: TaskRecord, { replay, places }: ReadSoFar): Promise<boolean> {
-    const before = [...places.keys()];
-    for await (const { conversation, lines } of this.#sessions.read(task, places)) {
-      if (before.includes(conversation) && conversation !== before.at(-1)) return false;
-      for (const [place, line] of lines.entries()) {
-        if (place % LINES_AT_ONCE === LINES_AT_ONCE - 1) await letOthersGo();
-        replay.add(conversation, line);
-      }
-    }
-    return true;
-  }
-}
-
-function readNothing(steers: readonly TaskEvent[]): ReadSoFar {
-  const sent = new SentLines(steers);
-  return { steers, sent, replay: new Replay(sent), places: new Map() };
 }
 
 /** Events are only ever added. */

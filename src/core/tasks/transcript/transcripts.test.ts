@@ -180,8 +180,7 @@ test("a renewed conversation follows the one before it, and the client's own fil
     z1: [served('The brief.'), calls('c1', 'Bash', { command: 'one', description: 'First' })],
     a2: [served('The brief, and how far it got.')],
   });
-  const actions = new CrewActions(kept, ['report']);
-  const done = async () => (await actions.of(task)).map(({ text: words }) => words);
+  const done = async () => (await new CrewActions(kept, ['report']).of(task)).map(({ text: words }) => words);
   assert.deepEqual(await shown(), [
     'brief: The brief.',
     'Bash one -> !',
@@ -217,7 +216,9 @@ test('whoever looks on sees what a reader sees who begins anew, whatever came me
     calls('c2', 'Bash', { command: 'npm test' }),
   ];
   const events: TaskEvent[] = [];
+  const actions = new CrewActions(kept, []);
   const look = async (closed = false) => {
+    assert.deepEqual(await actions.of(task), await new CrewActions(kept, []).of(task));
     const { lines } = await transcripts.of(task, events, closed);
     assert.deepEqual(lines, (await new CrewTranscripts(kept).of(task, events, closed)).lines);
     return lines.map(brief);
