@@ -88,6 +88,17 @@ test('nothing is served while packages are installed, and a cancel then starts n
   assert.equal(tasks.get('t1')?.workspaceState, 'removed');
 });
 
+test('a task with an open part is not cancelled, and its crewmate works on', async (t) => {
+  const { session, tasks, sessions } = await crewmate(t);
+  const part = { id: 'part', title: 'The comma', prompt: '', parentId: 't1', repoId: null };
+  tasks.create({ ...part, startPolicy: 'on-request' });
+  await assert.rejects(
+    sessions.interruptCrewmate('t1', 'cancel', captain),
+    /^TaskGraphRefusal: .*still open/,
+  );
+  assert.deepEqual([session.isStreaming(), tasks.get('t1')?.status], [true, 'active']);
+});
+
 test('work that somebody else closes takes its crewmate along, and its lane', async (t) => {
   const { session, tasks, lane, live, home } = await crewmate(t);
   tasks.close('t1', { status: 'done', reason: 'answered', actor: 'captain' });

@@ -10,6 +10,7 @@ import {
   type SessionFactory,
 } from '../session/contract.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { TaskGraphRefusal } from '../tasks/refusals.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewConversations, InterruptSource, TaskEnding, TaskRuntime } from './crewCore.ts';
 import type { CrewStand, CrewStands } from './stand.ts';
@@ -22,7 +23,7 @@ export interface CrewSessionsHost {
   readonly factories: Partial<Record<SessionBackend, SessionFactory>>;
   readonly stands: Pick<CrewStands, 'recorded' | 'reopened' | 'canServe'>;
   readonly serves: (accountId: string) => boolean;
-  readonly tasks: Pick<TaskService, 'get' | 'turns'>;
+  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'turns'>;
   readonly inbox: Pick<InboxStore, 'isPaused' | 'pause' | 'resume'>;
   readonly specFor: (task: TaskRecord, stand: CrewStand) => Promise<CrewmateSpec>;
   readonly started: (runtime: TaskRuntime) => void;
@@ -86,6 +87,9 @@ export class CrewSessions implements CrewConversations {
     const { tasks, inbox, begun, ending, tell } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return;
+    const refusal = mode === 'cancel' ? tasks.graph.partsRefusal(task) : undefined;
+    // A cancel that the record refuses stops nothing.
+    if (refusal) throw new TaskGraphRefusal(refusal.text);
     const record = (effect: string, error?: string) =>
       tasks.turns.recordInterrupt(taskId, { ...source, mode, effect, ...(error && { error }) });
     const isLive = this.#host.runtimes.has(taskId);
