@@ -3,22 +3,13 @@ import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
-import { grokHere } from './standins/grokHere.ts';
-import { saveAccounts } from './standins/savedAccounts.ts';
-import { TalkingHome } from './standins/talkingHome.ts';
-import { Vendors } from './standins/vendors.ts';
+import { harbourHome } from './standins/harbourHome.ts';
 
 const projects = repositoriesFolder();
 
 test("a crewmate works in the project's own folder, which its close leaves as it is, and another brings it back", async (t) => {
-  const { folder, server } = await grokHere(t);
-  const vendors = await Vendors.start(t);
-  vendors.accounts.set('key-harbour', { left: [90] });
-  saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
-  const home = await TalkingHome.start(folder);
-  t.after(() => home.core.dispose());
-  const { tasks, repoRegistry, supervisor, accounts } = home.core.services;
-  await home.until(() => accounts.modelsOf('Harbour').length > 0);
+  const { home, server } = await harbourHome(t);
+  const { tasks, repoRegistry, supervisor } = home.core.services;
   const path = repository(join(projects, 'harbour'), { a: 'a' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
   let command = 'git switch --quiet -c tidied';

@@ -3,24 +3,15 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { TaskOperation } from '../src/shared/taskWords/taskMoves.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
-import { grokHere } from './standins/grokHere.ts';
+import { harbourHome } from './standins/harbourHome.ts';
 import type { ModelRequest } from './standins/modelServer.ts';
-import { saveAccounts } from './standins/savedAccounts.ts';
-import { TalkingHome } from './standins/talkingHome.ts';
-import { Vendors } from './standins/vendors.ts';
 
 const ASK = 'The greeting has a typo. Have it mended.';
 
 test('a Start goes by way of the steerwright, and work that was stopped goes on with a press', async (t) => {
   const projects = repositoriesFolder();
-  const { folder, server } = await grokHere(t);
-  const vendors = await Vendors.start(t);
-  vendors.accounts.set('key-harbour', { left: [90] });
-  saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
-  const home = await TalkingHome.start(folder);
-  t.after(() => home.core.dispose());
-  const { accounts, tasks, repoRegistry, supervisor } = home.core.services;
-  await home.until(() => accounts.modelsOf('Harbour').length > 0);
+  const { home, server } = await harbourHome(t);
+  const { tasks, repoRegistry, supervisor } = home.core.services;
   const path = repository(join(projects, 'boats'), { 'boats.txt': 'none\n' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
   const plan = (title: string, more: object) => ({
@@ -77,14 +68,8 @@ test('a Start goes by way of the steerwright, and work that was stopped goes on 
 
 test('what the captain asks for is worked on in a copy of the project, in their own words', async (t) => {
   const projects = repositoriesFolder();
-  const { folder, server } = await grokHere(t);
-  const vendors = await Vendors.start(t);
-  vendors.accounts.set('key-harbour', { left: [90] });
-  saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
-  const home = await TalkingHome.start(folder);
-  t.after(() => home.core.dispose());
-  const { accounts, tasks, repoRegistry } = home.core.services;
-  await home.until(() => accounts.modelsOf('Harbour').length > 0);
+  const { home, server } = await harbourHome(t);
+  const { tasks, repoRegistry } = home.core.services;
   const path = repository(join(projects, 'greeting'), { 'greeting.txt': 'Hello, wrold.\n' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
   const isCrew = ({ tools }: ModelRequest) => !tools.includes('spawn_crewmate');

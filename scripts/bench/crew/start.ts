@@ -1,7 +1,4 @@
-import { grokHere } from '../../../test/standins/grokHere.ts';
-import { saveAccounts } from '../../../test/standins/savedAccounts.ts';
-import { TalkingHome } from '../../../test/standins/talkingHome.ts';
-import { Vendors } from '../../../test/standins/vendors.ts';
+import { harbourHome } from '../../../test/standins/harbourHome.ts';
 import { atMost, type Figure, median } from '../../figures.ts';
 
 const STARTS = 9;
@@ -11,14 +8,8 @@ export async function* measureStart(): AsyncGenerator<Figure> {
   const ends: (() => unknown)[] = [];
   const t = { after: (end: () => unknown) => void ends.push(end) };
   try {
-    const { folder, server } = await grokHere(t);
-    const vendors = await Vendors.start(t);
-    vendors.accounts.set('key-harbour', { left: [90] });
-    saveAccounts(folder, [{ id: 'Harbour', providerId: 'xai', key: 'key-harbour' }]);
-    const home = await TalkingHome.start(folder);
-    t.after(() => home.core.dispose());
-    const { accounts, supervisor, workspace } = home.core.services;
-    await home.until(() => accounts.modelsOf('Harbour').length > 0);
+    const { home, server } = await harbourHome(t);
+    const { supervisor, workspace } = home.core.services;
 
     let apart = 0;
     const timed = <Args extends unknown[], Answer>(work: (...args: Args) => Promise<Answer>) => {
