@@ -197,6 +197,16 @@ test('each press does its one thing or says why not, and the feed says the same'
   const refusal = `Cannot start ${b} "Task b" now: it waits on ${a} "Task a".`;
   assert.equal(await press(b, 'start-task'), refusal);
   assert.deepEqual([notes.at(-1), tasks.task('b').status], [refusal, 'open']);
+  tasks.file('asks', { kind: 'decision' });
+  assert.equal(await press('asks', 'dismiss-question'), 'It has no open card.');
+  const choices = [
+    { id: 'yes', label: 'Yes' },
+    { id: 'no', label: 'No', declines: true },
+  ] as const;
+  stack.push({ id: 'card-asks', taskId: 'asks', author: 'steerwright', actions: [...choices] });
+  operations.pressesCards(async (cardId, actionId) => `${cardId}: ${actionId}`);
+  assert.equal(await press('asks', 'dismiss-question'), 'card-asks: no');
+  stack.pop();
   assert.equal(await press('b', 'unqueue-task'), undefined);
   assert.equal(await press('b', 'unqueue-task'), 'It is in the backlog already.');
   assert.equal(await press('b', 'queue-task'), undefined);

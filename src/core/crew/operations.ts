@@ -41,6 +41,9 @@ export interface TaskPress {
   readonly panel?: string | undefined;
 }
 
+/** Presses a choice of a card, and answers why that came to nothing. */
+export type CardPress = (cardId: string, actionId: string) => Promise<string | undefined>;
+
 /** How presses on tasks are recorded. */
 const PRESSED = 'task-card' as const;
 const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it up where you left it.';
@@ -48,9 +51,15 @@ const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it u
 /** Does what the captain asks of a task with one press. What it can't do it answers in words, which the feed carries too. */
 export class HostOperations {
   readonly #host: HostOperationsHost;
+  #press: CardPress | undefined;
 
   constructor(host: HostOperationsHost) {
     this.#host = host;
+  }
+
+  /** Takes what presses a choice of a card in the captain's name. */
+  pressesCards(press: CardPress): void {
+    this.#press = press;
   }
 
   /** Answers nothing when the operation took effect or is under way. */
@@ -151,6 +160,13 @@ export class HostOperations {
         if (cardId === undefined) return taskCannotNoCard();
         cards.showOpenCard(cardId);
         return undefined;
+      }
+      case 'dismiss-question': {
+        const { waitingCardId } = this.#host.viewOf(task);
+        const card = cards.snapshot().find(({ id: cardId }) => cardId === waitingCardId);
+        const decline = card?.actions.find(({ declines }) => declines);
+        if (!card || !decline || !this.#press) return taskCannotNoCard();
+        return this.#press(card.id, decline.id);
       }
       case 'answer-done':
         if (!this.#hasAnswer(task)) return taskCannotNoAnswer();

@@ -23,7 +23,13 @@ export const TASK_MOVES = [
 export type TaskMove = (typeof TASK_MOVES)[number];
 
 /** All that the captain asks of a task with one press. */
-export const TASK_OPERATIONS = [...TASK_MOVES, 'start-again', 'show-card', 'answer-done'] as const;
+export const TASK_OPERATIONS = [
+  ...TASK_MOVES,
+  'start-again',
+  'show-card',
+  'answer-done',
+  'dismiss-question',
+] as const;
 export type TaskOperation = (typeof TASK_OPERATIONS)[number];
 
 export type MoveAllowance = { readonly ok: true } | { readonly ok: false; readonly text: string };

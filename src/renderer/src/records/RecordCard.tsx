@@ -97,6 +97,7 @@ export function RecordCard({ entry, isShown, onReady, onEscape }: HeldEntryViewP
         bar && (
           <RecordPaneFooter
             bar={bar}
+            taskId={taskId}
             notice={notice}
             pending={pending}
             readDrop={async () => (await readAgain())?.dropEffects}

@@ -21,6 +21,7 @@ export type BarPress = NonNullable<RecordBar['end'] | RecordBar['next']>;
 
 export interface RecordPaneFooterProps {
   readonly bar: RecordBar;
+  readonly taskId: string;
   /** Why the last press or the last start came to nothing. */
   readonly notice: string | undefined;
   /** The press that is on its way. */
@@ -31,7 +32,7 @@ export interface RecordPaneFooterProps {
 }
 
 /** The buttons of a task's record: what ends it comes first, what takes it on last. */
-export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: RecordPaneFooterProps) {
+export function RecordPaneFooter({ bar, taskId, notice, pending, readDrop, onPress }: RecordPaneFooterProps) {
   const [asked, setAsked] = useState<{ readonly effects: DropEffects | undefined }>();
   const { end, next, blocked } = bar;
   if (asked && end && isDrop(end)) {
@@ -43,7 +44,7 @@ export function RecordPaneFooter({ bar, notice, pending, readDrop, onPress }: Re
           </Button>
         </span>
         <p className="record-bar-words" role="status">
-          <LinkedWords text={dropWords(asked.effects)} />
+          <LinkedWords text={dropWords(taskId, asked.effects)} />
         </p>
         <span data-record-slot="next">
           <Button
@@ -102,9 +103,10 @@ function isDrop(press: BarPress): boolean {
   return press === 'drop-task' || press === 'stop-task';
 }
 
-function dropWords(effects: DropEffects | undefined): string {
+function dropWords(taskId: string, effects: DropEffects | undefined): string {
   const named = (tasks: readonly NamedTask[]) => ({ tasks: formatList(tasks.map(({ key }) => key)) });
-  const { parts = [], waiting = [], underway = [] } = effects ?? {};
+  const { parts = [], waiting = [] } = effects ?? {};
+  const underway = effects?.underway.filter(({ id }) => id !== taskId) ?? [];
   return [
     recordDropAsks(),
     ...(parts.length > 0 ? [recordDropAlso(named(parts))] : []),

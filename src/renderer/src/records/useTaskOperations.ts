@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { taskCannotNoCard, taskWaitsCouldNotStart } from '../../../shared/i18n/messages.ts';
+import { taskWaitsCouldNotStart } from '../../../shared/i18n/messages.ts';
 import { type DropEffects, dropReviewOf, type TaskDetail } from '../../../shared/records/taskDetail.ts';
 import type { TaskOperation } from '../../../shared/taskWords/taskMoves.ts';
 import { failureWords } from '../common/failureWords.ts';
 import { shellStore } from '../state/shell.ts';
 import type { BarPress } from './RecordPaneFooter.tsx';
 
-const OPERATIONS: Readonly<Record<Exclude<BarPress, 'dismiss-question'>, TaskOperation>> = {
+const OPERATIONS: Readonly<Record<BarPress, TaskOperation>> = {
   start: 'start-task',
   'try-again': 'start-task',
   'start-again': 'start-again',
@@ -15,6 +15,7 @@ const OPERATIONS: Readonly<Record<Exclude<BarPress, 'dismiss-question'>, TaskOpe
   'answer-done': 'answer-done',
   'drop-task': 'drop-task',
   'stop-task': 'stop-task',
+  'dismiss-question': 'dismiss-question',
 };
 /** After these there is nothing more to decide here. */
 const CLOSES_RECORD: readonly BarPress[] = ['start', 'try-again', 'start-again', 'drop-task', 'stop-task'];
@@ -33,9 +34,7 @@ export function useTaskOperations(detail: TaskDetail | null | undefined): TaskOp
   const run = async (task: TaskDetail, press: BarPress, seen: DropEffects | undefined) => {
     setPending(press);
     setRefusal(undefined);
-    const refused = await (press === 'dismiss-question'
-      ? decline(task)
-      : runOperation(task.id, OPERATIONS[press], seen));
+    const refused = await runOperation(task.id, OPERATIONS[press], seen);
     setPending(undefined);
     setRefusal(refused);
     if (refused === undefined && CLOSES_RECORD.includes(press))
@@ -64,14 +63,4 @@ async function runOperation(
   } catch (error) {
     return failureWords(error);
   }
-}
-
-/** Does what Decline on the waiting card does. */
-async function decline({ waitingCardId }: TaskDetail): Promise<string | undefined> {
-  const { cards, actOnCard } = shellStore.getState();
-  const card = cards.find(({ id }) => id === waitingCardId);
-  const action = card?.actions.find(({ declines }) => declines);
-  if (!card || !action) return taskCannotNoCard();
-  await actOnCard(card.id, action.id, 'chrome');
-  return shellStore.getState().cardActionErrors[card.id];
 }
