@@ -1,7 +1,4 @@
-import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { crewMarkPart } from '../../../shared/i18n/messages.ts';
-import { modelOfKey } from '../../../shared/modelNames.ts';
-import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 import { centreOnPixels } from '../character/centreOnPixels.ts';
@@ -9,10 +6,11 @@ import { skipHiddenPaint } from '../character/hiddenPaint.ts';
 import { liveStage } from '../character/liveStage.ts';
 import { runDrawing } from '../character/runDrawing.ts';
 import { isGateOpen } from '../state/home/firstRunSlice.ts';
-import { shellStore, useShellStore } from '../state/shell.ts';
+import { useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
 import { CrewGroups } from './CrewGroups.tsx';
+import { CrewMark } from './CrewMark.tsx';
 import { drawCrew } from './drawCrew.ts';
 import { type CrewRoom, fitCrew, reachOf } from './fitCrew.ts';
 import { liveCrew } from './liveCrew.ts';
@@ -37,14 +35,6 @@ export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>
     return drawCrewOn(painted, layer, room, setIds);
   }, [room]);
 
-  // What the pointer rested on can't be left any more once a card lies over it.
-  useLayoutEffect(() => {
-    if (!isInteractive) liveStage.clock.isRested = false;
-    return () => {
-      liveStage.clock.isRested = false;
-    };
-  }, [isInteractive]);
-
   return (
     <>
       <canvas ref={canvas} className="home-crew" />
@@ -63,41 +53,6 @@ export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>
 
 function takesPointer(state: ShellState): boolean {
   return state.view === 'home' && shownEntry(state) === undefined && !isGateOpen(state);
-}
-
-function CrewMark({ id, isInteractive }: { readonly id: string; readonly isInteractive: boolean }) {
-  const board = useShellStore((state) => state.board);
-  const showsNames = useShellStore(
-    ({ appearance }) => appearance?.showCrewModelNames ?? DEFAULT_APPEARANCE.showCrewModelNames,
-  );
-  const task = useMemo(() => board?.tasks.find((one) => one.id === id), [board, id]);
-  const name = showsNames && task?.model ? (modelOfKey(task.model)?.id ?? task.model) : undefined;
-  const rest = (isRested: boolean) => () => {
-    liveStage.clock.isRested = isRested;
-  };
-  return (
-    <div className="crew-mark" data-crew-place={id} data-model-name={name}>
-      {name && (
-        <span key={name} className="crew-model" aria-hidden>
-          {name}
-        </span>
-      )}
-      <button
-        type="button"
-        data-crew-mark={id}
-        aria-label={task?.title || task?.key || crewMarkPart()}
-        tabIndex={isInteractive ? 0 : -1}
-        onPointerEnter={rest(true)}
-        onPointerLeave={rest(false)}
-        onFocus={rest(true)}
-        onBlur={rest(false)}
-        onClick={() => shellStore.getState().openRecord(id)}
-        onKeyDown={(event) => {
-          if (event.key === 'Escape') event.currentTarget.blur();
-        }}
-      />
-    </div>
-  );
 }
 
 function drawCrewOn(

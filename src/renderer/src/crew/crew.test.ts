@@ -15,6 +15,7 @@ const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
   'amx:cards:list': () => [],
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
+  'amx:tasks:detail': (id) => ({ ...taskRow(id), activityLog: [], cards: [], asks: [] }),
   'amx:tasks:board': () => boardOf(1, [taskRow('a'), taskRow('b', { activity: 'idle' })]),
 };
 const moving = new PageStage([], answers);
@@ -38,7 +39,13 @@ test('the captain sees who is out, follows them coming and going, and opens the 
   window.push('amx:tasks:board', boardOf(6, [taskRow('b'), taskRow('c')]));
   await until(`${NAMES} === "Task b,Task c"`);
 
+  const summary = 'document.querySelector("[data-crew-summary]")';
+  await person.read(`${MARKS}[0].focus()`);
+  await until(`${summary}?.dataset.crewSummary === "b"`);
+  await person.press('Escape');
+  await until(`!${summary}`);
   await person.read(`${MARKS}[1].focus()`);
+  await until(`${summary}?.textContent.includes("Task c")`);
   await person.press('Enter');
   await until('document.querySelector("[data-stage-entry=shown]")');
   assert.equal(await person.read(`${MARKS}.every((mark) => mark.tabIndex === -1)`), true);

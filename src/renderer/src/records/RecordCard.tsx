@@ -10,12 +10,10 @@ import {
   recordTabInfo,
   recordUnreadable,
 } from '../../../shared/i18n/messages.ts';
-import { modelOfKey } from '../../../shared/modelNames.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { recordBarOf } from '../../../shared/taskWords/recordBar.ts';
 import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
-import { taskFactsOf } from '../../../shared/taskWords/taskFacts.ts';
 import { type TaskStatusReading, taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
 import { BodyNotice } from '../cards/body/HtmlCardBody.tsx';
@@ -25,7 +23,7 @@ import { useReadFirst } from '../cards/frame/useReadFirst.ts';
 import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { ignored } from '../common/ignored.ts';
 import { Button } from '../design/index.ts';
-import { shellStore, useShellStore } from '../state/shell.ts';
+import { shellStore } from '../state/shell.ts';
 import type { RecordView } from '../state/stack/heldEntry.ts';
 import { TaskFactRows } from '../taskFacts/TaskFactRows.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
@@ -45,6 +43,7 @@ import { recordBodyOf } from './recordBodyOf.ts';
 import { TaskCardTabs } from './TaskCardTabs.tsx';
 import { LinkedWords, openPage } from './TaskLinks.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
+import { useTaskFacts } from './useTaskFacts.ts';
 import { useTaskOperations } from './useTaskOperations.ts';
 import './RecordCard.css';
 
@@ -151,15 +150,7 @@ function recordPillToneOf(
 }
 
 function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now: number }) {
-  const board = useShellStore((state) => state.board);
-  const facts = useMemo(
-    () =>
-      taskFactsOf(detail, {
-        modelName: (model) => modelOfKey(model)?.id ?? model,
-        keyOf: (id) => board?.tasks.find((task) => task.id === id)?.key,
-      }),
-    [detail, board],
-  );
+  const { facts, project } = useTaskFacts(detail);
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
   const { cost } = detail;
@@ -175,7 +166,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         facts={isClosedTask(detail) ? lasting : facts}
         now={now}
         plan="list"
-        project={board?.projects.find(({ id }) => id === detail.projectId)?.name}
+        project={project}
         cells={cost && (cost.usd > 0 || cost.unpriced > 0) && <RecordCost cost={cost} />}
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
