@@ -37,6 +37,7 @@ test('the captain watches a crewmate, speaks to it while its command runs, and s
   const tab = `document.querySelector('[data-stage-entry="shown"] [data-card-tab="crewmate"]')`;
   await until(tab);
   await person.read(`${tab}.click()`);
+  await until(`document.activeElement.matches('.crewmate [data-card-tab="crewmate"]')`);
   await atWork.asked;
   await until(`document.querySelector('[data-stage-entry="shown"] [data-crew-status="working"]')`);
   home.core.services.broadcastEvent({ type: 'assistant_delta', taskId: 't1', text: 'I look for the' });

@@ -7,7 +7,7 @@ import { Badge } from '../design/index.ts';
 import { RecordStatus } from '../records/RecordCard.tsx';
 import { TaskCardTabs } from '../records/TaskCardTabs.tsx';
 import { useTaskDetail } from '../records/useTaskDetail.ts';
-import { shellStore } from '../state/shell.ts';
+import { shellStore, useShellStore } from '../state/shell.ts';
 import { useNow } from '../taskFacts/useNow.ts';
 import { CrewmateTab } from './CrewmateTab.tsx';
 import '../cards/frame/ResponseCard.css';
@@ -18,6 +18,9 @@ type CrewmateViewProps = Pick<HeldEntryViewProps<'crewmate'>, 'entry' | 'isShown
 export function CrewmateView({ entry: { crewmateTaskId: taskId }, isShown, onReady }: CrewmateViewProps) {
   const heading = useId();
   const { detail } = useTaskDetail(taskId, isShown);
+  const row = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === taskId));
+  // What the board knows is there at once.
+  const task = detail ?? row;
   const now = useNow();
   useEffect(() => {
     if (detail === null) onReady();
@@ -32,14 +35,10 @@ export function CrewmateView({ entry: { crewmateTaskId: taskId }, isShown, onRea
         <CardCorner leave={CARD_LEAVE.task} onLeave={() => shellStore.getState().closeTaskRecord(taskId)} />
       </header>
       <h2 id={heading} className="card-title" dir="auto" data-card-title>
-        {detail?.title ?? (detail === null ? recordUnreadable() : recordLoading())}
+        {task?.title ?? (detail === null ? recordUnreadable() : recordLoading())}
       </h2>
-      {detail && (
-        <>
-          <TaskCardTabs taskId={taskId} shown="crewmate" />
-          <CrewmateTab task={detail} isShown={isShown} onReady={onReady} />
-        </>
-      )}
+      <TaskCardTabs taskId={taskId} shown="crewmate" />
+      {task && <CrewmateTab task={task} isShown={isShown} onReady={onReady} />}
     </section>
   );
 }
