@@ -78,8 +78,15 @@ test('a kept write is handed out once, and its outcome stays with it', () => {
   assert.equal(delivery.takeWriteAsk('a', 'w1')?.kind, 'web');
   tasks.restart();
   assert.equal(tasks.service.delivery.takeWriteAsk('a', 'w1'), undefined);
-  tasks.service.delivery.recordWriteAskOutcome('a', 'w1', 'sent');
-  assert.equal(tasks.task('a').delivery?.writeAsks?.[0]?.outcome, 'sent');
+  const outcome = { kind: 'answered', status: 201, requestId: null } as const;
+  tasks.service.delivery.recordWriteAskOutcome('a', 'w1', outcome);
+  tasks.restart();
+  tasks.service.delivery.keepWriteAsk('a', { id: 'w2', kind: 'web' });
+  const asks = tasks.task('a').delivery?.writeAsks;
+  assert.deepEqual(
+    asks?.map((ask) => ask.outcome),
+    [outcome, undefined],
+  );
 });
 
 test('a yes stands until it is taken back by its card', () => {

@@ -7,6 +7,7 @@ import type {
   FiledAfterMergeStep,
   TaskDelivery,
   WriteAsk,
+  WriteOutcome,
 } from '../../shared/records/taskDelivery.ts';
 import type { AfterMerge, ShownAfterMergeStep } from './afterMerge.ts';
 import type { TaskPolicyReads } from './policies.ts';
@@ -103,7 +104,7 @@ export class TaskDeliveries {
     });
   }
 
-  recordWriteAskOutcome(taskId: string, askId: string, outcome: string): void {
+  recordWriteAskOutcome(taskId: string, askId: string, outcome: WriteOutcome): void {
     this.#changeAsks(taskId, (asks) => asks.map((ask) => (ask.id === askId ? { ...ask, outcome } : ask)));
   }
 

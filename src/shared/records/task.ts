@@ -19,6 +19,8 @@ export const CLOSE_REASONS = [
   'merged',
   'landed',
   'finished',
+  /** Its work went somewhere else than into the project. */
+  'released',
   'answered',
   'settled',
   'cancelled',
@@ -64,13 +66,22 @@ export const taskPlanSchema = z.object({
 });
 export type TaskPlan = z.infer<typeof taskPlanSchema>;
 
+/** Who asked for a merge; "app" is the app's own where a task runs by itself. */
+export const MERGE_ACTORS = ['captain', 'app', 'steerwright'] as const;
+export type MergeActor = (typeof MERGE_ACTORS)[number];
+
 /** A settle that was asked for and has not run. */
 export const pendingSettleSchema = z.looseObject({
   mode: z.string(),
-  actor: z.enum(TASK_ACTORS),
+  /** The app was "host" here once. */
+  actor: z.preprocess((saved) => (saved === 'host' ? 'app' : saved), z.enum(MERGE_ACTORS)),
   requestedAt: z.number(),
   /** The captain lets it go ahead although parts are open. */
   proceedWithOpen: z.boolean().optional(),
+  /** The task goes on after this merge. */
+  continues: z.literal(true).optional(),
+  /** The story that was ready when it was asked for, where no change of a code host carries one. */
+  story: z.looseObject({}).optional(),
 });
 export type PendingSettle = z.infer<typeof pendingSettleSchema>;
 

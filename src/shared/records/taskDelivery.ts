@@ -29,13 +29,26 @@ export const captainAllowanceSchema = z.looseObject({
   revision: z.number().optional(),
 });
 
+/** What came of an outside write: "unknown" where it left and its answer never came. */
+const writeOutcomeSchema = z.discriminatedUnion('kind', [
+  z.looseObject({ kind: z.literal('answered'), status: z.number(), requestId: z.string().nullable() }),
+  z.looseObject({ kind: z.literal('refused'), why: z.string() }),
+  z.looseObject({ kind: z.literal('unknown'), why: z.string() }),
+]);
+export type WriteOutcome = z.infer<typeof writeOutcomeSchema>;
+
+/** Outcomes were bare words once. */
+function readWriteOutcome(saved: unknown): unknown {
+  return typeof saved === 'string' ? { kind: 'unknown', why: saved } : saved;
+}
+
 /** An outside write that waits for the captain's approval. */
 export const writeAskSchema = z.looseObject({
   id: z.string(),
   kind: text,
   /** When it was taken to be sent: it is never sent again, whatever became of it. */
   takenAt: time,
-  outcome: text,
+  outcome: z.preprocess(readWriteOutcome, writeOutcomeSchema.optional()),
 });
 export type WriteAsk = z.infer<typeof writeAskSchema>;
 
