@@ -4,6 +4,7 @@ import { ChromiumWindow } from '../../src/main/webview/chromium/window.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
 
 const point = z.object({ x: z.number(), y: z.number() });
+type Point = z.infer<typeof point>;
 const SHIFT = 8;
 const SWITCHES: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: SHIFT };
 const KEY_CODES: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9, F5: 116, F6: 117 };
@@ -55,7 +56,17 @@ export class Person {
       const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
       return { x: x + width / 2, y: y + height / 2 };
     })()`);
-    const place = { ...point.parse(middle), button: 'left', clickCount: 1 } as const;
+    return this.holdAt(point.parse(middle));
+  }
+
+  /** Moves the pointer to a place in the window and lets it rest there. */
+  async restAt(place: Point): Promise<void> {
+    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
+  }
+
+  /** Presses at a place in the window, until the returned function is called. */
+  async holdAt(at: Point): Promise<() => Promise<void>> {
+    const place = { ...at, button: 'left', clickCount: 1 } as const;
     await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place });
     return async () => {
       await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });

@@ -40,6 +40,10 @@ export const CARD_COMMANDS = {
   'questions.next': () => askQuestionStep(control(BODY), 1),
   'questions.previous': () => askQuestionStep(control(BODY), -1),
 
+  'find.open': openFind,
+  'find.next': stepFind('next'),
+  'find.previous': stepFind('previous'),
+
   'focus.card-actions': focusOn('[data-card-actions] button'),
   'focus.card-body': focusOn(BODY),
   'focus.card-reply': focusOn('[data-message-field="reply"]'),
@@ -63,6 +67,20 @@ function stepTab(step: 1 | -1): void {
   const { offered = [], shown = '' } = cardTabs() ?? {};
   const next = offered.at((offered.indexOf(shown) + step) % offered.length);
   control(`[data-card-tab="${next}"]`)?.click();
+}
+
+function openFind(): void {
+  const field = control('[data-card-find] input');
+  if (field instanceof HTMLInputElement) field.select();
+  else control('[data-find-open]')?.click();
+}
+
+function stepFind(way: 'next' | 'previous'): () => void {
+  return () => {
+    const step = control(`[data-find-step="${way}"]`);
+    if (step) step.click();
+    else openFind();
+  };
 }
 
 function press(selector: string): () => void {

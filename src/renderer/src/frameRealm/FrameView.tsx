@@ -3,7 +3,9 @@ import { showInFrame } from '../../../main/webview/page/frames.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../common/ignored.ts';
 import { FRAME_ALLOW, FRAME_SANDBOX } from './containment.ts';
+import { isEscapeTaken } from './escapeInFrame.ts';
 import { FrameController, type FrameMountSpec } from './frameController.ts';
+import { noteFrame } from './shownFrames.ts';
 
 /** What a frame shows: a document's whole markup, or the address that serves one until it is let go. */
 export type FrameContent =
@@ -56,8 +58,8 @@ export function FrameView({
   const frame = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(minHeight);
   const [attempt, setAttempt] = useState(0);
-  const now = useRef({ spec, onRefused, attempt });
-  now.current = { spec, onRefused, attempt };
+  const now = useRef({ spec, onRefused, attempt, isHeld });
+  now.current = { spec, onRefused, attempt, isHeld };
 
   const [controller] = useState(
     () =>
@@ -67,6 +69,10 @@ export function FrameView({
           onResize: (reported) => {
             setHeight(frameHeight(reported, minHeight));
             now.current.spec.onResize?.(reported);
+          },
+          onKey: (press) => {
+            const isLeaving = press.key === 'Escape' && !press.composing && !now.current.isHeld;
+            if (!isLeaving || !isEscapeTaken(frame.current)) now.current.spec.onKey?.(press);
           },
           onUnresponsive: () => {
             if (now.current.attempt === 0) setAttempt(1);
@@ -100,6 +106,7 @@ export function FrameView({
   useEffect(() => {
     const element = frame.current;
     if (!element) return;
+    noteFrame(element, controller);
     controller.expectDocument();
     controller.watch();
     if ('markup' in content) {

@@ -4,11 +4,13 @@ import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../common/ignored.ts';
+import type { Span } from '../common/shownText.ts';
 import {
   FRAME_BRIDGE_VERSION,
   type FrameErrorCode,
   type FrameMessage,
   type FrameMessageOf,
+  type FramePlace,
   type FrameRequest,
   frameMessageSchema,
   frameRequestSchema,
@@ -46,12 +48,24 @@ export interface FrameMountSpec {
   readonly onPointer?: (pressed: boolean) => void;
   readonly onLink?: (href: string) => void;
   readonly onDraft?: (words: string) => void;
+  /** What may be keys of tasks in the document's words; `linkTasks` says which are. */
+  readonly onTaskKeys?: (keys: readonly string[]) => void;
+  readonly onTask?: (gesture: TaskGesture, key: string, place: FramePlace | undefined) => void;
   /** What the document's questions were answered with before; each new document begins with that. */
   readonly answers?: () => readonly CardAnswer[];
   /** What is answered in the document has changed; the reading is as the document gave it. */
   readonly onAnswers?: (reading: unknown) => void;
   /** The document has stopped answering. */
   readonly onUnresponsive?: () => void;
+}
+
+/** What the person does with a task's key in a document. */
+export type TaskGesture = FrameMessageOf<'task'>['gesture'];
+
+/** The words that a document showed, by the read that its matches are named with. */
+export interface FrameWords {
+  readonly read: number;
+  readonly text: string;
 }
 
 export interface FrameControllerDeps {
@@ -81,6 +95,7 @@ export class FrameController {
   #width: string | undefined;
   #isHeld = false;
   #state: unknown;
+  #reading: number | undefined;
 
   /** `spec` is asked each time, since what a frame may do can change while it is shown. */
   constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
@@ -161,6 +176,37 @@ export class FrameController {
     return answer?.type === 'revealed' && answer.found;
   }
 
+  linkTasks(keys: readonly string[]): void {
+    this.#tellBorn({ type: 'task-keys', keys });
+  }
+
+  /** The words that the document shows now. Each read begins a new finding, and an earlier one gives nothing any more. */
+  async findRead(): Promise<FrameWords | undefined> {
+    if (this.#reading !== undefined) this.#settle(this.#reading, undefined);
+    const asked = this.#ask((seq) => ({ type: 'find-read', seq }));
+    const read = this.#seq;
+    this.#reading = read;
+    const answer = await asked;
+    return answer?.type === 'find-text' ? { read, text: answer.text } : undefined;
+  }
+
+  findMark(read: number, spans: readonly Span[]): void {
+    this.#tellBorn({ type: 'find-mark', read, spans });
+  }
+
+  /**
+   * Shows one of the matches apart from the others, or none. Where it is to be brought into sight, answers where it
+   * stands in the document.
+   */
+  async findShow(read: number, match: number | null, inSight: boolean): Promise<FramePlace | undefined> {
+    const answer = await this.#ask((seq) => ({ type: 'find-show', seq, read, match, inSight }));
+    return answer?.type === 'find-shown' ? answer.place : undefined;
+  }
+
+  findEnd(): void {
+    this.#tellBorn({ type: 'find-end' });
+  }
+
   /** Resolves once everything that the document said before has been heard, or it is silent. */
   async heard(): Promise<void> {
     await this.#ask((seq) => ({ type: 'ping', seq }));
@@ -217,7 +263,7 @@ export class FrameController {
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
-    const { onKey, onPointer, onLink, onDraft, onAnswers } = this.#spec();
+    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask } = this.#spec();
     switch (message.type) {
       case 'request':
         void this.#serve(message);
@@ -236,6 +282,12 @@ export class FrameController {
         break;
       case 'draft':
         onDraft?.(message.words);
+        break;
+      case 'task-keys':
+        onTaskKeys?.(message.keys);
+        break;
+      case 'task':
+        onTask?.(message.gesture, message.key, message.place);
         break;
       case 'answers':
         onAnswers?.(message.reading);

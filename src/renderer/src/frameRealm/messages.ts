@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { offeredKeySchema } from '../../../shared/keyboard/typing.ts';
+import type { Span } from '../common/shownText.ts';
+import { FOUND_TEXT_MAX_CHARS, LINKED_KEYS_MAX, TASK_KEY_MAX_CHARS } from './limits.ts';
 
 /** What a frame's document and its window tell each other; both sides drop whatever names another version. */
 export const FRAME_BRIDGE_VERSION = 2;
@@ -25,6 +27,17 @@ export type FrameErrorCode = (typeof FRAME_ERROR_CODES)[number];
 /** Each document of a frame names itself, so that what an earlier one still says is known for what it is. */
 const fromDocument = z.object({ zw: z.literal(FRAME_BRIDGE_VERSION), document: z.string().optional() });
 const answerTo = fromDocument.extend({ seq: z.int() });
+const taskKey = z.string().max(TASK_KEY_MAX_CHARS);
+
+/** A box in a document, in its own pixels, and how wide the document is in them. */
+const framePlaceSchema = z.object({
+  top: z.number(),
+  right: z.number(),
+  bottom: z.number(),
+  left: z.number(),
+  width: z.number().positive(),
+});
+export type FramePlace = z.infer<typeof framePlaceSchema>;
 
 export const frameMessageSchema = z.discriminatedUnion('type', [
   /** The document is there and hears what the window says. */
@@ -51,7 +64,19 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
   fromDocument.extend({ type: z.literal('draft'), words: z.string() }),
   /** The answers given in it have changed. */
   fromDocument.extend({ type: z.literal('answers'), reading: z.unknown() }),
+  /** What may be keys of tasks in its words, in their order. */
+  fromDocument.extend({ type: z.literal('task-keys'), keys: z.array(taskKey).max(LINKED_KEYS_MAX) }),
+  /** The person pressed a linked key, or the pointer came to rest on it or left it. */
+  fromDocument.extend({
+    type: z.literal('task'),
+    gesture: z.enum(['open', 'rest', 'leave']),
+    key: taskKey,
+    place: framePlaceSchema.optional(),
+  }),
   answerTo.extend({ type: z.literal('pong') }),
+  /** The words that it shows. */
+  answerTo.extend({ type: z.literal('find-text'), text: z.string().max(FOUND_TEXT_MAX_CHARS) }),
+  answerTo.extend({ type: z.literal('find-shown'), place: framePlaceSchema.optional() }),
   answerTo.extend({ type: z.literal('collected'), reading: z.unknown() }),
   answerTo.extend({ type: z.literal('questioned'), landed: z.enum(['question', 'end', 'none']) }),
   answerTo.extend({ type: z.literal('revealed'), found: z.boolean() }),
@@ -108,6 +133,20 @@ export type WindowMessage =
   | { readonly type: 'ping'; readonly seq: number }
   /** What its questions are answered with. The first one comes with its birth, and from then on it tells its own. */
   | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
+  /** Which of the keys that it names are tasks. */
+  | { readonly type: 'task-keys'; readonly keys: readonly string[] }
+  | { readonly type: 'find-read'; readonly seq: number }
+  /** What was found in the words of that read. */
+  | { readonly type: 'find-mark'; readonly read: number; readonly spans: readonly Span[] }
+  /** Shows one match of that read apart from the others, or none. */
+  | {
+      readonly type: 'find-show';
+      readonly seq: number;
+      readonly read: number;
+      readonly match: number | null;
+      readonly inSight: boolean;
+    }
+  | { readonly type: 'find-end' }
   | { readonly type: 'collect'; readonly seq: number; readonly focusUnpicked: boolean }
   | ({ readonly type: 'question'; readonly seq: number } & QuestionStep)
   | {

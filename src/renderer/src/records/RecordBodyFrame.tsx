@@ -4,6 +4,7 @@ import { currentLanguage } from '../../../shared/i18n/language.ts';
 import { buildFrameDocument, scriptSafeJson } from '../../../shared/plugins/frameDocument.ts';
 import { RECORD_SCRIPT } from '../../../shared/plugins/recordScript.ts';
 import { pointerInBody } from '../cards/body/pointerInBody.ts';
+import { useTaskLinks } from '../cards/links/useTaskLinks.ts';
 import { ignored } from '../common/ignored.ts';
 import { RECORD_FRAME_CSP } from '../frameRealm/containment.ts';
 import { FrameView, type ShownFrame } from '../frameRealm/FrameView.tsx';
@@ -16,6 +17,7 @@ import { RECORD_SHEET } from './recordSheet.ts';
 import { openPage } from './TaskLinks.tsx';
 
 export interface RecordBodyFrameProps {
+  readonly taskId: string;
   readonly body: RecordBody;
   readonly title: string;
   readonly isShown: boolean;
@@ -26,6 +28,7 @@ export interface RecordBodyFrameProps {
 
 /** The record's own document: what crewmates and other programs wrote is drawn there, away from the window's page. */
 export function RecordBodyFrame({
+  taskId,
   body,
   title,
   isShown,
@@ -38,7 +41,9 @@ export function RecordBodyFrame({
   // What changes later reaches the document as it stands.
   const [born] = useState({ body, look });
   const content = useMemo(() => ({ markup: recordDocument(born.body, born.look) }), [born]);
+  const taskLinks = useTaskLinks({ frame: shown, isAdmitted: isShown, ownTaskId: taskId });
   const spec: FrameMountSpec = {
+    ...taskLinks,
     onDrawn,
     onUnresponsive: onStopped,
     onKey(press) {

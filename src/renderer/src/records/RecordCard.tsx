@@ -203,6 +203,7 @@ function RecordDocument({ detail, view, now, isShown, onDrawn, onEscape }: Recor
   }
   return (
     <RecordBodyFrame
+      taskId={detail.id}
       body={body}
       title={recordBody({ view: VIEWS[view](), title: detail.title })}
       isShown={isShown}

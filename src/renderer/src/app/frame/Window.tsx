@@ -11,6 +11,7 @@ import { TopBar } from './TopBar.tsx';
 import './Window.css';
 
 const FIRST_RUN = late(async () => (await import('../../firstRun/FirstRunGate.tsx')).FirstRunGate);
+const TASK_SUMMARY = late(async () => (await import('../../records/TaskSummary.tsx')).TaskSummary);
 const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.tsx')).SettingsScreen);
 
 /**
@@ -19,6 +20,10 @@ const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.t
  */
 export function Window() {
   const FirstRunGate = useLate(FIRST_RUN, useShellStore(isGateOpen));
+  const TaskSummary = useLate(
+    TASK_SUMMARY,
+    useShellStore((state) => state.peekedTask !== null),
+  );
   const wanted = useShellStore((state) => state.view);
   const SettingsScreen = useLate(SETTINGS, wanted === 'settings');
   // The home stays as it is until Settings can take its place.
@@ -41,6 +46,7 @@ export function Window() {
         {FirstRunGate && <FirstRunGate />}
       </main>
       {view === 'settings' && SettingsScreen && <SettingsScreen />}
+      {TaskSummary && <TaskSummary />}
       <KeyHints />
       <CommandSearch />
     </div>

@@ -14,6 +14,7 @@ import type { QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts
 import type { CardReading } from '../../state/cards/cardAnswers.ts';
 import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { useTaskLinks } from '../links/useTaskLinks.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
 import { pointerInBody } from './pointerInBody.ts';
@@ -122,7 +123,9 @@ export function PrototypeBody({
   const onGesture = (then: () => void) => {
     if (isAdmitted) whenPressedInFrame(() => shown.current?.element() ?? null, then);
   };
+  const taskLinks = useTaskLinks({ frame: shown, isAdmitted });
   const spec: FrameMountSpec = {
+    ...taskLinks,
     actions: card.actions.map(({ id }) => id),
     onAction(action, value) {
       if (!isAdmitted || isOutdated) throw new Error('this version of the card is not the one that is shown');

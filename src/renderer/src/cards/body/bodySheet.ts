@@ -176,7 +176,7 @@ label > ${PICK}:focus-visible { box-shadow: none; }
 :where(.${hookClass('foot-k')}) { color: var(--fg-3); }
 :where(.${hookClass('foot-rest')}) { display: none; }
 
-[${hookAttribute('lit')}] { animation: part-lit 1600ms var(--ease-out); }
+[${hookAttribute('lit')}]:not([${hookAttribute('task')}]) { animation: part-lit 1600ms var(--ease-out); }
 @keyframes part-lit {
   from { background: var(--accent-dim); box-shadow: 0 0 0 6px var(--accent-dim); }
 }

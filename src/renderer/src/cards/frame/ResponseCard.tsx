@@ -1,4 +1,4 @@
-import { type ReactNode, type Ref, useId } from 'react';
+import { type ReactNode, type Ref, useContext, useId } from 'react';
 import type { CardKind } from '../../../../shared/cards/stack.ts';
 import {
   cardViewAttention,
@@ -7,6 +7,9 @@ import {
   cardViewTask,
 } from '../../../../shared/i18n/messages.ts';
 import { Badge, type Tone } from '../../design/index.ts';
+import { FindGlass } from '../find/FindGlass.tsx';
+import { useCardFind } from '../find/useCardFind.ts';
+import { CardSizeContext } from './CardCorner.tsx';
 import './ResponseCard.css';
 
 /** What an entry of the stack is to the person. */
@@ -56,6 +59,7 @@ export function ResponseCard({
 }: ResponseCardProps) {
   const titleId = useId();
   const { word, tone } = KINDS[kind];
+  const { CardFind, isOpen, glass, open, close } = useCardFind(useContext(CardSizeContext) !== null);
   return (
     <section className="response-card" aria-labelledby={titleId} data-response-card={kind}>
       <header className="card-head">
@@ -63,8 +67,10 @@ export function ResponseCard({
         <span className="card-meta" dir="auto">
           {meta}
         </span>
+        {!isOpen && <FindGlass ref={glass} onOpen={open} />}
         {corner}
       </header>
+      {CardFind && <CardFind onClose={close} />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by the keyboard. */}
       <div ref={scroller} className="card-middle" tabIndex={0} data-card-middle data-card-body>
         <h2 id={titleId} className="card-title" dir="auto" data-card-title>

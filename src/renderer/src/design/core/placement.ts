@@ -7,12 +7,14 @@ interface Size {
   readonly height: number;
 }
 
-/** Puts a floating element under the middle of a box, or above it where the window ends. */
-export function placeBeside(element: HTMLElement, box: DOMRectReadOnly): void {
+type Box = Pick<DOMRectReadOnly, 'top' | 'right' | 'bottom' | 'left'>;
+
+/** Puts a floating element under the middle of a box, or above it where the window, or what stands at its foot, begins. */
+export function placeBeside(element: HTMLElement, box: Box, foot = innerHeight): void {
   const size = sizeOf(element);
   const below = box.bottom + GAP;
-  const top = below + size.height > innerHeight - EDGE ? box.top - GAP - size.height : below;
-  moveTo(element, size, box.left + (box.width - size.width) / 2, top);
+  const top = below + size.height > foot - EDGE ? box.top - GAP - size.height : below;
+  moveTo(element, size, (box.left + box.right - size.width) / 2, top);
 }
 
 /** Puts an element's corner at a point, on whichever side of it the window has room. */

@@ -1,8 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
+import { TASK_KEY } from '../../../../shared/words/taskKeys.ts';
 import { TaskKey, type TaskKeyBox, type TaskKeyLook } from './TaskKey.tsx';
-
-/** A project's key, a hyphen and a number. */
-const TASK_KEY = /\b([A-Z0-9]+-[1-9]\d*)\b/;
 
 export interface TaskKeyWordsProps {
   readonly text: string;

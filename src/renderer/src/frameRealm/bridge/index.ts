@@ -1,10 +1,12 @@
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
+import './find.ts';
 import './look.ts';
 import './presses.ts';
 import { ask } from './requests.ts';
 import { followSize } from './size.ts';
+import { followTaskKeys } from './taskKeys.ts';
 
 /** What a script of the body reaches the app with: `window.amx`. */
 const amx = Object.freeze({
@@ -23,4 +25,5 @@ hearWindow();
 addEventListener('DOMContentLoaded', () => {
   tell({ type: 'ready' });
   followSize();
+  followTaskKeys();
 });

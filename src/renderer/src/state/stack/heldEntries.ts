@@ -7,14 +7,17 @@ export function withEntryShown(state: StackFields, entry: HeldEntry): StackField
   const place = state.records.findIndex(
     (other) => other.id === entry.id || (task !== undefined && taskOfEntry(other) === task),
   );
-  const records = place < 0 ? [entry, ...state.records] : state.records.with(place, entry);
+  // The tabs of a task's card lead back to the same place.
+  const openedFrom = entry.openedFrom ?? state.records[place]?.openedFrom;
+  const opened = openedFrom === undefined ? entry : { ...entry, openedFrom };
+  const records = place < 0 ? [opened, ...state.records] : state.records.with(place, opened);
   return withRecords(state, records, entry.id);
 }
 
 /** Takes entries off. Where the shown one goes, the entry that it was opened from comes back, or its successor. */
 export function withoutEntries(state: StackFields, isGone: (entry: HeldEntry) => boolean): StackFields {
   const shown = shownEntry(state);
-  const wasOpened = shown && isHeldEntry(shown) && isGone(shown) && shown.held === 'past-card';
+  const wasOpened = shown && isHeldEntry(shown) && isGone(shown);
   return withRecords(
     state,
     state.records.filter((entry) => !isGone(entry)),

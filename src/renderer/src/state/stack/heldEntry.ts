@@ -31,17 +31,19 @@ export interface PanelCard {
 /** The tabs of a task's card that are views of its record. */
 export type RecordView = 'info' | 'cards' | 'activity';
 
-interface OwnWidth {
+interface OwnPlace {
   readonly width?: 'regular' | 'wide' | 'full';
+  /** The entry that comes back when this one closes. */
+  readonly openedFrom?: string;
 }
 
 /** What the window keeps on the card stack by itself, beside the home's cards. To add a kind, add its record here. */
-export type HeldEntry = { readonly id: string } & OwnWidth &
+export type HeldEntry = { readonly id: string } & OwnPlace &
   (
     | { readonly held: 'record'; readonly recordTaskId: string; readonly recordView: RecordView }
     | { readonly held: 'browser'; readonly browserTaskId: string; readonly from?: BrowserRequest }
     | { readonly held: 'crewmate'; readonly crewmateTaskId: string }
-    | { readonly held: 'past-card'; readonly pastCardId: string; readonly openedFrom?: string }
+    | { readonly held: 'past-card'; readonly pastCardId: string }
     | { readonly held: 'conversation'; readonly conversation: ConversationPlace }
     | { readonly held: 'panel-card'; readonly panelCard: PanelCard }
   );

@@ -33,7 +33,8 @@ export type TaskTab = RecordView | 'crewmate';
 
 /** The entries that the window itself puts on the stack; panels' cards have a slice of their own. */
 export interface HeldSlice {
-  readonly openRecord: (taskId: string) => void;
+  /** `openedFrom` is the entry that comes back when the record closes. */
+  readonly openRecord: (taskId: string, openedFrom?: string) => void;
   /** Shows another tab of a task's card in its place. */
   readonly showTaskTab: (taskId: string, tab: TaskTab) => void;
   readonly openBrowserView: (taskId: string, from?: BrowserRequest) => void;
@@ -81,7 +82,8 @@ export const heldSlice: Slice<HeldSlice, HeldApi> = ({ set, get, api }) => {
     );
 
   return {
-    openRecord: (taskId) => show(recordEntry(taskId)),
+    openRecord: (taskId, openedFrom) =>
+      show({ ...recordEntry(taskId), ...(openedFrom !== undefined && { openedFrom }) }),
     showTaskTab: (taskId, tab) =>
       set((state) =>
         withEntryShown(state, tab === 'crewmate' ? crewmateEntry(taskId) : recordEntry(taskId, tab)),

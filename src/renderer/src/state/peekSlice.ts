@@ -1,0 +1,24 @@
+import type { Slice } from './slice.ts';
+
+/** A task whose summary is shown beside something in the window that names it. */
+export interface PeekedTask {
+  readonly taskId: string;
+  /** The box of what names it, in the window's pixels. */
+  readonly box: {
+    readonly top: number;
+    readonly right: number;
+    readonly bottom: number;
+    readonly left: number;
+  };
+}
+
+export interface PeekSlice {
+  readonly peekedTask: PeekedTask | null;
+  /** Shows the summary for as long as the pointer rests on what names the task; null when it leaves. */
+  readonly peekTask: (task: PeekedTask | null) => void;
+}
+
+export const peekSlice: Slice<PeekSlice, object> = ({ set }) => ({
+  peekedTask: null,
+  peekTask: (task) => set((state) => (state.peekedTask === task ? state : { ...state, peekedTask: task })),
+});
