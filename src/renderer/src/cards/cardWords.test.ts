@@ -179,7 +179,7 @@ test("a task's key shows its summary and opens its record, which leads back to t
   await page.until(`${summary} === undefined`);
   assert.deepEqual(keysAsked.at(-1), ['SCR-1', 'UTF-8']);
   await (await page.person.holdAt(open))();
-  await page.until(`${shownId} === 'record:t2'`);
+  await page.until(`${shownId} === 'task:t2'`);
   await page.person.read(`document.querySelector('${SHOWN} [data-card-leave]').click()`);
   await page.until(`${shownId} === 'keys'`);
 });
