@@ -23,6 +23,7 @@ export function CrewMark({ id, isInteractive }: CrewMarkProps) {
   const task = useMemo(() => board?.tasks.find((one) => one.id === id), [board, id]);
   const name = showsNames && task?.model ? (modelOfKey(task.model)?.id ?? task.model) : undefined;
   const { isOpen, rest, leave } = useRest(isInteractive);
+  const slow = useSlowStage(isInteractive);
   return (
     <div className="crew-mark" data-crew-place={id} data-model-name={name} data-open={isOpen || undefined}>
       {name && (
@@ -36,8 +37,14 @@ export function CrewMark({ id, isInteractive }: CrewMarkProps) {
         aria-label={task?.title || task?.key || crewMarkPart()}
         aria-expanded={isOpen}
         tabIndex={isInteractive ? 0 : -1}
-        onPointerEnter={rest}
-        onPointerLeave={leave}
+        onPointerEnter={() => {
+          slow(true);
+          rest();
+        }}
+        onPointerLeave={() => {
+          slow(false);
+          leave();
+        }}
         onFocus={rest}
         onBlur={leave}
         onClick={() => shellStore.getState().openRecord(id)}
@@ -50,15 +57,27 @@ export function CrewMark({ id, isInteractive }: CrewMarkProps) {
   );
 }
 
-/** Whether somebody rests on the mark. Meanwhile the stage goes slowly, so that it stays under the pointer. */
+/** While the pointer is on a mark the stage goes slowly, so that it stays there. */
+function useSlowStage(isInteractive: boolean): (isSlow: boolean) => void {
+  const [isSlow, setIsSlow] = useState(false);
+  const holds = isSlow && isInteractive;
+  useEffect(() => {
+    if (!holds) return;
+    liveStage.clock.isRested = true;
+    return () => {
+      liveStage.clock.isRested = false;
+    };
+  }, [holds]);
+  return setIsSlow;
+}
+
+/** Whether the mark's summary shows, because the pointer or the focus rests on it. */
 function useRest(isInteractive: boolean) {
   const [isRested, setIsRested] = useState(false);
   const [isOpen, setIsOpen] = useState(false);
   const holds = isRested && isInteractive;
   useEffect(() => {
     if (!holds) return;
-    const { clock } = liveStage;
-    clock.isRested = true;
     const dwell = setTimeout(() => setIsOpen(true), DWELL_MS);
     // It closes before anything else hears the key, and stays closed until the pointer comes again.
     const close = (event: KeyboardEvent) => {
@@ -71,7 +90,6 @@ function useRest(isInteractive: boolean) {
     return () => {
       clearTimeout(dwell);
       removeEventListener('keydown', close, { capture: true });
-      clock.isRested = false;
       setIsOpen(false);
     };
   }, [holds]);
