@@ -37,7 +37,12 @@ test('an idle crewmate is nudged, then the steerwright hears of it twice, and la
   await world.until(300);
   assert.deepEqual([world.heard('t1').length, session.prompts.length], [2, 2]);
 
-  await world.services.cardActions.act('card-stall-t1', 'nudge');
+  const { cardActions, tasks } = world.services;
+  const part = { id: 'part', title: 'Part', prompt: '', repoId: null, parentId: 't1' };
+  tasks.create({ ...part, startPolicy: 'on-request' });
+  await assert.rejects(cardActions.act('card-stall-t1', 'stop'), /^CardChoiceUnavailableError: Cannot close/);
+  tasks.close('part', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  await cardActions.act('card-stall-t1', 'nudge');
   await settled();
   assert.match(session.prompts[2] ?? '', /^Your turn has ended/);
   const steered = world.services.tasks.timeline('t1').findLast(({ kind }) => kind === 'steered');

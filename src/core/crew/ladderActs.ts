@@ -4,6 +4,7 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { HostCard } from '../cards/hostCard.ts';
+import { CardChoiceUnavailableError } from '../cards/press.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
@@ -28,7 +29,7 @@ const LAST_WORDS_LIMIT = 600;
 
 export interface LadderActsHost {
   readonly now: () => number;
-  readonly tasks: Pick<TaskService, 'get' | 'turns'>;
+  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'turns'>;
   readonly cards: Pick<CardService, 'about' | 'has' | 'hostCards'>;
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
@@ -136,6 +137,10 @@ export class LadderActs {
   };
 
   readonly #pressStop: ClickOwner = ({ card: { taskId = '' } }) => {
+    const { tasks } = this.#host;
+    const task = tasks.get(taskId);
+    const refusal = task && tasks.graph.partsRefusal(task);
+    if (refusal) throw new CardChoiceUnavailableError(refusal.text);
     const source = { actor: 'captain', via: 'card', decision: null } as const;
     return { afterwards: () => this.#host.sessions.interruptCrewmate(taskId, 'cancel', source) };
   };
