@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { crewAnotherTask, crewBlockedBy, crewReviewing } from '../../../shared/i18n/messages.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
@@ -8,6 +9,7 @@ import { layerOf, motionToken } from '../design/index.ts';
 import { takeEscape } from '../frameRealm/escapeInFrame.ts';
 import type { PeekedTask } from '../state/peekSlice.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
+import { Cell } from '../taskFacts/Cell.tsx';
 import { TaskFactRows } from '../taskFacts/TaskFactRows.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 import { useNow } from '../taskFacts/useNow.ts';
@@ -57,9 +59,6 @@ interface SummaryBoxProps extends Pick<PeekedTask, 'box'> {
 
 function SummaryBox({ detail, box }: SummaryBoxProps) {
   const summary = useRef<HTMLElement>(null);
-  const { facts, project } = useTaskFacts(detail);
-  const now = useNow();
-  const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
   // It may have grown since it was placed.
   useLayoutEffect(() => {
     const dock = document.querySelector('[data-prompt-dock]')?.getBoundingClientRect().top;
@@ -67,6 +66,22 @@ function SummaryBox({ detail, box }: SummaryBoxProps) {
   });
   return createPortal(
     <aside ref={summary} className="task-summary" aria-label={detail.key} data-key-summary={detail.id}>
+      <TaskSummaryWords detail={detail} />
+    </aside>,
+    layerOf(null),
+  );
+}
+
+/** What a summary tells of a task, alike beside its key and beside its crewmate on the stage. */
+export function TaskSummaryWords({ detail }: Pick<SummaryBoxProps, 'detail'>) {
+  const { facts, project } = useTaskFacts(detail);
+  const now = useNow();
+  const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
+  const { reviewOf, blockedBy } = detail;
+  const reviewed = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === reviewOf)?.key);
+  const blockers = blockedBy.join(', ');
+  return (
+    <>
       <header>
         <TaskStatusMark reading={reading} />
         <span>{reading.word}</span>
@@ -74,8 +89,28 @@ function SummaryBox({ detail, box }: SummaryBoxProps) {
         <span className="task-summary-key">{detail.key}</span>
       </header>
       <p dir="auto">{detail.title}</p>
-      <TaskFactRows facts={facts} now={now} plan="dots" project={project} />
-    </aside>,
-    layerOf(null),
+      <TaskFactRows
+        facts={facts}
+        now={now}
+        plan="dots"
+        project={project}
+        cells={
+          (reviewOf !== undefined || blockers !== '') && (
+            <>
+              {reviewOf !== undefined && (
+                <Cell label={crewReviewing()} fact="reviewing">
+                  {reviewed ?? crewAnotherTask()}
+                </Cell>
+              )}
+              {blockers !== '' && (
+                <Cell label={crewBlockedBy()} fact="blocked-by" title={blockers}>
+                  {blockers}
+                </Cell>
+              )}
+            </>
+          )
+        }
+      />
+    </>
   );
 }
