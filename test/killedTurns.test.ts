@@ -115,7 +115,8 @@ class Owner {
   async #send(prompt: string): Promise<string | undefined> {
     const app = this.#app ?? (await this.#start());
     const begun = performance.now();
-    app?.send(prompt);
+    // One that was killed meanwhile says so by its exit.
+    app?.send(prompt, () => {});
     const { said } = (app && (await this.#told(app))) ?? {};
     if (said !== undefined) this.turnMs = performance.now() - begun;
     return said;

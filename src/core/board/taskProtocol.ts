@@ -146,19 +146,28 @@ export class TaskProtocol {
     for (const id of taskIds) {
       this.#touched.add(id);
       for (const other of tasks.board.around(id)) this.#touched.add(other);
-      // What it was linked to and a part of before shows it no longer.
-      const row = this.#rows?.get(id);
-      for (const { fromId, toId } of row?.links ?? []) this.#touched.add(fromId).add(toId);
-      if (row?.view.parentId) this.#touched.add(row.view.parentId);
+      this.#touchFormer(id);
       this.#tell(id);
     }
     for (const id of removed) {
-      const row = this.#rows?.get(id);
-      for (const { fromId, toId } of row?.links ?? []) this.#touched.add(fromId).add(toId);
-      if (row?.view.parentId) this.#touched.add(row.view.parentId);
       this.#touched.add(id);
+      this.#touchFormer(id);
     }
     this.#push();
+  }
+
+  /** What a task was linked to and a part of before shows it no longer. */
+  #touchFormer(id: string): void {
+    const rows = this.#rows ?? new Map<string, Row>();
+    const row = rows.get(id);
+    if (row) {
+      for (const { fromId, toId } of row.links) this.#touched.add(fromId).add(toId);
+      if (row.view.parentId) this.#touched.add(row.view.parentId);
+      return;
+    }
+    // It closed so long ago that the board has forgotten it, but not its whole.
+    for (const { view } of rows.values())
+      if (view.children.closedIds.includes(id)) this.#touched.add(view.id);
   }
 
   /** Tells whoever follows one task of it, without waiting for the board. */
