@@ -68,3 +68,10 @@ test('a review counts for the version that it read', () => {
   assert.deepEqual(facts(red).change, { noun: 'Pull request', label: '#84' });
   assert.deepEqual(Object.keys(facts(red, { status: 'done' })), ['review']);
 });
+
+test("what happens now is the newest line of the task's own", () => {
+  const row = (text: string, at: number) => ({ kind: 'note', text, at, folded: [] });
+  const waiter = { ...row('waits for SCR-1', 3), from: { id: 't2', key: 'SCR-2' } };
+  const activityLog = [row('begun', 1), waiter, row('half done', 2)];
+  assert.deepEqual(facts({}, { activityLog }).now, { text: 'half done', at: 2 });
+});

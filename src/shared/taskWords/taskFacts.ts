@@ -68,7 +68,9 @@ export interface FactNames {
 
 export function taskFactsOf(task: TaskWithFacts, names: FactNames): TaskFacts {
   const { delivery, plan, model, activityLog = [] } = task;
-  const newest = activityLog.reduce<TaskActivityRow | undefined>(
+  // Another task's line would read here as if it told of this one.
+  const own = activityLog.filter(({ from }) => from === undefined);
+  const newest = own.reduce<TaskActivityRow | undefined>(
     (latest, row) => (latest && latest.at > row.at ? latest : row),
     undefined,
   );
