@@ -36,6 +36,7 @@ const CARD_AUTHORING_PARTS: readonly InstructionPart[] = [
   'Number three or more actions in a row.',
   "Write the card in the captain's language.",
   'Draw an inline <svg> where a figure says more than words: give it a viewBox and no width, colour it with currentColor, and keep its text at 11 px or more as it is drawn.',
+  `Where the options of a question differ in two or three things, weigh them in a <table ${hookAttribute('tradeoff')}>: its first row names these things, and each further row an option by its label, with low, medium or high for each thing. The app draws it as a chart. ${hookAttribute('current')} marks the <input> of what the code does now.`,
   {
     readers: ['steerwright'],
     text: 'Your own cards carry static SVG figures, and you draw them.',

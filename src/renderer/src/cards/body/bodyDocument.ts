@@ -1,6 +1,7 @@
 import { bodyShape } from '../../../../shared/cardMarkup/bodyShape.ts';
 import { cardNavigationParts } from '../../../../shared/cardMarkup/navigationParts.ts';
 import { CARD_DATA_HOST, cardDataNames, cardFileAddress } from '../../../../shared/cardMarkup/servedFiles.ts';
+import { withTradeoffCharts } from '../../../../shared/cardMarkup/tradeoffChart.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
 import { hookAttribute } from '../../../../shared/codeNames.ts';
 import { wordSaidBody } from '../../../../shared/i18n/said.ts';
@@ -40,11 +41,12 @@ export interface BodyLook {
 export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
   const worded = wordSaidBody(body);
   const starts = cardNavigationParts(worded.body).map(({ start }) => start);
+  const marked = withTradeoffCharts(withTargets(worded.body, starts));
   const { playable } = bodyShape(body);
   const isTooLarge = playable && body.length > PLAYABLE_MAX_CHARS;
   return {
     // An author may write another language than the window speaks, and its writing runs its own way.
-    html: `<div dir="auto">${withAppParts(withPlayedRecordings(withTargets(worded.body, starts)))}</div>`,
+    html: `<div dir="auto">${withAppParts(withPlayedRecordings(marked))}</div>`,
     starts,
     changed: (changes?.marks ?? []).map(worded.at).filter((start) => starts.includes(start)),
     data: cardDataNames(body).map((name) => cardFileAddress(CARD_DATA_HOST, name)),

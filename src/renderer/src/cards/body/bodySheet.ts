@@ -7,6 +7,7 @@ import {
   TYPOGRAPHY_SHEET,
 } from '../../../../shared/looks/styleSheets.ts';
 import { frameFontFaces } from '../../../../shared/plugins/frameFontFaces.ts';
+import { TRADEOFF_RULES } from './tradeoffSheet.ts';
 
 /** What a body keeps free at each side, so that rings around its controls aren't cut. */
 export const BODY_PADDING_PX = 24;
@@ -176,6 +177,7 @@ label > ${PICK}:focus-visible { box-shadow: none; }
 :where(.${hookClass('foot-k')}) { color: var(--fg-3); }
 :where(.${hookClass('foot-rest')}) { display: none; }
 
+${TRADEOFF_RULES}
 [${hookAttribute('lit')}]:not([${hookAttribute('task')}]) { animation: part-lit 1600ms var(--ease-out); }
 @keyframes part-lit {
   from { background: var(--accent-dim); box-shadow: 0 0 0 6px var(--accent-dim); }
