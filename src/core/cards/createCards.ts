@@ -14,6 +14,7 @@ import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
 import { CardActions } from './cardActions.ts';
+import { CardDrafts } from './cardDrafts.ts';
 import { CardService } from './cardService.ts';
 import { CrewmateCards } from './crewmateCards.ts';
 import { KeptCardFiles } from './keptFiles.ts';
@@ -86,5 +87,7 @@ export function createCards(ground: CardsGround) {
     mediaProbe: host.mediaProbe,
     now: ticker.now,
   });
-  return { cards, cardActions, putOffs, cardResponses, crewmateCards, cardFiles: new KeptCardFiles(paths) };
+  const cardDrafts = new CardDrafts({ db, push: (draft) => events.emit('amx:cards:draft', draft) });
+  const cardFiles = new KeptCardFiles(paths);
+  return { cards, cardActions, cardDrafts, putOffs, cardResponses, crewmateCards, cardFiles };
 }

@@ -1,6 +1,7 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { CardActions } from './cardActions.ts';
+import type { CardDrafts } from './cardDrafts.ts';
 import type { CardService } from './cardService.ts';
 import type { KeptCardFiles } from './keptFiles.ts';
 import { CardChoiceUnavailableError } from './press.ts';
@@ -11,13 +12,16 @@ const noClosedCard = (cardId: string) =>
   `No closed card ${cardId}. Read the card id from the task's closing resolution (tasks by key); ` +
   'a card still on the stage is already shown.';
 
+interface Cards {
+  readonly cards: CardService;
+  readonly cardActions: CardActions;
+  readonly cardDrafts: CardDrafts;
+  readonly cardFiles: KeptCardFiles;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
 /** Each change is pushed before its answer goes out. */
-export function cardHandlers(
-  cards: CardService,
-  actions: CardActions,
-  files: KeptCardFiles,
-  broadcastEvent: (event: ZwEvent) => void,
-) {
+export function cardHandlers({ cards, cardActions: actions, cardDrafts, cardFiles, broadcastEvent }: Cards) {
   const done = () => {
     cards.flushBroadcast();
     return OK;
@@ -30,8 +34,8 @@ export function cardHandlers(
   return handlers({
     'amx:cards:list': () => cards.snapshot(),
     'amx:cards:thread': (cardId) => cards.thread(cardId),
-    'amx:cards:picture': (name) => files.picture(name),
-    'amx:cards:media': (name, offset) => files.mediaPiece(name, offset),
+    'amx:cards:picture': (name) => cardFiles.picture(name),
+    'amx:cards:media': (name, offset) => cardFiles.mediaPiece(name, offset),
     async 'amx:cards:act'(...click) {
       try {
         const result = await actions.act(...click);
@@ -56,6 +60,8 @@ export function cardHandlers(
       return done();
     },
     'amx:cards:reply': (cardId, reply) => actions.replyToCard(cardId, reply),
+    'amx:cards:draft': (cardId, change) => cardDrafts.change(cardId, change),
+    'amx:cards:drafts': () => cardDrafts.read(),
     'amx:cards:seen'(cardId, offerId) {
       cards.seen(cardId, offerId);
       return done();

@@ -50,7 +50,7 @@ export function coreHandlers(
       taskHandlers(services.tasks, services.broadcastEvent),
       crewHandlers(services),
       crewmateTabHandlers(services),
-      cardHandlers(services.cards, services.cardActions, services.cardFiles, services.broadcastEvent),
+      cardHandlers(services),
       conversationHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),

@@ -16,6 +16,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:task:interrupt': ['work', 'The steerwright stops crewmates with its own tool.'],
   'amx:cards:act': ['conversation', 'A card asks the captain; its author reads the answer.'],
   'amx:cards:reply': ['conversation', 'A card asks the captain; its author reads the answer.'],
+  'amx:cards:draft': ['conversation', "An answer that the captain is still writing is nobody else's."],
   'amx:cards:close': ['conversation', 'The steerwright takes down its own cards with its card tools.'],
   'amx:cards:note-done': ['conversation', 'The captain says that a note was read.'],
   'amx:cards:minimize': ['window-state', 'It clears the stage and decides nothing.'],

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { cardSchema, cardsSnapshotSchema } from '../cards/card.ts';
+import { cardDraftChangeSchema, cardDraftResultSchema, cardDraftSchema } from '../cards/draft.ts';
 import {
   cardFilePieceSchema,
   cardMediaPieceSchema,
@@ -70,6 +71,14 @@ export const cardRequests = {
     response: cardThreadSchema,
     ...viewsChange,
   },
+  /** What the captain put on a card and hasn't sent yet, as far as it changed in one window. */
+  'amx:cards:draft': {
+    request: z.tuple([idSchema, cardDraftChangeSchema]),
+    response: cardDraftResultSchema,
+    ...viewsChange,
+  },
+  /** The drafts of every open card. */
+  'amx:cards:drafts': { request: noArguments, response: z.array(cardDraftSchema), ...viewsRead },
   /** The captain looked at an offer of a card. */
   'amx:cards:seen': { request: z.tuple([idSchema, idSchema]), response: okSchema, ...viewsChange },
   /** The captain looked at exactly this update of this opening of a card. */
@@ -136,6 +145,8 @@ export const cardRequests = {
 export const cardPushes = {
   'amx:cards': { payload: cardsSnapshotSchema, surface: 'core' },
   'amx:cards:thread': { payload: cardThreadSchema, surface: 'core' },
+  /** A card's draft after each change that was taken. */
+  'amx:cards:draft': { payload: cardDraftSchema, surface: 'core' },
   /** The person clicked the notification of a card. */
   'amx:cards:notified': { payload: z.object({}), surface: 'host' },
 } as const satisfies PushDeclarations;

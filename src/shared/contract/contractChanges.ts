@@ -8,7 +8,12 @@ const MAJOR_FILE = /^major-([1-9]\d*)\.md$/;
 const CHANGE_FILE = /^([a-z][a-z0-9]*(?:-[a-z0-9]+)*)\.md$/;
 
 /** The files of `changes/`, beside its README. */
-export const CONTRACT_CHANGE_FILES = ['major-16.md', 'card-words.md', 'sign-in-return.md'] as const;
+export const CONTRACT_CHANGE_FILES = [
+  'major-16.md',
+  'card-drafts.md',
+  'card-words.md',
+  'sign-in-return.md',
+] as const;
 
 export const CONTRACT_CHANGES: ContractChanges = readContractChanges(CONTRACT_CHANGE_FILES);
 

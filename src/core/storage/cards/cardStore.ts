@@ -111,13 +111,19 @@ export class CardStore {
     );
   }
 
-  /** Takes the card off the stack with what was chosen, or why it closed, if there is either. */
+  /**
+   * Takes the card off the stack with what was chosen, or why it closed, if there is either. What the captain had put on it
+   * and never sent goes with that.
+   */
   resolve(cardId: string, chosen?: string): void {
-    prepared(this.#db, 'UPDATE cards SET resolved_at = ?, chosen_action = ? WHERE id = ?').run(
-      this.#now(),
-      chosen ?? null,
-      cardId,
-    );
+    this.#db.transaction(() => {
+      prepared(this.#db, 'UPDATE cards SET resolved_at = ?, chosen_action = ? WHERE id = ?').run(
+        this.#now(),
+        chosen ?? null,
+        cardId,
+      );
+      prepared(this.#db, 'DELETE FROM card_drafts WHERE card_id = ?').run(cardId);
+    });
   }
 
   /** Keeps that a card repeated an earlier one; answers whether there is such a card. */
@@ -219,7 +225,7 @@ export class CardStore {
   /** Removes the task's cards with their threads and earlier versions; what was recorded of them stays. */
   deleteForTask(taskId: string): void {
     this.#db.transaction(() => {
-      for (const table of ['card_messages', 'card_revisions', 'card_effect_backfill']) {
+      for (const table of ['card_messages', 'card_revisions', 'card_drafts', 'card_effect_backfill']) {
         const sql = `DELETE FROM ${table} WHERE card_id IN (SELECT id FROM cards WHERE task_id = ?)`;
         prepared(this.#db, sql).run(taskId);
       }
