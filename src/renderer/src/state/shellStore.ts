@@ -3,7 +3,6 @@ import { mirrorCardAnswers } from './cards/cardAnswers.ts';
 import type { JoinedApi, JoinedState } from './joinSlices.ts';
 import type { SliceTools, WindowParts } from './slice.ts';
 import { SLICES } from './slices.ts';
-import { HOLD_NOTHING } from './stack/stackSlice.ts';
 
 /** Everything that a window knows, with the operations on it. */
 export interface ShellState extends JoinedState<typeof SLICES> {}
@@ -13,7 +12,6 @@ export type ShellApi = JoinedApi<typeof SLICES>;
 
 export type ShellStore = StoreApi<ShellState>;
 
-/** All that isn't given is as in a window that holds no card back. */
 export interface ShellOptions
   extends Pick<WindowParts, 'keySystem' | 'storage'>,
     Partial<Omit<WindowParts, 'keySystem' | 'storage'>> {
@@ -23,7 +21,6 @@ export interface ShellOptions
 export function createShellStore(options: ShellOptions): ShellStore {
   const parts: WindowParts & Pick<ShellOptions, 'api'> = {
     now: Date.now,
-    holdOf: HOLD_NOTHING,
     playEmote: () => {},
     ...options,
   };

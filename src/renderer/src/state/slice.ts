@@ -2,15 +2,12 @@ import type { KeySystem } from '../../../shared/keyboard/chords.ts';
 import type { ZwEventOf } from '../../../shared/records/event.ts';
 import type { WindowStorage } from '../common/windowStorage.ts';
 import type { ShellState } from './shellStore.ts';
-import type { HoldRule } from './stack/stackSlice.ts';
 
 /** What the window gives its store, beside the page API. */
 export interface WindowParts {
   readonly keySystem: KeySystem;
   readonly storage: WindowStorage;
   readonly now: () => number;
-  /** Which cards the project focus holds back. */
-  readonly holdOf: HoldRule;
   /** Hands the steerwright's character a motion. */
   readonly playEmote: (emote: ZwEventOf<'steerwright_emote'>) => void;
 }

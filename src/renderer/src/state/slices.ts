@@ -12,6 +12,7 @@ import { screenSlice } from './home/screenSlice.ts';
 import { joinSlices } from './joinSlices.ts';
 import { keysSlice } from './keys/keysSlice.ts';
 import { lastTurnSlice } from './lastTurnSlice.ts';
+import { layoutSlice } from './layoutSlice.ts';
 import { peekSlice } from './peekSlice.ts';
 import { heldSlice } from './stack/heldSlice.ts';
 import { panelCardSlice } from './stack/panelCardSlice.ts';
@@ -32,6 +33,7 @@ export const SLICES = joinSlices({
   homeSlice,
   keysSlice,
   lastTurnSlice,
+  layoutSlice,
   panelCardSlice,
   peekSlice,
   screenSlice,

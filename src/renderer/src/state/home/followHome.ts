@@ -5,7 +5,10 @@ export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
   readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onThread'>;
   readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
   readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
-  readonly settings: Pick<SteerwrightApi['settings'], 'answerKeyReminders' | 'onKeyReminders'>;
+  readonly settings: Pick<
+    SteerwrightApi['settings'],
+    'answerKeyReminders' | 'onKeyReminders' | 'onShellPreferences'
+  >;
   readonly tasks: Pick<SteerwrightApi['tasks'], 'onBoard'>;
 }
 
@@ -15,6 +18,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     applyBoardPush,
     applyCards,
     applyEvent,
+    applyLayout,
     applyThisMac,
     applyThread,
     loadFirstRun,
@@ -34,6 +38,7 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
         focusCard(event.cardId);
       }
     }),
+    api.settings.onShellPreferences(({ layout }) => applyLayout(layout)),
     api.settings.onKeyReminders(({ id, set }) => {
       // Another computer's window keeps its own.
       if (store.getState().thisMac.role === 'view') return;

@@ -186,6 +186,7 @@ test('a window that missed something reads everything it holds again, whatever f
       'amx:app:first-run',
       'amx:conversation:last-turn',
       'amx:tasks:board',
+      'amx:settings:layout:get',
     ],
   );
   end();

@@ -58,7 +58,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
       if (hasMissed) void get().resync();
     },
     async resync() {
-      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard } = get();
+      const { readThreads, loadSteerwrightState, loadFirstRun, loadLastTurn, loadBoard, loadLayout } = get();
       await Promise.all([
         readStack(),
         readThreads(),
@@ -66,6 +66,7 @@ export const homeSlice: Slice<HomeSlice, HomeApi> = ({ set, get, api }) => {
         loadFirstRun(),
         loadLastTurn(),
         loadBoard(),
+        loadLayout(),
         resyncReads(),
       ]);
     },

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type HomeAnswers, standInHome } from '../../../../../test/standins/standInHome.ts';
+import { taskRow } from '../../../../../test/standins/taskRow.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
+import { DEFAULT_LAYOUT } from '../../../../shared/records/layout.ts';
 import { createShellStore } from '../shellStore.ts';
 import { messageAim } from './messageAim.ts';
 import { PANEL_OPEN_CARDS_MAX } from './panelCardSlice.ts';
 import { dismissalSuccessor, shownEntry, unreadAround, visibleStack } from './stack.ts';
-import type { HoldRule } from './stackSlice.ts';
 
 /** A card by its id; the ids in the tests stand in the home's order. */
 function card(id: string, fields: Partial<Card> = {}): Card {
@@ -31,6 +32,9 @@ const SIGNS: Readonly<Record<string, Partial<Card>>> = {
   '.': { awaiting: 'close-out' },
   /** Has an update that nobody has looked at. */
   '+': { currentUpdateId: 'u', currentUpdateSeen: false },
+  /** Is about a task of another project than "near". */
+  '@': { taskId: 'far-task' },
+  '%': { taskId: 'near-task' },
 };
 
 /** "a b! c^" as cards, each sign after an id with what it means above. */
@@ -41,10 +45,10 @@ function cards(ids: string): readonly Card[] {
   );
 }
 
-function stackOf(answers: HomeAnswers = {}, holdOf?: HoldRule) {
+function stackOf(answers: HomeAnswers = {}) {
   const home = standInHome(answers);
   const storage = { length: 0, key: () => null, getItem: () => null, setItem() {}, removeItem() {} };
-  const store = createShellStore({ api: home.api, keySystem: 'ctrl', storage, ...(holdOf && { holdOf }) });
+  const store = createShellStore({ api: home.api, keySystem: 'ctrl', storage });
   const shell = () => store.getState();
   /** The stack as the person meets it: the shown entry in brackets, a "!" after what is marked, "*" for news. */
   const seen = () => {
@@ -207,27 +211,44 @@ test('the successor is the entry that a close really brings up', () => {
   }
 });
 
-test('what the project focus holds back is off the stack, and comes back as news', () => {
-  let held: string[] = [];
-  const stack = stackOf({}, () => ({
-    heldBackCardIds: held,
-    letThroughCardIds: [],
-    letThroughFocus: held.length > 0 ? 'project' : null,
-  }));
-  stack.shell().applyHold();
-  assert.equal(stack.shell().cardsSeeded, false);
-  walk([['a b c', '[a] b c']], stack);
-  held = ['a', 'c'];
-  stack.shell().applyHold();
-  assert.equal(stack.seen(), '[b]');
-  walk([['a b c d', '[b] d! *']], stack);
-  held = [];
-  stack.shell().applyHold();
-  assert.equal(stack.seen(), 'a! [b] c! d! *');
-  assert.deepEqual(unreadAround(stack.shell()), { before: 1, after: 2 });
-  assert.equal(stack.shell().focusCard('c'), true);
-  assert.equal(stack.shell().focusCard('gone'), false);
-  assert.equal(stack.seen(), 'a! b [c] d!');
+test('what the project focus holds back is off the stack until it is asked for, and comes back as news', () => {
+  const stack = stackOf();
+  const { shell, seen, store } = stack;
+  const project = { repos: [], archived: false, tags: [], tasks: { open: 0, active: 1, closed: 0 } };
+  const focusOn = (focusedProjectId?: string) => {
+    shell().applyLayout({ ...DEFAULT_LAYOUT, ...(focusedProjectId && { focusedProjectId }) });
+    shell().applyHold();
+  };
+  shell().applyHold();
+  assert.equal(shell().cardsSeeded, false);
+  shell().applyBoardPush({
+    ...{ seq: 1, at: 0, links: [] },
+    projects: ['near', 'far'].map((id) => ({ ...project, id, key: id.toUpperCase(), name: id })),
+    tasks: ['near', 'far'].map((projectId) => taskRow(`${projectId}-task`, { projectId })),
+  });
+  walk([['a@ b% c@ d', '[a] b c d']], stack);
+  focusOn('near');
+  assert.equal(seen(), '[b] d');
+  const { cards: before } = shell();
+  let draws = 0;
+  const end = store.subscribe(() => {
+    draws += 1;
+  });
+  shell().applyHold();
+  end();
+  assert.deepEqual([draws, shell().cards === before], [0, true]);
+
+  walk([['a@ b% c@ d e@ f%', '[b] d f! *']], stack);
+  assert.equal(shell().focusCard('c'), true);
+  assert.equal(shell().focusCard('gone'), false);
+  walk([['a@ b% c@ d e@ f%', 'b [c] d f!']], stack);
+  focusOn('far');
+  assert.equal(seen(), 'a! [c] d e! *');
+  focusOn('near');
+  assert.equal(seen(), 'b! [d] f! *');
+  focusOn('a project that is gone');
+  assert.equal(seen(), 'a! b! c! [d] e! f! *');
+  assert.deepEqual(unreadAround(shell()), { before: 3, after: 2 });
 });
 
 test('every card that was put aside is asked back, unless the home is out of reach', async () => {

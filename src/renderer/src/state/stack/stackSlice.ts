@@ -6,6 +6,7 @@ import { withFields } from '../../common/withFields.ts';
 import { withoutLeftCards } from '../cards/cardSliceActions.ts';
 import { changesOff } from '../home/place.ts';
 import type { Slice } from '../slice.ts';
+import { projectHold } from './projectHold.ts';
 import {
   type CardHold,
   EMPTY_STACK,
@@ -32,7 +33,7 @@ export interface StackSlice extends StackFields {
   readonly nextCard: () => void;
   readonly prevCard: () => void;
   readonly showNewCard: () => void;
-  /** Answers whether the card is there to be shown. */
+  /** Answers whether the card is there to be shown. One that the project focus holds back is let through. */
   readonly focusCard: (cardId: string) => boolean;
   /** The person has looked at a card as it is drawn. */
   readonly seeUpdate: (drawn: Card) => SeenIntent | undefined;
@@ -49,17 +50,7 @@ export interface StackApi {
   readonly cards: Pick<SteerwrightApi['cards'], 'list' | 'minimize' | 'seenUpdate'>;
 }
 
-/** Which cards the project focus holds back now, given what it held back before. */
-export type HoldRule = (cards: readonly Card[], before: CardHold) => CardHold;
-
-/** Every project is shown. */
-export const HOLD_NOTHING: HoldRule = () => ({
-  heldBackCardIds: [],
-  letThroughCardIds: [],
-  letThroughFocus: null,
-});
-
-export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf }) => {
+export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api }) => {
   const newest = newestAnswer();
   let notice = false;
 
@@ -72,11 +63,20 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf 
     const state = get();
     set(
       withFields(state, {
-        ...reconciled(cards, holdOf(cards, state)),
+        ...reconciled(cards, projectHold(state, cards)),
         ...withoutLeftCards(state, cards),
         seenIntents: state.seenIntents.filter((intent) => isAwaited(intent, cards)),
       }),
     );
+  };
+
+  /** Shows a card that the project focus holds back, for as long as that focus stands. */
+  const letThrough = (cardId: string) => {
+    const state = get();
+    if (!state.heldBackCardIds.includes(cardId)) return;
+    const letThroughCardIds = [...state.letThroughCardIds, cardId];
+    const hold = projectHold({ ...state, letThroughCardIds }, state.cards);
+    set(reconcileStack(state, state.cards, hold, false).stack);
   };
 
   return {
@@ -106,6 +106,7 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf 
         return next ? withShown(state, next.id) : state;
       }),
     focusCard(cardId) {
+      letThrough(cardId);
       const state = get();
       if (!visibleCards(state.cards, state.heldBackCardIds).some(({ id }) => id === cardId)) return false;
       set({ ...withShown(state, cardId), focusRequest: state.focusRequest + 1 });
@@ -130,7 +131,7 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api, holdOf 
     applyHold() {
       const state = get();
       if (!state.cardsSeeded) return;
-      const hold = holdOf(state.cards, state);
+      const hold = projectHold(state, state.cards);
       const { heldBackCardIds, letThroughCardIds } = hold;
       if (withFields(state, { heldBackCardIds, letThroughCardIds }) === state) return;
       set(reconciled(state.cards, hold));
