@@ -1,5 +1,3 @@
-// Waits for the tasks in the window.
-
 import {
   taskGroupBacklog,
   taskGroupLanded,

@@ -45,6 +45,7 @@ import { mainMessageRefusal } from '../state/composer/mainMessageRefusal.ts';
 import { changesOff, changesOffWords, isView } from '../state/home/place.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { taskOfEntry } from '../state/stack/heldEntry.ts';
+import { focusedProject, shownProjects } from '../state/stack/projectHold.ts';
 import { isHeldEntry, nextNewEntry, shownEntry, visibleStack } from '../state/stack/stack.ts';
 import type { CardTab, WindowFacts } from './windowFacts.ts';
 
@@ -136,8 +137,8 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
     refuseLastComputers,
     refuseLastProjects,
   ),
-  'projects.focus': (_, { severalProjects }) => (severalProjects ? undefined : refuseOnlyProject()),
-  'projects.show-all': (_, { projectFocused }) => (projectFocused ? undefined : refuseEveryProjectShown()),
+  'projects.focus': ({ board }) => (shownProjects(board).length > 1 ? undefined : refuseOnlyProject()),
+  'projects.show-all': (state) => (focusedProject(state) ? undefined : refuseEveryProjectShown()),
 
   'settings.open': ({ view }) => (view === 'settings' ? refuseSettingsShown() : undefined),
   'settings.secrets': ({ thisMac }, { secretsMissing }) => {

@@ -30,6 +30,9 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'computers.previous': () => turnCrewPage('previous'),
   'computers.next': () => turnCrewPage('next'),
 
+  'projects.focus': ({ openProjectRow }) => openProjectRow(),
+  'projects.show-all': ({ focusProject }) => focusProject(null),
+
   'message.take-back': ({ takeBackLast }) => void takeBackLast(),
   'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),
   'steerwright.reply': ({ openConversation }) => openConversation(),

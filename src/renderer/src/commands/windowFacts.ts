@@ -21,8 +21,6 @@ export interface WindowFacts {
   readonly tabs: { readonly offered: readonly CardTab[]; readonly shown: CardTab } | null;
   /** The stage's page of work computers, counted from 0. */
   readonly computers: { readonly page: number; readonly pages: number; readonly byProject: boolean } | null;
-  readonly projectFocused: boolean;
-  readonly severalProjects: boolean;
   readonly updateAvailable: boolean;
   readonly secretsMissing: boolean;
   /** Why a panel's command can't run now. */
@@ -43,8 +41,6 @@ export const CLEAR: WindowFacts = {
   threadJump: false,
   tabs: null,
   computers: null,
-  projectFocused: false,
-  severalProjects: false,
   updateAvailable: false,
   secretsMissing: false,
   panelCommand: () => undefined,

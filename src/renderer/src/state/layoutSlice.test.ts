@@ -7,6 +7,8 @@ import { createShellStore } from './shellStore.ts';
 const SAVED: Layout = { ...DEFAULT_LAYOUT, hiddenPanels: { knowledge: true }, focusedProjectId: 'a' };
 const storage = { length: 0, key: () => null, getItem: () => null, setItem() {}, removeItem() {} };
 
+const focusOn = (focusedProjectId: string) => (layout: Layout) => ({ ...layout, focusedProjectId });
+
 function layoutOver(answers: HomeAnswers) {
   const { api, asked } = standInHome(answers);
   const store = createShellStore({ api, keySystem: 'ctrl', storage });
@@ -18,27 +20,24 @@ test('a change shows at once, and is made of what is saved, also before that was
     'amx:settings:layout:get': () => SAVED,
     'amx:settings:layout:set': (layout) => layout,
   });
-  const first = shell().focusProject('b');
+  const first = shell().changeLayout(focusOn('b'));
   const second = shell().changeLayout((layout) => ({ ...layout, collapsedPanels: { tasks: true } }));
   assert.equal(shell().layout.focusedProjectId, 'b');
   assert.deepEqual(await Promise.all([first, second]), [true, true]);
   const wanted = { ...SAVED, focusedProjectId: 'b', collapsedPanels: { tasks: true } };
   assert.deepEqual(asked.at(-1), ['amx:settings:layout:set', wanted]);
-  await shell().focusProject(null);
-  const { focusedProjectId: _, ...everyProject } = wanted;
-  assert.deepEqual(shell().layout, everyProject);
 });
 
 test('a layout that could not be read is never written over, and a refused change is taken back', async () => {
   const answers: HomeAnswers = { 'amx:settings:layout:set': (layout) => layout };
   const { shell, asked } = layoutOver(answers);
-  assert.equal(await shell().focusProject('b'), false);
+  assert.equal(await shell().changeLayout(focusOn('b')), false);
   assert.deepEqual(
     asked.map(([channel]) => channel),
     ['amx:settings:layout:get'],
   );
   delete answers['amx:settings:layout:set'];
   shell().applyLayout(SAVED);
-  assert.equal(await shell().focusProject('b'), false);
+  assert.equal(await shell().changeLayout(focusOn('b')), false);
   assert.deepEqual(shell().layout, SAVED);
 });

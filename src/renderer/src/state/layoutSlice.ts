@@ -15,8 +15,6 @@ export interface LayoutSlice {
   readonly applyLayout: (layout: Layout) => void;
   /** Changes the layout at once, and saves it; false when the home refused, and it is as it was. */
   readonly changeLayout: (change: LayoutChange) => Promise<boolean>;
-  /** Focuses the window on a project, or with null on all of them. */
-  readonly focusProject: (projectId: string | null) => Promise<boolean>;
 }
 
 export interface LayoutApi {
@@ -76,10 +74,5 @@ export const layoutSlice: Slice<LayoutSlice, LayoutApi> = ({ set, get, api }) =>
       show();
       return isSaved;
     },
-    focusProject: (projectId) =>
-      get().changeLayout(({ focusedProjectId: _, ...layout }) => ({
-        ...layout,
-        ...(projectId !== null && { focusedProjectId: projectId }),
-      })),
   };
 };

@@ -14,6 +14,7 @@ import { keysSlice } from './keys/keysSlice.ts';
 import { lastTurnSlice } from './lastTurnSlice.ts';
 import { layoutSlice } from './layoutSlice.ts';
 import { peekSlice } from './peekSlice.ts';
+import { projectFocusSlice } from './projectFocusSlice.ts';
 import { heldSlice } from './stack/heldSlice.ts';
 import { panelCardSlice } from './stack/panelCardSlice.ts';
 import { stackSlice } from './stack/stackSlice.ts';
@@ -36,6 +37,7 @@ export const SLICES = joinSlices({
   layoutSlice,
   panelCardSlice,
   peekSlice,
+  projectFocusSlice,
   screenSlice,
   stackSlice,
 });

@@ -6,6 +6,7 @@ import {
 import { CloseGlyph, IconButton, KeyCap, SearchGlyph, SettingsGlyph } from '../../design/index.ts';
 import { CommandKey } from '../../keys/CommandKey.tsx';
 import { useShellStore } from '../../state/shell.ts';
+import { ProjectFocus } from '../projectFocus/ProjectFocus.tsx';
 import { ViewPill } from './ViewPill.tsx';
 
 export function TopBar() {
@@ -14,6 +15,7 @@ export function TopBar() {
       <div className="window-top-bar-start">
         <ViewPill />
       </div>
+      <ProjectFocus />
       <div className="window-top-bar-end">
         <SearchButton />
         <SettingsButton />

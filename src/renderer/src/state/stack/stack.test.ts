@@ -245,10 +245,10 @@ test('what the project focus holds back is off the stack until it is asked for, 
   focusOn('far');
   assert.equal(seen(), 'a! [c] d e! *');
   focusOn('near');
-  assert.equal(seen(), 'b! [d] f! *');
+  assert.equal(seen(), '[b] d f! *');
   focusOn('a project that is gone');
-  assert.equal(seen(), 'a! b! c! [d] e! f! *');
-  assert.deepEqual(unreadAround(shell()), { before: 3, after: 2 });
+  assert.equal(seen(), 'a! [b] c! d e! f! *');
+  assert.deepEqual(unreadAround(shell()), { before: 1, after: 3 });
 });
 
 test('every card that was put aside is asked back, unless the home is out of reach', async () => {
