@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type HomeAnswers, standInHome } from '../../../../test/standins/standInHome.ts';
-import { DEFAULT_LAYOUT, type Layout } from '../../../shared/records/layout.ts';
+import { DEFAULT_LAYOUT, type Layout, layoutSchema } from '../../../shared/records/layout.ts';
 import { createShellStore } from './shellStore.ts';
 
 const SAVED: Layout = { ...DEFAULT_LAYOUT, hiddenPanels: { knowledge: true }, focusedProjectId: 'a' };
@@ -18,7 +18,7 @@ function layoutOver(answers: HomeAnswers) {
 test('a change shows at once, and is made of what is saved, also before that was read', async () => {
   const { shell, asked } = layoutOver({
     'amx:settings:layout:get': () => SAVED,
-    'amx:settings:layout:set': (layout) => layout,
+    'amx:settings:layout:set': (layout) => layoutSchema.parse(layout),
   });
   const first = shell().changeLayout(focusOn('b'));
   const second = shell().changeLayout((layout) => ({ ...layout, collapsedPanels: { tasks: true } }));
@@ -29,7 +29,7 @@ test('a change shows at once, and is made of what is saved, also before that was
 });
 
 test('a layout that could not be read is never written over, and a refused change is taken back', async () => {
-  const answers: HomeAnswers = { 'amx:settings:layout:set': (layout) => layout };
+  const answers: HomeAnswers = { 'amx:settings:layout:set': (layout) => layoutSchema.parse(layout) };
   const { shell, asked } = layoutOver(answers);
   assert.equal(await shell().changeLayout(focusOn('b')), false);
   assert.deepEqual(

@@ -5,7 +5,7 @@ import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../../test/standins/taskRow.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
 import { EMPTY_FIRST_RUN } from '../../../../shared/records/firstRun.ts';
-import { DEFAULT_LAYOUT, type Layout } from '../../../../shared/records/layout.ts';
+import { DEFAULT_LAYOUT, type Layout, layoutSchema } from '../../../../shared/records/layout.ts';
 
 let layout: Layout = { ...DEFAULT_LAYOUT, hiddenPanels: { knowledge: true } };
 const PROJECTS = ['Harbour', 'Lighthouse', 'Tides', 'Almanac of the northern seas', 'Pilot boats', 'Signals'];
@@ -17,8 +17,8 @@ const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
   'amx:settings:layout:get': () => layout,
   'amx:settings:layout:set': (wanted) => {
-    layout = wanted;
-    return wanted;
+    layout = layoutSchema.parse(wanted);
+    return layout;
   },
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
   'amx:cards:list': () => [card('Tide tables', 'tide'), card('Lamp oil', 'lamp')],
