@@ -26,6 +26,7 @@ const CODE = /\.(?:tsx?|css|m?js)$/;
 const MADE: Readonly<Record<string, readonly string[]>> = {
   'out/pages': ['scripts/pages.ts'],
   'src/shared/i18n/generated': ['scripts/messages/makeCatalog.ts', 'src/shared/i18n/sources'],
+  'src/shared/panels/ambrovexEnv.ts': ['scripts/panelContract.ts', 'src/shared/panels/contract.ts'],
   'src/shared/plugins/frameBridge.ts': ['scripts/frameBridge.ts'],
   'src/shared/plugins/recordScript.ts': ['scripts/frameBridge.ts'],
 };

@@ -22,6 +22,7 @@ import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
+import { createPersonal } from './personal/createPersonal.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
@@ -67,6 +68,7 @@ export function createServices(ground: CoreGround) {
     .with(createClock)
     .with(createStores, startStores)
     .with(createPreferences)
+    .with(createPersonal)
     .with(createWindows)
     .with(createAttachments)
     .withAll(agentAreas)

@@ -6,7 +6,7 @@ import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
-import { panelRequests } from './channels/panels.ts';
+import { panelPushes, panelRequests } from './channels/panels.ts';
 import { projectPushes, projectRequests } from './channels/projects.ts';
 import { runbookRequests } from './channels/runbooks.ts';
 import { secretRequests } from './channels/secrets.ts';
@@ -44,6 +44,7 @@ export const pushContract = {
   ...eventPushes,
   ...modelPushes,
   ...ownWindowPushes,
+  ...panelPushes,
   ...projectPushes,
   ...settingsPushes,
   ...shellPushes,

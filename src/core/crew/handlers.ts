@@ -2,12 +2,14 @@ import { handlers } from '../dispatcher/handlers.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { CostLimits } from './costs.ts';
+import type { CrewFacts } from './facts.ts';
 import type { HostOperations } from './operations.ts';
 
 export interface CrewServices {
   readonly supervisor: {
     readonly members: {
       readonly operations: Pick<HostOperations, 'runTaskOp'>;
+      readonly facts: Pick<CrewFacts, 'crewCounts'>;
       readonly costLimits: Pick<CostLimits, 'sweep'>;
     };
   };
@@ -16,6 +18,7 @@ export interface CrewServices {
 
 export function crewHandlers({ supervisor, settings }: CrewServices) {
   return handlers({
+    'amx:crew:counts': () => supervisor.members.facts.crewCounts(),
     'amx:settings:cost-limit:get': () => settings.get(COST_LIMIT),
     'amx:settings:cost-limit:set': (asks) => {
       settings.set(COST_LIMIT, asks);

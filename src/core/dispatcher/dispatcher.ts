@@ -41,7 +41,7 @@ export function createCoreDispatcher(
   emit: CoreEventSink,
 ): CoreDispatch {
   const { activityTrail: activity, activityRun, broadcastEvent, ticker, viewWindows } = services;
-  const handlers = coreHandlers(services, host, emit);
+  const handlers = coreHandlers(services, host, emit, (channel) => answer(channel, []));
   const answer = (channel: InvokeChannel, args: readonly unknown[]) => {
     const handler = handlers.get(channel);
     if (handler === undefined) throw new Error(corePartMissing());

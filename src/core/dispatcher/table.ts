@@ -1,3 +1,4 @@
+import type { InvokeChannel } from '../../shared/ipc.ts';
 import { customApiHandlers } from '../accounts/customApi/handlers.ts';
 import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activity/activityFeed.ts';
@@ -11,6 +12,8 @@ import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
 import { priceSteps } from '../models/priceSteps.ts';
+import { panelHandlers } from '../panels/handlers.ts';
+import { personalHandlers } from '../personal/handlers.ts';
 import { preferenceHandlers, settingsHandlers } from '../preferences/handlers.ts';
 import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
@@ -30,6 +33,7 @@ export function coreHandlers(
   services: CoreServices,
   host: HostCapabilities,
   emit: CoreEventSink,
+  read: (channel: InvokeChannel) => unknown,
 ): HandlerTable {
   const { modelsChanged } = services;
   return joinHandlers(
@@ -58,6 +62,8 @@ export function coreHandlers(
       crewModelHandlers(services.crewModels),
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
+      personalHandlers(services),
+      panelHandlers(read),
     ],
     AWAITED_CHANNELS,
   );

@@ -1,7 +1,21 @@
 import { z } from 'zod';
+import {
+  personalStoreAnswerSchema,
+  personalStoreChangeSchema,
+  personalStoreRequestSchema,
+} from '../panels/panelStore.ts';
+import { panelSettingNamesSchema, panelSettingValuesSchema } from '../panels/settingNames.ts';
+import { personalSnapshotSchema } from '../panels/snapshot.ts';
+import { netAnswerSchema, netRequestSchema } from '../records/netRequest.ts';
 import { sqlAnswerSchema, sqlRequestSchema } from '../records/sql.ts';
-import { idSchema, okSchema } from './common.ts';
-import { hostChange, type RequestDeclarations, viewsRead } from './declaration.ts';
+import { idSchema, noArguments, okSchema } from './common.ts';
+import {
+  hostChange,
+  type PushDeclarations,
+  type RequestDeclarations,
+  viewsChange,
+  viewsRead,
+} from './declaration.ts';
 
 /** A document to be served to a frame: markup of a card or a template, or a panel by its files. */
 export const frameMountRequestSchema = z.discriminatedUnion('kind', [
@@ -31,5 +45,33 @@ export const panelRequests = {
   },
   /** A panel's or a card's own query; the views are those that it was granted. */
   'amx:plugins:sql': { request: z.tuple([sqlRequestSchema]), response: sqlAnswerSchema, ...viewsRead },
+  /** What a panel is told of the app's settings that it names. */
+  'amx:plugins:settings:current': {
+    request: z.tuple([panelSettingNamesSchema]),
+    response: panelSettingValuesSchema,
+    ...viewsRead,
+  },
+  /** A panel's own store. */
+  'amx:plugins:db': {
+    request: z.tuple([personalStoreRequestSchema]),
+    response: personalStoreAnswerSchema,
+    ...viewsChange,
+  },
+  /** What a panel's page would fetch from outside. It is always refused: panels reach services through integrations. */
+  'amx:plugins:fetch': {
+    request: z.tuple([
+      z.strictObject({ pluginId: z.string(), alias: z.string(), request: netRequestSchema }),
+    ]),
+    response: netAnswerSchema,
+    ...viewsRead,
+  },
+  /** Every panel that isn't the app's own. */
+  'amx:plugins:list': { request: noArguments, response: personalSnapshotSchema, ...viewsRead },
   'amx:frames:unmount': { request: z.tuple([idSchema]), response: okSchema, ...hostChange },
 } as const satisfies RequestDeclarations;
+
+export const panelPushes = {
+  /** All of them anew, after any change. */
+  'amx:plugins:list': { payload: personalSnapshotSchema, surface: 'core' },
+  'amx:plugins:db': { payload: personalStoreChangeSchema, surface: 'core' },
+} as const satisfies PushDeclarations;

@@ -29,15 +29,21 @@ const dropReviewSchema = z.strictObject({ parts: reviewed, waiting: reviewed, un
 /** Whether it was done, and what stood in the way. */
 const crewAnswerSchema = z.object({ ok: z.boolean(), text: z.string().optional() });
 
-const SEARCH_WORDS_MAX = 500;
+export const TASK_SEARCH_MAX_CHARS = 500;
 
 export const taskRequests = {
+  /** How many crewmates are at work, how many rest, and how much work waits for one. */
+  'amx:crew:counts': {
+    request: noArguments,
+    response: z.object({ working: z.int(), idle: z.int(), queued: z.int() }),
+    ...viewsRead,
+  },
   'amx:tasks:board': { request: noArguments, response: taskBoardSchema, ...viewsRead },
   /** One task's whole record, by its id or its key; null when there is none. */
   'amx:tasks:detail': { request: z.tuple([idSchema]), response: taskDetailSchema.nullable(), ...viewsRead },
   /** Closed work that the board no longer holds. */
   'amx:tasks:search': {
-    request: z.tuple([z.string().max(SEARCH_WORDS_MAX)]),
+    request: z.tuple([z.string().max(TASK_SEARCH_MAX_CHARS)]),
     response: z.array(taskViewSchema),
     ...viewsRead,
   },

@@ -1,7 +1,13 @@
 import type { PageNames } from './pageNames.ts';
 
 export const plugins = {
+  currentSettings: 'amx:plugins:settings:current',
+  db: 'amx:plugins:db',
+  fetch: 'amx:plugins:fetch',
+  list: 'amx:plugins:list',
   mountFrame: 'amx:frames:mount',
   sql: 'amx:plugins:sql',
   unmountFrame: 'amx:frames:unmount',
+  onDb: 'amx:plugins:db',
+  onSnapshot: 'amx:plugins:list',
 } as const satisfies PageNames;

@@ -3,6 +3,7 @@ import type { PageNames } from './pageNames.ts';
 export const tasks = {
   board: 'amx:tasks:board',
   call: 'amx:tasks:call',
+  crewCounts: 'amx:crew:counts',
   detail: 'amx:tasks:detail',
   keys: 'amx:tasks:keys',
   liveText: 'amx:tasks:live-text',

@@ -5,6 +5,7 @@ import { ignored } from '../common/ignored.ts';
 import { FRAME_ALLOW, FRAME_SANDBOX } from './containment.ts';
 import { isEscapeTaken } from './escapeInFrame.ts';
 import { FrameController, type FrameMountSpec } from './frameController.ts';
+import type { FrameHome } from './frameHome.ts';
 import { noteFrame } from './shownFrames.ts';
 
 /** What a frame shows: a document's whole markup, or the address that serves one until it is let go. */
@@ -32,6 +33,8 @@ export interface FrameViewProps {
   readonly minHeight: number;
   /** What a document of the app's own draws; a new value reaches it as it stands. */
   readonly state?: unknown;
+  /** For a document that is granted something of the home. */
+  readonly home?: FrameHome | undefined;
   /** The content could not be served. */
   readonly onRefused?: (error: unknown) => void;
   readonly ref?: Ref<ShownFrame>;
@@ -51,6 +54,7 @@ export function FrameView({
   isHeld,
   minHeight,
   state,
+  home,
   onRefused,
   ref,
 }: FrameViewProps) {
@@ -81,6 +85,7 @@ export function FrameView({
         }),
         {
           post: (message) => frame.current?.contentWindow?.postMessage(message, '*'),
+          home,
           isPaused: () => document.hidden,
         },
       ),

@@ -2,12 +2,15 @@ import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { CARD_FRAME_VALUE_MAX_BYTES } from '../../../shared/cards/limits.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
+import { PANEL_SERVER_ACTION } from '../../../shared/panels/panelActions.ts';
+import { PERSONAL_STORE_VALUE_MAX_BYTES } from '../../../shared/panels/panelStore.ts';
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../common/ignored.ts';
 import type { Span } from '../common/shownText.ts';
+import { answerWith, type FrameAnswer, refusal, wordsOf } from './frameAnswer.ts';
+import { type FrameHome, FrameHomeRequests, type HomeGrants } from './frameHome.ts';
 import {
   FRAME_BRIDGE_VERSION,
-  type FrameErrorCode,
   type FrameMessage,
   type FrameMessageOf,
   type FramePlace,
@@ -32,7 +35,7 @@ export const FRAME_WATCHDOG_MISSES = 10;
 export const FRAME_BIRTH_MISSES = 90;
 
 /** What a frame may do, and who hears what it tells. */
-export interface FrameMountSpec {
+export interface FrameMountSpec extends HomeGrants {
   /** The actions that its script may ask for. */
   readonly actions?: readonly string[];
   readonly onAction?: (action: string, value: unknown) => unknown;
@@ -70,6 +73,8 @@ export interface FrameWords {
 
 export interface FrameControllerDeps {
   readonly post: (message: WindowMessage & { readonly zw: number }) => void;
+  /** For documents that are granted something of the home. */
+  readonly home?: FrameHome | undefined;
   /** Whether nobody sees the page now: a document that waits then has not stopped. */
   readonly isPaused?: () => boolean;
   /** Milliseconds of a clock that never goes back. */
@@ -85,6 +90,7 @@ export class FrameController {
   readonly #spec: () => FrameMountSpec;
   readonly #deps: FrameControllerDeps;
   readonly #waiting = new Map<number, (answer: FrameMessage | undefined) => void>();
+  readonly #home: FrameHomeRequests;
   #born: Born | undefined;
   #drawn = false;
   #inFlight = 0;
@@ -101,6 +107,11 @@ export class FrameController {
   constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
     this.#spec = spec;
     this.#deps = deps;
+    this.#home = new FrameHomeRequests(deps.home, spec, (message) => this.#tellBorn(message));
+  }
+
+  get subscriptionCount(): number {
+    return this.#home.subscriptionCount;
   }
 
   get isReady(): boolean {
@@ -152,6 +163,7 @@ export class FrameController {
   /** Another document is on its way into the frame. */
   expectDocument(): void {
     this.#born = undefined;
+    this.#home.letGo();
     this.#settleAll();
   }
 
@@ -250,11 +262,13 @@ export class FrameController {
     this.#isDisposed = true;
     this.#unwatch();
     this.#settleAll();
+    this.#home.dispose();
   }
 
   #begin({ document }: FrameMessageOf<'ready'>): void {
     this.expectDocument();
     this.#born = { document };
+    this.#home.begin();
     if (this.#look) this.#tellBorn({ type: 'theme', ...this.#look });
     if (this.#width !== undefined) this.#tellBorn({ type: 'width', width: this.#width });
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
@@ -313,41 +327,54 @@ export class FrameController {
     if (document === this.#born?.document) this.#tellBorn({ type: 'response', id, ...answer });
   }
 
-  async #answer(payload: unknown): Promise<Answer> {
+  async #answer(payload: unknown): Promise<FrameAnswer> {
     const { success, data: request } = frameRequestSchema.safeParse(payload);
     if (!success) return refusal('bad_request', 'malformed request');
-    if (request.verb === 'unsubscribe') return { ok: true };
-    if (request.verb === 'subscribe') {
-      return refusal('read_not_declared', `this frame was granted no read "${request.read}"`);
-    }
+    if (request.verb === 'subscribe') return this.#home.subscribe(request);
+    if (request.verb === 'unsubscribe') return this.#home.unsubscribe(request);
     if (this.#inFlight >= FRAME_MAX_IN_FLIGHT) {
       return refusal('too_many_in_flight', `${FRAME_MAX_IN_FLIGHT} requests wait for their answers`);
     }
     this.#inFlight += 1;
     try {
-      return await (request.verb === 'action' ? this.#act(request) : this.#readData(request));
+      return await this.#carryOut(request);
     } finally {
       this.#inFlight -= 1;
     }
   }
 
-  async #act({ action, value }: Extract<FrameRequest, { readonly verb: 'action' }>): Promise<Answer> {
+  #carryOut(
+    request: Exclude<FrameRequest, { readonly verb: 'subscribe' | 'unsubscribe' }>,
+  ): Promise<FrameAnswer> {
+    switch (request.verb) {
+      case 'action':
+        return this.#act(request);
+      case 'data':
+        return this.#readData(request);
+      case 'store':
+        return this.#home.askStore(request);
+      case 'fetch':
+        return this.#home.fetch(request);
+    }
+  }
+
+  async #act({ action, value }: Extract<FrameRequest, { readonly verb: 'action' }>): Promise<FrameAnswer> {
     const { actions = [], onAction } = this.#spec();
     if (!actions.includes(action)) {
       return refusal('action_not_declared', `"${action}" is not a declared action`);
     }
-    if (value !== undefined && utf8ByteLength(JSON.stringify(value)) > ACTION_VALUE_MAX_BYTES) {
-      return refusal('value_too_large', `an action value may be ${ACTION_VALUE_MAX_BYTES} bytes`);
+    const most = action === PANEL_SERVER_ACTION ? PERSONAL_STORE_VALUE_MAX_BYTES : ACTION_VALUE_MAX_BYTES;
+    if (value !== undefined && utf8ByteLength(JSON.stringify(value)) > most) {
+      return refusal('value_too_large', `an action value may be ${most} bytes`);
     }
     try {
-      const result = plain(await onAction?.(action, value));
-      return result === undefined ? { ok: true } : { ok: true, result };
+      return answerWith(plain(await onAction?.(action, value)));
     } catch (error) {
       return refusal('bad_request', wordsOf(error));
     }
   }
 
-  async #readData({ src }: Extract<FrameRequest, { readonly verb: 'data' }>): Promise<Answer> {
+  async #readData({ src }: Extract<FrameRequest, { readonly verb: 'data' }>): Promise<FrameAnswer> {
     const { data = [], readData } = this.#spec();
     if (!readData || !data.includes(src)) {
       return refusal('capability_not_granted', `this frame's body names no data file at "${src}"`);
@@ -397,21 +424,9 @@ export class FrameController {
   }
 }
 
-type Answer =
-  | { readonly ok: true; readonly result?: unknown }
-  | { readonly ok: false; readonly error: { readonly code: FrameErrorCode; readonly message: string } };
-
-function refusal(code: FrameErrorCode, message: string): Answer {
-  return { ok: false, error: { code, message } };
-}
-
 /** What can cross into a frame: text, and the plain members of a record. */
 function plain(answer: unknown): unknown {
   if (answer === undefined || typeof answer === 'string') return answer;
   if (typeof answer !== 'object' || answer === null) return answer;
   return JSON.parse(JSON.stringify(answer));
-}
-
-function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { offeredKeySchema } from '../../../shared/keyboard/typing.ts';
+import type { ReadTransfer } from '../../../shared/reads/readTransfer.ts';
+import { netRequestSchema } from '../../../shared/records/netRequest.ts';
 import type { Span } from '../common/shownText.ts';
 import { FOUND_TEXT_MAX_CHARS, LINKED_KEYS_MAX, TASK_KEY_MAX_CHARS } from './limits.ts';
 
@@ -10,6 +12,8 @@ export const FRAME_BRIDGE_VERSION = 2;
 /** Every reason with which a request of a frame is refused. The words beside it are for the frame's own code. */
 export const FRAME_ERROR_CODES = [
   'bad_request',
+  'bad_args',
+  'read_unknown',
   'read_not_declared',
   'read_failed',
   'capability_not_granted',
@@ -100,6 +104,9 @@ export const frameRequestSchema = z.discriminatedUnion('verb', [
   z.strictObject({ verb: z.literal('unsubscribe'), sub: z.number() }),
   z.strictObject({ verb: z.literal('action'), action: z.string(), value: z.unknown().optional() }),
   z.strictObject({ verb: z.literal('data'), src: z.string() }),
+  /** What is asked of the store is read once it is known whose it is. */
+  z.strictObject({ verb: z.literal('store'), ask: z.unknown() }),
+  z.strictObject({ verb: z.literal('fetch'), alias: z.string(), request: netRequestSchema }),
 ]);
 export type FrameRequest = z.infer<typeof frameRequestSchema>;
 
@@ -124,6 +131,15 @@ export type WindowMessage =
       readonly ok: false;
       readonly error: { readonly code: FrameErrorCode; readonly message: string };
     }
+  /** A read that the document holds has a value, or fails for now. */
+  | ({ readonly type: 'value'; readonly sub: number } & ReadTransfer)
+  | {
+      readonly type: 'read-failed';
+      readonly sub: number;
+      readonly error: { readonly code: FrameErrorCode; readonly message: string };
+    }
+  /** A key of the document's own store holds something else than before. */
+  | { readonly type: 'store'; readonly key: string }
   | { readonly type: 'theme'; readonly theme: 'dark' | 'light'; readonly colors?: string }
   | { readonly type: 'state'; readonly state: unknown }
   | { readonly type: 'width'; readonly width: string }

@@ -1,0 +1,45 @@
+// Waits for the rails.
+
+import {
+  panelTitleActivity,
+  panelTitleAutomation,
+  panelTitleBatches,
+  panelTitleKnowledge,
+  panelTitleTasks,
+} from '../i18n/messages.ts';
+import type { PlacedPanel } from './arrangement.ts';
+import type { PanelSize } from './manifest.ts';
+import { APP_PANEL_IDS, type AppPanelId, PERSONAL_ID_PATTERN } from './panelId.ts';
+import type { PersonalSnapshot } from './snapshot.ts';
+
+/** One of the app's own panels, whether this build can show it yet or not. */
+export interface AppPanel extends PlacedPanel {
+  readonly id: AppPanelId;
+  readonly title: () => string;
+  readonly size: PanelSize;
+}
+
+const LEFT = { x: 'left', y: 'bottom' } as const;
+const RIGHT = { x: 'right', y: 'bottom' } as const;
+
+const PANELS = {
+  activity: { title: panelTitleActivity, placement: LEFT, size: 'fill' },
+  now: { title: panelTitleTasks, placement: RIGHT, size: 'content' },
+  'batches-panel': { title: panelTitleBatches, placement: RIGHT, size: 'content' },
+  knowledge: { title: panelTitleKnowledge, placement: RIGHT, size: 'content' },
+  automation: { title: panelTitleAutomation, placement: RIGHT, size: 'content' },
+} as const satisfies Readonly<Record<AppPanelId, Omit<AppPanel, 'id' | 'order'>>>;
+
+export const APP_PANELS: readonly AppPanel[] = APP_PANEL_IDS.map((id, order) => ({
+  id,
+  order,
+  ...PANELS[id],
+}));
+
+/** Every panel that an arrangement can name: the app's own, then the others in their order. */
+export function knownPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>): readonly PlacedPanel[] {
+  const others = extensions
+    .filter(({ id }) => PERSONAL_ID_PATTERN.test(id))
+    .map(({ id, placement, order }) => ({ id, placement, order }));
+  return [...APP_PANELS, ...others.toSorted((one, other) => one.order - other.order)];
+}

@@ -1,0 +1,101 @@
+// Waits for the panels that change settings.
+
+import type { ActionName } from '../actions/catalog.ts';
+import { fieldNames } from '../common/fieldNames.ts';
+import {
+  panelChangeAccountPause,
+  panelChangeAccountPrefer,
+  panelChangeAccountRename,
+  panelChangeAmbientAway,
+  panelChangeAmbientMusic,
+  panelChangeCardSize,
+  panelChangeCrewModelNames,
+  panelChangeCrewReasoning,
+  panelChangeCrewSlots,
+  panelChangeCrewSlotsReset,
+  panelChangeCrewSpeed,
+  panelChangeCustomConnectionFile,
+  panelChangeDictation,
+  panelChangeFont,
+  panelChangeLanguage,
+  panelChangeModelPins,
+  panelChangeNotifications,
+  panelChangePanelCollapse,
+  panelChangePersonalResources,
+  panelChangeProjectMove,
+  panelChangeProjectName,
+  panelChangeProjectSettings,
+  panelChangeProjectsFolder,
+  panelChangeRefreshUsage,
+  panelChangeShowInDock,
+  panelChangeStartAtLogin,
+  panelChangeSteerwrightAccount,
+  panelChangeSteerwrightModel,
+  panelChangeSummaryPoint,
+  panelChangeTheme,
+  panelChangeUsageUnit,
+  panelChangeVoiceModel,
+  panelChangeWindowSize,
+  panelChangeWindowWash,
+} from '../i18n/messages.ts';
+
+/** Every line of the action catalog: in what words the captain is told that a panel may change it, or that none may. */
+export const PANEL_CHANGES = {
+  'account-disconnect': null,
+  'account-keep-going': null,
+  'account-pause': panelChangeAccountPause,
+  'account-prefer': panelChangeAccountPrefer,
+  'account-rename': panelChangeAccountRename,
+  'account-use-reset': null,
+  'ambient-away': panelChangeAmbientAway,
+  'ambient-music': panelChangeAmbientMusic,
+  'card-size': panelChangeCardSize,
+  'cost-limit': null,
+  'crew-grouping': null,
+  'crew-model-names': panelChangeCrewModelNames,
+  'crew-reasoning': panelChangeCrewReasoning,
+  'crew-slots': panelChangeCrewSlots,
+  'crew-slots-reset': panelChangeCrewSlotsReset,
+  'crew-speed': panelChangeCrewSpeed,
+  'custom-connection-file': panelChangeCustomConnectionFile,
+  dictation: panelChangeDictation,
+  font: panelChangeFont,
+  'forge-sign-out': null,
+  'key-reminders': null,
+  language: panelChangeLanguage,
+  'model-pins': panelChangeModelPins,
+  notifications: panelChangeNotifications,
+  'panel-collapse': panelChangePanelCollapse,
+  'personal-resources': panelChangePersonalResources,
+  'project-move': panelChangeProjectMove,
+  'project-name': panelChangeProjectName,
+  'project-remove': null,
+  'project-settings': panelChangeProjectSettings,
+  'project-setup': null,
+  'project-tags': null,
+  'projects-folder': panelChangeProjectsFolder,
+  'refresh-usage': panelChangeRefreshUsage,
+  'show-in-dock': panelChangeShowInDock,
+  'show-settings': null,
+  'show-task': null,
+  'start-at-login': panelChangeStartAtLogin,
+  'steerwright-account': panelChangeSteerwrightAccount,
+  'steerwright-model': panelChangeSteerwrightModel,
+  'summary-point': panelChangeSummaryPoint,
+  theme: panelChangeTheme,
+  'usage-unit': panelChangeUsageUnit,
+  'voice-model': panelChangeVoiceModel,
+  'window-size': panelChangeWindowSize,
+  'window-wash': panelChangeWindowWash,
+} as const satisfies Readonly<Record<ActionName, (() => string) | null>>;
+
+export type PanelChangeName = {
+  [Name in ActionName]: (typeof PANEL_CHANGES)[Name] extends null ? never : Name;
+}[ActionName];
+
+export const PANEL_CHANGE_NAMES: readonly PanelChangeName[] = fieldNames(PANEL_CHANGES).filter(isPanelChange);
+
+/** Whether a panel may be granted the line of that name. */
+export function isPanelChange(name: string): name is PanelChangeName {
+  return Object.hasOwn(PANEL_CHANGES, name) && Reflect.get(PANEL_CHANGES, name) !== null;
+}
