@@ -12,7 +12,7 @@ const folder = repositoriesFolder();
 const TASKS = ['t1', 't2', 't3'];
 const CARD = costCardId('t1');
 /** A call that ends when the test lets it. */
-const WORK = 'until [ -e go ]; do sleep 0.02; done; echo done > kept';
+const WORK = 'until [ -e go ]; do sleep 0.1; done; echo done > kept';
 
 /** The last words that each crewmate's newest request carries. */
 const lastTold = ({ requests }: ModelServer, id: string) =>

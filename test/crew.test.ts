@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { renderWake } from '../src/core/wakes/renderWake.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
@@ -14,7 +15,9 @@ import { testFolder } from './standins/testCore.ts';
 const folder = repositoriesFolder();
 let repositories = 0;
 
-const bash = (command: string) => ({ calls: [{ name: 'bash', args: { command } }] });
+const bash = (command: string, background = false) => ({
+  calls: [{ name: 'bash', args: { command, background } }],
+});
 
 async function world(t: TestContext) {
   const server = await ModelServer.start();
@@ -129,7 +132,7 @@ test('a stopped crewmate stands still until it is spoken to, and a cancelled one
   assert.equal(server.requests.length, 2);
   const told = inbox.allFor('steerwright').map((row) => renderWake(row));
   assert.match(told.join('\n'), /reported on task t1 .*: Found the typo\.$/, 'what it reported is not lost');
-  server.answer(bash('echo more > more.txt; echo $$ > pid; sleep 60'));
+  server.answer(bash('echo more > more.txt; echo $$ > pid; sleep 60', true));
   const second = server.hold();
   await steer.steerCrewmate('t1', 'carry on', 'captain');
   const { turns } = await second.asked;
@@ -137,7 +140,9 @@ test('a stopped crewmate stands still until it is spoken to, and a cancelled one
     turns.flatMap(({ role, text }) => (role === 'user' ? text : [])),
     ['Mend the greeting.', 'carry on'],
   );
-  const shell = Number(readFileSync(join(tasks.get('t1')?.worktreeDir ?? '', 'pid'), 'utf8'));
+  const pid = join(tasks.get('t1')?.worktreeDir ?? '', 'pid');
+  while (!existsSync(pid) || readFileSync(pid, 'utf8') === '') await wait(10);
+  const shell = Number(readFileSync(pid, 'utf8'));
   await sessions.interruptCrewmate('t1', 'cancel', source, 'Not needed.');
   const task = tasks.get('t1');
   assert.deepEqual(
@@ -167,7 +172,7 @@ test('a crewmate whose app was killed goes on in its conversation, and reports o
     app.kill('SIGKILL');
     await once(app, 'exit');
   };
-  server.answer(bash('echo more > more.txt; sleep 60'));
+  server.answer(bash('echo more > more.txt; sleep 60', true));
   await killed(project, 'Mend the greeting.');
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 5 * 60_000 });
   server.answer('Mended.');

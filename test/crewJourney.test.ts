@@ -28,7 +28,7 @@ const runtimes: readonly Runtime[] = [
   {
     name: 'in process',
     tool: (name) => name,
-    inBackground: (command) => ({ calls: [{ name: 'bash', args: { command } }] }),
+    inBackground: (command) => ({ calls: [{ name: 'bash', args: { command, background: true } }] }),
     start: async (t, folder) => {
       const vendors = await Vendors.start(t);
       vendors.accounts.set('key-harbour', { left: [90] });

@@ -129,6 +129,8 @@ export interface HostCapabilities {
   readonly queryProcess?: HostChildSpawner;
   /** Outlives the program by a moment, to end what its agents left running. */
   readonly agentKeeper?: HostChildSpawner;
+  /** How long a crewmate's shell command is waited on before it goes on as a background job; the core's own cap if absent. */
+  readonly commandCapMs?: number;
   /** Plays the recordings that cards show. */
   readonly mediaProbe?: MediaProbe | undefined;
 }

@@ -5,6 +5,7 @@ import { createModelRuntime } from '../../src/core/pi/modelRuntime.ts';
 import { crewmateResumeToken } from '../../src/core/session/contract.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { CLAUDE_PROVIDER_ID } from '../../src/shared/providers.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 export interface CrewmateApp {
   readonly userDataDir: string;
@@ -21,7 +22,9 @@ export interface Told {
 }
 
 const { userDataDir, cwd, owner, backend, resumeToken }: CrewmateApp = JSON.parse(process.argv[2] ?? '');
-const core = await startCore(linuxHost({ version: '1.0.0', packaged: false, userDataDir, flavor: 'dev' }));
+const host = linuxHost({ version: '1.0.0', packaged: false, userDataDir, flavor: 'dev' });
+// Its commands are told as they ended, however busy the computer is.
+const core = await startCore({ ...host, commandCapMs: PATIENCE_MS });
 const { sessions, jobs } = core.services;
 const session = await sessions[backend].open({
   role: 'crewmate',

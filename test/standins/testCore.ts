@@ -6,6 +6,7 @@ import type { HostCapabilities } from '../../src/core/host.ts';
 import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts';
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { keepRequestsHere } from './outsideFetch.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 /** A folder of the test's own, gone once the test has closed everything. */
 export function testFolder(t: Pick<TestContext, 'after'>): string {
@@ -15,13 +16,16 @@ export function testFolder(t: Pick<TestContext, 'after'>): string {
   return folder;
 }
 
-/** The host of a program without a window, with what the test puts in its place. */
+/**
+ * The host of a program without a window, with what the test puts in its place. On a busy computer any command could
+ * outlast the core's own cap, so a test says itself what goes on in the background.
+ */
 export function testHost(folder: string, instead: Partial<HostCapabilities> = {}): HostCapabilities {
   // No test waits for the start-up files of whoever runs it.
   delete process.env.SHELL;
   keepRequestsHere();
   const app = { version: '1.0.0', packaged: false, userDataDir: folder, flavor: 'dev' } as const;
-  return { ...linuxHost(app), ...instead };
+  return { ...linuxHost(app), commandCapMs: PATIENCE_MS, ...instead };
 }
 
 /** A core on a folder of its own, or on the given host; it stops with the test. */

@@ -1,11 +1,13 @@
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
+import type { HostCapabilities } from '../host.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import { type JobExit, JobManager } from './jobManager.ts';
 import type { JobRows } from './jobRows.ts';
 
 export interface JobsGround {
+  readonly host: Pick<HostCapabilities, 'commandCapMs'>;
   /** Where a job is noted down for as long as it runs. */
   readonly jobRows: JobRows;
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath' | 'appendOverflow'>;
@@ -15,7 +17,7 @@ export interface JobsGround {
 }
 
 /** The shell commands of every session whose background work is the host's. */
-export function createJobs({ jobRows, overflow, ticker, agentPrograms, closing }: JobsGround) {
+export function createJobs({ host, jobRows, overflow, ticker, agentPrograms, closing }: JobsGround) {
   const jobExits = new Listeners<[exit: JobExit]>();
   const jobs = new JobManager({
     rows: jobRows,
@@ -24,6 +26,7 @@ export function createJobs({ jobRows, overflow, ticker, agentPrograms, closing }
     overflowPath: (jobId) => overflow.overflowFilePath('job-output', jobId),
     appendOverflow: overflow.appendOverflow,
     onExit: jobExits.tell,
+    ...(host.commandCapMs !== undefined && { capMs: host.commandCapMs }),
   });
   closing.defer(() => jobs.stop());
   return {
