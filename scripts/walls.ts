@@ -76,7 +76,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
       ...['panels', 'plugins', 'integrations', 'secrets'],
     ],
     // Who acts.
-    ['steerwright', 'crew', 'settling', 'batches', 'automations'],
+    ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations'],
     // What joins it all.
     ['fanOuts', 'services', 'wiring', 'index'],
   ],

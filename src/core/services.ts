@@ -36,6 +36,7 @@ import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
+import { createSettling } from './settling/createSettling.ts';
 import { createSql } from './sql/createSql.ts';
 import { createSteerwright } from './steerwright/createSteerwright.ts';
 import { startSteerwright } from './steerwright/startSteerwright.ts';
@@ -85,6 +86,7 @@ export function createServices(ground: CoreGround) {
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)
+    .with(createSettling)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

@@ -5,8 +5,20 @@ import type { CardStore } from '../storage/cards/cardStore.ts';
 import type { CardObservationActor } from '../storage/cards/observation.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 
+/** What cards show of the change that their task carries. */
+export interface ChangeOnCards {
+  /** The block of facts at the foot of a task's merge card, or none. */
+  readonly settleFacts: (card: Card) => string | undefined;
+  /** Whether a crewmate's story note waits for its task's merge. */
+  readonly holdsUntilMerge: (card: Card) => boolean;
+  /** What such a note says once the change is merged. */
+  readonly mergedLine: (card: Card) => string | undefined;
+}
+
 /** What the card service asks of whoever builds it. */
-export interface CardServiceHost {
+export interface CardServiceHost
+  extends Pick<ChangeOnCards, 'settleFacts'>,
+    Partial<Omit<ChangeOnCards, 'settleFacts'>> {
   readonly now: () => number;
   readonly tasks: Pick<TaskService, 'get' | 'capture' | 'close' | 'onChange'>;
   readonly cardStore: CardStore;
@@ -14,8 +26,6 @@ export interface CardServiceHost {
   readonly syncCaptainGate: (taskId: string, at: number) => void;
   /** Closes the task whose answer the choice accepts; answers whether it did. */
   readonly closeAnsweredTask: (card: Card, actionId: string, by: CardObservationActor) => boolean;
-  /** The block of facts at the foot of a task's merge card, or none. */
-  readonly settleFacts: (card: Card) => string | undefined;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly broadcastCards: (cards: Card[]) => void;
   readonly broadcastThread: (thread: CardThread) => void;
@@ -25,8 +35,4 @@ export interface CardServiceHost {
   readonly captainResponded?: (card: Card, how: 'choice' | 'close') => void;
   /** The captain closed a crewmate's card without choosing, or pressed a note's one button; told within that write. */
   readonly crewmateCardClosed?: (card: Card, isRead: boolean) => void;
-  /** Whether a crewmate's story note waits for its task's merge. */
-  readonly holdsUntilMerge?: (card: Card) => boolean;
-  /** What such a note says once the change is merged. */
-  readonly mergedLine?: (card: Card) => string | undefined;
 }

@@ -15,6 +15,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
 import { CardActions } from './cardActions.ts';
 import { CardDrafts } from './cardDrafts.ts';
+import type { ChangeOnCards } from './cardHost.ts';
 import { CardService } from './cardService.ts';
 import { CrewmateCards } from './crewmateCards.ts';
 import { KeptCardFiles } from './keptFiles.ts';
@@ -53,13 +54,20 @@ export function createCards(ground: CardsGround) {
   } = ground;
   /** Hear each choice and each close of the captain's, within its own write. */
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
+  const changes: ChangeOnCards = {
+    settleFacts: () => undefined,
+    holdsUntilMerge: () => false,
+    mergedLine: () => undefined,
+  };
   const cards: CardService = new CardService({
     now: ticker.now,
     tasks,
     cardStore,
     syncCaptainGate: (taskId) => tasks.placement.settleGate(taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
-    settleFacts: () => undefined,
+    settleFacts: (card) => changes.settleFacts(card),
+    holdsUntilMerge: (card) => changes.holdsUntilMerge(card),
+    mergedLine: (card) => changes.mergedLine(card),
     crewmateCardClosed: (...closed) => cardActions.crewmateCardClosed(...closed),
     captainResponded: cardResponses.tell,
     isServed: (cardId) => cardActions.isServed(cardId),
@@ -88,6 +96,10 @@ export function createCards(ground: CardsGround) {
     now: ticker.now,
   });
   const cardDrafts = new CardDrafts({ db, push: (draft) => events.emit('amx:cards:draft', draft) });
-  const cardFiles = new KeptCardFiles(paths);
-  return { cards, cardActions, cardDrafts, putOffs, cardResponses, crewmateCards, cardFiles };
+  return {
+    ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, crewmateCards },
+    cardFiles: new KeptCardFiles(paths),
+    /** Whoever settles tasks says from now on what cards show of their changes. */
+    cardsShowChanges: (shown: ChangeOnCards): void => void Object.assign(changes, shown),
+  };
 }

@@ -44,12 +44,13 @@ export function appPathsFor(userData: string): AppPaths {
 }
 
 /**
- * What stays of a closed task's folder, because the closed record shows it: conversations, what its cards show, what was
- * kept of its work elsewhere, and what could not be ended.
+ * What stays of a closed task's folder, because the closed record shows it: conversations, what its cards and its
+ * change's story show, what was kept of its work elsewhere, and what could not be ended.
  */
 export const KEPT_TASK_PARTS: ReadonlySet<string> = new Set([
   'sessions',
   'card-pictures',
+  'story',
   'placed',
   'left-running.json',
 ]);
@@ -77,6 +78,11 @@ export function crewmateCardBodiesDir(paths: AppPaths, taskId: string): string {
 /** A crewmate's own temporary files. */
 export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');
+}
+
+/** The pictures and recordings of the story of a task's change, as they were when it was told. */
+export function crewmateStoryDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'story');
 }
 
 /** What is kept of a task's work on another computer. */

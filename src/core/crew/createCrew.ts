@@ -114,6 +114,7 @@ export function createCrew(ground: CrewGround) {
   const { now } = ticker;
   const live = new Map<string, TaskRuntime>();
   const crewmateStarts = new Listeners<[taskId: string]>();
+  const crewTurnEnds = new Listeners<[taskId: string]>();
   const notify = (wake: TypedWake, taskId: string) =>
     inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
   const tell = (text: string, taskId?: string) =>
@@ -158,7 +159,7 @@ export function createCrew(ground: CrewGround) {
     decisions: ground.decisions,
     broadcast,
   });
-  const toolParts: readonly CrewToolPart[] = [
+  const toolParts: CrewToolPart[] = [
     (task) => reports.toolsFor(task),
     ({ id }) =>
       ground.crewmateCards.toolsOf(
@@ -254,6 +255,7 @@ export function createCrew(ground: CrewGround) {
     now,
     installDependencies: (cwd) => workspace.installDependencies(cwd),
     openingNote: (taskId) => reports.openingNote(taskId),
+    turnEnded: crewTurnEnds.tell,
     recordSteers: (taskId, rows) => steer.recordServed(taskId, rows),
     picturesOf: (rows) => picturesOf(rows, ground.attachments),
     recordUsage: ({ taskId, accountId, session }, used) => {
@@ -348,6 +350,10 @@ export function createCrew(ground: CrewGround) {
     supervisor,
     /** Told of each crewmate that has started on a task. */
     crewmateStarts,
+    /** Told of each turn of a crewmate's once its end is on the record. */
+    crewTurnEnds,
+    /** Serves crewmates further tools, from their next conversation on. */
+    crewServes: (part: CrewToolPart): void => void toolParts.push(part),
     crewEnding: ending,
     leftRunning,
     crewCardReaders,

@@ -1,6 +1,7 @@
+import { candidateHead } from '../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
-import { approvalOf, newestApproved } from '../tasks/approval.ts';
+import { approvalOf } from '../tasks/approval.ts';
 import { standingDependencyWaits } from '../tasks/standingWaits.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import {
@@ -63,8 +64,8 @@ function baseNews({ tasks }: DependencySteersHost, task: TaskRecord): readonly T
   }
   const approval = approvalOf(base);
   if (approval === undefined) return [];
-  if (approval.status !== 'standing') return [baseApprovalEndedWake(base, newestApproved(approval))];
-  const head = newestApproved(approval);
+  if (approval.status !== 'standing') return [baseApprovalEndedWake(base, candidateHead(approval))];
+  const head = candidateHead(approval);
   return head === builtOn.head ? [] : [baseMovedWake(base, head)];
 }
 

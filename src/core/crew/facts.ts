@@ -1,8 +1,10 @@
 import { providerOf } from '../../shared/providers.ts';
 import type { HeldCutOff } from '../../shared/records/account.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
+import { standingOverride } from '../../shared/records/holdOverride.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';
+import { passesOf } from '../../shared/words/overrides.ts';
 import type { AccountReader } from '../accounts/accountReader.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -11,7 +13,6 @@ import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskRepo } from '../tasks/policies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { isStalled } from './ladderRungs.ts';
-import { standingOverride } from './overrides.ts';
 
 /** For how long words that nobody has served still count as on their way. */
 export const SERVABLE_BOUND_MS = 60 * 60_000;
@@ -145,7 +146,7 @@ export class CrewFacts {
     const repo = repoId === null ? undefined : this.#host.repos.get(repoId);
     const gate = task.status === 'open' ? this.#gateOf(task) : undefined;
     const thread = this.#threadOf(id);
-    const override = standingOverride(task);
+    const override = standingOverride(task.delivery, task.delivery?.headSha);
     return {
       taskId: id,
       key: taskHandle(task),
@@ -159,7 +160,7 @@ export class CrewFacts {
       ...(outcome && { lastReport: outcome }),
       ...(gate && { gate }),
       ...(thread && { thread }),
-      ...(override && { override }),
+      ...(override && { override: { passes: passesOf(override), words: override.words } }),
       ...(task.status === 'active' && isStalled(task) && { stalled: true }),
       times: { filed: createdAt, changed: updatedAt },
     };

@@ -35,6 +35,8 @@ export interface CrewTurnsHost {
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   readonly holds: CrewHolds;
   readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
+  /** The end of a turn is on the record. */
+  readonly turnEnded: (taskId: string) => void;
   readonly installDependencies: (cwd: string) => Promise<InstallResult>;
   /** What the next turn must open with before anything else, such as a report that a failed turn had made. */
   readonly openingNote: (taskId: string) => string | undefined;
@@ -296,6 +298,7 @@ export class CrewTurns implements CrewTurnTaking {
       } finally {
         if (next) runtime.turn = next;
       }
+      this.#host.turnEnded(runtime.taskId);
     });
     this.keepEnds();
     void this.serveLane(runtime.taskId);

@@ -26,6 +26,8 @@ export interface TaskClose {
   readonly data?: TaskEventData;
   /** What went wrong, on a task that failed. */
   readonly error?: string;
+  /** Its open parts stay planned: another task carries the work on, or a merge has happened and can't be undone. */
+  readonly leavesParts?: true;
   /** What was read of the task's work at the close. */
   readonly facts?: TaskClosing['facts'];
 }
@@ -53,7 +55,8 @@ export class TaskCloses {
   }
 
   /**
-   * Answers whether this closed the task: one that is closed keeps its reason. A task with an open part is refused.
+   * Answers whether this closed the task: one that is closed keeps its reason. A task with an open part is refused,
+   * unless its parts may stay.
    * What was to follow a merge is filed with it.
    */
   close(taskId: string, close: TaskClose): boolean {
@@ -61,7 +64,7 @@ export class TaskCloses {
     return writer.write(() => {
       const task = writer.mustGet(taskId);
       if (isClosedTask(task)) return false;
-      const refusal = this.#graph.partsRefusal(task);
+      const refusal = close.leavesParts ? undefined : this.#graph.partsRefusal(task);
       if (refusal) throw new TaskGraphRefusal(refusal.text);
       if (task.kind === 'work') {
         writer.tasks.delivery.patch(taskId, { closedPolicies: this.#policies.standing(task) });

@@ -3,6 +3,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { approval } from '../../../test/standins/approvals.ts';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { type AfterMergeStep, afterMergeStepsSchema } from '../../shared/records/taskAfterMerge.ts';
 import { deliveryViewOf } from '../../shared/records/taskDelivery.ts';
@@ -25,8 +26,8 @@ function withStory(tasks: TestTasks, id: string, afterMerge: readonly AfterMerge
 }
 
 function merge(tasks: TestTasks, id: string, issuer?: 'captain' | 'autonomy'): void {
-  const card = { id: CARD.cardId, offerId: CARD.offerId };
-  const mergeAuthorization = issuer && { status: 'consumed', issuer, approvedHead: 'v1', card };
+  const card = { id: CARD.cardId, offerId: CARD.offerId, actionId: 'merge' };
+  const mergeAuthorization = issuer && approval({ status: 'consumed', issuer, card });
   tasks.service.delivery.recordPermissionRecords(id, { mergeAuthorization });
   tasks.service.close(id, { status: 'done', reason: 'merged', actor: 'host' });
 }
@@ -103,10 +104,11 @@ test('each story belongs to one branch of the task', () => {
   const tasks = new TestTasks();
   tasks.file('a');
   const { delivery } = tasks.service;
-  delivery.updateChangePresentation('a', (ledger) => ({ ...ledger, revisions: [1] }));
-  delivery.updateChangePresentation('a', (ledger) => ({ was: ledger, revisions: [2] }), 'other');
-  assert.deepEqual(delivery.changePresentation('a'), { revisions: [1] });
-  assert.deepEqual(delivery.changePresentation('a', 'other'), { revisions: [2] });
+  delivery.updateChangePresentation('a', (ledger) => ({ ...ledger, revisions: [{ revision: 1 }] }));
+  const other = (ledger: unknown) => ({ was: ledger, revisions: [{ revision: 2 }] });
+  delivery.updateChangePresentation('a', other, 'other');
+  assert.deepEqual(delivery.changePresentation('a'), { revisions: [{ revision: 1 }] });
+  assert.deepEqual(delivery.changePresentation('a', 'other'), { revisions: [{ revision: 2 }] });
   assert.equal(delivery.changePresentation('a', 'third'), undefined);
 });
 

@@ -1,3 +1,4 @@
+import type { ChangePresentationRecord } from '../../shared/records/changeStory.ts';
 import type { PendingSettle, TaskActor, TaskRecord } from '../../shared/records/task.ts';
 import type { AfterMergeStep } from '../../shared/records/taskAfterMerge.ts';
 import type {
@@ -9,15 +10,13 @@ import type {
   WriteAsk,
   WriteOutcome,
 } from '../../shared/records/taskDelivery.ts';
+import type { ReviewedChange, TaskChange } from '../storage/tasks/changeStore.ts';
 import type { AfterMerge, ShownAfterMergeStep } from './afterMerge.ts';
 import type { TaskPolicyReads } from './policies.ts';
 import type { EventOf, TaskWriter } from './taskWriter.ts';
 
 /** A line on the timeline that is written together with the facts it tells of. */
 export type FactsEvent = Omit<EventOf, 'taskId'>;
-
-/** The saved story of a change; its fields belong to whoever writes stories. */
-export type StoryLedger = Readonly<Record<string, unknown>>;
 
 /** Writes what is known of the changes that tasks deliver. Answers that are boolean say whether anything changed. */
 export class TaskDeliveries {
@@ -62,24 +61,41 @@ export class TaskDeliveries {
   }
 
   /** The story of the task's current change, or of the change on another of its branches. */
-  changePresentation(taskId: string, branch?: string): StoryLedger | undefined {
+  changePresentation(taskId: string, branch?: string): ChangePresentationRecord | undefined {
     const task = this.#writer.tasks.get(taskId);
     if (task === undefined) return undefined;
     if (isCurrent(task, branch)) return task.delivery?.presentation;
-    const ledger = task.delivery?.presentations?.[branch ?? ''];
-    return isLedger(ledger) ? ledger : undefined;
+    return task.delivery?.presentations?.[branch ?? ''];
   }
 
   updateChangePresentation(
     taskId: string,
-    update: (ledger: StoryLedger | undefined) => StoryLedger,
+    update: (ledger: ChangePresentationRecord | undefined) => ChangePresentationRecord,
     branch?: string,
   ): void {
     this.#writer.write(() => {
-      const next = { ...update(this.changePresentation(taskId, branch)) };
+      const next = update(this.changePresentation(taskId, branch));
       const task = this.#writer.mustGet(taskId);
       const others = { ...task.delivery?.presentations, [branch ?? '']: next };
       this.#record(taskId, isCurrent(task, branch) ? { presentation: next } : { presentations: others });
+    });
+  }
+
+  /** The task's own change, once there is one. */
+  changeFor(taskId: string): TaskChange | undefined {
+    return this.#writer.tasks.changes.get(taskId);
+  }
+
+  /** The changes that the task reviews or merges beside its own. */
+  changesFor(taskId: string): readonly ReviewedChange[] {
+    return this.#writer.tasks.changes.reviewed(taskId);
+  }
+
+  recordReviewedChange(taskId: string, change: ReviewedChange): void {
+    const writer = this.#writer;
+    writer.write(() => {
+      writer.tasks.changes.saveReviewed(taskId, change, writer.now);
+      writer.touched(taskId);
     });
   }
 
@@ -201,8 +217,4 @@ export class TaskDeliveries {
 
 function isCurrent(task: TaskRecord, branch: string | undefined): boolean {
   return branch === undefined || branch === task.branch;
-}
-
-function isLedger(value: unknown): value is StoryLedger {
-  return typeof value === 'object' && value !== null;
 }

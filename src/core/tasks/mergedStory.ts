@@ -1,18 +1,6 @@
-import { z } from 'zod';
 import type { TaskActor, TaskRecord } from '../../shared/records/task.ts';
-import { type AfterMergeStep, afterMergeStepSchema } from '../../shared/records/taskAfterMerge.ts';
+import type { AfterMergeStep } from '../../shared/records/taskAfterMerge.ts';
 import { approvalOf } from './approval.ts';
-
-/** What a merge reads of the saved story of a change. */
-const storySchema = z.looseObject({
-  revisions: z.array(
-    z.looseObject({
-      revision: z.number(),
-      afterMerge: z.array(afterMergeStepSchema).optional().catch(undefined),
-    }),
-  ),
-  completion: z.looseObject({ revision: z.number() }).optional(),
-});
 
 export interface AgreedSteps {
   readonly steps: readonly AfterMergeStep[];
@@ -25,7 +13,7 @@ export interface AgreedSteps {
  * else those of the story that the merge card showed last.
  */
 export function agreedSteps(task: TaskRecord, mergedBy: TaskActor | undefined): AgreedSteps {
-  const story = storySchema.safeParse(task.delivery?.presentation).data;
+  const story = task.delivery?.presentation;
   if (story === undefined) return { steps: [] };
   const stepsOf = (revision: number | undefined) =>
     story.revisions.find((saved) => saved.revision === revision)?.afterMerge ?? [];

@@ -10,7 +10,7 @@ export type NamedTask = Pick<TaskRecord, 'id' | 'key' | 'title'>;
 
 /** Why a task can't be merged or closed now, for whoever settles it. */
 export interface SettleRefusal {
-  readonly refused: 'children-open' | 'blocked';
+  readonly refused: 'children-open' | 'blocked' | 'autonomy-off' | 'work-not-landed';
   readonly task: NamedTask;
   /** The tasks that hold it. */
   readonly tasks: readonly NamedTask[];

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import type { CiRepair } from '../../shared/records/changeChecks.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import type { TaskGraph } from './taskGraph.ts';
@@ -16,14 +16,6 @@ interface WaitingTasks {
   get(id: string): TaskRecord | undefined;
   resolve(reference: string): TaskRecord | undefined;
 }
-
-const diagnosis = z.looseObject({
-  headSha: z.string(),
-  check: z.string(),
-  classification: z.string(),
-  dependencyTask: z.string().optional(),
-});
-const repairLedger = z.looseObject({ diagnoses: z.array(diagnosis).default([]) });
 
 /** The task's waits, also those on a task that has closed by now: whoever waits has yet to hear of it. */
 export function standingDependencyWaits(tasks: WaitingTasks, task: TaskRecord): readonly DependencyWait[] {
@@ -64,9 +56,8 @@ export function circleOf(
 }
 
 /** A diagnosis holds for the version that it was made on. */
-function baselineDiagnoses({ delivery }: TaskRecord): readonly z.infer<typeof diagnosis>[] {
-  const { diagnoses = [] } = repairLedger.safeParse(delivery?.ciRepair).data ?? {};
-  return diagnoses.filter(
+function baselineDiagnoses({ delivery }: TaskRecord): NonNullable<CiRepair['diagnoses']> {
+  return (delivery?.ciRepair?.diagnoses ?? []).filter(
     ({ classification, headSha }) => classification === 'baseline-blocked' && headSha === delivery?.headSha,
   );
 }

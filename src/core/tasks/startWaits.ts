@@ -1,5 +1,6 @@
+import { candidateHead } from '../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
-import { approvalOf, newestApproved } from './approval.ts';
+import { approvalOf } from './approval.ts';
 import type { TaskPolicyReads } from './policies.ts';
 import type { TaskWriter } from './taskWriter.ts';
 
@@ -48,7 +49,7 @@ export class StartWaits {
     const approved = this.blockers(waiter.id).filter((blocker) => this.#approvalReleases(blocker, waiter));
     const newest = approved.toSorted((one, other) => approvedAt(other) - approvedAt(one))[0];
     const approval = newest && approvalOf(newest);
-    return newest && approval && { task: newest, branch: newest.branch, head: newestApproved(approval) };
+    return newest && approval && { task: newest, branch: newest.branch, head: candidateHead(approval) };
   }
 
   /**

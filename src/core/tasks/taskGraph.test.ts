@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { approval, repair } from '../../../test/standins/approvals.ts';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
 import { TaskGraphRefusal } from './refusals.ts';
 import { TaskGraph } from './taskGraph.ts';
@@ -11,8 +12,8 @@ const refusal = (words: RegExp) => (error: unknown) =>
 const ids = (tasks: readonly { readonly id: string }[]) => tasks.map(({ id }) => id);
 
 function approve(tasks: TestTasks, id: string, head: string, lineage: readonly string[] = []): void {
-  const steps = lineage.map((toHead) => ({ toHead }));
-  const mergeAuthorization = { status: 'standing', approvedHead: head, lineage: steps, at: tasks.now };
+  const steps = lineage.map((toHead) => repair(toHead));
+  const mergeAuthorization = approval({ approvedHead: head, lineage: steps, at: tasks.now });
   tasks.service.delivery.recordPermissionRecords(id, { mergeAuthorization });
 }
 
@@ -218,7 +219,7 @@ test('in a batched project a task starts on the approved version of what it wait
     /ALP-1 "Task first", which is still open/,
   );
 
-  const spent = { status: 'consumed', approvedHead: 'v1', lineage: [{ toHead: 'v2' }] };
+  const spent = approval({ status: 'consumed', lineage: [repair('v2')] });
   service.delivery.recordPermissionRecords('first', { mergeAuthorization: spent });
   tasks.close('first', 'merged');
   assert.deepEqual(ready(), ['needs-merge', 'next', 'unbatched']);

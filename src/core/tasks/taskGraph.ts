@@ -1,3 +1,4 @@
+import { candidateHead } from '../../shared/records/mergeApproval.ts';
 import {
   isClosedTask,
   type TaskActor,
@@ -7,7 +8,7 @@ import {
 } from '../../shared/records/task.ts';
 import type { ConcernedEvent, TaskRelation } from '../../shared/records/taskEvent.ts';
 import type { TaskLink, TaskLinkType } from '../../shared/records/taskLink.ts';
-import { approvalOf, mergedAt, newestApproved } from './approval.ts';
+import { approvalOf, mergedAt } from './approval.ts';
 import { named, type SettleRefusal, TaskGraphRefusal } from './refusals.ts';
 import { changeShape } from './shapes.ts';
 import type { ApprovedBase, StartWaits } from './startWaits.ts';
@@ -50,7 +51,7 @@ export interface WaitChain {
 
 /** How tasks stand to one another: links, parts, and what waits for what. */
 export class TaskGraph {
-  static readonly newestApproved = newestApproved;
+  static readonly newestApproved = candidateHead;
   static readonly mergedAt = mergedAt;
   readonly #writer: TaskWriter;
   readonly #waits: StartWaits;
@@ -465,6 +466,6 @@ function mergesFirst(blocker: TaskRecord, builtOn: TaskRecord['builtOn']): boole
     builtOn !== null &&
     approval !== undefined &&
     (builtOn.taskId ?? builtOn.key) === (builtOn.taskId ? blocker.id : blocker.key) &&
-    builtOn.head === newestApproved(approval)
+    builtOn.head === candidateHead(approval)
   );
 }

@@ -1,12 +1,24 @@
 import { z } from 'zod';
 import { fieldNames } from '../common/fieldNames.ts';
+import {
+  checkReadingSchema,
+  checkTargetSchema,
+  ciObservationSchema,
+  ciRepairSchema,
+  mainChecksSchema,
+  runWatchSchema,
+} from './changeChecks.ts';
+import { changePresentationRecordSchema } from './changeStory.ts';
+import { holdOverrideSchema } from './holdOverride.ts';
+import { liveValidationSchema } from './liveValidation.ts';
+import { changeReadingSchema, mergeAuthorizationSchema } from './mergeApproval.ts';
+import { mergeReviewSchema } from './mergeReview.ts';
 
 const text = z.string().optional();
 const time = z.number().optional();
 const flag = z.boolean().optional();
 /** A sub-record whose inner fields belong to the area that writes it; they are kept whole. */
 const record = z.looseObject({}).optional();
-const records = z.array(z.looseObject({})).optional();
 
 /** A change's checks as last read. */
 export const CHECK_STATES = ['green', 'red', 'pending', 'merged'] as const;
@@ -111,30 +123,35 @@ const grouped = {
     /** When the first check started and the last one ended, by the code host's own times. */
     ciStartedAt: time,
     ciFinishedAt: time,
-    checks: record,
-    checkTarget: record,
+    checks: checkReadingSchema.optional(),
+    checkTarget: checkTargetSchema.optional(),
     ciWatch: ciWatchSchema.optional(),
-    ciObservation: record,
-    ciRepair: record,
-    mainChecks: record,
-    runWatches: records,
+    ciObservation: ciObservationSchema.optional(),
+    ciRepair: ciRepairSchema.optional(),
+    mainChecks: mainChecksSchema.optional(),
+    runWatches: z.array(runWatchSchema).optional(),
     checkBack: z.looseObject({ at: z.number(), until: time, waitingFor: text }).optional(),
-    liveValidation: record,
+    liveValidation: liveValidationSchema.optional(),
   },
   permissions: {
     cardRefusal: cardRefusalSchema.optional(),
     mergeOrder: record,
     requiredActionOffer: record,
-    mergeReviews: records,
-    mergeAuthorization: record,
-    versionReadings: z.union([z.array(z.looseObject({})), z.looseObject({})]).optional(),
-    override: record,
+    mergeReviews: z.array(mergeReviewSchema).optional(),
+    mergeAuthorization: mergeAuthorizationSchema.optional(),
+    /** What the change did at the approved version and at each repaired one. */
+    versionReadings: z.array(changeReadingSchema).optional(),
+    override: holdOverrideSchema.optional(),
     captainAllowances: z.array(captainAllowanceSchema).optional(),
     writeAsks: z.array(writeAskSchema).optional(),
-    readerHolds: records,
+    readerHolds: z.array(z.looseObject({ what: z.string(), at: z.number() })).optional(),
     sentComments: z.array(z.union([z.string(), z.number()])).optional(),
   },
-  stories: { presentation: record, presentations: record },
+  stories: {
+    /** The story of the task's current change, and those of its other branches. */
+    presentation: changePresentationRecordSchema.optional(),
+    presentations: z.record(z.string(), changePresentationRecordSchema).optional(),
+  },
   course: {
     captainWait: captainWaitSchema.optional(),
     captainAction: captainActionSchema.optional(),

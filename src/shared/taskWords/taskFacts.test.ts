@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ForgeCheckState } from '../forge/forgeKinds.ts';
 import type { TaskDelivery } from '../records/taskDelivery.ts';
 import { checksRestWords, checksSpanWords } from './checksSpan.ts';
 import { type TaskWithFacts, taskFactsOf } from './taskFacts.ts';
@@ -12,9 +13,9 @@ const names = {
 };
 const facts = (delivery: TaskDelivery, more: Partial<TaskWithFacts> = {}) =>
   taskFactsOf({ ...open, delivery, ...more }, names);
-const list = (...states: readonly string[]) => ({
+const list = (...states: readonly ForgeCheckState[]) => ({
   headSha: 'new',
-  items: states.map((state) => ({ state })),
+  items: states.map((state) => ({ name: 'test', state })),
 });
 
 test('checks are told of the version on offer alone, and never as better than they are', () => {

@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import {
   factChangeBatched,
   factChangeLocal,
@@ -20,6 +19,7 @@ import {
   factRiskLow,
   factRiskMedium,
 } from '../i18n/messages.ts';
+import { isOpenCheck, isRedCheck } from '../records/changeChecks.ts';
 import { isClosedTask, type TaskPlan } from '../records/task.ts';
 import type { TaskActivityRow } from '../records/taskActivity.ts';
 import type { TaskView } from '../records/taskBoard.ts';
@@ -99,24 +99,15 @@ function changeOf({ mode, prNumber, prUrl, changeLabel }: TaskDelivery): ChangeF
   return { noun: noun(), label, ...(prUrl !== undefined && { url: prUrl }) };
 }
 
-const checkList = z.looseObject({
-  headSha: z.string().optional(),
-  items: z.array(z.looseObject({ state: z.string() })).default([]),
-  complete: z.boolean().optional(),
-  /** Why the code host gave no whole list, in its words. */
-  problem: z.string().nullish(),
-});
-
 const STATES = {
   red: { dot: 'failed', word: factChecksFailed },
   pending: { dot: 'running', word: factChecksRunning },
   green: { dot: 'ok', word: factChecksPassed },
 } as const;
-const FAILED: readonly string[] = ['failure', 'cancelled'];
 
 function checksOf(delivery: TaskDelivery): ChecksFact | undefined {
   const { ci, ciAt: at, headSha } = delivery;
-  const { data: list } = checkList.safeParse(delivery.checks);
+  const list = delivery.checks;
   const read = at === undefined ? {} : { at };
   if (list?.headSha !== undefined && list.headSha !== headSha) {
     return { dot: 'idle', words: factChecksNotRead(), state: factChecksNotRead() };
@@ -127,9 +118,8 @@ function checksOf(delivery: TaskDelivery): ChecksFact | undefined {
   }
   const span = checksSpanOf(delivery);
   const known = { ...read, ...(span && { span }) };
-  const count = (is: (state: string) => boolean) => list?.items.filter(({ state }) => is(state)).length ?? 0;
-  const failed = count((state) => FAILED.includes(state));
-  const running = count((state) => state === 'pending');
+  const failed = list?.items.filter(isRedCheck).length ?? 0;
+  const running = list?.items.filter(isOpenCheck).length ?? 0;
   if (failed > 0) {
     const counts = [factChecksFailedCount({ count: failed })];
     if (running > 0) counts.push(factChecksRunningCount({ count: running }));

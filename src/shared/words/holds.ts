@@ -1,5 +1,3 @@
-// Waits for the merging of changes.
-
 import { fieldNames } from '../common/fieldNames.ts';
 
 /*

@@ -181,7 +181,7 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
   const refusals: readonly (readonly [object, RegExp, boolean?])[] = [
     [override(['checks', 'review']), /review is a retired hold: nothing holds on it now, so leave it out\./],
     [override(['checks', 'kept-write']), /Soft hold kept-write: it passes when the captain clicks/],
-    [override(['weather']), /Nothing holds on "weather"/],
+    [override(['weather']), /weather is no hold/],
     [override(['checks'], 'version'), /no version yet/],
     [override(['checks']), /carries no words of the captain/, false],
   ];

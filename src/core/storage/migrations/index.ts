@@ -11,6 +11,7 @@ import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
 import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
+import { reviewedChanges } from './reviewedChanges.ts';
 import { subRecords } from './subRecords.ts';
 import { taskRecord } from './taskRecord.ts';
 import { wakesAndConversations } from './wakesAndConversations.ts';
@@ -49,6 +50,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...cancellations,
   ...filings,
   ...holds,
+  ...reviewedChanges,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -1,8 +1,9 @@
+import { z } from 'zod';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { AppDatabase } from '../appDatabase.ts';
 import { numberColumn, textColumn } from '../columns.ts';
 import { prepared } from '../statements.ts';
-import { numberOrNull, textOrNull } from './savedFields.ts';
+import { numberOrNull, readFields, textOrNull } from './savedFields.ts';
 
 /** The change that a task carries into its project. */
 export interface TaskChange {
@@ -15,6 +16,25 @@ export interface TaskChange {
   readonly updatedAt: number;
   /** The versions that are named of it, by what each is named for. */
   readonly versions: ReadonlyMap<string, string>;
+}
+
+const changeReceiptSchema = z.looseObject({
+  /** Such as "merged". */
+  outcome: z.string(),
+  head: z.string().optional(),
+  sha: z.string().optional(),
+  at: z.number().optional(),
+});
+export type ChangeReceipt = z.infer<typeof changeReceiptSchema>;
+
+/** A change that a task reviews, beside the one that it carries itself. */
+export interface ReviewedChange {
+  readonly prNumber: number;
+  readonly repoId: string | null;
+  readonly prUrl: string | null;
+  readonly label: string | null;
+  /** What came of it. */
+  readonly receipt?: ChangeReceipt | undefined;
 }
 
 /** What the delivery facts say of a task's change, put where the change can be found by its pull request. */
@@ -44,6 +64,34 @@ export class ChangeStore {
         versions.map((version) => [textColumn(version, 'fact'), textColumn(version, 'head_sha')]),
       ),
     };
+  }
+
+  reviewed(taskId: string): readonly ReviewedChange[] {
+    const sql = 'SELECT * FROM reviewed_changes WHERE task_id = ? ORDER BY created_at, pr_number';
+    return prepared(this.#db, sql)
+      .all(taskId)
+      .map((row) => {
+        const receipt = readFields(row, 'receipt_json', changeReceiptSchema) ?? undefined;
+        return {
+          prNumber: numberColumn(row, 'pr_number'),
+          repoId: textOrNull(row, 'repo_id'),
+          prUrl: textOrNull(row, 'pr_url'),
+          label: textOrNull(row, 'label'),
+          ...(receipt && { receipt }),
+        };
+      });
+  }
+
+  /** Keeps a reviewed change; the receipt that it has stays until another is given. */
+  saveReviewed(taskId: string, change: ReviewedChange, now: number): void {
+    const { prNumber, repoId, prUrl, label, receipt } = change;
+    const sql = `INSERT INTO reviewed_changes
+        (task_id, pr_number, repo_id, pr_url, label, receipt_json, created_at, updated_at)
+      VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)
+      ON CONFLICT (task_id, pr_number) DO UPDATE SET repo_id = ?3, pr_url = ?4, label = ?5,
+        receipt_json = coalesce(?6, receipt_json), updated_at = ?7`;
+    const saved = receipt === undefined ? null : JSON.stringify(receipt);
+    prepared(this.#db, sql).run(taskId, prNumber, repoId, prUrl, label, saved, now);
   }
 
   /** Writes the change that a task's saved facts describe, and keeps none that they don't; the facts stay where they are. */

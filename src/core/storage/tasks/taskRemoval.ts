@@ -18,6 +18,7 @@ const BELONGINGS: Readonly<Record<string, readonly string[]>> = {
   task_session_observations: ['task_id'],
   changes: ['task_id'],
   change_versions: ['task_id'],
+  reviewed_changes: ['task_id'],
   task_links: ['from_id', 'to_id'],
   task_event_concerns: ['task_id', 'via_task_id'],
   ...Object.fromEntries(

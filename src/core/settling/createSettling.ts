@@ -1,0 +1,89 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import { type AppPaths, crewmateStoryDir } from '../common/paths.ts';
+import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
+import type { HomeForges } from '../forge/homeForges.ts';
+import { repoLocation } from '../projects/repoLocation.ts';
+import type { RepoRegistry } from '../projects/repoRegistry.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+import type { SettleServiceHost } from './settleServiceHost.ts';
+
+export interface SettlingGround {
+  readonly paths: AppPaths;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly tasks: TaskService;
+  readonly cards: CardService;
+  readonly inbox: InboxStore;
+  readonly workspace: WorkspaceService;
+  readonly repoRegistry: Pick<RepoRegistry, 'get'>;
+  readonly forges: Pick<HomeForges, 'forgeAt'>;
+  readonly supervisor: CrewSupervisor;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
+/** Ends finished work: merges, lands, discards and closes it. */
+export function createSettling(ground: SettlingGround) {
+  const { paths, ticker, tasks, cards, inbox, workspace, repoRegistry, forges, supervisor } = ground;
+  const { broadcastEvent: broadcast } = ground;
+  const settling: SettleServiceHost = {
+    ...{ tasks, cards, inbox, workspace, crew: supervisor.members },
+    repoOf: ({ repoId }) => (repoId === null ? undefined : repoRegistry.get(repoId)),
+    forgeOf: (repo) => {
+      const location = repoLocation(repo);
+      return location && forges.forgeAt(location);
+    },
+    notify: (wake, taskId) => inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId),
+    tell: (text, taskId) =>
+      broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) }),
+    // No runbook names changes yet.
+    namingRule: () => null,
+    mediaDir: (taskId) => crewmateStoryDir(paths, taskId),
+    now: ticker.now,
+    get settles() {
+      return missing('The settling of tasks');
+    },
+    get exclusion() {
+      return missing('The settling of tasks');
+    },
+    get closings() {
+      return missing('The settling of tasks');
+    },
+    get lease() {
+      return missing("The wait for a crewmate's turn");
+    },
+    get approvals() {
+      return missing('The keeping of approvals');
+    },
+    get kept() {
+      return missing('The keeping of approvals');
+    },
+    get changes() {
+      return missing('The merging of changes');
+    },
+    get merges() {
+      return missing('The merging of changes');
+    },
+    get reviewing() {
+      return missing('The merging of reviewed changes');
+    },
+    get checks() {
+      return missing('The reading of checks');
+    },
+    get stories() {
+      return missing('The story of changes');
+    },
+    get publishing() {
+      return missing('The story of changes');
+    },
+  };
+  return { settling };
+}
+
+/** Stands where a member will. */
+function missing(what: string): never {
+  throw new Error(`${what} is not there yet.`);
+}

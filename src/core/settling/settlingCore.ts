@@ -1,0 +1,322 @@
+import type { Said } from '../../shared/i18n/said.ts';
+import type { ChecksOverall } from '../../shared/records/changeChecks.ts';
+import type { ChangePresentation, ChangePresentationRecord } from '../../shared/records/changeStory.ts';
+import type {
+  ApprovalState,
+  MergeAuthorization,
+  MergeWaitReason,
+  QueueApprovalRemoval,
+} from '../../shared/records/mergeApproval.ts';
+import type { RepoView } from '../../shared/records/repo.ts';
+import type { MergeActor, PendingSettle, TaskRecord } from '../../shared/records/task.ts';
+import type { Forge, ForgeChange } from '../forge/forge.ts';
+import type { TaskClose } from '../tasks/closes.ts';
+import type { SettleRefusal } from '../tasks/refusals.ts';
+
+/*
+ * What the members of settling ask of one another. They call each other in circles, so each takes the one host of the
+ * group, `SettleServiceHost`, and calls a member when it is needed, never while it is built.
+ */
+
+/** Where a merge stopped. */
+export type MergeStop =
+  /** A last look refused: the approval ended, or what it rests on changed. */
+  | 'withdrawn'
+  | 'checks'
+  /** The approved pull request is closed, and not merged. */
+  | 'closed'
+  /** The branch's open pull request is another one. */
+  | 'identity'
+  /** The branch is at another version than the approved one. */
+  | 'moved'
+  | 'conflict'
+  /** A merge left, and what came of it isn't known yet. */
+  | 'outcome'
+  /** It waits in a line: the code host's, or the project's own. */
+  | 'queue'
+  | 'story'
+  | 'name';
+
+/** What became of a settle, in words for whoever asked for it. */
+export interface SettleOutcome {
+  readonly ok: boolean;
+  readonly text: string;
+  readonly refusal?: SettleRefusal | undefined;
+  /** A short reason in plain words, for the captain. */
+  readonly plain?: string | undefined;
+  readonly stop?: MergeStop | undefined;
+  /** Another settle holds the task. */
+  readonly contention?: true;
+}
+
+export type SettleMode = 'merge-pr' | 'land' | 'discard';
+
+export interface SettleAsk {
+  readonly actor?: MergeActor;
+  /** The steerwright has the captain's yes to what a refusal asked about. */
+  readonly confirm?: boolean;
+  /** Open parts stay planned. */
+  readonly proceedWithOpen?: boolean;
+}
+
+/** Ends a task's work by a decision of the captain's, the steerwright's or the app's. */
+export interface Settles {
+  settleTaskDetailed(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
+  /** Refused at once, with `contention`, while another settle holds the task. */
+  settleTaskGuarded(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
+  /** Waits for the end of the crewmate's turn first. */
+  reportCardSettle(
+    taskId: string,
+    mode: 'merge-pr' | 'land',
+    ask: SettleAsk & { readonly after?: 'continue' },
+  ): Promise<SettleOutcome>;
+  /** The captain drops the task from outside a card; the steerwright hears what came of it. */
+  requestDiscard(taskId: string): void;
+  /** The steerwright hears what came of a settle that it didn't ask for. */
+  wakeOnSettle(taskId: string, title: string, label: string, outcome: SettleOutcome): void;
+  /**
+   * Everything that a merge that happened leaves, in one write: the approval is spent, what was to follow is filed, and
+   * the timeline tells of it. The task then closes, or goes on.
+   */
+  recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): void;
+  describeStatus(task: TaskRecord): string;
+}
+
+export interface SettleClaim {
+  readonly release: () => void;
+}
+
+/** One settle of a task at a time, also across the wait for its crewmate's turn. */
+export interface SettleExclusion {
+  /** Nothing while another settle holds the task. */
+  claim(taskId: string, mode: string): SettleClaim | undefined;
+  /** What holds the task now. */
+  holder(taskId: string): string | undefined;
+  /** Runs the task's kept merge as soon as nothing holds the task. */
+  retryWhenFree(taskId: string): void;
+  /** Called as a merge request leaves, and asked by whoever would still stop it. */
+  mergeLeaves(taskId: string): void;
+  mergeWasSent(taskId: string): boolean;
+}
+
+/** Closes tasks, whatever ended them, by the same steps in the same order. */
+export interface Closings {
+  closeTask(taskId: string, close: TaskClose): Promise<void>;
+  /** For a crewmate that its caller sees to. */
+  closeRecord(
+    taskId: string,
+    reason: TaskClose['reason'],
+    sentence: string | undefined,
+    actor: TaskClose['actor'],
+  ): void;
+  /** Writes the close and forgets what waits for the tasks, in one write. */
+  closeAndPurge(
+    taskIds: readonly string[],
+    close: () => { readonly ok: boolean; readonly text: string },
+  ): { readonly ok: boolean; readonly text: string };
+  /** Keeps the steerwright's sentence for the close that the settle makes. */
+  withClosingSentence<Answer>(
+    taskId: string,
+    sentence: string | undefined,
+    settle: () => Promise<Answer>,
+  ): Promise<Answer>;
+}
+
+export interface ApprovalEnd {
+  /** Activity tells of it too. */
+  readonly feed?: boolean;
+  /** The task's merges wait for the captain's next click. */
+  readonly holds?: boolean;
+}
+
+/** The one writer of kept approvals. A change is written only to the approval that stands, and never to one that ended. */
+export interface Approvals {
+  /** Takes a yes: in front, or in line behind the one that stands there. */
+  take(taskId: string, approval: MergeAuthorization): void;
+  endAuthorization(
+    taskId: string,
+    status: Exclude<ApprovalState, 'standing' | 'consumed' | 'revoked'>,
+    reason: string,
+    options?: ApprovalEnd,
+  ): boolean;
+  /** The captain took it back. */
+  revokeMergeAuthorization(taskId: string, reason: string): boolean;
+  consumeStanding(
+    taskId: string,
+    receipt: { readonly head: string; readonly sha?: string | undefined },
+  ): void;
+  patchStanding(taskId: string, fields: Partial<MergeAuthorization>): boolean;
+  /** Newer words of the captain's to the crewmate hold every approval of the task; answers their mark's number. */
+  holdForGuidance(taskId: string): number | undefined;
+  /** The one in front has ended: the next goes in front, or all end with it where that one holds. */
+  promoteQueued(taskId: string): void;
+  queueMarksSettled(taskId: string): Promise<void>;
+  /** Why no merge card goes up at a version that an approval covers; nothing when none does. */
+  coveredRefusal(taskId: string, head: string): string | undefined;
+}
+
+/** Runs kept approvals once nothing holds their merge. */
+export interface KeptMerges {
+  /** Resolves once the run has ended: merged, waiting, refused, or nothing to do. */
+  runMergeAuthorization(taskId: string): Promise<void>;
+  runDue(now: number): void;
+  wait(taskId: string, on: MergeWaitReason): void;
+}
+
+/** The approval that a merge runs under. */
+export interface MergeGuard {
+  /** The only version that may be merged. */
+  readonly head: string;
+  /** Absent where the captain approved a pushed branch. */
+  readonly prNumber?: number | undefined;
+  /** The app runs a kept approval; false where the captain's click is the moment of the merge. */
+  readonly unattended: boolean;
+  readonly beforeDispatch: LastLook;
+  /** Failed checks that the captain saw and passed for this version. */
+  readonly passedChecks?: readonly string[] | undefined;
+}
+
+/** Called as the request leaves, with the version: words stop it, and nothing is sent. It must not wait for anything. */
+export type LastLook = (head: string) => string | undefined;
+
+export interface MergeReceipt {
+  readonly head: string;
+  readonly sha?: string | undefined;
+  /** It was found merged, and nothing was sent. */
+  readonly already?: true;
+  readonly at?: number | undefined;
+}
+
+export interface MergeOutcome {
+  readonly ok: boolean;
+  /** The whole sentence for the model that asked. */
+  readonly text: string;
+  /** The short line for Activity, and its facts. */
+  readonly line?: string | undefined;
+  readonly lineSaid?: Said | undefined;
+  readonly plain?: string | undefined;
+  /** The host's own words, unchanged. */
+  readonly problem?: string | undefined;
+  readonly stop?: MergeStop | undefined;
+  readonly notGreen?: true;
+  /** The host refused its sign-in. */
+  readonly signIn?: { readonly host: string; readonly name: string; readonly repoId: string } | undefined;
+  readonly receipt?: MergeReceipt | undefined;
+}
+
+/** Puts changes in through their code hosts, and never trusts what was read before. */
+export interface ChangeMerges {
+  merge(taskId: string, guard?: MergeGuard, boundary?: LastLook): Promise<MergeOutcome>;
+  /** Takes an approval's change out of the line that it waits in. */
+  removeQueuedApproval(taskId: string, removal: QueueApprovalRemoval): Promise<void>;
+  /** Closes the task whose pull request was merged outside the app; answers whether it did. */
+  reconcileMerged(taskId: string): Promise<boolean>;
+}
+
+/** A task's change, with where it lies. */
+export interface LocatedChange {
+  readonly task: TaskRecord;
+  readonly repo: RepoView;
+  readonly forge: Forge;
+  readonly branch: string;
+}
+
+export interface Changes {
+  /** Words in place of a change that isn't delivered through a code host. */
+  locate(taskId: string): LocatedChange | string;
+  /** The full id of the version that the task's working copy has checked out. */
+  committedHead(taskId: string): Promise<string>;
+  committedBranch(taskId: string): Promise<string>;
+}
+
+/** Merges of changes that aren't the task's own, repairs of approved ones, and the reviews of Careful work. */
+export interface Reviewing {
+  /** Why a card can't name this review. */
+  reviewGate(taskId: string, reviewId: string): string | undefined;
+  mergeReview(taskId: string, reviewId: string, guard?: MergeGuard): Promise<MergeOutcome>;
+  storeReviewReceipt(taskId: string, reviewId: string, receipt: MergeReceipt): void;
+  /** Prepares one; the answer is the reading of its checks, with what the crew may do there. */
+  prepareReview(
+    taskId: string,
+    ask: {
+      readonly pull: number;
+      readonly skipRules?: { readonly headSha: string; readonly method: string } | undefined;
+    },
+  ): Promise<string>;
+  /** The crewmate's word on a repair of an approved change, and on the captain's newer words. */
+  declareRepair(taskId: string, declared: Readonly<Record<string, unknown>>): Promise<string>;
+  declareGuidance(taskId: string, declared: Readonly<Record<string, unknown>>): string;
+}
+
+/** Reads and keeps the checks of changes. */
+export interface Checks {
+  checkOverall(taskId: string): Promise<ChecksOverall | 'merged' | undefined>;
+  /** The last reading, with its time. */
+  reading(
+    taskId: string,
+  ): { readonly overall: ChecksOverall | 'merged'; readonly at: number | undefined } | undefined;
+  declaredAbsent(taskId: string, head: string): boolean;
+  /** The answer of `check_change`. */
+  checkForCrew(taskId: string, declared?: Readonly<Record<string, unknown>>): Promise<string>;
+  /** Watches a run that a crewmate's own write started; the sentence goes into that write's answer. */
+  watchRun(taskId: string, runId: number): string;
+}
+
+/** What a saved story is published with: the task's change, where there is one by now. */
+export interface Stories {
+  ledger(taskId: string, branch?: string): ChangePresentationRecord | undefined;
+  /** Throws why the story isn't published at the change's version. It reads no working copy. */
+  assertPublished(taskId: string, change: ForgeChange, forge: Forge): void;
+  /** The newest story of a change that no code host carries, once it may go in. */
+  readyPresentation(taskId: string): ChangePresentation | undefined;
+}
+
+/** What the merge card shows of a published story. */
+export interface CompletionPresentation {
+  readonly title: string;
+  readonly body: string;
+}
+
+/** How far a change came on its way to its merge card. */
+export interface MergeCardWalk {
+  /** What this call did, in sentences. */
+  readonly did: readonly string[];
+  readonly stop?: {
+    readonly step: 'story' | 'push' | 'proof' | 'pull';
+    readonly missing: string;
+    readonly by: 'crewmate' | 'reviewer' | 'app';
+  };
+  readonly ready?: { readonly revision: number; readonly title: string; readonly head: string };
+}
+
+export interface Publishing {
+  /** The answers of `open_change` and `prepare_change`. */
+  open(taskId: string, change: Readonly<Record<string, unknown>>): Promise<string>;
+  preparePresentation(taskId: string, story: Readonly<Record<string, unknown>>): Promise<string>;
+  walk(taskId: string, story?: Readonly<Record<string, unknown>>): Promise<MergeCardWalk>;
+  completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation>;
+}
+
+/** How the wait for a crewmate's turn ended. */
+export type TurnWait = { readonly ended: true } | { readonly ended: false; readonly reason: string };
+
+/** Has a settle wait for the crewmate. Nothing may be merged into work that a turn still changes. */
+export interface TurnLease {
+  waitForTurnEnd(taskId: string, pending: PendingSettle): Promise<TurnWait>;
+}
+
+/** The members, each by what it does for the others. */
+export interface SettlingMembers {
+  readonly settles: Settles;
+  readonly exclusion: SettleExclusion;
+  readonly closings: Closings;
+  readonly lease: TurnLease;
+  readonly approvals: Approvals;
+  readonly kept: KeptMerges;
+  readonly changes: Changes;
+  readonly merges: ChangeMerges;
+  readonly reviewing: Reviewing;
+  readonly checks: Checks;
+  readonly stories: Stories;
+  readonly publishing: Publishing;
+}
