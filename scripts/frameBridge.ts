@@ -1,6 +1,6 @@
 // Writes src/shared/plugins/frameBridge.ts, the script that runs first in every frame's document, and recordScript.ts
-// beside it, which draws the body of a task's record: each as one text, with its digest. Run it after each change in
-// src/renderer/src/frameRealm/bridge or src/renderer/src/records/frame; tests tell when that was forgotten.
+// beside it, which draws the body of a task's record: each as one text, with its digest. Also stagePart.ts, which draws the
+// stage in the app's own cards. Run it after each change in what they are made from; tests tell when that was forgotten.
 
 import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
@@ -21,6 +21,11 @@ export function makeFrameBridge(): Promise<FrameScript> {
 
 export function makeRecordScript(): Promise<FrameScript> {
   return makeScript('src/renderer/src/records/frame/index.ts');
+}
+
+/** Draws the steerwright and its crew in the app's own cards. */
+export function makeStagePart(): Promise<FrameScript> {
+  return makeScript('src/renderer/src/crew/cardStage/index.ts');
 }
 
 async function makeScript(entry: string): Promise<FrameScript> {
@@ -72,6 +77,18 @@ export const RECORD_SCRIPT: string =
 
 /** The script's digest, by which policies allow it. */
 export const RECORD_SCRIPT_SHA256 = '${record.digest}';
+`,
+  );
+  const { script } = await makeStagePart();
+  writeFileSync(
+    join(PLUGINS, 'stagePart.ts'),
+    `// Made by scripts/frameBridge.ts from src/renderer/src/crew/cardStage; changes here are lost.
+
+/** Draws the steerwright and its crew live on the marks of a card's body. */
+export const STAGE_PART_SCRIPT: string =
+  // biome-ignore format: one text, to the letter
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: it is code
+  ${JSON.stringify(script)};
 `,
   );
 }

@@ -29,6 +29,7 @@ const MADE: Readonly<Record<string, readonly string[]>> = {
   'src/shared/panels/ambrovexEnv.ts': ['scripts/panelContract.ts', 'src/shared/panels/contract.ts'],
   'src/shared/plugins/frameBridge.ts': ['scripts/frameBridge.ts'],
   'src/shared/plugins/recordScript.ts': ['scripts/frameBridge.ts'],
+  'src/shared/plugins/stagePart.ts': ['scripts/frameBridge.ts'],
 };
 
 const IMPORT = /^(?:import|export)\s(?<type>type\s)?(?:[\w*{][^'"`;]*?\sfrom\s)?'(?<path>\.[^'\n]*)'/;

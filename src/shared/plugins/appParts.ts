@@ -1,13 +1,17 @@
 import { hookAttributes, hookValue } from '../codeNames.ts';
 import { elementsIn, type HtmlNode } from '../common/html.ts';
+import { STAGE_MARK_STYLE } from './stageMarkStyle.ts';
+import { STAGE_PART_SCRIPT } from './stagePart.ts';
 
 export interface AppPart {
   readonly style: string;
   readonly script: string;
 }
 
-/** What card bodies may have the app draw, by the name they ask for it. No part is built yet. */
-export const APP_PART_SOURCES: Readonly<Record<string, AppPart>> = {};
+/** What card bodies may have the app draw, by the name they ask for it. */
+export const APP_PART_SOURCES: Readonly<Record<string, AppPart>> = {
+  stage: { style: STAGE_MARK_STYLE, script: STAGE_PART_SCRIPT },
+};
 
 /** The parts that only the app's own cards use. */
 export const APP_ONLY_PARTS: readonly string[] = ['stage'];

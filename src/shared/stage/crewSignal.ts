@@ -8,6 +8,7 @@ import type { ComputerOrbits } from './orbit/computerOrbits.ts';
 import type { WorkWait } from './orbit/crewmate.ts';
 import type { CrewProgram } from './orbit/programs.ts';
 import type { CrewStatus } from './orbitFrame.ts';
+import { pinnedCrewOf } from './sky/fixedStars.ts';
 
 /** The orbits that the wiring speaks to. */
 export type CrewModel = Pick<
@@ -24,6 +25,7 @@ export type CrewModel = Pick<
   | 'setReview'
   | 'setDependencies'
   | 'setPrograms'
+  | 'setPinned'
 >;
 
 /** Whether a crewmate's turn runs. */
@@ -83,13 +85,12 @@ export function applyCrewDependencies(model: CrewModel, tasks: readonly CrewTask
       return [{ waiterId: id, mode: arrows.length === 1 ? 'satellite' : 'tether', blockerId, arrows }];
     }),
   );
-  const programs = tasks.filter(
-    ({ program, status }) => program && status !== 'done' && status !== 'dropped',
-  );
-  model.setPrograms(
-    programs.map(({ id }): CrewProgram => ({ id, parts: partsOf(tasks, id) })),
-    now,
-  );
+  const programs = tasks
+    .filter(({ program, status }) => program && status !== 'done' && status !== 'dropped')
+    .map(({ id }): CrewProgram => ({ id, parts: partsOf(tasks, id) }));
+  model.setPrograms(programs, now);
+  const onBranches = programs.flatMap(({ parts }) => parts.map(({ id }) => id));
+  model.setPinned(pinnedCrewOf(tasks, new Set(onBranches)));
 }
 
 /** How far a program has come: the parts that are done, those that don't run yet, and those that do, the oldest first. */

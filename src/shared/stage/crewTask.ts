@@ -5,7 +5,9 @@ export type CrewTask = Pick<
   TaskView,
   'id' | 'key' | 'kind' | 'status' | 'activity' | 'parentId' | 'blockedBy' | 'createdAt'
 > &
-  Partial<Pick<TaskView, 'workPosture' | 'tier' | 'executionDeviceId' | 'reviewOf'>> & {
+  Partial<
+    Pick<TaskView, 'workPosture' | 'tier' | 'executionDeviceId' | 'reviewOf' | 'pinnedAt' | 'priority'>
+  > & {
     /** Set on work that the home runs as parts. */
     readonly program?: unknown;
   };

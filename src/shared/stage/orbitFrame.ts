@@ -73,6 +73,10 @@ export interface CrewmateFrame extends StagePoint {
   flash: number;
   /** Its trail of light, from itself backwards. The sky lays it into the frame itself. */
   streak?: readonly StagePoint[];
+  /** How far it stands as a fixed star, up to 1; absent on everybody else. */
+  readonly star?: number;
+  /** The group beside the home's in which it stands. */
+  readonly group?: string;
   /** Only on a stage of several computers. */
   readonly computerId?: string;
 }

@@ -33,7 +33,7 @@ test('the stage goes on with the real time, by no more than a step after a long 
   assert.equal(clock.advance(3_600_000), 16 + STAGE_CLOCK.longestStepMs);
   assert.equal(clock.advance(5), clock.now, 'a clock that was set back moves nothing');
 
-  clock.isRested = true;
+  clock.pointer = 'on';
   let real = 5;
   let before = clock.rate;
   for (let frame = 0; frame < 120; frame++) {

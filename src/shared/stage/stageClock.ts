@@ -1,5 +1,7 @@
 export const STAGE_CLOCK = {
-  /** The pace at which the stage goes on while the pointer rests on the crew, so that what it points at stays under it. */
+  /** The pace while the pointer is among the crew, so that a crewmate can be caught. */
+  nearRate: 0.45,
+  /** The pace while it rests on somebody, who stays under it. */
   restedRate: 0.08,
   /** How fast the stage slows down, and picks up its pace again: the time in which the difference falls to a third. */
   easeMs: 220,
@@ -7,9 +9,12 @@ export const STAGE_CLOCK = {
   longestStepMs: 50,
 } as const;
 
+/** Where the pointer is: on somebody, among the crew, or elsewhere. */
+export type StagePointer = 'on' | 'near' | 'away';
+
 /** The pace that the stage eases toward. */
-export function stageRateTarget(isRested: boolean): number {
-  return isRested ? STAGE_CLOCK.restedRate : 1;
+export function stageRateTarget(pointer: StagePointer): number {
+  return { on: STAGE_CLOCK.restedRate, near: STAGE_CLOCK.nearRate, away: 1 }[pointer];
 }
 
 /**
@@ -17,8 +22,7 @@ export function stageRateTarget(isRested: boolean): number {
  * a real time that it has already read moves nothing.
  */
 export class StageClock {
-  /** Whether the pointer rests on the crew. */
-  isRested = false;
+  pointer: StagePointer = 'away';
   #now: number;
   #rate = 1;
   #real: number | undefined;
@@ -40,7 +44,7 @@ export class StageClock {
   advance(real: number): number {
     const passed = Math.min(Math.max(0, real - (this.#real ?? real)), STAGE_CLOCK.longestStepMs);
     this.#real = real;
-    const target = stageRateTarget(this.isRested);
+    const target = stageRateTarget(this.pointer);
     this.#rate = target + (this.#rate - target) * Math.exp(-passed / STAGE_CLOCK.easeMs);
     this.#now += passed * this.#rate;
     return this.#now;

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { lightFrame, restedLight, type StageLight } from '../../../shared/stage/orbit/focusLight.ts';
 import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 import { centreOnPixels } from '../character/centreOnPixels.ts';
@@ -11,28 +12,56 @@ import type { ShellState } from '../state/shellStore.ts';
 import { shownEntry } from '../state/stack/stack.ts';
 import { CrewGroups } from './CrewGroups.tsx';
 import { CrewMark } from './CrewMark.tsx';
+import { CrewPointer } from './crewPointer.ts';
 import { drawCrew } from './drawCrew.ts';
 import { type CrewRoom, fitCrew, reachOf } from './fitCrew.ts';
 import { liveCrew } from './liveCrew.ts';
 import { placeMarks } from './placeMarks.ts';
+import { useCrewSummary } from './useCrewSummary.ts';
+import { useStateWord } from './useStateWord.ts';
 import './HomeCrew.css';
 
 /** Companions travel beyond the orbits. */
 const BEYOND_PX = 70;
 /** The canvas grows in steps: each new size costs it its picture. */
 const SIDE_STEP = 64;
+/** Whoever is out of focus steps back within so many seconds. */
+const DIM_S = 0.12;
 
 /** Everybody who is out, circling the steerwright, with a mark on each that can be pointed at and tabbed to. */
 export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>> }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const marks = useRef<HTMLDivElement>(null);
+  const pointer = useRef<CrewPointer>(null);
+  const painted = useRef<OrbitFrame>(undefined);
   const [ids, setIds] = useState('');
+  const [picked, setPicked] = useState<string>();
+  const [focused, setFocused] = useState<string>();
   const isInteractive = useShellStore(takesPointer);
+  const summary = useCrewSummary(isInteractive ? (picked ?? focused) : undefined, () => {
+    pointer.current?.dismiss();
+    setFocused(undefined);
+  });
+  const word = useStateWord(painted, isInteractive, summary?.id);
 
   useLayoutEffect(() => {
-    const [painted, layer] = [canvas.current, marks.current];
-    if (!painted || !layer) return;
-    return drawCrewOn(painted, layer, room, setIds);
+    const [element, layer] = [canvas.current, marks.current];
+    if (!element || !layer) return;
+    const own = new CrewPointer(layer);
+    pointer.current = own;
+    const end = drawCrewOn({
+      canvas: element,
+      layer,
+      room,
+      pointer: own,
+      painted,
+      onCrew: setIds,
+      onPick: setPicked,
+    });
+    return () => {
+      end();
+      own.end();
+    };
   }, [room]);
 
   return (
@@ -43,7 +72,15 @@ export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>
           .split('\n')
           .filter(Boolean)
           .map((id) => (
-            <CrewMark key={id} id={id} isInteractive={isInteractive} />
+            <CrewMark
+              key={id}
+              id={id}
+              isInteractive={isInteractive}
+              isPicked={picked === id}
+              summary={summary?.id === id ? summary : undefined}
+              word={word?.id === id ? word : undefined}
+              onFocus={setFocused}
+            />
           ))}
         <CrewGroups isInteractive={isInteractive} />
       </div>
@@ -55,19 +92,28 @@ function takesPointer(state: ShellState): boolean {
   return state.view === 'home' && shownEntry(state) === undefined && !isGateOpen(state);
 }
 
-function drawCrewOn(
-  canvas: HTMLCanvasElement,
-  layer: HTMLElement,
-  room: Readonly<RefObject<CrewRoom>>,
-  onCrew: (ids: string) => void,
-): () => void {
+interface CrewDrawing {
+  readonly canvas: HTMLCanvasElement;
+  readonly layer: HTMLElement;
+  readonly room: Readonly<RefObject<CrewRoom>>;
+  readonly pointer: CrewPointer;
+  /** Is given each frame that is drawn. */
+  readonly painted: RefObject<OrbitFrame | undefined>;
+  readonly onCrew: (ids: string) => void;
+  readonly onPick: (id: string | undefined) => void;
+}
+
+function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: CrewDrawing): () => void {
   const { clock, character } = liveStage;
   let frame: OrbitFrame | undefined;
   let shown = '';
+  let picked: string | undefined;
+  let light: StageLight | undefined;
+  let dimmed = 0;
   let scale = 1;
   let side = 0;
-  return runDrawing(clock, canvas, {
-    advance({ now, settled }) {
+  const end = runDrawing(clock, canvas, {
+    advance({ now, settled, realStep }) {
       const orbits = liveCrew.update(now, settled, character.sky.rush.at(now));
       frame = settled ? orbits : character.sky.touchCrew(orbits, now);
       const ids = stageMarks(frame)
@@ -75,21 +121,38 @@ function drawCrewOn(
         .join('\n');
       if (ids !== shown) onCrew(ids);
       shown = ids;
+      const { on, pace } = pointer.update(frame, scale);
+      clock.pointer = pace;
+      if (on !== picked) onPick(on);
+      picked = on;
+      const next = restedLight(liveCrew.grouping, on, (id) => liveCrew.computerOf(id));
+      light = next ?? light;
+      dimmed = settled ? Number(next !== undefined) : eased(dimmed, next ? 1 : 0, realStep / DIM_S);
     },
     size() {
       const figure = canvas.parentElement?.offsetWidth ?? 0;
       // An empty stage takes neither time nor memory.
       if (!frame || shown === '' || figure === 0) return { width: 0, height: 0 };
       scale = fitCrew(frame, figure, room.current);
-      const reach = 2 * (reachOf(frame).x + BEYOND_PX) * scale;
+      const reach = 2 * (reachOf(frame).across + BEYOND_PX) * scale;
       side = centreOnPixels(canvas, (Math.ceil(reach / SIDE_STEP) * SIDE_STEP) / figure);
       if (!skipHiddenPaint(true)) placeMarks(layer, frame, scale);
       return { width: side, height: side };
     },
-    paint(brush, { now, settled }, look) {
+    paint(brush, moment, look) {
+      painted.current = frame;
       if (!frame) return;
-      drawCrew(brush, frame, { x: side / 2, y: side / 2, scale }, look, settled ? 0 : now);
+      drawCrew(brush, lightFrame(frame, light, dimmed), { x: side / 2, y: side / 2, scale }, look, moment);
     },
-    version: () => `${liveCrew.version} ${scale}`,
+    version: () => `${liveCrew.version} ${scale} ${dimmed && picked}`,
   });
+  return () => {
+    end();
+    clock.pointer = 'away';
+  };
+}
+
+function eased(from: number, to: number, share: number): number {
+  const next = to + (from - to) * Math.exp(-share);
+  return Math.abs(next - to) < 0.004 ? to : next;
 }

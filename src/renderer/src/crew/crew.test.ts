@@ -3,7 +3,9 @@ import { after, test } from 'node:test';
 import { PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../test/standins/taskRow.ts';
-import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import { FIRST_CREWMATE_NOTE } from '../../../shared/firstCrewmateNote.ts';
+import { type CrewWord, EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
 
 const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
@@ -11,10 +13,15 @@ const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
   tasks: [...tasks],
 });
 
+const taught: CrewWord[] = [];
 const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
   'amx:cards:list': () => [],
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
+  'amx:app:note-crew-word': (word) => {
+    taught.push(word);
+    return { ...EMPTY_FIRST_RUN, workingWordAt: 1, idleWordAt: 1 };
+  },
   'amx:tasks:detail': (id) => ({ ...taskRow(id), activityLog: [], cards: [], asks: [] }),
   'amx:tasks:board': () => boardOf(1, [taskRow('a'), taskRow('b', { activity: 'idle' })]),
 };
@@ -61,4 +68,61 @@ test('with less motion asked for the crew stands still, also after somebody came
     person.read(`new Promise((resolve) => setTimeout(() => resolve(${PICTURE}), ${ms}))`);
   assert.equal(await after(400), await after(600));
   await window.close();
+});
+
+test('the pointer slows the crew and reads a crewmate, until Escape or until it leaves', async () => {
+  const { window, person, until } = await moving.open('window');
+  await until(`${NAMES} === "Task a,Task b"`);
+  const shown = '[...document.querySelectorAll("[data-crew-summary]:not([data-leaving])")]';
+  /** A little beside the crewmate's own button. */
+  const land = async (id: string, aside: number) => {
+    const place = await person.read(`(() => {
+      const { x, y } = document.querySelector('[data-crew-mark="${id}"]').getBoundingClientRect();
+      return { x: x + 12 + ${aside}, y: y + 12 };
+    })()`);
+    await person.restAt(place as { x: number; y: number });
+  };
+  await land('a', 14);
+  await until(`${shown}.map(({ dataset }) => dataset.crewSummary).join() === "a"`);
+  await person.press('Escape');
+  await until(`${shown}.length === 0`);
+  await land('a', 12);
+  await person.read('new Promise((resolve) => setTimeout(resolve, 400))');
+  assert.equal(await person.read(`${shown}.length`), 0, 'a small move reads nothing again');
+  await land('b', 3);
+  await until(`${shown}.map(({ dataset }) => dataset.crewSummary).join() === "b"`);
+  await person.restAt({ x: 20, y: 400 });
+  await until('!document.querySelector("[data-crew-summary]")');
+
+  await until('document.querySelector(".crew-state[data-on=true]")?.textContent === "Working"');
+  await until('!document.querySelector(".crew-state")');
+  assert.deepEqual(taught, ['working']);
+  await window.close();
+});
+
+test('the first crewmate’s note is alive, and still for whoever asks for that', async () => {
+  const note: Card = {
+    ...{ id: 'n', kind: 'note', author: 'steerwright', priority: 0, meta: '', status: 'ready', createdAt: 1 },
+    ...{ actions: [], lifecycleId: 'n1', offerId: 'o1', seen: true, ...FIRST_CREWMATE_NOTE },
+  };
+  for (const [stage, moves] of [
+    [moving, true],
+    [still, false],
+  ] as const) {
+    const { window, person, until } = await stage.open('window');
+    await person.read('void (document.documentElement.style.caretColor = "transparent")');
+    const isMoving = async () => {
+      await until('document.querySelector("[data-stage-entry=shown] [data-drawn=true]")');
+      await person.read('new Promise((resolve) => setTimeout(resolve, 1500))');
+      const before = Buffer.from(await person.picture());
+      await person.read('new Promise((resolve) => setTimeout(resolve, 300))');
+      return !before.equals(await person.picture());
+    };
+    window.push('amx:cards', [{ ...note, body: '<p>Plain</p>' }]);
+    assert.equal(await isMoving(), false, 'nothing else moves');
+    window.push('amx:cards', [note]);
+    await until('document.querySelector("[data-stage-entry=shown] iframe")?.src.startsWith("http")');
+    assert.equal(await isMoving(), moves);
+    await window.close();
+  }
 });

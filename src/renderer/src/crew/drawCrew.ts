@@ -1,6 +1,7 @@
 import { type CrewColors, mixRgb, type Rgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01, lerp } from '../../../shared/stage/curves.ts';
 import { projectPlane } from '../../../shared/stage/orbit/planes.ts';
+import { PROGRAM_PX } from '../../../shared/stage/orbit/stageMarks.ts';
 import type {
   CrewmateFrame,
   LinkFrame,
@@ -10,8 +11,10 @@ import type {
   ProgramFrame,
   StagePoint,
 } from '../../../shared/stage/orbitFrame.ts';
-import type { Brush, StageLook } from '../character/runDrawing.ts';
-import { drawCrewmate } from './drawCrewmate.ts';
+import { twinkleOf } from '../../../shared/stage/sky/fixedStars.ts';
+import type { Brush, StageFrame, StageLook } from '../character/runDrawing.ts';
+import { drawCrewmate, seedOf } from './drawCrewmate.ts';
+import { drawFixedStar } from './drawFixedStar.ts';
 import { stampLight } from './stampLight.ts';
 
 /** Where the crew's scene lies on a canvas. */
@@ -25,7 +28,6 @@ const ORBIT_STEPS = 72;
 /** The room between an arrow and the glyphs that it joins, as a share of their size. */
 const ARROW_GAP = 0.72;
 const ARROW_BEND = 0.12;
-export const PROGRAM_PX = 30;
 
 /** Draws the whole crew: its orbits, how it belongs together, and everybody from the farthest to the nearest. */
 export function drawCrew(
@@ -33,7 +35,7 @@ export function drawCrew(
   frame: OrbitFrame,
   { x, y, scale }: CrewPlace,
   look: StageLook,
-  now: number,
+  { now, settled }: Pick<StageFrame, 'now' | 'settled'>,
 ): void {
   const { colors } = look;
   const put = (point: StagePoint) => ({ x: x + point.x * scale, y: y + point.y * scale });
@@ -53,7 +55,13 @@ export function drawCrew(
     const near = clamp01(crewmate.depth ?? 0.5);
     const size = crewmate.size * scale * lerp(0.84, 1.14, near);
     if (crewmate.streak) drawStreak(brush, crewmate, crewmate.streak.map(put), size, colors);
-    drawCrewmate(brush, crewmate, { ...put(crewmate), size }, look, now);
+    const place = { ...put(crewmate), size };
+    drawCrewmate(brush, crewmate, place, look, settled ? 0 : now);
+    const { star, work, job = 0, flash, alpha, unfold } = crewmate;
+    if (!star) continue;
+    const twinkle = twinkleOf(seedOf(crewmate.id), now, settled);
+    const light = { work: Math.max(work, job), flash, alpha: alpha * unfold * star, twinkle };
+    drawFixedStar(brush, { ...place, ...light }, look);
   }
   for (const packet of frame.packets) drawPacket(brush, packet, put(packet), scale, colors);
 }

@@ -43,7 +43,8 @@ export function drawCrewmate(
   { colors }: StageLook,
   now: number,
 ): void {
-  const { alpha, work, job = 0, flash, unfold, spark, depth = 0.75 } = crewmate;
+  const { alpha, work, job = 0, flash, spark, star = 0, depth = 0.75 } = crewmate;
+  const unfold = crewmate.unfold * (1 - star);
   const near = clamp01(depth);
   const light = crewmateLight(colors, work, job);
   const shown = alpha * light.strength * lerp(0.62, 1, near);
@@ -163,7 +164,7 @@ function dot(brush: Brush, x: number, y: number, radius: number): void {
 }
 
 /** Each crewmate turns in its own time. */
-function seedOf(id: string): number {
+export function seedOf(id: string): number {
   let seed = 7;
   for (let index = 0; index < id.length; index++) seed = (seed * 31 + id.charCodeAt(index)) % 6283;
   return seed / 1000;

@@ -1,3 +1,4 @@
+import { lerp } from '../../../shared/stage/curves.ts';
 import { CROWDED_PLANES } from '../../../shared/stage/orbit/planes.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 
@@ -18,17 +19,22 @@ const [OUTER] = CROWDED_PLANES;
 export const FLATNESS = Math.hypot(OUTER.across.y, OUTER.down.y);
 
 /** How far a crew reaches from the steerwright's middle, in scene pixels. */
-export function reachOf({ orbits, clustered = [] }: OrbitFrame): { readonly x: number; readonly y: number } {
+export function reachOf({ crew, orbits, clustered = [] }: OrbitFrame): CrewRoom {
   const home = Math.max(0, ...orbits.map(({ radius }) => radius));
   const places = [{ x: 0, y: 0, radius: home }, ...clustered];
-  return {
-    x: BESIDE_PX + Math.max(...places.map(({ x, radius }) => Math.abs(x) + radius)),
-    y: ABOVE_PX + Math.max(...places.map(({ y, radius }) => Math.abs(y) + radius * FLATNESS)),
-  };
+  const high = Math.max(...places.map(({ y, radius }) => Math.abs(y) + radius * FLATNESS));
+  // Whoever is on the way up to the stars makes room for itself bit by bit.
+  const up = Math.max(high, ...crew.map(({ y, star = 0 }) => lerp(high, -y, star)));
+  const across = Math.max(
+    ...places.map(({ x, radius }) => Math.abs(x) + radius),
+    ...crew.map(({ x, star = 0 }) => Math.abs(x) * star),
+  );
+  return { across: BESIDE_PX + across, up: ABOVE_PX + up, down: ABOVE_PX + high };
 }
 
 /** The page's pixels for each of the scene's: as the steerwright beside it has them, or fewer where the room is too small. */
 export function fitCrew(frame: OrbitFrame, figure: number, { across, up, down }: CrewRoom): number {
   const reach = reachOf(frame);
-  return Math.max(LEAST, Math.min(figure / FIGURE_PX, across / reach.x, up / reach.y, down / reach.y));
+  const fits = Math.min(across / reach.across, up / reach.up, down / reach.down);
+  return Math.max(LEAST, Math.min(figure / FIGURE_PX, fits));
 }

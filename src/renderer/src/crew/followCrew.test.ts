@@ -63,7 +63,8 @@ class BusyHome {
   }
 
   #change(id: string, fields: Partial<Pick<TaskView, 'status' | 'activity'>>): void {
-    const row = { ...(this.tasks.get(id) ?? taskRow(id)), ...fields };
+    const pinnedAt = this.chance() < 0.2 ? this.#seq : null;
+    const row = { ...(this.tasks.get(id) ?? taskRow(id)), ...fields, pinnedAt };
     this.tasks.set(id, row);
     const { status, activity } = row;
     this.#tell({ type: 'task_changed', taskId: id, seq: ++this.#seq, status, activity });

@@ -1,7 +1,7 @@
 import { PLANES } from '../../../shared/stage/orbit/planes.ts';
-import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
+import { PROGRAM_PX, stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
-import { PROGRAM_PX } from './drawCrew.ts';
+
 import { FLATNESS, reachOf } from './fitCrew.ts';
 
 const NAME_PX = { letter: 6.2, longest: 92, height: 15 } as const;
@@ -51,7 +51,7 @@ export function placeMarks(layer: HTMLElement, frame: OrbitFrame, scale: number)
 function placeGroup(element: HTMLElement, frame: OrbitFrame, scale: number): boolean {
   const { crewGroup, crewPages } = element.dataset;
   if (crewPages !== undefined) {
-    element.style.transform = `translate(-50%, ${(reachOf(frame).y * scale).toFixed(1)}px)`;
+    element.style.transform = `translate(-50%, ${(reachOf(frame).down * scale).toFixed(1)}px)`;
     return true;
   }
   if (crewGroup === undefined) return false;

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { makeFrameBridge, makeRecordScript } from '../../../../scripts/frameBridge.ts';
+import { makeFrameBridge, makeRecordScript, makeStagePart } from '../../../../scripts/frameBridge.ts';
 import { FRAME_BRIDGE_SCRIPT, FRAME_BRIDGE_SHA256 } from '../../../shared/plugins/frameBridge.ts';
 import { RECORD_SCRIPT, RECORD_SCRIPT_SHA256 } from '../../../shared/plugins/recordScript.ts';
+import { STAGE_PART_SCRIPT } from '../../../shared/plugins/stagePart.ts';
 import { FRAME_ALLOW } from './containment.ts';
 import {
   FRAME_BIRTH_MISSES,
@@ -51,7 +52,12 @@ test('the scripts that documents carry are made from their sources', async () =>
     [await makeFrameBridge(), await makeRecordScript()],
     'run node scripts/frameBridge.ts',
   );
-  assert.ok(!/<\/|<!--/.test(FRAME_BRIDGE_SCRIPT + RECORD_SCRIPT), 'nothing in them ends their element');
+  const part = STAGE_PART_SCRIPT;
+  assert.equal(part, (await makeStagePart()).script, 'run node scripts/frameBridge.ts');
+  assert.ok(
+    !/<\/|<!--/.test(FRAME_BRIDGE_SCRIPT + RECORD_SCRIPT + part),
+    'nothing in them ends their element',
+  );
 });
 
 test('a frame may do nothing but refuse the keyboard', () => {

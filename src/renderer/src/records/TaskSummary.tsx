@@ -1,18 +1,17 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { crewAnotherTask, crewBlockedBy, crewReviewing } from '../../../shared/i18n/messages.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
 import { placeBeside } from '../design/core/placement.ts';
-import { layerOf, motionToken } from '../design/index.ts';
+import { layerOf, motionToken, PinGlyph } from '../design/index.ts';
 import { takeEscape } from '../frameRealm/escapeInFrame.ts';
 import type { PeekedTask } from '../state/peekSlice.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
-import { Cell } from '../taskFacts/Cell.tsx';
 import { TaskFactRows } from '../taskFacts/TaskFactRows.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 import { useNow } from '../taskFacts/useNow.ts';
+import { CrewRows } from './CrewRows.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
 import { useTaskFacts } from './useTaskFacts.ts';
 import './TaskSummary.css';
@@ -77,16 +76,16 @@ export function TaskSummaryWords({ detail }: Pick<SummaryBoxProps, 'detail'>) {
   const { facts, project } = useTaskFacts(detail);
   const now = useNow();
   const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
-  const { reviewOf, blockedBy } = detail;
-  const reviewed = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === reviewOf)?.key);
-  const blockers = blockedBy.join(', ');
   return (
     <>
       <header>
         <TaskStatusMark reading={reading} />
         <span>{reading.word}</span>
         <span className="task-summary-reason">{reading.reason}</span>
-        <span className="task-summary-key">{detail.key}</span>
+        <span className="task-summary-key">
+          {detail.pinnedAt !== null && <PinGlyph pinned size={11} />}
+          {detail.key}
+        </span>
       </header>
       <p dir="auto">{detail.title}</p>
       <TaskFactRows
@@ -94,22 +93,7 @@ export function TaskSummaryWords({ detail }: Pick<SummaryBoxProps, 'detail'>) {
         now={now}
         plan="dots"
         project={project}
-        cells={
-          (reviewOf !== undefined || blockers !== '') && (
-            <>
-              {reviewOf !== undefined && (
-                <Cell label={crewReviewing()} fact="reviewing">
-                  {reviewed ?? crewAnotherTask()}
-                </Cell>
-              )}
-              {blockers !== '' && (
-                <Cell label={crewBlockedBy()} fact="blocked-by" title={blockers}>
-                  {blockers}
-                </Cell>
-              )}
-            </>
-          )
-        }
+        rows={<CrewRows detail={detail} />}
       />
     </>
   );

@@ -101,6 +101,12 @@ export const CREW_PIECES: StagePieces = {
       [4000, (orbit, now) => orbit.signal('c1', 'report', now)],
     ]),
   ),
+  'crew pinned': piece(
+    scripted(9, [
+      [1500, (orbit) => orbit.setPinned(['c2', 'c5', 'c6', 'c7'])],
+      [7000, (orbit) => orbit.setPinned(['c5', 'c7'])],
+    ]),
+  ),
   'crew computers': piece(onComputers, 1050),
   'crew rush': piece(() => {
     const orbit = crewOf(14);
@@ -138,7 +144,7 @@ function piece(begin: () => Crew, width = SCENE_PX): StagePiece {
           figure = body.advance(machine.update(2400 + now), step);
           frame = crew.update(now, settled);
         },
-        paint(brush, { now, settled }, look) {
+        paint(brush, moment, look) {
           const scale = size / width;
           const own = FIGURE_PX * scale;
           const layer = new OffscreenCanvas(own * look.ratio, own * look.ratio);
@@ -146,7 +152,7 @@ function piece(begin: () => Crew, width = SCENE_PX): StagePiece {
           if (!figureBrush || !frame) return;
           figureBrush.scale(look.ratio, look.ratio);
           paintFigure(figureBrush, figure, own, look);
-          drawCrew(brush, frame, { x: size / 2, y: size / 2, scale }, look, settled ? 0 : now);
+          drawCrew(brush, frame, { x: size / 2, y: size / 2, scale }, look, moment);
           brush.drawImage(layer, (size - own) / 2, (size - own) / 2, own, own);
         },
       };

@@ -9,9 +9,9 @@ import { SKY_FIDGETS, type SkyFidget, StageSky } from '../../../shared/stage/sky
 import { SteerwrightMachine } from '../../../shared/stage/steerwrightMachine.ts';
 import type { Decorations } from '../character/drawAround.ts';
 import { RADIUS_SHARE } from '../character/drawFigure.ts';
-import { drawFixedStar } from '../character/drawFixedStar.ts';
 import { drawSky } from '../character/drawSky.ts';
 import { createSim, paintFigure } from '../character/steerwrightPainter.ts';
+import { drawFixedStar } from '../crew/drawFixedStar.ts';
 import type { StagePiece, StagePieces } from './pieces.ts';
 
 /** The greeting with which a steerwright begins is over by then. */

@@ -23,12 +23,14 @@ export interface TaskFactRowsProps extends Pick<NowWordsProps, 'words' | 'onOpen
   /** A summary shows the plan as dots, the record whole. */
   readonly plan: 'dots' | 'list';
   readonly project?: string | undefined;
+  /** More rows over the strip. */
+  readonly rows?: ReactNode;
   /** More cells at the strip's end. */
   readonly cells?: ReactNode;
 }
 
 /** What is known of a task, drawn alike wherever it is shown: rows, and under them a strip of small facts. */
-export function TaskFactRows({ facts, now, plan, project, cells, words, onOpen }: TaskFactRowsProps) {
+export function TaskFactRows({ facts, now, plan, project, rows, cells, words, onOpen }: TaskFactRowsProps) {
   const { change, checks, review, model } = facts;
   const isRecord = plan === 'list';
   const current = facts.plan?.items.find(({ state }) => state === 'current');
@@ -59,6 +61,7 @@ export function TaskFactRows({ facts, now, plan, project, cells, words, onOpen }
           {isRecord ? <PlanList plan={facts.plan} /> : <PlanDots plan={facts.plan} />}
         </FactRow>
       )}
+      {rows}
       {(change || checks || review || model || project || cells) && (
         <div className="fact-strip">
           {change && (
@@ -117,11 +120,12 @@ export function TaskFactRows({ facts, now, plan, project, cells, words, onOpen }
 interface FactRowProps {
   readonly label: string;
   readonly fact: string;
-  readonly age: ReactNode;
+  readonly age?: ReactNode;
   readonly children: ReactNode;
 }
 
-function FactRow({ label, fact, age, children }: FactRowProps) {
+/** One fact on a line of its own: its label, its value and how old it is. */
+export function FactRow({ label, fact, age, children }: FactRowProps) {
   return (
     <div className="fact-row" data-task-fact={fact}>
       <Label>{label}</Label>

@@ -7,6 +7,8 @@ export type Anchor =
   | { readonly kind: 'seat'; readonly group: string; readonly orbit: number; readonly angle: number }
   /** Round somebody else, as one of several. */
   | { readonly kind: 'circle'; readonly host: Body; readonly index: number; readonly count: number }
+  /** Among the fixed stars over the crew. */
+  | { readonly kind: 'star'; readonly index: number }
   /** Where it was let go, from the stage's middle. */
   | { readonly kind: 'free'; readonly point: Point3 };
 

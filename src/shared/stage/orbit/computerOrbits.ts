@@ -48,6 +48,7 @@ export class ComputerOrbits implements StageOrbits {
   readonly #orbit: CrewOrbit;
   readonly #placements = new Map<string, string>();
   readonly #projects = new Map<string, string>();
+  #pinned: ReadonlySet<string> = new Set();
   readonly #listeners = new Set<() => void>();
   #computers: readonly StageComputer[] = [];
   #grouping: ProjectGrouping | undefined;
@@ -77,6 +78,10 @@ export class ComputerOrbits implements StageOrbits {
   /** How many pages the groups fill. */
   get pages(): number {
     return Math.max(1, Math.ceil(this.#groups.length / GROUPS_ON_PAGE));
+  }
+
+  get grouping(): ProjectGrouping | undefined {
+    return this.#grouping;
   }
 
   get page(): number {
@@ -192,6 +197,14 @@ export class ComputerOrbits implements StageOrbits {
     this.#change(() => this.#orbit.setPrograms(programs, now));
   }
 
+  /** Those who stand as fixed stars over the home's crew, whatever group they belong to. */
+  setPinned(ids: readonly string[]): void {
+    // Whoever is on the way home from there is no longer pinned, and belongs to no other group either.
+    const leaving = [...this.#pinned].filter((id) => this.#orbit.phaseOf(id) === 'leaving');
+    this.#pinned = new Set([...leaving, ...ids]);
+    this.#change(() => this.#orbit.setPinned(ids));
+  }
+
   settleBootRoster(now: number): void {
     this.#change(() => this.#orbit.settleBootRoster(now));
   }
@@ -244,7 +257,7 @@ export class ComputerOrbits implements StageOrbits {
         if (project !== undefined) this.#projects.set(id, project);
       }
     }
-    const named = crew.flatMap((id) => this.#projects.get(id) ?? []);
+    const named = crew.flatMap((id) => (this.#pinned.has(id) ? [] : (this.#projects.get(id) ?? [])));
     const projects = [...new Set(named)].map((name) => ({ id: PROJECT + name, name }));
     const groupsOfCrew = new Set(crew.map((id) => this.#groupOf(id)));
     const computers = this.multiple
@@ -272,6 +285,7 @@ export class ComputerOrbits implements StageOrbits {
   }
 
   #groupOf(id: string): string {
+    if (this.#pinned.has(id)) return HOME_COMPUTER;
     const project = this.#projects.get(id);
     if (project !== undefined) return PROJECT + project;
     return this.multiple ? this.computerOf(id) : HOME_COMPUTER;

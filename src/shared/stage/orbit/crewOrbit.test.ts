@@ -287,3 +287,30 @@ test('whatever comes and goes, nobody jumps and no arrow leads to nobody', () =>
     before = drawn;
   }
 });
+
+test('pinned crewmates rise to the stars, leave the orbit to the others, and come back to a seat', () => {
+  const orbit = crewOf(9, 'adaptive');
+  orbit.setReview('c1', 'c0');
+  play(orbit, 0, 5000);
+  orbit.setPinned(['c0', 'gone', 'c5']);
+  const risen = play(orbit, 5000, 12_000);
+  assert.ok(risen.longest < 8, `${risen.longest}`);
+  const stars = risen.frame.crew.filter(({ star }) => star === 1);
+  assert.deepEqual(
+    stars.map(({ id }) => id),
+    ['c0', 'c5'],
+  );
+  const top = Math.min(...risen.frame.crew.filter(({ star }) => !star).map(({ y }) => y));
+  assert.ok(stars.every(({ y }) => y < top));
+  const [orbitLine] = risen.frame.orbits;
+  const off = Math.abs((orbitLine?.radius ?? 0) - outerPlaneRadius(7));
+  assert.ok(off < 0.01, 'the others share the orbit, and a star is circled by nobody');
+  const later = orbit.update(13_000);
+  assert.ok(far(at(later, 'c0'), at(risen.frame, 'c0')) < 0.01, 'stars stand still');
+
+  orbit.leave('c0', 'home', 13_000);
+  orbit.setPinned([]);
+  const { longest, frame } = play(orbit, 13_000, 20_000);
+  assert.ok(longest < 8, `${longest}`);
+  assert.deepEqual([frame.crew.length, frame.crew.some(({ star }) => star)], [8, false]);
+});

@@ -67,6 +67,7 @@ export class CrewOrbit implements StageOrbits {
   readonly #reviews = new Map<string, string>();
   #waits: ReadonlyMap<string, CrewWait> = new Map();
   #programs: readonly CrewProgram[] = [];
+  #pinned: readonly string[] = [];
   #marks: ReadonlyMap<string, ProgramMark> = new Map();
   #grouping = ALL_AT_HOME;
   #packets: readonly Packet[] = [];
@@ -196,6 +197,13 @@ export class CrewOrbit implements StageOrbits {
     this.#meet(now);
     if (JSON.stringify(programs) === JSON.stringify(this.#programs)) return;
     this.#programs = programs;
+    this.#change();
+  }
+
+  /** Those who stand as fixed stars while they are out, in order. */
+  setPinned(ids: readonly string[]): void {
+    if (ids.join('\n') === this.#pinned.join('\n')) return;
+    this.#pinned = ids;
     this.#change();
   }
 
@@ -369,14 +377,18 @@ export class CrewOrbit implements StageOrbits {
     );
 
     const parts = new Map([...marks.values()].flatMap((mark) => mark.nodes.map((id) => [id, mark] as const)));
+    const stars = this.#pinned.flatMap((id) => crew.find((one) => one.id === id && !parts.has(id)) ?? []);
+    const isStar = new Set(stars);
     const companions = companionsOf({
-      seated: crew.flatMap(({ id }) => (parts.has(id) ? [] : [id])),
+      seated: crew.flatMap((one) => (parts.has(one.id) || isStar.has(one) ? [] : [one.id])),
       reviews: this.#reviews,
       waits: this.#waits,
       areTogether: (one, other) => groupOf.get(one) === groupOf.get(other),
     });
 
-    const seated = crew.filter(({ id }) => !parts.has(id) && !companions.has(id));
+    const seated = crew.filter((one) => !parts.has(one.id) && !companions.has(one.id) && !isStar.has(one));
+    for (const [index, { body }] of stars.entries()) body.anchor = { kind: 'star', index };
+    for (const one of crew) one.star.toward(isStar.has(one) ? 1 : 0, now);
     const orbitsBefore = this.#home.counts.length;
     this.#openGroups([...groupOf.values()]);
     for (const group of this.#groups.values()) {
@@ -413,7 +425,7 @@ export class CrewOrbit implements StageOrbits {
     )) {
       const was = before.get(one);
       if (was) this.#glideFrom(one, was, moment);
-      else one.body.settle();
+      else one.settlePlace();
     }
   }
 
@@ -514,7 +526,7 @@ export class CrewOrbit implements StageOrbits {
 
   #isShown(anchor: Anchor): boolean {
     if (anchor.kind === 'circle') return !anchor.host.anchor || this.#isShown(anchor.host.anchor);
-    return anchor.kind === 'free' || this.#isGroupShown(anchor.group);
+    return anchor.kind !== 'seat' || this.#isGroupShown(anchor.group);
   }
 
   #isGroupShown(id: string): boolean {
@@ -551,6 +563,7 @@ export class CrewOrbit implements StageOrbits {
     const job = crewmate.job.at(now);
     const group = this.#groups.get(this.#grouping.groupOf(id)) ?? this.#home;
     const streak = leave ? undefined : this.#streak(body, moment, rush);
+    const star = clamp01(crewmate.star.at(now));
     return {
       id,
       x: point.x,
@@ -571,6 +584,8 @@ export class CrewOrbit implements StageOrbits {
       status,
       ...(leave && { leaveMode: leave.mode }),
       ...(this.#formation.hasPlanes && { plane: orbitOf(body.anchor), depth: 0.5 + point.z / DEPTH_PX }),
+      ...(star > 0.004 && { star }),
+      ...(group !== this.#home && { group: group.id }),
       flash: 0,
       ...(streak && { streak }),
     };

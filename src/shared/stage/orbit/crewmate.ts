@@ -27,6 +27,8 @@ export class Crewmate {
   readonly job = new Glide(0, BLEND_PACE);
   readonly unfold = new Glide(1, BLEND_PACE);
   readonly alpha = new Glide(1, BLEND_PACE);
+  /** 1 while it stands as a fixed star. */
+  readonly star = new Glide(0, BLEND_PACE);
 
   constructor(id: string, status: CrewStatus, outAt: number, tier: IntelligenceLevel | undefined) {
     this.id = id;
@@ -54,8 +56,15 @@ export class Crewmate {
     this.alpha.from(alpha - 1, 0, now);
   }
 
+  /** It was seen nowhere before: it stands where it belongs at once. */
+  settlePlace(): void {
+    this.body.settle();
+    this.star.settle();
+  }
+
   settle(): void {
     this.body.settle();
-    for (const blend of [this.work, this.waiting, this.job, this.unfold, this.alpha]) blend.settle();
+    const { work, waiting, job, unfold, alpha, star } = this;
+    for (const blend of [work, waiting, job, unfold, alpha, star]) blend.settle();
   }
 }

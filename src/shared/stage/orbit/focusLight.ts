@@ -1,5 +1,4 @@
-// Waits for the summaries that show while the pointer rests on the crew.
-
+import { lerp } from '../curves.ts';
 import type { OrbitFrame } from '../orbitFrame.ts';
 import { OUT_OF_FOCUS_LIGHT, type ProjectGrouping } from './computerOrbits.ts';
 
@@ -20,11 +19,12 @@ export function restedLight(
   return (id) => grouping.projectOf(id) === grouping.focused;
 }
 
-/** The frame with everybody else stepped back. */
-export function lightFrame(frame: OrbitFrame, light: StageLight | undefined): OrbitFrame {
-  if (!light) return frame;
+/** The frame with everybody else stepped back, wholly at a `share` of 1. */
+export function lightFrame(frame: OrbitFrame, light: StageLight | undefined, share = 1): OrbitFrame {
+  if (!light || share === 0) return frame;
+  const kept = lerp(1, OUT_OF_FOCUS_LIGHT, share);
   const crew = frame.crew.map((crewmate) =>
-    light(crewmate.id) ? crewmate : { ...crewmate, alpha: crewmate.alpha * OUT_OF_FOCUS_LIGHT },
+    light(crewmate.id) ? crewmate : { ...crewmate, alpha: crewmate.alpha * kept },
   );
   return { ...frame, crew };
 }

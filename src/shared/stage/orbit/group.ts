@@ -1,3 +1,4 @@
+import { fixedStarPlace } from '../sky/fixedStars.ts';
 import type { Point3 } from '../tesseract.ts';
 import { type Anchor, add, type Body, scale } from './body.ts';
 import { satelliteOffset, satellitePhase } from './companions.ts';
@@ -92,6 +93,9 @@ export class Places {
     if (!anchor) return { x: 0, y: 0, z: 0 };
     if (anchor.kind === 'free') return anchor.point;
     if (anchor.kind === 'circle') return this.#beside(anchor, moment);
+    if (anchor.kind === 'star') {
+      return { ...fixedStarPlace(anchor.index, this.#groupOf(HOME_GROUP).radius(0, moment.now)), z: 0 };
+    }
     const group = this.#groupOf(anchor.group);
     const radius = group.radius(anchor.orbit, moment.now) * (1 + out);
     const point = this.formation.project(anchor.orbit, this.angle(body, moment), radius);

@@ -26,6 +26,10 @@ export class ProgramMark {
     this.gem = new Glide(gem, 4);
   }
 
+  settlePlace(): void {
+    this.body.settle();
+  }
+
   settle(): void {
     this.body.settle();
     this.gem.settle();

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { FIDGET_DURATION_MS } from '../clips.ts';
+import type { CrewTask } from '../crewTask.ts';
 import type { CrewmateFrame, OrbitFrame } from '../orbitFrame.ts';
 import { BIG_DIPPER, ORION, placeConstellationVertices, starPoint } from './constellations.ts';
 import { CREW_RUSH, CrewRush, rushFactor, streakArc } from './crewRush.ts';
@@ -11,10 +12,12 @@ import { StageSky } from './stageSky.ts';
 import { WARP_STARS } from './starField.ts';
 import { TRAIL_POINTS, TRAVEL_STEPS, trailOf, travelAt, WARP_TRAVEL } from './warp.ts';
 
-const task = (id: string, more: object = {}) => ({
+const task = (id: string, more: Partial<CrewTask> = {}): CrewTask => ({
   id,
+  key: id,
+  blockedBy: [],
   parentId: null,
-  kind: 'build',
+  kind: 'work',
   status: 'active',
   activity: 'running',
   priority: 1,
@@ -48,7 +51,7 @@ test('pinned tasks stand as stars in the order of their pins, each followed by i
   assert.deepEqual(pinnedCrewOf(tasks, new Set(['first'])), ['second', 'later']);
   const places = Array.from({ length: 40 }, (_, index) => fixedStarPlace(index, 250));
   for (const [index, { x, y }] of places.entries()) {
-    assert.ok(Math.hypot(x, y) > 280, 'beyond the orbits');
+    assert.ok(Math.hypot(x, y / 0.59) > 280, 'beyond the orbits');
     const nearest = places.toSpliced(index, 1).map((other) => Math.hypot(other.x - x, other.y - y));
     assert.ok(Math.min(...nearest) > 24, `star ${index} stands alone`);
   }

@@ -90,15 +90,17 @@ export class StageSky {
     if (!moment) return frame;
     const { fidget, et, release } = moment;
     if (fidget === 'supernova') return flungCrew(frame, et, release);
+    // Whoever stands elsewhere than with the home's crew stays dark, and a star where it is.
+    const atHome = frame.crew.filter(({ group }) => group === undefined);
     if (fidget === 'warp' || fidget === 'cruise') {
       const speed = warpSpeed(clamp01(et / FIDGET_DURATION_MS[fidget])) * release;
-      for (const crewmate of frame.crew) trail(crewmate, fidget, speed);
+      for (const crewmate of atHome) if (!crewmate.star) trail(crewmate, fidget, speed);
       return frame;
     }
     const meteors = this.meteors.frame(now);
     if (!meteors) return frame;
     const lights = meteorCrewLights(meteors);
-    for (const crewmate of frame.crew) lightCrewmate(crewmate, meteors, lights);
+    for (const crewmate of atHome) lightCrewmate(crewmate, meteors, lights);
     return frame;
   }
 

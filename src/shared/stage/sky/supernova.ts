@@ -97,11 +97,12 @@ export function flungCrew(frame: OrbitFrame, et: number, release = 1): OrbitFram
   const lit = arch((et - SN_SCHEDULE.burst) / 1400) * release;
   return {
     ...frame,
-    crew: frame.crew.map((crewmate) => ({
-      ...crewmate,
-      x: crewmate.x * cos - crewmate.y * sin,
-      y: crewmate.x * sin + crewmate.y * cos,
-      flash: Math.max(crewmate.flash, lit),
-    })),
+    crew: frame.crew.map((crewmate) => {
+      if (crewmate.group !== undefined) return crewmate;
+      const flash = Math.max(crewmate.flash, lit);
+      if (crewmate.star) return { ...crewmate, flash };
+      const { x, y } = crewmate;
+      return { ...crewmate, x: x * cos - y * sin, y: x * sin + y * cos, flash };
+    }),
   };
 }

@@ -8,6 +8,8 @@ import {
 } from '../../../../shared/i18n/language.ts';
 import {
   panelSettingsAppearance,
+  settingsCrewModelNames,
+  settingsCrewModelNamesLine,
   settingsFonts,
   settingsLanguage,
   settingsLanguageDefault,
@@ -20,6 +22,7 @@ import { ChoicePills } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
+import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { FontRows } from './FontRows.tsx';
 import { ThemeRow } from './ThemeRow.tsx';
@@ -31,6 +34,7 @@ export function AppearanceTab() {
       <SettingGroup title={panelSettingsAppearance()}>
         <ThemeRow />
         <SizeRow />
+        <CrewNamesRow />
         <LanguageRow />
       </SettingGroup>
       <SettingGroup title={settingsFonts()}>
@@ -55,6 +59,25 @@ function SizeRow() {
         }}
       />
     </SettingRow>
+  );
+}
+
+function CrewNamesRow() {
+  const isOn = useShellStore(
+    ({ appearance }) => appearance.showCrewModelNames ?? DEFAULT_APPEARANCE.showCrewModelNames,
+  );
+  const error = useShellStore(({ appearanceErrors }) => appearanceErrors.showCrewModelNames);
+  return (
+    <SwitchRow
+      name="crew-model-names"
+      title={settingsCrewModelNames()}
+      line={settingsCrewModelNamesLine()}
+      error={error}
+      checked={isOn}
+      onChange={(on) =>
+        void shellStore.getState().changeAppearance('showCrewModelNames', { showCrewModelNames: on })
+      }
+    />
   );
 }
 

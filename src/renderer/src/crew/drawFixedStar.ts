@@ -1,9 +1,7 @@
-// Waits for the crew on stage.
-
 import { heated, mixRgb, rgba } from '../../../shared/stage/colors.ts';
 import { clamp01 } from '../../../shared/stage/curves.ts';
-import { layLight } from './layLight.ts';
-import type { Brush, StageLook } from './runDrawing.ts';
+import type { Brush, StageLook } from '../character/runDrawing.ts';
+import { stampLight } from './stampLight.ts';
 
 export interface FixedStar {
   readonly x: number;
@@ -26,7 +24,7 @@ export function drawFixedStar(brush: Brush, star: FixedStar, { colors }: StageLo
   const core = colors.isLight ? color : mixRgb(color, [255, 255, 255], 0.65);
   const light = clamp01((0.62 + 0.3 * work + 0.4 * flash) * (1 + twinkle)) * alpha;
   const reach = (size / 2) * (1 + 0.35 * twinkle);
-  layLight(brush, star, size * 1.1, color, light * (colors.isLight ? 0.2 : 0.42));
+  stampLight(brush, star, size * 1.1, color, light * (colors.isLight ? 0.2 : 0.42));
   // Two thin flares across each other, the upright one longer.
   const thin = size * 0.055;
   brush.fillStyle = rgba(core, light * 0.85);
