@@ -15,6 +15,7 @@ import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
 import { RETIRED_WORDS } from './retired.ts';
 import { SEAT_WORDS } from './seat.ts';
+import { SETTLING_WORDS } from './settling.ts';
 import { START_WORDS } from './starts.ts';
 import { TURN_WORDS } from './turns.ts';
 import type { SavedFacts } from './wake.ts';
@@ -35,6 +36,7 @@ const families = {
   ...QUESTION_WORDS,
   ...REPORT_WORDS,
   ...SEAT_WORDS,
+  ...SETTLING_WORDS,
   ...START_WORDS,
   ...TURN_WORDS,
   ...RETIRED_WORDS,

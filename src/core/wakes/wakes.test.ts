@@ -8,6 +8,7 @@ import { checkBackAsk, jobExitWake } from './jobs.ts';
 import { ORDINARY_NOTE_READ_GUIDANCE } from './ordinaryNote.ts';
 import { drainWakes, renderWake } from './renderWake.ts';
 import { wakeBuiltOn } from './reports.ts';
+import { mergeNewsWake, settledWake } from './settling.ts';
 import { deadWaitWake, nothingMergedWake, systemWaitWake } from './starts.ts';
 import { modelMovedWake, outageFailedWake, recoveredWake } from './turns.ts';
 import type { PlainWords, SavedWake, TypedWake } from './wake.ts';
@@ -153,6 +154,14 @@ const CREW_WORDS: readonly (readonly [wake: TypedWake, words: string | RegExp])[
     /^\[zw-op\] crewmate 1 on task t1 "Fix" .* 2 failed turns/,
   ],
   [{ facts: { kind: 'task-failed', task, error: 'gone' } }, '[zw-op] task t1 "Fix" failed: gone'],
+  [
+    settledWake(task, 'discard', 'Discarded.'),
+    '[zw-op] the captain chose discard for task t1 "Fix". Discarded.',
+  ],
+  [
+    mergeNewsWake({ what: 'conflict', change: '#7', head: 'v1' }, task),
+    /check_change conflictRepair from v1 .*do not ask the captain to merge again/,
+  ],
   [
     { facts: { kind: 'guidance-set-aside', task, attempts: 3, guidance: 'Stop' } },
     '[zw-op] guidance for task t1 "Fix" could not be delivered after 3 attempts and was set aside: Stop. You can interrupt the task or spawn a follow-up.',

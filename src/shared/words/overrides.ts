@@ -19,3 +19,32 @@ export function passedPhrases({ holds }: Pick<HoldOverride, 'holds'>): readonly 
 export function passesOf({ holds, until }: Pick<HoldOverride, 'holds' | 'until'>): string {
   return `${joinedWords(passedPhrases({ holds }))} ${SCOPES[until]}`;
 }
+
+type StandingWords = Pick<HoldOverride, 'words' | 'holds' | 'until'>;
+
+/** What a crewmate hears of the captain's word that passes holds on its task. */
+export function standingOverrideWords(override: StandingWords): string {
+  if (passedPhrases(override).length === 0) {
+    return `The captain said "${override.words}". It passes nothing now: the holds that it named are retired.`;
+  }
+  return `The captain's own words pass ${passesOf(override)}: "${override.words}"`;
+}
+
+export function overrideTakenBackWords(override: StandingWords): string {
+  return `The captain took back the word that passed ${joinedWords(passedPhrases(override))}. They hold again.`;
+}
+
+/** The direction that it rested on says something else now. */
+export function overrideEndedWords(override: StandingWords): string {
+  return `The direction changed on which the captain's word rested that passed ${joinedWords(passedPhrases(override))}. They hold again.`;
+}
+
+export function allowanceTakenBackWords({
+  words,
+  covers,
+}: {
+  readonly words: string;
+  readonly covers: string;
+}): string {
+  return `The captain's yes "${words}" no longer stands. It covered ${covers}: ask again before you use that.`;
+}
