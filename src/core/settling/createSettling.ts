@@ -10,6 +10,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { ChangeContext } from './merging/changeContext.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 
 export interface SettlingGround {
@@ -62,7 +63,7 @@ export function createSettling(ground: SettlingGround) {
       return missing('The keeping of approvals');
     },
     get changes() {
-      return missing('The merging of changes');
+      return changes;
     },
     get merges() {
       return missing('The merging of changes');
@@ -80,6 +81,7 @@ export function createSettling(ground: SettlingGround) {
       return missing('The story of changes');
     },
   };
+  const changes = new ChangeContext(settling);
   return { settling };
 }
 

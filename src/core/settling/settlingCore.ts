@@ -9,6 +9,7 @@ import type {
 } from '../../shared/records/mergeApproval.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
 import type { MergeActor, PendingSettle, TaskRecord } from '../../shared/records/task.ts';
+import type { Delivery } from '../../shared/records/workShape.ts';
 import type { Forge, ForgeChange } from '../forge/forge.ts';
 import type { TaskClose } from '../tasks/closes.ts';
 import type { SettleRefusal } from '../tasks/refusals.ts';
@@ -218,6 +219,7 @@ export interface LocatedChange {
   readonly task: TaskRecord;
   readonly repo: RepoView;
   readonly forge: Forge;
+  readonly delivery: Exclude<Delivery, 'local-only'>;
   readonly branch: string;
 }
 

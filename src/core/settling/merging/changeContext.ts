@@ -1,0 +1,69 @@
+import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { git, gitFields } from '../../git/gitProcess.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { Changes, LocatedChange } from '../settlingCore.ts';
+
+type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'forgeOf'>;
+
+const MOVED = 'The checkout does not use the approved project address. Update its origin and try again.';
+
+/** Where a task's change lies: its project, the code host, its branch and its working copy. */
+export class ChangeContext implements Changes {
+  readonly #host: Host;
+
+  constructor(host: Host) {
+    this.#host = host;
+  }
+
+  locate(taskId: string): LocatedChange | string {
+    const { tasks, repoOf, forgeOf } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return `There is no task ${taskId}.`;
+    const repo = repoOf(task);
+    if (repo === undefined) return `${taskHandle(task)} has no project, so it has no change to merge there.`;
+    const { value: delivery, source } = tasks.policiesOf(task).delivery;
+    if (delivery === 'local-only') {
+      return source === 'task'
+        ? `Task ${taskId} ships local-only: its work merges locally, and no code host has a change of it.`
+        : `${repo.name} is local-only: its work merges locally, and no code host has a change of it.`;
+    }
+    const forge = forgeOf(repo);
+    if (forge === undefined) return `${repo.name} lies on no code host that has pull requests.`;
+    return { task, repo, forge, delivery, branch: task.branch };
+  }
+
+  async committedHead(taskId: string): Promise<string> {
+    return git(this.#copyOf(taskId), ['rev-parse', '--verify', 'HEAD']);
+  }
+
+  async committedBranch(taskId: string): Promise<string> {
+    return git(this.#copyOf(taskId), ['symbolic-ref', '--short', 'HEAD']);
+  }
+
+  #copyOf(taskId: string): string {
+    const task = this.#host.tasks.get(taskId);
+    if (task?.workspaceState !== 'present' || task.worktreeDir === '' || task.deviceId !== null) {
+      throw new Error(`The working copy of ${nameOf(task, taskId)} can't be read here.`);
+    }
+    return task.worktreeDir;
+  }
+}
+
+/**
+ * Throws unless the checkout's remote has the approved address and no other, and the approval still holds that very
+ * address: a project whose address changes meanwhile can't lead an approved merge elsewhere.
+ */
+export async function assertOrigin(
+  checkout: { readonly dir: string; readonly remote: string },
+  origin: string,
+  approvedOrigin: () => string | null | undefined,
+): Promise<void> {
+  const read = gitFields(checkout.dir, ['config', '--null', '--get-all', `remote.${checkout.remote}.url`]);
+  const addresses = await read.catch(() => []);
+  const [only, ...others] = addresses;
+  if (only !== origin || others.length > 0 || approvedOrigin() !== origin) throw new Error(MOVED);
+}
+
+function nameOf(task: TaskRecord | undefined, taskId: string): string {
+  return task === undefined ? `task ${taskId}` : taskHandle(task);
+}
