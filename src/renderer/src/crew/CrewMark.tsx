@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import { crewAPart, crewStateIdle, crewStateWorking } from '../../../shared/i18n/messages.ts';
 import { modelOfKey } from '../../../shared/modelNames.ts';
 import { DEFAULT_APPEARANCE } from '../../../shared/records/appearance.ts';
@@ -25,10 +25,12 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
   );
   const task = useMemo(() => board?.tasks.find((one) => one.id === id), [board, id]);
   const name = showsNames && task?.model ? (modelOfKey(task.model)?.id ?? task.model) : undefined;
+  const place = useRef<HTMLDivElement>(null);
   const isOpen = summary !== undefined && !summary.isLeaving;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears where the focus goes, and takes nothing itself.
     <div
+      ref={place}
       className="crew-mark"
       data-crew-place={id}
       data-model-name={name}
@@ -37,7 +39,8 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
       // The keys in its summary belong to it.
       onFocus={() => onFocus(id)}
       onBlur={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget)) onFocus(undefined);
+        const isInSummary = relatedTarget instanceof Element && relatedTarget.closest('.crew-summary');
+        if (!currentTarget.contains(relatedTarget) && !isInSummary) onFocus(undefined);
       }}
     >
       {name && (
@@ -61,7 +64,7 @@ export function CrewMark({ id, isInteractive, isPicked, summary, word, onFocus }
           if (event.key === 'Escape') event.currentTarget.blur();
         }}
       />
-      {summary && <CrewSummary taskId={id} isLeaving={summary.isLeaving} />}
+      {summary && <CrewSummary taskId={id} isLeaving={summary.isLeaving} mark={place} />}
     </div>
   );
 }

@@ -144,7 +144,7 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
       if (!frame) return;
       drawCrew(brush, lightFrame(frame, light, dimmed), { x: side / 2, y: side / 2, scale }, look, moment);
     },
-    version: () => `${liveCrew.version} ${scale} ${dimmed && picked}`,
+    version: () => `${liveCrew.version} ${scale} ${picked} ${liveCrew.grouping?.focused}`,
   });
   return () => {
     end();

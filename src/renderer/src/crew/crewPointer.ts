@@ -75,7 +75,7 @@ export class CrewPointer {
   }
 
   #isOnSummary(x: number, y: number): boolean {
-    const summary = this.#layer.querySelector('.crew-summary:has(button)')?.getBoundingClientRect();
+    const summary = document.querySelector('.crew-summary:has(button)')?.getBoundingClientRect();
     if (!summary) return false;
     const lead = CREW_HOVER.leadPx * this.#layer.currentCSSZoom;
     const { left, right, top, bottom } = summary;

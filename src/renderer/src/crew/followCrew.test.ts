@@ -18,7 +18,7 @@ type Listener = (event: ZwEvent) => void;
 /** A home whose tasks start, rest, close, come back and are deleted, with its events told at once and its board later. */
 class BusyHome {
   readonly tasks = new Map<string, TaskView>();
-  readonly store = createStore<CrewState>(() => ({ board: null, appearance: {} }));
+  readonly store = createStore<CrewState>(() => ({ board: null, appearance: {}, layout: {} }));
   readonly #random: () => number;
   readonly #listeners: Listener[] = [];
   #seq = 0;

@@ -1,5 +1,6 @@
 import type { SteerwrightApi } from '../../../shared/pageApi.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
+import type { Layout } from '../../../shared/records/layout.ts';
 import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
 import { applyCrewEvent, reconcileCrew, seedCrew } from '../../../shared/stage/crewSignal.ts';
 import { ComputerOrbits, type ProjectGrouping } from '../../../shared/stage/orbit/computerOrbits.ts';
@@ -9,6 +10,7 @@ import type { StageClock } from '../../../shared/stage/stageClock.ts';
 export interface CrewState {
   readonly board: TaskBoard | null;
   readonly appearance: Pick<Appearance, 'crewGrouping'>;
+  readonly layout: Pick<Layout, 'focusedProjectId'>;
 }
 
 export interface CrewStore {
@@ -24,9 +26,9 @@ export function followCrew(
 ): ComputerOrbits {
   const orbits = new ComputerOrbits(clock.now);
   let newestHeard = 0;
-  const take = ({ board, appearance }: CrewState) => {
+  const take = ({ board, appearance, layout }: CrewState) => {
     // Known before anybody is placed: whoever was out already stands in their group at once.
-    orbits.setGrouping(appearance.crewGrouping === 'project' ? byProject(board) : undefined);
+    orbits.setGrouping(appearance.crewGrouping === 'project' ? byProject(board, layout) : undefined);
     // A board that was asked for before something happened would undo it.
     if (!board || board.seq < newestHeard) return;
     seedCrew(orbits, board.tasks, clock.now);
@@ -35,7 +37,8 @@ export function followCrew(
   take(store.getState());
   orbits.settleBootRoster(clock.now);
   store.subscribe((state, before) => {
-    if (state.board !== before.board || state.appearance !== before.appearance) take(state);
+    const { board, appearance, layout } = before;
+    if (state.board !== board || state.appearance !== appearance || state.layout !== layout) take(state);
   });
   // Every event counts, and in its order: several may come before the next frame.
   api.on((event) => {
@@ -45,8 +48,8 @@ export function followCrew(
   return orbits;
 }
 
-function byProject(board: TaskBoard | null): ProjectGrouping {
+function byProject(board: TaskBoard | null, { focusedProjectId }: CrewState['layout']): ProjectGrouping {
   const names = new Map(board?.projects.map(({ id, name }) => [id, name]));
   const projects = new Map(board?.tasks.map(({ id, projectId }) => [id, names.get(projectId)]));
-  return { focused: undefined, projectOf: (id) => projects.get(id) };
+  return { focused: names.get(focusedProjectId ?? ''), projectOf: (id) => projects.get(id) };
 }

@@ -294,6 +294,11 @@ export class CrewOrbit implements StageOrbits {
     // One that the core hasn't sent out yet has nowhere to fall from.
     if (now < crewmate.outAt) {
       this.#crew.delete(crewmate.id);
+      // Nor does anybody wait for its turn.
+      this.#lastOut = Math.max(
+        Number.NEGATIVE_INFINITY,
+        ...[...this.#crew.values()].map(({ outAt }) => outAt),
+      );
       return;
     }
     const { point } = this.#flight(crewmate, this.#moment(now));

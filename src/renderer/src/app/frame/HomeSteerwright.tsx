@@ -68,8 +68,15 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
 function useHasPainted(): boolean {
   const [hasPainted, setHasPainted] = useState(false);
   useEffect(() => {
-    const idle = requestIdleCallback(() => setHasPainted(true), { timeout: LATEST_MS });
-    return () => cancelIdleCallback(idle);
+    let idle = 0;
+    // A browser may be idle before its first frame as well.
+    const frame = requestAnimationFrame(() => {
+      idle = requestIdleCallback(() => setHasPainted(true), { timeout: LATEST_MS });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      cancelIdleCallback(idle);
+    };
   }, []);
   return hasPainted;
 }
