@@ -66,8 +66,10 @@ export const HOOKS = [
   'held',
   'lit',
   'no-picture',
+  'noted',
   'part',
   'picture',
+  'pointing',
   'preview',
   'provenance',
   'said',
@@ -103,6 +105,8 @@ export const HOOK_CLASSES = [
   'foot-state',
   'mono',
   'muted',
+  'note',
+  'note-current',
   'pictures',
 ] as const;
 export type HookClass = (typeof HOOK_CLASSES)[number];

@@ -73,6 +73,18 @@ export class Person {
     };
   }
 
+  /** Presses at one place and lets go at another, with the pointer moving there in between. */
+  async drag(from: Point, to: Point): Promise<void> {
+    const { session } = this.#window;
+    const held = { button: 'left', buttons: 1, clickCount: 1 } as const;
+    await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...from, ...held });
+    for (const part of [0.3, 0.6, 1]) {
+      const place = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place, ...held });
+    }
+    await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...to, ...held, buttons: 0 });
+  }
+
   /** Makes the window's content so large. */
   async resize({ width, height }: WindowSize): Promise<void> {
     const size = { width, height, deviceScaleFactor: 1, mobile: false };

@@ -1,5 +1,3 @@
-// Waits for notes that the captain puts on a card's pictures.
-
 import type { CardNote } from '../cards/notes.ts';
 
 /** A part of a body as it is drawn: where it starts and what it is known by. */

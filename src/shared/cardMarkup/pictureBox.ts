@@ -1,5 +1,3 @@
-// Waits for notes that the captain puts on a card's pictures.
-
 export interface Size {
   readonly width: number;
   readonly height: number;

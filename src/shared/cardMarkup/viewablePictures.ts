@@ -1,5 +1,3 @@
-// Waits for the viewer of a card's pictures.
-
 /** A picture of a card's body, as far as it matters to a viewer. */
 export interface BodyPicture {
   readonly src: string;

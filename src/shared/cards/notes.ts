@@ -1,8 +1,8 @@
 import { z } from 'zod';
 
 export const CARD_NOTES_MAX = 50;
-const COMMENT_MAX_CHARS = 4000;
-const EXCERPT_MAX_CHARS = 2000;
+export const NOTE_COMMENT_MAX_CHARS = 4000;
+export const NOTE_EXCERPT_MAX_CHARS = 2000;
 
 /** A place on a picture, in the picture's own pixels. */
 const boxSchema = z.strictObject({
@@ -21,8 +21,8 @@ export const cardNoteSchema = z.strictObject({
   key: z.string(),
   /** Such as "paragraph". */
   kind: z.string(),
-  excerpt: z.string().max(EXCERPT_MAX_CHARS),
-  comment: z.string().max(COMMENT_MAX_CHARS),
+  excerpt: z.string().max(NOTE_EXCERPT_MAX_CHARS),
+  comment: z.string().max(NOTE_COMMENT_MAX_CHARS),
   line: z.string().optional(),
   /** A range of words, by their places in the part where it begins and the part where it ends. */
   span: z
@@ -40,3 +40,8 @@ export const cardNoteSchema = z.strictObject({
 });
 export const cardNotesSchema = z.array(cardNoteSchema).max(CARD_NOTES_MAX);
 export type CardNote = z.infer<typeof cardNoteSchema>;
+
+/** Tells a model which mark is meant, on the picture that goes with the note. */
+export function markedPictureLine(number: number): string {
+  return `marked ${number} on the picture sent with this`;
+}

@@ -64,6 +64,8 @@ export interface CommandParameters {
     readonly x: number;
     readonly y: number;
     readonly button?: 'left' | 'middle' | 'right';
+    /** Which buttons are down, as a sum. */
+    readonly buttons?: number;
     readonly clickCount?: number;
   };
   'Page.bringToFront': object;

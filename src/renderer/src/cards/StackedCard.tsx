@@ -21,6 +21,7 @@ import { QuestionSteps } from './frame/QuestionSteps.tsx';
 import { ResponseCard } from './frame/ResponseCard.tsx';
 import { useReadFirst } from './frame/useReadFirst.ts';
 import { useSeenReport } from './frame/useSeenReport.ts';
+import { CardPointing } from './notes/CardPointing.tsx';
 import { QUESTION_EVENT, type QuestionEventDetail } from './questionEvent.ts';
 import { ReplyField } from './thread/ReplyField.tsx';
 import { ThreadCue } from './thread/ThreadCue.tsx';
@@ -110,7 +111,8 @@ export function StackedCard({
         cardTakesReplies(card) && (
           <>
             {!isThreadOpen && <ThreadCue card={card} messages={messages} onOpen={onThread} />}
-            <ReplyField cardId={id} />
+            <ReplyField cardId={id} onNote={(note) => void body.current?.revealNote(note)} />
+            {isShown && <CardPointing cardId={id} />}
           </>
         )
       }

@@ -2,6 +2,7 @@ import type { CommandId } from '../../../shared/keyboard/commands.ts';
 import { focusWithRing } from '../design/focus/focusWithRing.ts';
 import { available } from '../focus/available.ts';
 import type { ShellState } from '../state/shellStore.ts';
+import { askToSavePicture } from './pictures/savePictureEvent.ts';
 import { askQuestionStep } from './questionEvent.ts';
 import { askNextRevision } from './revisionEvent.ts';
 
@@ -24,6 +25,8 @@ export const CARD_COMMANDS = {
   },
   'cards.thread': press('[data-key-command="cards.thread"]'),
   'cards.thread-new': press('[data-thread-jump]'),
+  'cards.point-at': pointAt,
+  'pictures.save': askToSavePicture,
   'cards.next-revision': () => askNextRevision(control(BODY)),
 
   'cards.show-info': press('[data-card-tab="info"]'),
@@ -67,6 +70,13 @@ function stepTab(step: 1 | -1): void {
   const { offered = [], shown = '' } = cardTabs() ?? {};
   const next = offered.at((offered.indexOf(shown) + step) % offered.length);
   control(`[data-card-tab="${next}"]`)?.click();
+}
+
+/** The picture that is open takes it from the card. */
+function pointAt(): void {
+  const switches = '[data-key-command="cards.point-at"]';
+  const inViewer = document.querySelector<HTMLElement>(`[data-picture-viewer] ${switches}`);
+  (inViewer ?? control(switches))?.click();
 }
 
 function openFind(): void {

@@ -59,8 +59,13 @@ export function commandRefusal(id: AnyCommandId, state: ShellState, facts: Windo
   if (state.pickingDictationKey) return refusePickingKey();
   if (state.recordingKeys) return refuseRecordingKey();
   if (state.commandSearchOpen) return id === 'commands.search' ? undefined : refuseSearchOpen();
-  if (facts.dialogOpen) return refuseDialogOpen();
+  if (facts.dialogOpen && !isOfViewer(id, facts)) return refuseDialogOpen();
   return isCommandId(id) ? REASONS[id]?.(state, facts) : facts.panelCommand(id, state.recording);
+}
+
+/** The picture viewer is a dialog with commands of its own. */
+function isOfViewer(id: AnyCommandId, { viewerOpen, viewerPointAt }: WindowFacts): boolean {
+  return (id === 'pictures.save' && viewerOpen) || (id === 'cards.point-at' && viewerPointAt);
 }
 
 /** Why nothing can be done with the shown card. */

@@ -2,11 +2,15 @@ import { cardTabs, hasCardControl } from '../cards/cardCommands.ts';
 import { modalOpen } from '../focus/available.ts';
 import { CARD_TABS, CLEAR, type WindowFacts } from './windowFacts.ts';
 
+const VIEWER = '[data-picture-viewer]';
+
 /** What holds on the page now. The facts of parts that aren't drawn are as on a clear page. */
 export function readWindowFacts(): WindowFacts {
   return {
     ...CLEAR,
     dialogOpen: modalOpen(),
+    viewerOpen: document.querySelector(VIEWER) !== null,
+    viewerPointAt: document.querySelector(`${VIEWER} [data-key-command="cards.point-at"]`) !== null,
     answerDoneReady: hasCardControl('[data-card-done]'),
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),

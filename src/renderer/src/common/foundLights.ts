@@ -20,7 +20,8 @@ export function showFound(match: StaticRange): Box {
   return bringIntoSight(around, range.getBoundingClientRect());
 }
 
-function setLight(name: string, ranges: readonly AbstractRange[], priority: number): void {
+/** Lights places of this document by the name that style sheets know them by. */
+export function setLight(name: string, ranges: readonly AbstractRange[], priority: number): void {
   if (ranges.length === 0) {
     CSS.highlights.delete(name);
     return;

@@ -23,6 +23,7 @@ export {
 export { ModelChip } from './core/ModelChip.tsx';
 export { PinGlyph } from './core/PinGlyph.tsx';
 export { PointMenu, type PointMenuProps } from './core/PointMenu.tsx';
+export { placeBeside } from './core/placement.ts';
 export { SecretField, type SecretFieldHandle } from './core/SecretField.tsx';
 export { Switch, type SwitchProps } from './core/Switch.tsx';
 export { TextField } from './core/TextField.tsx';

@@ -1,3 +1,4 @@
+import type { NoteTarget } from '../../../shared/cardMarkup/notePlacement.ts';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { CARD_FRAME_VALUE_MAX_BYTES } from '../../../shared/cards/limits.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
@@ -13,6 +14,7 @@ import {
   FRAME_BRIDGE_VERSION,
   type FrameMessage,
   type FrameMessageOf,
+  type FramePicture,
   type FramePlace,
   type FrameRequest,
   frameMessageSchema,
@@ -20,6 +22,7 @@ import {
   type QuestionLanding,
   type QuestionStep,
   type WindowMessage,
+  type WindowMessageOf,
 } from './messages.ts';
 
 /** The most that the value of an action takes, as the UTF-8 of its JSON. */
@@ -54,6 +57,10 @@ export interface FrameMountSpec extends HomeGrants {
   /** What may be keys of tasks in the document's words; `linkTasks` says which are. */
   readonly onTaskKeys?: (keys: readonly string[]) => void;
   readonly onTask?: (gesture: TaskGesture, key: string, place: FramePlace | undefined) => void;
+  /** Takes what the person points at while `annotate` says that they do. */
+  readonly onPointed?: (pointed: Pick<FrameMessageOf<'pointed'>, 'target' | 'place' | 'words'>) => void;
+  /** Opens the pictures of the document at the one that was pressed. */
+  readonly onImage?: (index: number, pictures: readonly FramePicture[]) => void;
   /** What the document's questions were answered with before; each new document begins with that. */
   readonly answers?: () => readonly CardAnswer[];
   /** What is answered in the document has changed; the reading is as the document gave it. */
@@ -102,6 +109,7 @@ export class FrameController {
   #isHeld = false;
   #state: unknown;
   #reading: number | undefined;
+  #annotation: Omit<WindowMessageOf<'annotation'>, 'document'> | undefined;
 
   /** `spec` is asked each time, since what a frame may do can change while it is shown. */
   constructor(spec: () => FrameMountSpec, deps: FrameControllerDeps) {
@@ -178,13 +186,42 @@ export class FrameController {
     return answer?.type === 'questioned' ? answer.landed : undefined;
   }
 
-  /** Shows a part of the drawn offer; false for any other offer or part. */
-  async reveal(offerId: string, start: number, keyboard: boolean): Promise<boolean> {
+  /**
+   * Marks where notes are, and lets the person point at parts or not. A document that is born later begins with the same
+   * marks.
+   */
+  annotate(
+    mode: boolean,
+    queued: readonly NoteTarget[],
+    current?: NoteTarget,
+    focus = false,
+    clear = false,
+  ): void {
+    const annotation = { type: 'annotation', mode, queued, ...(current && { current }) } as const;
+    this.#annotation = { ...annotation, focus: false, clear: false };
+    this.#tellAnnotation({ ...annotation, focus, clear });
+  }
+
+  /** Shows a part of the drawn offer, or words of it; false for any other offer or part. */
+  async reveal(
+    offerId: string,
+    start: number,
+    keyboard: boolean,
+    span?: NoteTarget['span'],
+  ): Promise<boolean> {
     const { revision } = this.#spec();
     const document = this.#born?.document;
     if (document === undefined || revision?.offerId !== offerId || !revision.starts.includes(start))
       return false;
-    const answer = await this.#ask((seq) => ({ type: 'reveal', seq, document, offerId, start, keyboard }));
+    const answer = await this.#ask((seq) => ({
+      type: 'reveal',
+      seq,
+      document,
+      offerId,
+      start,
+      keyboard,
+      ...(span && { span }),
+    }));
     return answer?.type === 'revealed' && answer.found;
   }
 
@@ -274,10 +311,18 @@ export class FrameController {
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
     if (this.#state !== undefined) this.#tellBorn({ type: 'state', state: this.#state });
     this.fill();
+    if (this.#spec().onImage) this.#tellBorn({ type: 'caps', pictures: true });
+    if (this.#annotation) this.#tellAnnotation(this.#annotation);
+  }
+
+  #tellAnnotation(annotation: Omit<WindowMessageOf<'annotation'>, 'document'>): void {
+    const document = this.#born?.document;
+    if (document !== undefined && this.#spec().onPointed) this.#tellBorn({ ...annotation, document });
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
-    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask } = this.#spec();
+    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask, onPointed, onImage } =
+      this.#spec();
     switch (message.type) {
       case 'request':
         void this.#serve(message);
@@ -302,6 +347,12 @@ export class FrameController {
         break;
       case 'task':
         onTask?.(message.gesture, message.key, message.place);
+        break;
+      case 'pointed':
+        onPointed?.(message);
+        break;
+      case 'picture':
+        onImage?.(message.index, message.pictures);
         break;
       case 'answers':
         onAnswers?.(message.reading);

@@ -223,3 +223,26 @@ test('a document counts as stopped after some misses in a row, while the page is
   await wait(1, false);
   assert.equal(stopped, 2);
 });
+
+test('a document begins with the marks of the notes on it, and learns nothing of their words', () => {
+  const { controller, posted, say } = frameOf({ onPointed: () => {} });
+  const note = { start: 4, kind: 'paragraph', excerpt: 'Words' };
+  controller.annotate(true, [note], note, true, true);
+  say('ready');
+  assert.deepEqual(posted.at(-1), {
+    zw: 2,
+    type: 'annotation',
+    document: 'd1',
+    mode: true,
+    queued: [note],
+    current: note,
+    focus: false,
+    clear: false,
+  });
+  controller.annotate(true, []);
+  assert.partialDeepStrictEqual(posted.at(-1), { queued: [], focus: false });
+  const deaf = frameOf();
+  deaf.say('ready');
+  deaf.controller.annotate(true, [note]);
+  assert.ok(!deaf.types().includes('annotation'));
+});

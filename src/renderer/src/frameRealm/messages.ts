@@ -1,10 +1,19 @@
 import { z } from 'zod';
+import type { NoteTarget } from '../../../shared/cardMarkup/notePlacement.ts';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { offeredKeySchema } from '../../../shared/keyboard/typing.ts';
 import type { ReadTransfer } from '../../../shared/reads/readTransfer.ts';
 import { netRequestSchema } from '../../../shared/records/netRequest.ts';
 import type { Span } from '../common/shownText.ts';
-import { FOUND_TEXT_MAX_CHARS, LINKED_KEYS_MAX, TASK_KEY_MAX_CHARS } from './limits.ts';
+import {
+  FOUND_TEXT_MAX_CHARS,
+  FRAME_MAX_PICTURES,
+  FRAME_PICTURE_ALT_MAX,
+  FRAME_PICTURE_SOURCE_MAX,
+  LINKED_KEYS_MAX,
+  POINTED_EXCERPT_MAX_CHARS,
+  TASK_KEY_MAX_CHARS,
+} from './limits.ts';
 
 /** What a frame's document and its window tell each other; both sides drop whatever names another version. */
 export const FRAME_BRIDGE_VERSION = 2;
@@ -43,6 +52,26 @@ const framePlaceSchema = z.object({
 });
 export type FramePlace = z.infer<typeof framePlaceSchema>;
 
+const characters = z.int().min(0);
+/** A part of a document that was pointed at, by where it starts in the markup; `span` when it was words of it. */
+const pointedTargetSchema = z.object({
+  start: characters,
+  excerpt: z.string().max(POINTED_EXCERPT_MAX_CHARS),
+  span: z.object({ from: characters, to: characters, endPart: characters.optional() }).optional(),
+});
+export type PointedTarget = z.infer<typeof pointedTargetSchema>;
+
+/** A picture that a document shows. */
+const framePictureSchema = z.object({
+  src: z.string().max(FRAME_PICTURE_SOURCE_MAX),
+  alt: z.string().max(FRAME_PICTURE_ALT_MAX),
+  /** It is a drawing in the markup, made a picture. */
+  drawing: z.boolean().optional(),
+  /** Where the part starts that it stands in. */
+  start: characters.optional(),
+});
+export type FramePicture = z.infer<typeof framePictureSchema>;
+
 export const frameMessageSchema = z.discriminatedUnion('type', [
   /** The document is there and hears what the window says. */
   fromDocument.extend({ type: z.literal('ready') }),
@@ -76,6 +105,19 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
     gesture: z.enum(['open', 'rest', 'leave']),
     key: taskKey,
     place: framePlaceSchema.optional(),
+  }),
+  /** Someone who points at parts of it pressed one, or selected words. */
+  fromDocument.extend({
+    type: z.literal('pointed'),
+    target: pointedTargetSchema,
+    place: framePlaceSchema,
+    words: z.boolean(),
+  }),
+  /** The person pressed one of its pictures. */
+  fromDocument.extend({
+    type: z.literal('picture'),
+    index: characters,
+    pictures: z.array(framePictureSchema).max(FRAME_MAX_PICTURES),
   }),
   answerTo.extend({ type: z.literal('pong') }),
   /** The words that it shows. */
@@ -151,6 +193,18 @@ export type WindowMessage =
   | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
   /** Which of the keys that it names are tasks. */
   | { readonly type: 'task-keys'; readonly keys: readonly string[] }
+  /** What the window does for it: it opens pictures that are pressed. */
+  | { readonly type: 'caps'; readonly pictures: boolean }
+  /** Whether the person points at parts of it, and where notes are. What the notes say never comes here. */
+  | {
+      readonly type: 'annotation';
+      readonly document: string;
+      readonly mode: boolean;
+      readonly queued: readonly NoteTarget[];
+      readonly current?: NoteTarget;
+      readonly focus: boolean;
+      readonly clear: boolean;
+    }
   | { readonly type: 'find-read'; readonly seq: number }
   /** What was found in the words of that read. */
   | { readonly type: 'find-mark'; readonly read: number; readonly spans: readonly Span[] }
@@ -172,6 +226,8 @@ export type WindowMessage =
       readonly offerId: string;
       readonly start: number;
       readonly keyboard: boolean;
+      /** Words of the part. */
+      readonly span?: NoteTarget['span'];
     };
 export type WindowMessageOf<Type extends WindowMessage['type']> = Extract<
   WindowMessage,

@@ -2,6 +2,8 @@ import { appearanceSlice } from './appearanceSlice.ts';
 import { cardActions } from './cards/cardSliceActions.ts';
 import { cardReplies } from './cards/cardSliceReply.ts';
 import { cardThreads } from './cards/cardSliceThreads.ts';
+import { pointingSlice } from './cards/pointingSlice.ts';
+import { viewerSlice } from './cards/viewerSlice.ts';
 import { composerSlice } from './composer/composerSlice.ts';
 import { crewmateSlice } from './crewmateSlice.ts';
 import { boardSlice } from './home/boardSlice.ts';
@@ -37,7 +39,9 @@ export const SLICES = joinSlices({
   layoutSlice,
   panelCardSlice,
   peekSlice,
+  pointingSlice,
   projectFocusSlice,
   screenSlice,
   stackSlice,
+  viewerSlice,
 });

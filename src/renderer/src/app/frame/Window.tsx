@@ -12,6 +12,9 @@ import './Window.css';
 
 const FIRST_RUN = late(async () => (await import('../../firstRun/FirstRunGate.tsx')).FirstRunGate);
 const TASK_SUMMARY = late(async () => (await import('../../records/TaskSummary.tsx')).TaskSummary);
+const PICTURE_VIEWER = late(
+  async () => (await import('../../cards/pictures/PictureViewer.tsx')).PictureViewer,
+);
 const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.tsx')).SettingsScreen);
 
 /**
@@ -23,6 +26,10 @@ export function Window() {
   const TaskSummary = useLate(
     TASK_SUMMARY,
     useShellStore((state) => state.peekedTask !== null),
+  );
+  const PictureViewer = useLate(
+    PICTURE_VIEWER,
+    useShellStore((state) => state.viewedPictures !== null),
   );
   const wanted = useShellStore((state) => state.view);
   const SettingsScreen = useLate(SETTINGS, wanted === 'settings');
@@ -47,6 +54,7 @@ export function Window() {
       </main>
       {view === 'settings' && SettingsScreen && <SettingsScreen />}
       {TaskSummary && <TaskSummary />}
+      {PictureViewer && <PictureViewer />}
       <KeyHints />
       <CommandSearch />
     </div>

@@ -1,7 +1,10 @@
 import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { ownAddress } from '../../../../main/webview/page/addresses.ts';
 import { isSafeCardHref } from '../../../../shared/cardMarkup/links.ts';
 import { CARD_DATA_HOST, servedNameIn } from '../../../../shared/cardMarkup/servedFiles.ts';
+import { viewablePictures } from '../../../../shared/cardMarkup/viewablePictures.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
+import type { CardNote } from '../../../../shared/cards/notes.ts';
 import { titleOf } from '../../../../shared/cards/words.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
 import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
@@ -10,11 +13,15 @@ import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
 import { frameLook } from '../../frameRealm/frameLook.ts';
 import { whenPressedInFrame } from '../../frameRealm/gestures.ts';
-import type { QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts';
+import type { FramePicture, QuestionLanding, QuestionStep } from '../../frameRealm/messages.ts';
 import type { CardReading } from '../../state/cards/cardAnswers.ts';
 import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
+import { cardTakesReplies } from '../../state/cards/cardTakesReplies.ts';
+import type { ViewedPicture } from '../../state/cards/viewerSlice.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { useTaskLinks } from '../links/useTaskLinks.ts';
+import { targetOf } from '../notes/bodyNotes.ts';
+import { usePointing } from '../notes/usePointing.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
 import { pointerInBody } from './pointerInBody.ts';
@@ -26,6 +33,8 @@ export interface ShownBody {
   readonly collect: CollectAnswers;
   readonly step: (step: QuestionStep) => Promise<QuestionLanding | undefined>;
   readonly reveal: (start: number, keyboard: boolean) => Promise<boolean>;
+  /** Shows what a note is on; false once that has left the card. */
+  readonly revealNote: (note: CardNote) => Promise<boolean>;
 }
 
 export interface PrototypeBodyProps {
@@ -97,8 +106,13 @@ export function PrototypeBody({
         if (keyboard) shown.current?.element()?.focus({ preventScroll: true });
         return (await controller()?.reveal(card.offerId ?? '', start, keyboard)) ?? false;
       },
+      async revealNote(note) {
+        const target = targetOf(body, note);
+        if (!target) return false;
+        return (await controller()?.reveal(card.offerId ?? '', target.start, false, target.span)) ?? false;
+      },
     };
-  }, [card.offerId, isOutdated]);
+  }, [card.offerId, isOutdated, body]);
 
   const kept = useShellStore(({ cardAnswers }) => cardAnswers[card.id]);
   const told = useRef<CardReading>(undefined);
@@ -124,8 +138,22 @@ export function PrototypeBody({
     if (isAdmitted) whenPressedInFrame(() => shown.current?.element() ?? null, then);
   };
   const taskLinks = useTaskLinks({ frame: shown, isAdmitted });
+  const pointing = usePointing({ cardId: card.id, body, frame: shown, isAdmitted: isAdmitted && !isFacts });
   const spec: FrameMountSpec = {
     ...taskLinks,
+    ...pointing,
+    onImage(index, pictures) {
+      const viewed = viewedIn(body, index, pictures);
+      if (viewed) {
+        onGesture(() =>
+          shellStore.getState().viewPictures({
+            ...viewed,
+            title: titleOf(card),
+            ...(cardTakesReplies(card) && { cardId: card.id }),
+          }),
+        );
+      }
+    },
     actions: card.actions.map(({ id }) => id),
     onAction(action, value) {
       if (!isAdmitted || isOutdated) throw new Error('this version of the card is not the one that is shown');
@@ -166,6 +194,24 @@ export function PrototypeBody({
       }}
     />
   );
+}
+
+/** The pictures that the viewer can show, at the pressed one. The drawings of a playable body are its own controls. */
+function viewedIn({ parts, playable }: CardBody, index: number, pictures: readonly FramePicture[]) {
+  const own = pictures.map(
+    ({ src, alt, drawing = false, start }): ViewedPicture => ({
+      src: ownAddress(src) ?? src,
+      alt,
+      drawing,
+      part: partNotedAt(parts, start),
+    }),
+  );
+  return viewablePictures<ViewedPicture>(index, own, !playable);
+}
+
+function partNotedAt(parts: CardBody['parts'], start: number | undefined) {
+  const part = parts.find((each) => each.start === start);
+  return part && { start: part.written, key: part.key, kind: part.kind };
 }
 
 async function serveCard(html: string): Promise<{ address: string; letGo: () => void }> {

@@ -1,5 +1,6 @@
 import { bodyShape } from '../../../../shared/cardMarkup/bodyShape.ts';
 import { cardNavigationParts } from '../../../../shared/cardMarkup/navigationParts.ts';
+import type { DrawnAt, DrawnPart } from '../../../../shared/cardMarkup/notePlacement.ts';
 import { CARD_DATA_HOST, cardDataNames, cardFileAddress } from '../../../../shared/cardMarkup/servedFiles.ts';
 import { withTradeoffCharts } from '../../../../shared/cardMarkup/tradeoffChart.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
@@ -21,6 +22,10 @@ export interface CardBody {
   readonly html: string;
   /** Where the parts that can be shown start; each carries its start as its target. */
   readonly starts: readonly number[];
+  /** The parts that a note can be on. */
+  readonly parts: readonly BodyPart[];
+  /** Where a place of the body as it was written is in the body as it is drawn. */
+  readonly drawnAt: DrawnAt;
   /** The starts of the parts that are new. */
   readonly changed: readonly number[];
   /** The addresses of the data files that it names. */
@@ -28,6 +33,13 @@ export interface CardBody {
   /** A script of its own draws in it, and is not too large for that. */
   readonly playable: boolean;
   readonly isTooLarge: boolean;
+}
+
+/** A part of a body as it is drawn. */
+export interface BodyPart extends DrawnPart {
+  readonly kind: string;
+  /** Where it starts in the body as it was written. */
+  readonly written: number;
 }
 
 /** The look that a document is born with. */
@@ -40,7 +52,10 @@ export interface BodyLook {
 /** The author's markup with the app's own words in the person's language, its parts marked, and the app's parts in. */
 export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
   const worded = wordSaidBody(body);
-  const starts = cardNavigationParts(worded.body).map(({ start }) => start);
+  const drawn = cardNavigationParts(worded.body);
+  const starts = drawn.map(({ start }) => start);
+  // The app's own words differ in length with the language, and never in what parts there are.
+  const written = worded.body === body ? drawn : cardNavigationParts(body);
   const marked = withTradeoffCharts(withTargets(worded.body, starts));
   const { playable } = bodyShape(body);
   const isTooLarge = playable && body.length > PLAYABLE_MAX_CHARS;
@@ -48,6 +63,13 @@ export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
     // An author may write another language than the window speaks, and its writing runs its own way.
     html: `<div dir="auto">${withAppParts(withPlayedRecordings(marked))}</div>`,
     starts,
+    parts: drawn.map(({ start, key, kind }, place) => ({
+      start,
+      key,
+      kind,
+      written: written[place]?.start ?? start,
+    })),
+    drawnAt: worded.at,
     changed: (changes?.marks ?? []).map(worded.at).filter((start) => starts.includes(start)),
     data: cardDataNames(body).map((name) => cardFileAddress(CARD_DATA_HOST, name)),
     playable: playable && !isTooLarge,

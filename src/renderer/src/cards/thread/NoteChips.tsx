@@ -1,24 +1,17 @@
 import type { CardNote } from '../../../../shared/cards/notes.ts';
-import { cardViewNoComment, designRemove } from '../../../../shared/i18n/messages.ts';
-import { CloseGlyph, IconButton } from '../../design/index.ts';
+import { cardViewNoComment } from '../../../../shared/i18n/messages.ts';
 
 export interface NoteChipsProps {
   readonly notes: readonly CardNote[];
-  readonly onRemove?: (note: CardNote) => void;
 }
 
 /** Parts of a card that the captain pointed at, with what they say of each. */
-export function NoteChips({ notes, onRemove }: NoteChipsProps) {
+export function NoteChips({ notes }: NoteChipsProps) {
   return notes.map((note, place) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: two notes may say the same of the same part.
     <span key={place} className="card-note">
       <q dir="auto">{note.excerpt}</q>
       <span dir="auto">{note.comment || cardViewNoComment()}</span>
-      {onRemove && (
-        <IconButton size="sm" label={designRemove()} onClick={() => onRemove(note)}>
-          <CloseGlyph size={12} />
-        </IconButton>
-      )}
     </span>
   ));
 }

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { CARD_REPLY_MAX_CHARS } from '../../../../shared/cards/limits.ts';
+import type { CardNote } from '../../../../shared/cards/notes.ts';
 import { characterCount } from '../../../../shared/common/utf8.ts';
 import {
   cardViewAddFiles,
@@ -7,6 +8,7 @@ import {
   cardViewReply,
   cardViewSendReply,
   composerDismissNotice,
+  notePointAt,
 } from '../../../../shared/i18n/messages.ts';
 import { FileStatus, PendingChips, TextChips } from '../../attachments/FileChips.tsx';
 import type { FileDestination } from '../../attachments/fileDestination.ts';
@@ -25,25 +27,36 @@ import {
   KeyCap,
   PictureChips,
   PlusGlyph,
+  PointGlyph,
   SendGlyph,
 } from '../../design/index.ts';
 import { fieldOf, holdsMore } from '../../state/cards/cardSliceReply.ts';
 import { isView } from '../../state/home/place.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
-import { NoteChips } from './NoteChips.tsx';
+import { useKeyCap } from '../frame/CardCorner.tsx';
+import { QueuedNotes } from '../notes/QueuedNotes.tsx';
 import './ReplyField.css';
 
 const LINE_CAP = 6;
 const NOTHING: readonly never[] = [];
 
 /** The field under a card. Its words go with the next choice, or by themselves as a reply to the card's author. */
-export function ReplyField({ cardId }: { readonly cardId: string }) {
+export function ReplyField({
+  cardId,
+  onNote,
+}: {
+  readonly cardId: string;
+  /** Shows what a note is on. */
+  readonly onNote: (note: CardNote) => void;
+}) {
   const field = useRef<HTMLTextAreaElement>(null);
   const words = useShellStore(({ replyDrafts }) => replyDrafts[cardId] ?? '');
   const bindings = useShellStore((state) => state.bindings);
   const hasMore = useShellStore((state) => holdsMore(fieldOf(state, cardId)));
   const error = useShellStore(({ replyErrors }) => replyErrors[cardId]);
-  const { setReplyDraft, sendReply } = shellStore.getState();
+  const isPointing = useShellStore(({ pointAtCard }) => pointAtCard === cardId);
+  const pointKey = useKeyCap('cards.point-at');
+  const { setReplyDraft, sendReply, togglePointAt } = shellStore.getState();
   const intake = useFileIntake(replyDestination(cardId, field), ambrovex.files);
   const { isOver, handlers } = useFileDrop(intake);
 
@@ -53,7 +66,7 @@ export function ReplyField({ cardId }: { readonly cardId: string }) {
   const send = () => void sendReply(cardId);
   return (
     <div className="card-reply" data-files-over={isOver || undefined} {...handlers}>
-      <Chips cardId={cardId} intake={intake} />
+      <Chips cardId={cardId} intake={intake} onNote={onNote} />
       <ComposerShell size="reply">
         <ComposerField
           ref={field}
@@ -71,6 +84,16 @@ export function ReplyField({ cardId }: { readonly cardId: string }) {
         <ComposerCount length={length} max={CARD_REPLY_MAX_CHARS} />
         <ComposerCountAnnouncer length={length} max={CARD_REPLY_MAX_CHARS} />
         <span className="card-reply-controls">
+          <IconButton
+            size="sm"
+            label={notePointAt()}
+            hint={pointKey}
+            aria-pressed={isPointing}
+            data-key-command="cards.point-at"
+            onClick={() => togglePointAt(cardId)}
+          >
+            <PointGlyph size={14} />
+          </IconButton>
           <IconButton size="sm" label={cardViewAddFiles()} onClick={intake.onPick}>
             <PlusGlyph size={14} />
           </IconButton>
@@ -93,15 +116,23 @@ export function ReplyField({ cardId }: { readonly cardId: string }) {
 }
 
 /** What the field holds besides its words. */
-function Chips({ cardId, intake }: { readonly cardId: string; readonly intake: FileIntake }) {
+function Chips({
+  cardId,
+  intake,
+  onNote,
+}: {
+  readonly cardId: string;
+  readonly intake: FileIntake;
+  readonly onNote: (note: CardNote) => void;
+}) {
   const notes = useShellStore(({ replyNotes }) => replyNotes[cardId] ?? NOTHING);
   const pictures = useShellStore(({ replyImages }) => replyImages[cardId] ?? NOTHING);
   const texts = useShellStore(({ replyPastes }) => replyPastes[cardId] ?? NOTHING);
-  const { removeReplyImage, removeReplyNote, removeReplyPaste } = shellStore.getState();
+  const { removeReplyImage, removeReplyPaste } = shellStore.getState();
   if (notes.length + pictures.length + texts.length + intake.pending.length === 0) return null;
   return (
     <div className="card-reply-chips">
-      <NoteChips notes={notes} onRemove={(note) => removeReplyNote(cardId, note)} />
+      {notes.length > 0 && <QueuedNotes cardId={cardId} notes={notes} onShow={onNote} />}
       <PictureChips pictures={pictures} onRemoveAttachment={(id) => removeReplyImage(cardId, id)} />
       <TextChips texts={texts} onRemove={(id) => removeReplyPaste(cardId, id)} />
       <PendingChips intake={intake} />

@@ -82,6 +82,15 @@ export function PlusGlyph(props: GlyphProps) {
   );
 }
 
+export function PointGlyph(props: GlyphProps) {
+  return (
+    <Glyph {...props}>
+      <path d="M13.5 7.5v-3a2 2 0 0 0-2-2h-7a2 2 0 0 0-2 2v7a2 2 0 0 0 2 2h3" />
+      <path d="m8.5 8.5 5.5 2-2.4 1.1L10.5 14z" />
+    </Glyph>
+  );
+}
+
 export function SearchGlyph(props: GlyphProps) {
   return (
     <Glyph {...props}>

@@ -1,8 +1,10 @@
+import './annotation.ts';
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
 import './find.ts';
 import './look.ts';
+import './pictures.ts';
 import './presses.ts';
 import { ask } from './requests.ts';
 import { followSize } from './size.ts';

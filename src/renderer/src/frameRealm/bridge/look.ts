@@ -1,15 +1,30 @@
 import { hookAttribute, hookClass } from '../../../../shared/codeNames.ts';
 import { hear } from './channel.ts';
 
+const NOTED = hookAttribute('noted');
+const TARGET = `[${hookAttribute('target')}]`;
+const POINTING = `:root[${hookAttribute('pointing')}]`;
 const KEY = `a[${hookAttribute('task')}]`;
 
-/** What the bridge adds to a document: lights on what was found, and links of tasks' keys. */
+/** What the bridge adds to a document: lights on what was found, links of tasks' keys, and what notes are on. */
 const ADDED = `
 ::highlight(${hookClass('find')}) { background-color: var(--accent-dim); }
 ::highlight(${hookClass('find-current')}) { background-color: var(--accent); color: var(--bg-0); }
 ${KEY} { color: var(--accent); text-decoration: none; white-space: nowrap; cursor: default; }
 :is(li, dd, td) ${KEY} { color: inherit; font: inherit; text-decoration: underline; }
 ${KEY}:is([${hookAttribute('lit')}], :focus-visible) { color: var(--accent); text-decoration: underline; }
+::highlight(${hookClass('note')}) { background-color: var(--captain-dim); text-decoration: underline var(--captain); }
+::highlight(${hookClass('note-current')}) { background-color: var(--captain); color: var(--bg-0); }
+[${NOTED}], ${POINTING} ${TARGET}:is(:hover:not(:has(${TARGET}:hover)), :focus) {
+  --noted: var(--captain-dim);
+  border-radius: 2px;
+  outline: none;
+  background-color: var(--noted);
+  box-shadow: 0 0 0 5px var(--noted);
+}
+[${NOTED}="current"], ${POINTING} ${TARGET}:focus { --noted: color-mix(in srgb, var(--captain) 32%, transparent); }
+${POINTING} :is(*, a, button) { cursor: crosshair !important; }
+[${hookAttribute('picture')}] { cursor: zoom-in; }
 `;
 
 const added = new CSSStyleSheet();

@@ -1,5 +1,6 @@
 import { hookAttributes, hookSelector } from '../../../../shared/codeNames.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../../shared/keyboard/typingControls.ts';
+import { wordsRange } from './annotation.ts';
 import { hear, tell } from './channel.ts';
 import { focusOn } from './keyboard.ts';
 
@@ -48,14 +49,16 @@ hear('move', ({ key }) => {
 });
 
 /** Shows a part of the body, and lights it for a moment. */
-hear('reveal', ({ seq, start, keyboard }) => {
+hear('reveal', ({ seq, start, keyboard, span }) => {
   const part = document.querySelector<HTMLElement>(hookSelector('target', String(start)));
   tell({ type: 'revealed', seq, found: part !== null });
   if (!part) return;
   for (let fold = part.closest('details'); fold; fold = fold.parentElement?.closest('details') ?? null) {
     fold.open = true;
   }
-  part.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  const words = span && wordsRange({ start, span });
+  const at = words?.startContainer.parentElement ?? part;
+  at.scrollIntoView({ block: 'center', behavior: 'smooth' });
   if (keyboard) {
     part.tabIndex = -1;
     focusOn(part);

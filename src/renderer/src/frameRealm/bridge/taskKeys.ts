@@ -1,6 +1,7 @@
 import { hookAttribute, hookSelector } from '../../../../shared/codeNames.ts';
 import { taskKeysIn } from '../../../../shared/words/taskKeys.ts';
 import { LINKED_KEYS_MAX, TASK_KEY_MAX_CHARS } from '../limits.ts';
+import { markAgain } from './annotation.ts';
 import { hear, tell } from './channel.ts';
 import { lightAgain } from './find.ts';
 
@@ -70,7 +71,9 @@ function link(): void {
     });
     text.replaceWith(...parts, text.data.slice(from));
   }
-  if (count !== before) lightAgain();
+  if (count === before) return;
+  lightAgain();
+  markAgain();
 }
 
 function linkTo(key: string): HTMLElement {

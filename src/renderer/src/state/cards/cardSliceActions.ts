@@ -100,6 +100,7 @@ export function withoutLeftCards(
     replyNotes: kept(state.replyNotes, isWritten),
     replyImages: kept(state.replyImages, isWritten),
     replyPastes: kept(state.replyPastes, isWritten),
+    markedPictures: state.markedPictures,
   };
 }
 

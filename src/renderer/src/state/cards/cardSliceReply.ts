@@ -3,7 +3,12 @@ import type { CardNote } from '../../../../shared/cards/notes.ts';
 import type { CarriedPress } from '../../../../shared/cards/press.ts';
 import { characterCount } from '../../../../shared/common/utf8.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
-import { PASTED_FILES_MAX, type PastedFile } from '../../../../shared/records/attachment.ts';
+import {
+  PASTED_FILES_MAX,
+  type PastedFile,
+  TURN_IMAGES_MAX,
+  type TurnImage,
+} from '../../../../shared/records/attachment.ts';
 import type { HeldPicture, HeldText, MessageNotice } from '../../attachments/fileDestination.ts';
 import { isPreparing } from '../../attachments/intakeStore.ts';
 import { failureWords } from '../../common/failureWords.ts';
@@ -17,6 +22,19 @@ export interface CardFields {
   readonly replyNotes: Readonly<Record<string, readonly CardNote[]>>;
   readonly replyImages: Readonly<Record<string, readonly HeldPicture[]>>;
   readonly replyPastes: Readonly<Record<string, readonly HeldText[]>>;
+  /** The pictures that notes on places of pictures go with, by the notes' ids. */
+  readonly markedPictures: Readonly<Record<string, MarkedPicture>>;
+}
+
+/** A picture that was marked in this window. */
+export interface MarkedPicture {
+  /** The picture without the mark, as an address that holds all of it. */
+  readonly source: string;
+  readonly size: { readonly width: number; readonly height: number };
+  /** The number at the mark. */
+  readonly number: number;
+  /** The picture with the mark drawn into it. */
+  readonly sent: TurnImage;
 }
 
 export interface CardReplies extends CardFields {
@@ -47,15 +65,25 @@ export interface CardField {
   readonly notes: readonly CardNote[];
   readonly images: readonly HeldPicture[];
   readonly pastes: readonly HeldText[];
+  /** The pictures that the notes go with. */
+  readonly marked: readonly TurnImage[];
 }
 
 export function fieldOf(fields: CardFields, cardId: string): CardField {
+  const notes = fields.replyNotes[cardId] ?? [];
   return {
     words: fields.replyDrafts[cardId] ?? '',
-    notes: fields.replyNotes[cardId] ?? [],
+    notes,
+    marked: notes.flatMap(({ id }) => fields.markedPictures[id ?? '']?.sent ?? []),
     images: fields.replyImages[cardId] ?? [],
     pastes: fields.replyPastes[cardId] ?? [],
   };
+}
+
+/** Whether one more picture can go with the card's field. */
+export function hasRoomForPicture(fields: CardFields, cardId: string): boolean {
+  const { images, marked } = fieldOf(fields, cardId);
+  return images.length + marked.length < TURN_IMAGES_MAX;
 }
 
 /** Whether the field holds something besides words. */
@@ -64,12 +92,15 @@ export function holdsMore({ notes, images, pastes }: CardField): boolean {
 }
 
 /** What goes with the field's words, each kind only where there is some. */
-export function carriedOf({ notes, images, pastes }: CardField): Omit<CarriedPress, 'answers'> {
+export function carriedOf({ notes, images, pastes, marked }: CardField): Omit<CarriedPress, 'answers'> {
   return {
     ...(notes.length > 0 && { notes: [...notes] }),
     ...(pastes.length > 0 && { files: pastes.map(({ id: _, ...file }) => file) }),
-    ...(images.length > 0 && {
-      images: images.map(({ name, mimeType, data }) => ({ mimeType, data, ...(name && { name }) })),
+    ...(images.length + marked.length > 0 && {
+      images: [
+        ...marked,
+        ...images.map(({ name, mimeType, data }) => ({ mimeType, data, ...(name && { name }) })),
+      ],
     }),
   };
 }
@@ -94,6 +125,10 @@ export function withoutSent(fields: CardFields, cardId: string, sent: CardField)
     replyNotes: withEntry(fields.replyNotes, cardId, others(notes, sent.notes)),
     replyImages: withEntry(fields.replyImages, cardId, others(images, sent.images)),
     replyPastes: withEntry(fields.replyPastes, cardId, others(pastes, sent.pastes)),
+    markedPictures: sent.notes.reduce(
+      (marked, { id }) => (id === undefined ? marked : withEntry(marked, id, undefined)),
+      fields.markedPictures,
+    ),
   };
 }
 
@@ -122,6 +157,7 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
     replyNotes: {},
     replyImages: {},
     replyPastes: {},
+    markedPictures: {},
     replyNotices: {},
     replyErrors: {},
 
@@ -154,8 +190,8 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
     },
 
     attachReplyImages(cardId, pictures) {
-      const held = fieldOf(get(), cardId).images;
-      const { taken, refused } = takePictures(held, pictures);
+      const { images: held, marked } = fieldOf(get(), cardId);
+      const { taken, refused } = takePictures(held, pictures, marked.length);
       if (refused) notice(cardId, 'pictures-max');
       if (taken.length === 0) return;
       set(({ replyImages }) => ({ replyImages: withEntry(replyImages, cardId, [...held, ...taken]) }));

@@ -10,6 +10,7 @@ import { addPending, cancelPending } from '../../attachments/intakeStore.ts';
 import { createShellStore } from '../shellStore.ts';
 import { shownEntry } from '../stack/stack.ts';
 import type { CardReading } from './cardAnswers.ts';
+import { hasRoomForPicture } from './cardSliceReply.ts';
 
 const LAND = { id: 'land', label: 'Land it', default: true } as const;
 const LATER = { id: 'later', label: 'Not now' } as const;
@@ -412,4 +413,30 @@ test('what was picked and typed in a card goes when it opens anew', () => {
   assert.deepEqual([shell().cardAnswers, shell().replyDrafts], [{}, { a: 'words' }]);
   shell().applyCards([card('a', { lifecycleId: 'a-2' }), card('b')]);
   assert.deepEqual(shell().replyDrafts, {});
+});
+
+test('a note waits in its field, can be worded anew, and takes its marked picture along', async () => {
+  const { shell, sent } = shellOf({ 'amx:cards:reply': (cardId) => ({ cardId, messages: [] }) });
+  const note = { id: 'n1', start: 0, key: 'k', kind: 'picture', excerpt: 'A window', comment: 'Why?' };
+  const picture = { mimeType: 'image/jpeg', data: 'AAAA' };
+  const marked = { source: 'data:', size: { width: 1, height: 1 }, number: 1, sent: picture };
+  shell().togglePointAt('a');
+  shell().pickAnnotation({ cardId: 'a', note, box: { top: 0, right: 0, bottom: 0, left: 0 } });
+  shell().queueNote('a', note, marked);
+  assert.deepEqual([shell().pointAtCard, shell().annotationPick], ['a', null]);
+  shell().queueNote('a', { ...note, comment: 'How?' });
+  const pictures = Array.from({ length: TURN_IMAGES_MAX }, (_, place) => ({
+    id: `${place}`,
+    name: '',
+    preview: '',
+    mimeType: 'image/png' as const,
+    data: 'BBBB',
+  }));
+  shell().attachReplyImages('a', pictures);
+  assert.equal(shell().replyNotices.a, 'pictures-max');
+  assert.equal(hasRoomForPicture(shell(), 'a'), false);
+  await shell().sendReply('a');
+  const [, reply] = sent('amx:cards:reply')[0] ?? [];
+  assert.partialDeepStrictEqual(reply, { notes: [{ ...note, comment: 'How?' }], images: [picture] });
+  assert.deepEqual([shell().replyNotes, shell().markedPictures], [{}, {}]);
 });
