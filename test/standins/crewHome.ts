@@ -49,9 +49,10 @@ export class CrewHome {
       model: { provider: 'standin', id: 'm1' },
     },
     shape: WorkShape = {},
+    repoId: string | null = null,
   ): Promise<void> {
     const { tasks, workspace, inbox, supervisor } = this.core.services;
-    tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId: null, shape });
+    tasks.create({ id, title: `Task ${id}`, prompt: brief, repoId, shape });
     if (!tasks.starts.claimForDispatch(id)) throw new Error(`Task ${id} is being started already.`);
     const copy = await workspace.createTaskWorktree(id, { repoDir });
     tasks.atomic(() => {
