@@ -1,16 +1,7 @@
 import { createHash } from 'node:crypto';
+import { canonicalJson } from '../../shared/common/canonicalJson.ts';
 
-/**
- * A digest of what a value says as JSON: the order in which an object's fields were written changes nothing,
- * nor does a field that is undefined. Digests are saved, so the form never changes.
- */
+/** A digest of what a value says as JSON, in whatever order. Digests are saved, so the form never changes. */
 export function digestOf(value: unknown): string {
-  const canonical = JSON.stringify(value, (_, part: unknown) =>
-    typeof part === 'object' && part !== null && !Array.isArray(part) ? sorted(part) : part,
-  );
-  return createHash('sha256').update(canonical).digest('hex');
-}
-
-function sorted(fields: object): object {
-  return Object.fromEntries(Object.entries(fields).toSorted(([a], [b]) => (a < b ? -1 : 1)));
+  return createHash('sha256').update(canonicalJson(value)).digest('hex');
 }

@@ -11,6 +11,7 @@ import { followHome } from '../state/home/followHome.ts';
 import { shellStore } from '../state/shell.ts';
 import { shownEntry } from '../state/stack/stack.ts';
 import { followAppearance } from './followAppearance.ts';
+import { followDrafts } from './followDrafts.ts';
 import { followLanguage } from './followLanguage.ts';
 
 /** Fills the store, and keeps it and the page in step with the home for as long as the page lives. Resolves once the page can be drawn. */
@@ -20,6 +21,7 @@ export async function startShell(): Promise<void> {
   const speaks = followLanguage(shellStore);
   followShellCommands(shellStore, ambrovex);
   beginInMessage();
+  followDrafts(shellStore, ambrovex);
   followHome(shellStore, ambrovex);
   followStripPage(shellStore);
   guardStrayFileDrops();

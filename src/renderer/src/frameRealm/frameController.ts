@@ -159,9 +159,9 @@ export class FrameController {
     this.#tellBorn({ type: 'state', state });
   }
 
-  /** Gives the document's questions the answers that stand now. */
-  fill(): void {
-    this.#tellBorn({ type: 'fill', answers: this.#spec().answers?.() ?? [] });
+  /** Gives the document's questions answers from elsewhere. */
+  fill(answers: readonly CardAnswer[]): void {
+    this.#tellBorn({ type: 'fill', answers });
   }
 
   move(key: string): void {
@@ -310,7 +310,7 @@ export class FrameController {
     if (this.#width !== undefined) this.#tellBorn({ type: 'width', width: this.#width });
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
     if (this.#state !== undefined) this.#tellBorn({ type: 'state', state: this.#state });
-    this.fill();
+    this.fill(this.#spec().answers?.() ?? []);
     if (this.#spec().onImage) this.#tellBorn({ type: 'caps', pictures: true });
     if (this.#annotation) this.#tellAnnotation(this.#annotation);
   }

@@ -6,6 +6,7 @@ import { viewablePictures } from '../../../../shared/cardMarkup/viewablePictures
 import type { Card } from '../../../../shared/cards/card.ts';
 import type { CardNote } from '../../../../shared/cards/notes.ts';
 import { titleOf } from '../../../../shared/cards/words.ts';
+import { sameValue } from '../../../../shared/common/sameValue.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
 import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
 import { ignored } from '../../common/ignored.ts';
@@ -123,15 +124,14 @@ export function PrototypeBody({
     told.current = reading;
     shellStore.getState().setCardAnswers(card.id, reading);
   };
-  const latest = useRef(keepAnswers);
-  latest.current = keepAnswers;
   // What was answered elsewhere, or in the version before this one, is put into the document.
   useEffect(() => {
     const controller = shown.current?.controller;
-    if (!isAdmitted || isFacts || !controller?.isReady || (kept && kept === told.current)) return;
-    controller.fill();
-    void controller.collect().then((answered) => latest.current(answered));
-  }, [isAdmitted, isFacts, kept]);
+    // What is about to go may lack what the newer version asks, and must not answer for it.
+    if (!isAdmitted || isFacts || isOutdated || !controller?.isReady || (kept && kept === told.current))
+      return;
+    controller.fill(answersElsewhere(kept, told.current));
+  }, [isAdmitted, isFacts, isOutdated, kept]);
 
   /** Runs what the body asks for only when the person's own press is behind it. */
   const onGesture = (then: () => void) => {
@@ -212,6 +212,12 @@ function viewedIn({ parts, playable }: CardBody, index: number, pictures: readon
 function partNotedAt(parts: CardBody['parts'], start: number | undefined) {
   const part = parts.find((each) => each.start === start);
   return part && { start: part.written, key: part.key, kind: part.kind };
+}
+
+/** The answers that the body hasn't given itself: it may be ahead of the others by a letter. */
+function answersElsewhere(kept: CardReading | undefined, told: CardReading | undefined) {
+  const own = new Map(told?.answers.map((answer) => [answer.name, answer]));
+  return kept?.answers.filter((answer) => !sameValue(answer, own.get(answer.name))) ?? [];
 }
 
 async function serveCard(html: string): Promise<{ address: string; letGo: () => void }> {

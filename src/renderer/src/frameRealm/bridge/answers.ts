@@ -5,6 +5,7 @@ import {
   answerWith,
   type Control,
   isAnswered,
+  offeredOf,
   type Question,
   questionsOf,
   readingOf,
@@ -14,8 +15,8 @@ import {
 const TYPED = 'textarea, input:not([type=checkbox], [type=radio], [type=range])';
 
 const staged = new Map<string, { readonly value: string; readonly first: string }>();
-/** Answers given on another screen to a question that the person is typing in here. */
-const waiting = new Map<string, readonly string[]>();
+/** Answers given on another screen to a question that the person is typing in here, with what its field showed then. */
+const waiting = new Map<string, { readonly values: readonly string[]; readonly shown: string }>();
 let isFilled = false;
 let last = '';
 /** The question that the last step led to. */
@@ -24,9 +25,8 @@ let current = -1;
 /** Tells the window what is answered in the body, once what was answered before is back in it. */
 function followAnswers(): void {
   if (!isFilled) return;
-  const reading = readingOf(questionsOf(document), staged);
+  const reading = readingOf(questionsOf(document), staged, standingIn);
   const text = JSON.stringify(reading);
-  if (reading.of === 0 && last === '') return;
   if (text === last) return;
   last = text;
   tell({ type: 'answers', reading });
@@ -56,10 +56,14 @@ hear('fill', ({ answers }) => {
   for (const question of questionsOf(document)) {
     const answer = answers.find(({ name }) => name === question.name);
     if (!answer) continue;
-    if (typing && question.controls.includes(typing)) waiting.set(question.name, answer.values);
-    else take(question, answer.values);
+    const values = offeredOf(question, answer);
+    if (typing && question.controls.includes(typing)) {
+      waiting.set(question.name, { values, shown: valuesOf(question).join('\n') });
+    } else take(question, values);
   }
   isFilled = true;
+  // The window holds what was given elsewhere, or to the version before: it hears what this body made of that.
+  last = '';
   followAnswers();
 });
 
@@ -75,11 +79,19 @@ function take(question: Question, values: readonly string[]): void {
 function takeWaiting(): void {
   if (waiting.size === 0 || typedIn()) return;
   for (const question of questionsOf(document)) {
-    const values = waiting.get(question.name);
-    if (values) take(question, values);
+    take(question, standingIn(question));
   }
   waiting.clear();
   followAnswers();
+}
+
+/** What answers a question: where the person only rests in its field, what was given elsewhere since. */
+function standingIn(question: Question): readonly string[] {
+  const values = valuesOf(question);
+  const elsewhere = waiting.get(question.name);
+  if (elsewhere?.shown === values.join('\n')) return elsewhere.values;
+  waiting.delete(question.name);
+  return values;
 }
 
 /** The field that the person types in. */

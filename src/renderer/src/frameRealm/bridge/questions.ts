@@ -62,9 +62,25 @@ export function answerWith({ controls }: Question, values: readonly string[]): v
   }
 }
 
-export function readingOf(questions: readonly Question[], staged: Staged): Reading {
+/**
+ * What of an answer that was given before, or elsewhere, the question still offers. An answer that was what the card
+ * recommended is what this version of it recommends.
+ */
+export function offeredOf(question: Question, { values, changed }: CardAnswer): readonly string[] {
+  if (!changed) return defaultsOf(question);
+  if (!isChoice(question) || values.length === 0) return values;
+  const options = question.controls.flatMap(optionsOf);
+  const offered = values.filter((value) => options.some((option) => option.value === value));
+  return offered.length > 0 ? offered : defaultsOf(question);
+}
+
+export function readingOf(
+  questions: readonly Question[],
+  staged: Staged,
+  answerOf: typeof valuesOf = valuesOf,
+): Reading {
   const given = questions.map((question) => {
-    const values = [...valuesOf(question)];
+    const values = [...answerOf(question)];
     const changed = !sameList(values, defaultsOf(question));
     return { name: question.name, values, changed };
   });
