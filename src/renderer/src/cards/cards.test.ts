@@ -238,6 +238,49 @@ test('a revised body takes the place of the one that is read, with what was pick
   assert.deepEqual(asked[0]?.[4], { answers: [{ name: 'q', values: ['a'], changed: true }] });
 });
 
+test('what the person left as it was recommended is what the newest version recommends', async () => {
+  const { person, until } = page;
+  const recommending = (value: string) =>
+    ['a', 'b', 'c'].reduce(
+      (body, each) =>
+        `${body}<label><input type="radio" name="q" value="${each}" ${each === value ? 'checked' : ''}> ${each}</label>`,
+      '',
+    );
+  await take([card('ask', { body: recommending('a') })]);
+  await until(`${SHOWN}.querySelector('[data-card-questions]')?.textContent === '1 of 1 picked'`);
+  await take([card('ask', { title: 'Revised', body: recommending('b'), offerId: 'ask-o2' })], 'Revised');
+  await until(`document.querySelectorAll('${FRAME}').length === 1`);
+  await settled();
+  await person.read(`${button('Go on')}.click()`);
+  await hasAsked(1);
+  assert.deepEqual(asked[0]?.[4], { answers: [{ name: 'q', values: ['b'], changed: false }] });
+});
+
+test('an answer from another window waits while the person is in its field, and gives way to theirs', async () => {
+  const { person, until } = page;
+  const body = '<textarea name="q" required></textarea>';
+  for (const [place, typed] of ['', 'c'].entries()) {
+    const id = `ask-${place}`;
+    await take([card(id, { body })]);
+    await person.read(`${button('Go on')}.click()`);
+    await until(`document.activeElement === document.querySelector('${FRAME}')`);
+    await settled();
+    await person.press('a');
+    await until(`${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1')`);
+    const answers = [{ name: 'q', values: ['elsewhere'], changed: true }];
+    const draft = { cardId: id, lifecycle: `${id}-1`, revision: 1, answers, words: null, notes: [] };
+    page.window.push('amx:cards:draft', draft);
+    await settled();
+    if (typed) await person.press(typed);
+    await settled();
+    asked.length = 0;
+    await clickUntilAsked('[data-stage-entry=shown] [data-key-command="choices.recommended"]', 1);
+    assert.deepEqual(asked[0]?.[4], {
+      answers: [{ name: 'q', values: [typed ? `a${typed}` : 'elsewhere'], changed: true }],
+    });
+  }
+});
+
 test('a press on a revised card does nothing before its new words can be read', async () => {
   const { person, until } = page;
   await take([card('ask')]);
