@@ -41,7 +41,7 @@ const FIRST_PAINT = `new Promise((resolve) => new PerformanceObserver((list) =>
 /** What one collection leaves behind is let go by the next. */
 const HELD = `(async () => {
   for (let times = 0; times < 5; times++) {
-    gc();
+    gc({ type: 'major', flavor: 'last-resort' });
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
   return performance.memory.usedJSHeapSize;

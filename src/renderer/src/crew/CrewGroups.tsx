@@ -4,6 +4,9 @@ import {
   crewNextProjects,
   crewPreviousComputers,
   crewPreviousProjects,
+  crewProjectGroups,
+  crewUnavailableComputer,
+  crewWorkComputers,
 } from '../../../shared/i18n/messages.ts';
 import { Button } from '../design/index.ts';
 import { CommandKey } from '../keys/CommandKey.tsx';
@@ -28,11 +31,16 @@ export function CrewGroups({ isInteractive }: { readonly isInteractive: boolean 
     <>
       {groups.map(([id, name]) => (
         <span key={id} className="crew-group" data-crew-group={id} dir="auto">
-          {name}
+          {name || crewUnavailableComputer()}
         </span>
       ))}
       {pages > 1 && (
-        <div className="crew-pages" data-crew-pages={`${page} ${pages}`} data-by-project={byProject}>
+        <nav
+          className="crew-pages"
+          aria-label={byProject ? crewProjectGroups() : crewWorkComputers()}
+          data-crew-pages={`${page} ${pages}`}
+          data-by-project={byProject}
+        >
           <Button
             variant="ghost"
             data-crew-page="previous"
@@ -53,7 +61,7 @@ export function CrewGroups({ isInteractive }: { readonly isInteractive: boolean 
             {byProject ? crewNextProjects() : crewNextComputers()}
             <CommandKey command="computers.next" />
           </Button>
-        </div>
+        </nav>
       )}
     </>
   );

@@ -38,7 +38,9 @@ export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>
   const [picked, setPicked] = useState<string>();
   const [focused, setFocused] = useState<string>();
   const isInteractive = useShellStore(takesPointer);
-  const summary = useCrewSummary(isInteractive ? (picked ?? focused) : undefined, () => {
+  // One summary at a time: a task's key that is pointed at has its own.
+  const isReadElsewhere = useShellStore(({ peekedTask }) => peekedTask !== null);
+  const summary = useCrewSummary(isInteractive && !isReadElsewhere ? (picked ?? focused) : undefined, () => {
     pointer.current?.dismiss();
     setFocused(undefined);
   });
