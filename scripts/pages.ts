@@ -4,8 +4,8 @@
 //   window/       the window's page: index.html, start.js, main.js, the parts that it loads later, its icon, and the
 //                 typefaces in fonts/; of each script the map to its sources, by which faults are logged
 //   lib/          the modules that frames load, with the digest of each in lib.json
-//   gallery/      with --gallery, the design kit with every control in every state; and in stage-gallery/, every piece
-//                 of the stage at any moment
+//   gallery/      with --gallery, the design kit with every control in every state; in stage-gallery/, every piece of
+//                 the stage at any moment; and in music-gallery/, every style and instrument
 
 import { createHash } from 'node:crypto';
 import {
@@ -139,6 +139,7 @@ const BUNDLES: readonly Bundle[] = [
 const GALLERIES: readonly Bundle[] = [
   gallery('gallery', './src/renderer/src/design/gallery.tsx'),
   gallery('stage-gallery', './src/renderer/src/stageGallery/main.tsx'),
+  gallery('music-gallery', './src/renderer/src/stageGallery/music.tsx'),
 ];
 
 function gallery(name: string, source: string): Bundle {

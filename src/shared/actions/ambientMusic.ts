@@ -1,7 +1,14 @@
 import { z } from 'zod';
+import { type OwnStyle, ownStyleFaults, ownStyleSchema } from '../ambient/ownStyle.ts';
 import { fieldNames } from '../common/fieldNames.ts';
+import { sameValue } from '../common/sameValue.ts';
 import { AMBIENT_STYLES, isAmbientStyle } from '../looks/ambientStyles.ts';
-import { type Appearance, DEFAULT_AMBIENT_STYLE, DEFAULT_AMBIENT_VOLUME } from '../records/appearance.ts';
+import {
+  type Appearance,
+  DEFAULT_AMBIENT_STYLE,
+  DEFAULT_AMBIENT_VOLUME,
+  type SavedOwnAmbientStyle,
+} from '../records/appearance.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
 const sound = {
@@ -61,7 +68,76 @@ export const ambientMusicActions = {
     readValue: ({ ambientPlaysWhenAway }) => ({ pause: ambientPlaysWhenAway !== true }),
     done: ({ pause }) => `ambient music ${pause ? 'pauses' : 'plays'} while you're away`,
   }),
+
+  'ambient-own-style': actionLine({
+    ...sound,
+    line: "Adds music of the captain's own, written from their words, or changes (id and style) or removes (remove) one by its id. ambient-music then plays it by that id.",
+    fields: ['ambientOwnStyles'],
+    value: z.strictObject({
+      style: ownStyleSchema.optional().describe('The whole style, also for a change.'),
+      id: z.string().optional().describe('Of the style to change.'),
+      remove: z.string().optional().describe('The id of the style to remove.'),
+    }),
+    toRequest({ style, id, remove }, current) {
+      const own = current.ambientOwnStyles ?? [];
+      for (const wanted of [id, remove]) {
+        if (wanted === undefined || own.some((one) => one.id === wanted)) continue;
+        const known = own.map((one) => one.id).join(', ') || 'none';
+        throw new Error(`The captain has no own ambient style "${wanted}". There are: ${known}.`);
+      }
+      if ((style === undefined) === (remove === undefined)) {
+        throw new Error('Give either a style to add or change, or the id of one to remove.');
+      }
+      if (style === undefined) {
+        const { ambientStyle } = current;
+        return [
+          {
+            ...current,
+            ambientOwnStyles: own.filter((one) => one.id !== remove),
+            ...(ambientStyle === remove && { ambientStyle: DEFAULT_AMBIENT_STYLE }),
+          },
+        ];
+      }
+      const faults = ownStyleFaults(style);
+      if (faults.length > 0) throw new Error(`The style can't be played. ${faults.join(' ')}`);
+      const saved = { ...style, id: id ?? idOf(style, own) };
+      return [
+        {
+          ...current,
+          ambientOwnStyles:
+            id === undefined ? [...own, saved] : own.map((one) => (one.id === id ? saved : one)),
+        },
+      ];
+    },
+    readValue: ({ ambientOwnStyles }) => ({ styles: ambientOwnStyles ?? [] }),
+    done: () => 'changed your own ambient styles',
+    settled(from, to) {
+      const [was, now] = [from.ambientOwnStyles ?? [], to.ambientOwnStyles ?? []];
+      const changes = [
+        ...now.flatMap((style) => {
+          const before = was.find(({ id }) => id === style.id);
+          if (!before) return [`added the ambient style ${style.name}`];
+          return sameValue(before, style) ? [] : [`changed the ambient style ${style.name}`];
+        }),
+        ...was
+          .filter(({ id }) => !now.some((style) => style.id === id))
+          .map(({ name }) => `removed the ambient style ${name}`),
+      ];
+      return changes.join(', ') || 'kept your own ambient styles';
+    },
+  }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
+
+/** A new style's id, made of its name. The app's own styles and others of the captain's keep theirs. */
+function idOf({ name }: OwnStyle, own: readonly SavedOwnAmbientStyle[]): string {
+  const words = name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? ['music'];
+  const isTaken = (id: string) => isAmbientStyle(id) || own.some((style) => style.id === id);
+  const id = words.join('-');
+  for (let count = 1; ; count++) {
+    const free = count === 1 ? id : `${id}-${count}`;
+    if (!isTaken(free)) return free;
+  }
+}
 
 function musicOf(look: Appearance) {
   return {

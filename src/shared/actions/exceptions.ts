@@ -63,10 +63,6 @@ export const HOST_ACTION_EXCEPTIONS = {
 export const ACTION_FIELD_EXCEPTIONS = {
   'amx:settings:appearance:set': {
     ownColorThemes: ['own-screen', 'Colours are chosen by looking at them.'],
-    ambientOwnStyles: [
-      'area-to-come',
-      'Its line joins with the player, which checks what a style is made of.',
-    ],
     crewGrouping: ['step-of-another', 'It has a request, and a line, of its own.'],
   },
   'amx:settings:layout:set': {

@@ -43,7 +43,14 @@ export interface ChromiumOptions {
 }
 
 const LOSS_WINDOW_MS = 60_000;
-const GRANTED = ['notifications', 'microphone', 'clipboard-read', 'clipboard-write', 'local-fonts'];
+const GRANTED = [
+  'notifications',
+  'microphone',
+  'clipboard-read',
+  'clipboard-write',
+  'local-fonts',
+  'idle-detection',
+];
 
 /** The app's windows as those of a browser that is installed on this computer. It starts with the first window. */
 export class ChromiumWebView implements WebView {

@@ -286,8 +286,17 @@ export class ChromiumWindow implements WebWindow {
   #begin(frame: string | null, address: string): void {
     const isMade = address === 'about:blank' || address === this.#page.address || address.startsWith('blob:');
     const isForeign = frame === null && isMade;
+    if (frame === null && !isForeign) this.#allowSound();
     if (!isForeign) this.#listeners.tell('document', { frame });
     else if (this.#isFilled) ignoreEnd(this.#load());
+  }
+
+  /**
+   * A page may sound only once somebody has pressed something in it. Music that played when the app was closed goes on by
+   * itself; the frames in the page still wait for a press of their own.
+   */
+  #allowSound(): void {
+    ignoreEnd(this.session.send('Runtime.evaluate', { expression: 'undefined', userGesture: true }));
   }
 
   #focus(frame: string | null): void {

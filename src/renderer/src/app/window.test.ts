@@ -82,7 +82,7 @@ test('all that stands on the home screen lies in a landmark', async () => {
 test('command search steps through its rows, runs one, and gives the focus back', async () => {
   const page = await opened;
   const { person, until } = page;
-  await person.read('document.querySelector("[data-key-command]").focus()');
+  await person.read('document.querySelector("[data-key-command=\\"commands.search\\"]").focus()');
   press(page, 'commands.search');
   await until(`${SEARCH} && document.activeElement.role === "combobox"`);
   const first = await person.read(SELECTED);

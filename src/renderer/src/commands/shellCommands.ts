@@ -1,5 +1,6 @@
 import type { CommandId, SizeCommandId } from '../../../shared/keyboard/commands.ts';
 import { sizeAfter } from '../../../shared/looks/sizeAfter.ts';
+import { toggleMusic } from '../ambient/musicChoices.ts';
 import { CARD_COMMANDS } from '../cards/cardCommands.ts';
 import { moveToRegion } from '../focus/windowRegions.ts';
 import { pressMove } from '../keys/moveKeys.ts';
@@ -32,6 +33,9 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
 
   'projects.focus': ({ openProjectRow }) => openProjectRow(),
   'projects.show-all': ({ focusProject }) => focusProject(null),
+
+  'ambient.play': toggleMusic,
+  'ambient.choose': () => document.querySelector<HTMLButtonElement>('[data-ambient-choose]')?.click(),
 
   'message.take-back': ({ takeBackLast }) => void takeBackLast(),
   'focus.main-message': ({ focusMainMessage }) => focusMainMessage(),

@@ -1,11 +1,10 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { late, useLate } from '../../common/late.ts';
 import type { CrewRoom } from '../../crew/fitCrew.ts';
 import { SteerwrightMark } from './SteerwrightMark.tsx';
+import { useHasPainted } from './useHasPainted.ts';
 import { measureRoom, watchRoom } from './watchRoom.ts';
 
-/** A window that is never idle gets its steerwright by then. */
-const LATEST_MS = 1500;
 const HOME_FIGURE = late(async () => (await import('../../character/HomeFigure.tsx')).HomeFigure);
 const HOME_CREW = late(async () => (await import('../../crew/HomeCrew.tsx')).HomeCrew);
 
@@ -62,21 +61,4 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
       {children}
     </div>
   );
-}
-
-/** Whether the window has been painted once, with time left over: what is only pretty waits for that. */
-function useHasPainted(): boolean {
-  const [hasPainted, setHasPainted] = useState(false);
-  useEffect(() => {
-    let idle = 0;
-    // A browser may be idle before its first frame as well.
-    const frame = requestAnimationFrame(() => {
-      idle = requestIdleCallback(() => setHasPainted(true), { timeout: LATEST_MS });
-    });
-    return () => {
-      cancelAnimationFrame(frame);
-      cancelIdleCallback(idle);
-    };
-  }, []);
-  return hasPainted;
 }

@@ -3,13 +3,18 @@ import {
   settingsClose,
   settingsScreenTitle,
 } from '../../../../shared/i18n/messages.ts';
+import { late, useLate } from '../../common/late.ts';
 import { CloseGlyph, IconButton, KeyCap, SearchGlyph, SettingsGlyph } from '../../design/index.ts';
 import { CommandKey } from '../../keys/CommandKey.tsx';
 import { useShellStore } from '../../state/shell.ts';
 import { ProjectFocus } from '../projectFocus/ProjectFocus.tsx';
+import { useHasPainted } from './useHasPainted.ts';
 import { ViewPill } from './ViewPill.tsx';
 
+const SOUND_CONTROL = late(async () => (await import('../../ambient/SoundControl.tsx')).SoundControl);
+
 export function TopBar() {
+  const SoundControl = useLate(SOUND_CONTROL, useHasPainted());
   return (
     <header className="window-top-bar" data-topbar>
       <div className="window-top-bar-start">
@@ -17,6 +22,7 @@ export function TopBar() {
       </div>
       <ProjectFocus />
       <div className="window-top-bar-end">
+        {SoundControl && <SoundControl hint={<CommandKey command="ambient.play" />} />}
         <SearchButton />
         <SettingsButton />
       </div>

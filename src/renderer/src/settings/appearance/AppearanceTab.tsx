@@ -15,6 +15,7 @@ import {
   settingsLanguageDefault,
   settingsSize,
   settingsSizeLine,
+  settingsSound,
 } from '../../../../shared/i18n/messages.ts';
 import { DEFAULT_APPEARANCE, WINDOW_SIZES } from '../../../../shared/records/appearance.ts';
 import { LOCALE_HERE, languageHere } from '../../common/languageHere.ts';
@@ -25,9 +26,10 @@ import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
 import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { FontRows } from './FontRows.tsx';
+import { SoundRows } from './SoundRows.tsx';
 import { ThemeRow } from './ThemeRow.tsx';
 
-/** How the window looks. Each choice shows at once, and is saved behind it. */
+/** How the window looks and sounds. Each choice shows at once, and is saved behind it. */
 export function AppearanceTab() {
   return (
     <>
@@ -39,6 +41,9 @@ export function AppearanceTab() {
       </SettingGroup>
       <SettingGroup title={settingsFonts()}>
         <FontRows />
+      </SettingGroup>
+      <SettingGroup title={settingsSound()}>
+        <SoundRows />
       </SettingGroup>
     </>
   );

@@ -1,0 +1,40 @@
+import { ambientDescribeDraft } from '../../../shared/i18n/messages.ts';
+import {
+  type Appearance,
+  DEFAULT_AMBIENT_STYLE,
+  DEFAULT_AMBIENT_VOLUME,
+} from '../../../shared/records/appearance.ts';
+import type { ShellState } from '../state/shellStore.ts';
+
+type Look = Pick<ShellState, 'appearance' | 'changeAppearance'>;
+
+/** Whether the person wants music now. */
+export function isMusicOn({ ambientMusic, ambientPaused }: Appearance): boolean {
+  return ambientMusic === true && ambientPaused !== true;
+}
+
+export function styleChoice({ ambientStyle }: Appearance): string {
+  return ambientStyle ?? DEFAULT_AMBIENT_STYLE;
+}
+
+export function volumeOf({ ambientVolume }: Appearance): number {
+  return ambientVolume ?? DEFAULT_AMBIENT_VOLUME;
+}
+
+export function turnMusic({ changeAppearance }: Look, on: boolean): void {
+  void changeAppearance('ambientMusic', { ambientMusic: on, ...(on && { ambientPaused: false }) });
+}
+
+export function toggleMusic(shell: Look): void {
+  turnMusic(shell, !isMusicOn(shell.appearance));
+}
+
+export function chooseStyle({ changeAppearance }: Look, id: string): void {
+  void changeAppearance('ambientStyle', { ambientStyle: id });
+}
+
+/** The steerwright writes music from words: this begins the message that the person then finishes. */
+export function describeMusic({ beginDraft, focusMainMessage }: ShellState): void {
+  beginDraft(ambientDescribeDraft());
+  focusMainMessage();
+}
