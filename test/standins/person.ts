@@ -91,6 +91,12 @@ export class Person {
     await this.#window.session.send('Emulation.setDeviceMetricsOverride', size);
   }
 
+  /** Goes away from the computer, or is back. */
+  async goAway(isAway: boolean): Promise<void> {
+    const state = { isUserActive: !isAway, isScreenUnlocked: true };
+    await this.#window.session.send('Emulation.setIdleOverride', state);
+  }
+
   /** Picks these files in every file dialog of the browser from now on. */
   async willPick(files: readonly string[]): Promise<void> {
     const { session } = this.#window;

@@ -5,6 +5,7 @@ import type { ActionLine } from './actionLine.ts';
 import { ACTIONS, type ActionName } from './catalog.ts';
 
 const look = { theme: 'dark', washStrength: 5 } as const;
+const ATTIC = { name: 'Attic rain', from: 'cold-sleep', rain: 0.6 } as const;
 const layout = { collapsedPanels: { now: true }, hiddenPanels: {}, placements: {} };
 const account = {
   id: 'a1',
@@ -49,6 +50,26 @@ test('a value becomes the request that applies it and keeps what is not its own'
       [{ ...look, ambientMusic: true, ambientPaused: false, ambientVolume: 7 }],
     ],
     ['ambient-away', { pause: false }, look, [{ ...look, ambientPlaysWhenAway: true }]],
+    [
+      'ambient-own-style',
+      { style: ATTIC },
+      { ...look, ambientOwnStyles: [{ ...ATTIC, id: 'attic-rain' }] },
+      [
+        {
+          ...look,
+          ambientOwnStyles: [
+            { ...ATTIC, id: 'attic-rain' },
+            { ...ATTIC, id: 'attic-rain-2' },
+          ],
+        },
+      ],
+    ],
+    [
+      'ambient-own-style',
+      { remove: 'attic' },
+      { ...look, ambientStyle: 'attic', ambientOwnStyles: [{ ...ATTIC, id: 'attic' }] },
+      [{ ...look, ambientStyle: 'cold-sleep', ambientOwnStyles: [] }],
+    ],
     ['dictation', { enabled: false }, { enabled: true, key: 'F9' }, [{ enabled: false, key: 'F9' }]],
     [
       'start-at-login',
@@ -108,6 +129,13 @@ test('a value that cannot apply is refused with what to do instead', () => {
     ['theme', { theme: 'sepia' }, look, /dark, light, rose-pine,/],
     ['window-size', { size: 120 }, look, /Invalid/],
     ['summary-point', { point: 250_000 }, { point: 'model', steps: [] }, /Invalid/],
+    ['ambient-own-style', { remove: 'attic' }, look, /no own ambient style "attic"\. There are: none/],
+    [
+      'ambient-own-style',
+      { style: { ...ATTIC, levels: { drums: [1, 1, 1] } } },
+      look,
+      /can't be played\. levels\.drums/,
+    ],
     ['ambient-music', { style: 'polka' }, look, /No ambient style "polka"\. Choose one of: deep-drift,/],
     ['model-pins', { restore: true }, { pins: [pin('a')], saved: [] }, /^Error: No saved pins to restore\.$/],
     ['crew-reasoning', { key: 'a/b', slot: 'high', level: 'minimal' }, {}, /Invalid/],
@@ -138,6 +166,12 @@ test('a change is reported in the words of what it changed', () => {
     ['language', look, look, 'language default'],
     ['crew-grouping', {}, { grouping: 'project' }, 'Crew animation grouped by project'],
     ['ambient-away', look, look, "ambient music pauses while you're away"],
+    [
+      'ambient-own-style',
+      look,
+      { ...look, ambientOwnStyles: [{ ...ATTIC, id: 'attic' }] },
+      'added the ambient style Attic rain',
+    ],
     [
       'ambient-music',
       look,

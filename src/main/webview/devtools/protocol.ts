@@ -42,6 +42,7 @@ export interface CommandParameters {
     readonly deviceScaleFactor: number;
     readonly mobile: boolean;
   };
+  'Emulation.setIdleOverride': { readonly isUserActive: boolean; readonly isScreenUnlocked: boolean };
   'Fetch.enable': { readonly patterns?: readonly { readonly urlPattern: string }[] };
   'Fetch.failRequest': { readonly requestId: string; readonly errorReason: 'Aborted' | 'BlockedByClient' };
   'Fetch.fulfillRequest': {
@@ -146,6 +147,7 @@ const answers = {
   'DOM.getFileInfo': z.object({ path: z.string() }),
   'DOM.setFileInputFiles': unread,
   'Emulation.setDeviceMetricsOverride': unread,
+  'Emulation.setIdleOverride': unread,
   'Fetch.enable': unread,
   'Fetch.failRequest': unread,
   'Fetch.fulfillRequest': unread,

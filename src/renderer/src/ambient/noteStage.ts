@@ -17,7 +17,8 @@ export interface NoteStage {
 
 /** A stage with a way to silence everything that is still to sound on it. */
 export function createNoteStage(context: BaseAudioContext): NoteStage & { readonly end: () => void } {
-  const sounding = new Set<() => void>();
+  /** What lets go of each note, with its sources. */
+  const sounding = new Map<() => void, readonly AudioScheduledSourceNode[]>();
   return {
     context,
     panned(node, pan, destination) {
@@ -35,7 +36,7 @@ export function createNoteStage(context: BaseAudioContext): NoteStage & { readon
         free();
         return;
       }
-      sounding.add(free);
+      sounding.set(free, sources);
       last.addEventListener('ended', free, { once: true });
       for (const source of sources) {
         source.start(start);
@@ -43,7 +44,11 @@ export function createNoteStage(context: BaseAudioContext): NoteStage & { readon
       }
     },
     end() {
-      for (const free of [...sounding]) free();
+      for (const [free, sources] of [...sounding]) {
+        // The browser keeps a source, heard or not, until it has stopped.
+        for (const source of sources) source.stop();
+        free();
+      }
     },
   };
 }

@@ -20,7 +20,7 @@ export const musicMeasures = {
     return measureLevels(STYLES[id], seconds, sampleRate);
   },
 
-  /** How many connections there are at most while a style plays, and how many are left when it has ended. */
+  /** How many connections a style makes, how many there are at once, and how many are left when it has ended. */
   async connections(id: AmbientStyle, seconds: number, sampleRate: number) {
     const count = countConnections();
     await renderMusic(STYLES[id], { seconds, level: 2, sampleRate });
@@ -41,10 +41,12 @@ function countConnections() {
   const { connect, disconnect } = AudioNode.prototype;
   const open = new Map<AudioNode, number>();
   let now = 0;
+  let made = 0;
   let most = 0;
   AudioNode.prototype.connect = function (this: AudioNode, ...to: unknown[]) {
     open.set(this, (open.get(this) ?? 0) + 1);
     now += 1;
+    made += 1;
     most = Math.max(most, now);
     return Reflect.apply(connect, this, to);
   } as typeof connect;
@@ -57,7 +59,7 @@ function countConnections() {
     end() {
       AudioNode.prototype.connect = connect;
       AudioNode.prototype.disconnect = disconnect;
-      return { most, left: now };
+      return { most, made, left: now };
     },
   };
 }
