@@ -4,14 +4,14 @@ import { fieldNames } from '../common/fieldNames.ts';
 import { Composer } from './composer.ts';
 import { type OwnStyle, ownNeedsBalance, ownStyleFaults, styleFromOwn, styleOf } from './ownStyle.ts';
 import { pitchClass } from './pitch.ts';
-import { CREW_LEVELS, layersOf, loudestLevel, PAD, type Style } from './style.ts';
+import { CREW_LEVELS, layersOf, loudestLevel, PAD, type Style, type Voice } from './style.ts';
 import { STYLES } from './styles.ts';
 
 const OWN: OwnStyle = { name: 'Attic', from: 'cold-sleep' };
-const BELLS = {
+const BELLS: Voice = {
   sound: { instrument: 'mallet', preset: 'bell' },
   part: { kind: 'figure', low: 60, notes: [{ at: 0, tone: 0 }] },
-} as const;
+};
 
 function layersAt(idle: number, working: number, busy: number): Pick<Style, 'levels'> {
   return { levels: [{ layers: { one: idle } }, { layers: { one: working } }, { layers: { one: busy } }] };

@@ -15,7 +15,7 @@ after(() => stage.close());
 test('all music is equally loud at each crew level, and none of it is cut off', async () => {
   const { person } = await opened;
   const measured = z.array(z.object({ loudness: z.number(), peak: z.number() }));
-  const styles = [];
+  const styles: (readonly number[])[] = [];
   for (const id of fieldNames(AMBIENT_STYLES)) {
     const levels = measured.parse(await person.read(`musicMeasures.levels('${id}', 20, 12000)`));
     for (const { peak } of levels) assert.ok(peak < 0.95, `${id} reaches ${peak}`);
