@@ -68,7 +68,7 @@ test('words that are typed at the start, or right after the key that leads there
   await until(`document.activeElement === ${FIELD}`);
   await person.click('[data-topbar] [data-key-command="settings.open"]');
   await until('document.activeElement.role === "tab"');
-  await person.click('[data-topbar] button:last-child');
+  await person.click('.window-top-bar-end > button:last-child');
   await until(`document.activeElement === ${FIELD}`);
   await window.close();
 });
