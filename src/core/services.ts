@@ -37,6 +37,7 @@ import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSettling } from './settling/createSettling.ts';
+import { startSettling } from './settling/startSettling.ts';
 import { createSql } from './sql/createSql.ts';
 import { createSteerwright } from './steerwright/createSteerwright.ts';
 import { startSteerwright } from './steerwright/startSteerwright.ts';
@@ -86,7 +87,7 @@ export function createServices(ground: CoreGround) {
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)
-    .with(createSettling)
+    .with(createSettling, startSettling)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

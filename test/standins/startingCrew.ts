@@ -148,9 +148,9 @@ export class StartingCrew {
           },
         },
         ending: {
-          end: async (id, { status, reason, actor, text }) => {
+          end: async (id, close) => {
             this.ended.push(id);
-            service.close(id, { status, reason, actor, ...(text && { text }) });
+            return service.close(id, close);
           },
         },
         tellSteerwright: (wake: TypedWake, taskId) => {

@@ -62,6 +62,7 @@ import { CrewStands, type CrewStandsOptions } from './stand.ts';
 import { CrewSteer } from './steer.ts';
 import { CrewEnding } from './taskEnding.ts';
 import { crewmateToolsFor } from './toolHooks.ts';
+import { CrewTurnLease } from './turnLease.ts';
 import { CrewTurns } from './turns.ts';
 import { CrewTurnEnds } from './turnsEnd.ts';
 import { CrewWatch } from './watch.ts';
@@ -271,6 +272,8 @@ export function createCrew(ground: CrewGround) {
       notify(modelMovedWake(keyedTask(task), { asked, answers: model, category, named }), taskId);
     },
   });
+  const begun = (taskId: string) => turns.begun(taskId);
+  const lease = new CrewTurnLease({ tasks, sessions, begun, turnEnds: crewTurnEnds });
   const wake = (taskId: string) => sessions.wake(taskId);
   const steer: CrewSteer = new CrewSteer({
     inbox,
@@ -328,7 +331,7 @@ export function createCrew(ground: CrewGround) {
   });
   const supervisor = new CrewSupervisor(
     {
-      ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, facts, postures },
+      ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, lease, facts, postures },
       ...{ starts, intake, starting, heldStarts, operations },
       overrides: new CaptainOverrides(tasks, now),
       ...{ gates, holdRules },

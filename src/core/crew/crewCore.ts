@@ -1,6 +1,7 @@
 import type { TurnImage } from '../../shared/records/attachment.ts';
-import type { CloseReason, TaskActor, TaskRecord } from '../../shared/records/task.ts';
+import type { PendingSettle, TaskActor, TaskRecord } from '../../shared/records/task.ts';
 import type { CrewmateSpec, ModelSession, SessionEvent } from '../session/contract.ts';
+import type { TaskClose } from '../tasks/closes.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 
@@ -278,18 +279,25 @@ export interface CaptainStarts {
   ): { readonly finished: readonly number[]; readonly afterwards: () => void };
 }
 
-/** Ends a task whatever ended it: turn, jobs, conversation, working copy, record and cards, each once and in this order. */
+/** Ends a task whatever ended it: record, turn, jobs, conversation, cards and working copy, each once and in this order. */
 export interface TaskEnding {
-  end(taskId: string, how: TaskEnd): Promise<void>;
+  /**
+   * Closes the task, unless it is closed, and settles once nothing of its crewmate is left; answers whether this closed
+   * it. `alongside` is written with the close, or neither is.
+   */
+  end(taskId: string, close: TaskClose, alongside?: () => void): Promise<boolean>;
 }
 
-export interface TaskEnd {
-  readonly status: 'done' | 'dropped';
-  readonly reason: CloseReason;
-  readonly actor: TaskActor;
-  /** The closing sentence. */
-  readonly text?: string;
-  readonly error?: string;
+/** How the wait for a crewmate's turn ended. */
+export type TurnWait = { readonly ended: true } | { readonly ended: false; readonly reason: string };
+
+/** Has a settle wait for the crewmate. Nothing may be merged into work that a turn still changes. */
+export interface TurnLease {
+  /**
+   * Keeps the settle on the task's record and answers once no turn runs. No other one begins as long as it stands there:
+   * whoever settles takes it away.
+   */
+  waitForTurnEnd(taskId: string, pending: PendingSettle): Promise<TurnWait>;
 }
 
 /**

@@ -3,7 +3,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CostLimits } from './costs.ts';
-import type { CrewReports, CrewStarting, CrewTasks, TaskEnding } from './crewCore.ts';
+import type { CrewReports, CrewStarting, CrewTasks, TaskEnding, TurnLease } from './crewCore.ts';
 import type { CrewFacts } from './facts.ts';
 import type { CrewGates } from './gate.ts';
 import type { HeldStarts } from './heldStarts.ts';
@@ -36,6 +36,7 @@ export interface CrewMembers {
   readonly ladder: IdleLadder;
   readonly reports: CrewReports;
   readonly ending: TaskEnding;
+  readonly lease: TurnLease;
   readonly facts: CrewFacts;
   readonly postures: WorkPostures;
   readonly gates: CrewGates;

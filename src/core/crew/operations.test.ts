@@ -111,7 +111,7 @@ class PressedHome extends StartingCrew {
         },
       },
       ending: {
-        end: async (id, { status, reason, actor }) => void service.close(id, { status, reason, actor }),
+        end: async (id, close) => service.close(id, close),
       },
       tellCaptain: (text) => void this.notes.push(text),
     });

@@ -5,14 +5,15 @@ import { singleFlight } from '../common/singleFlight.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { closedTasks } from '../tasks/closedTasks.ts';
+import type { TaskClose } from '../tasks/closes.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { attempt } from './attempt.ts';
-import type { TaskEnd, TaskEnding } from './crewCore.ts';
+import type { TaskEnding } from './crewCore.ts';
 import type { LeftRunning } from './leftRunning.ts';
 import type { CrewSessions } from './sessions.ts';
 
 export interface CrewEndingHost {
-  readonly tasks: Pick<TaskService, 'get' | 'close' | 'onChange'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'close' | 'onChange'>;
   readonly jobs: Pick<JobManager, 'killForOwner'>;
   readonly sessions: Pick<CrewSessions, 'letGo'>;
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
@@ -39,10 +40,15 @@ export class CrewEnding implements TaskEnding {
     this.#host = host;
   }
 
-  /** Closes the task, unless it is closed, and settles once nothing of its crewmate is left. */
-  async end(taskId: string, { status, reason, actor, text, error }: TaskEnd): Promise<void> {
-    const said = { ...(text && { text }), ...(error && { error }) };
-    if (this.#host.tasks.close(taskId, { status, reason, actor, ...said })) await this.#left(taskId);
+  async end(taskId: string, close: TaskClose, alongside: () => void = () => {}): Promise<boolean> {
+    const { tasks } = this.#host;
+    const isClosed = tasks.atomic(() => {
+      if (!tasks.close(taskId, close)) return false;
+      alongside();
+      return true;
+    });
+    if (isClosed) await this.#left(taskId);
+    return isClosed;
   }
 
   /** From now on every close of started work ends its crewmate. */

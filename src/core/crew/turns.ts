@@ -74,6 +74,8 @@ export class CrewTurns implements CrewTurnTaking {
     return (
       task?.status === 'active' &&
       task.deviceId === null &&
+      // Its work is being settled as the last turn left it.
+      task.pendingSettle === null &&
       tasks.starts.startAttemptOf(taskId) === undefined &&
       holds.laneHold(taskId) === undefined
     );

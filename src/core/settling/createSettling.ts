@@ -10,6 +10,9 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { SettleLocks } from './closing/settleLocks.ts';
+import { SettleService } from './closing/settleService.ts';
+import { TaskClosing } from './closing/taskClosing.ts';
 import { ChangeContext } from './merging/changeContext.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 
@@ -45,17 +48,15 @@ export function createSettling(ground: SettlingGround) {
     mediaDir: (taskId) => crewmateStoryDir(paths, taskId),
     now: ticker.now,
     get settles() {
-      return missing('The settling of tasks');
+      return settles;
     },
     get exclusion() {
-      return missing('The settling of tasks');
+      return exclusion;
     },
     get closings() {
-      return missing('The settling of tasks');
+      return closings;
     },
-    get lease() {
-      return missing("The wait for a crewmate's turn");
-    },
+    lease: supervisor.members.lease,
     get approvals() {
       return missing('The keeping of approvals');
     },
@@ -81,6 +82,9 @@ export function createSettling(ground: SettlingGround) {
       return missing('The story of changes');
     },
   };
+  const exclusion = new SettleLocks(settling);
+  const closings = new TaskClosing(settling);
+  const settles = new SettleService(settling);
   const changes = new ChangeContext(settling);
   return { settling };
 }

@@ -8,8 +8,9 @@ import type {
   QueueApprovalRemoval,
 } from '../../shared/records/mergeApproval.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
-import type { MergeActor, PendingSettle, TaskRecord } from '../../shared/records/task.ts';
+import type { MergeActor, TaskRecord } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';
+import type { TurnLease } from '../crew/crewCore.ts';
 import type { Forge, ForgeChange } from '../forge/forge.ts';
 import type { TaskClose } from '../tasks/closes.ts';
 import type { SettleRefusal } from '../tasks/refusals.ts';
@@ -58,29 +59,25 @@ export interface SettleAsk {
   readonly confirm?: boolean;
   /** Open parts stay planned. */
   readonly proceedWithOpen?: boolean;
+  /** The task goes on after its merge. */
+  readonly after?: 'continue' | undefined;
 }
 
 /** Ends a task's work by a decision of the captain's, the steerwright's or the app's. */
 export interface Settles {
-  settleTaskDetailed(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
-  /** Refused at once, with `contention`, while another settle holds the task. */
-  settleTaskGuarded(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
-  /** Waits for the end of the crewmate's turn first. */
-  reportCardSettle(
-    taskId: string,
-    mode: 'merge-pr' | 'land',
-    ask: SettleAsk & { readonly after?: 'continue' },
-  ): Promise<SettleOutcome>;
+  /** Refused at once, with `contention`, while another settle holds the task. The steerwright asks, unless it says who. */
+  settleTask(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
+  /** For whoever doesn't wait for the outcome: the steerwright hears of it. */
+  reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome>;
   /** The captain drops the task from outside a card; the steerwright hears what came of it. */
   requestDiscard(taskId: string): void;
   /** The steerwright hears what came of a settle that it didn't ask for. */
-  wakeOnSettle(taskId: string, title: string, label: string, outcome: SettleOutcome): void;
+  wakeOnSettle(taskId: string, label: string, outcome: SettleOutcome, by?: MergeActor): void;
   /**
    * Everything that a merge that happened leaves, in one write: the approval is spent, what was to follow is filed, and
    * the timeline tells of it. The task then closes, or goes on.
    */
   recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): void;
-  describeStatus(task: TaskRecord): string;
 }
 
 export interface SettleClaim {
@@ -102,19 +99,11 @@ export interface SettleExclusion {
 
 /** Closes tasks, whatever ended them, by the same steps in the same order. */
 export interface Closings {
-  closeTask(taskId: string, close: TaskClose): Promise<void>;
-  /** For a crewmate that its caller sees to. */
-  closeRecord(
-    taskId: string,
-    reason: TaskClose['reason'],
-    sentence: string | undefined,
-    actor: TaskClose['actor'],
-  ): void;
-  /** Writes the close and forgets what waits for the tasks, in one write. */
-  closeAndPurge(
-    taskIds: readonly string[],
-    close: () => { readonly ok: boolean; readonly text: string },
-  ): { readonly ok: boolean; readonly text: string };
+  /**
+   * Answers whether this closed the task, once nothing of its crewmate is left. `alongside` is written with the close, or
+   * neither is. A task with open parts is refused unless its parts may stay: ask the graph before.
+   */
+  closeTask(taskId: string, close: TaskClose, alongside?: () => void): Promise<boolean>;
   /** Keeps the steerwright's sentence for the close that the settle makes. */
   withClosingSentence<Answer>(
     taskId: string,
@@ -297,14 +286,6 @@ export interface Publishing {
   preparePresentation(taskId: string, story: Readonly<Record<string, unknown>>): Promise<string>;
   walk(taskId: string, story?: Readonly<Record<string, unknown>>): Promise<MergeCardWalk>;
   completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation>;
-}
-
-/** How the wait for a crewmate's turn ended. */
-export type TurnWait = { readonly ended: true } | { readonly ended: false; readonly reason: string };
-
-/** Has a settle wait for the crewmate. Nothing may be merged into work that a turn still changes. */
-export interface TurnLease {
-  waitForTurnEnd(taskId: string, pending: PendingSettle): Promise<TurnWait>;
 }
 
 /** The members, each by what it does for the others. */

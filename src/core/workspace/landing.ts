@@ -14,6 +14,7 @@ const USAGE = 129;
 export async function landBranch(
   { repoDir, branch }: Pick<TaskCopy, 'repoDir' | 'branch'>,
   rule: NamingRule | null,
+  subject?: string,
 ): Promise<LandResult> {
   const { name } = await defaultBranchOf(repoDir);
   if ((await gitFound(repoDir, ['symbolic-ref', '--quiet', '--short', 'HEAD'])) !== name) {
@@ -27,10 +28,14 @@ export async function landBranch(
   }
   const head = await commitAt(repoDir, `refs/heads/${branch}`);
   if (head === null) throw new Error(`${repoDir} has no branch ${branch}.`);
-  const forward = await gitSays(repoDir, ['merge-base', '--is-ancestor', 'HEAD', head]);
-  const target = forward ? head : await mergeCommit(repoDir, branch, head, rule);
+  const isIn = (commit: string, line: string) =>
+    gitSays(repoDir, ['merge-base', '--is-ancestor', commit, line]);
+  if (await isIn(head, 'HEAD')) return { mode: 'fast-forward', into: name };
+  const forward = subject === undefined && (await isIn('HEAD', head));
+  const message = subject ?? namedSubject(`merge ${branch}`, rule);
+  const target = forward ? head : await mergeCommit(repoDir, branch, head, message);
   await git(repoDir, [...WITHOUT_HOOKS, 'merge', '--quiet', '--ff-only', '--no-verify-signatures', target]);
-  return { mode: forward ? 'fast-forward' : 'merge' };
+  return { mode: forward ? 'fast-forward' : 'merge', into: name };
 }
 
 /** A reason that fits a card, from the message of a failure of git's; empty where git gives none. */
@@ -39,12 +44,7 @@ export function firstGitError(message: string): string {
   return lines.find((line) => line.startsWith('CONFLICT') || line.startsWith('error:')) ?? '';
 }
 
-async function mergeCommit(
-  repoDir: string,
-  branch: string,
-  head: string,
-  rule: NamingRule | null,
-): Promise<string> {
+async function mergeCommit(repoDir: string, branch: string, head: string, subject: string): Promise<string> {
   const merge = ['merge-tree', '--write-tree', '--messages', '--name-only', 'HEAD', head];
   const { code, stdout, stderr } = await gitAnswer(repoDir, merge);
   // Git 2.38 was the first that merges without a checkout.
@@ -54,6 +54,5 @@ async function mergeCommit(
     const words = conflicts.filter((line) => line.startsWith('CONFLICT')).join('\n') || stderr;
     throw new Error(`${branch} can't be merged into the project as it is now.\n${words}`.trimEnd());
   }
-  const subject = namedSubject(`merge ${branch}`, rule);
   return gitAsApp(repoDir, ['commit-tree', tree, '-p', 'HEAD', '-p', head, '-m', subject]);
 }

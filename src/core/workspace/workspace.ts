@@ -79,6 +79,8 @@ export interface TaskWorkStatus {
 }
 
 export interface LandResult {
+  /** The project's branch that has the work now. */
+  readonly into: string;
   /** Whether the project's branch just moved forward, or a merge commit joined the two. */
   readonly mode: 'fast-forward' | 'merge';
 }
@@ -117,8 +119,14 @@ export interface WorkspaceService {
   reviewChangedFiles(repoDir: string, headSha: string): Promise<readonly string[] | null>;
   /** Null when the copy can't be read. */
   taskWorkStatus(copy: TaskCopy): Promise<TaskWorkStatus | null>;
-  /** Brings the task's branch into the project's default branch, which must be checked out without edits. */
-  landTaskWork(copy: TaskCopy): Promise<LandResult>;
+  /**
+   * Brings the task's branch into the project's default branch, which must be checked out without edits. With a subject
+   * it goes in under a commit of that name. Work that is there already stays as it is.
+   */
+  landTaskWork(
+    copy: Pick<TaskCopy, 'repoDir' | 'branch'>,
+    options?: { readonly subject?: string | undefined },
+  ): Promise<LandResult>;
   listTaskBranches(repoDir: string): Promise<readonly string[]>;
   /** The name for a new task's branch that no branch of the repository has yet. */
   taskBranchName(task: { readonly id: string; readonly repoDir?: string }): Promise<string>;

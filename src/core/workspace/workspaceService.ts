@@ -46,7 +46,7 @@ export function workspaceService(paths: WorkspacePaths, options: WorkspaceOption
     branchHead: (repoDir, branch) => commitAt(repoDir, `refs/heads/${branch}`),
     reviewChangedFiles: readChangedFiles,
     taskWorkStatus: readWorkStatus,
-    landTaskWork: (copy) => landings.run(() => landBranch(copy, namingRule())),
+    landTaskWork: (copy, { subject } = {}) => landings.run(() => landBranch(copy, namingRule(), subject)),
     listTaskBranches: readTaskBranches,
     taskBranchName: async ({ id, repoDir }) => freeBranchName(repoDir ?? (await ensureDefaultRepo()), id),
     dispatchBase,

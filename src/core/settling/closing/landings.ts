@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import { type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
+import { firstGitError } from '../../workspace/landing.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { SettleOutcome } from '../settlingCore.ts';
+import { closeActor, refused } from './settleChecks.ts';
+
+type Host = Pick<
+  SettleServiceHost,
+  'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'tasks' | 'workspace'
+>;
+
+/** Brings finished work into the folder where the captain keeps its project, and closes its task. */
+export class Landings {
+  readonly #host: Host;
+
+  constructor(host: Host) {
+    this.#host = host;
+  }
+
+  async land(task: TaskRecord, actor: MergeActor): Promise<SettleOutcome> {
+    const { workspace, repoOf, crew } = this.#host;
+    const { id: taskId, branch, worktreeDir: cwd, repoId } = task;
+    const handle = taskHandle(task);
+    const repoDir = repoOf(task)?.path ?? task.repoDir;
+    if (branch === '') return refused(`Cannot merge: ${handle} has no branch of its own.`);
+    if (!existsSync(repoDir))
+      return refused(await crew.inPlaceWork.folderMissing(repoId ?? '', 'land', task));
+    const copy = { taskId, cwd, branch, repoDir };
+    const work = await workspace.taskWorkStatus(copy);
+    if (work?.dirty && work.unlandedCommits === 0) {
+      return refused(
+        `Cannot merge: ${handle} has committed nothing that is not in the project yet, and its working copy holds uncommitted edits.`,
+        { plain: 'its work is not committed' },
+      );
+    }
+    try {
+      const { into, mode } = await workspace.landTaskWork(copy, { subject: this.storyOf(task)?.title });
+      await this.#close(taskId, mode, actor);
+      const left = work?.dirty
+        ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
+        : '';
+      return { ok: true, text: `Merged ${handle} "${task.title}" into ${into}.${left}` };
+    } catch (error) {
+      const message = redactSecretWords(error instanceof Error ? error.message : String(error));
+      return refused(`Cannot merge: ${message}`, { plain: firstGitError(message) || message });
+    }
+  }
+
+  /** The story that the work goes in under, where no change of a code host carries one. */
+  storyOf({ id, pendingSettle, delivery }: TaskRecord): { readonly title: string } | undefined {
+    const kept = pendingSettle?.story?.title;
+    if (typeof kept === 'string') return { title: kept };
+    return delivery?.presentation && this.#host.stories.readyPresentation(id);
+  }
+
+  #close(taskId: string, landedMode: string, actor: MergeActor): Promise<boolean> {
+    const { closings, tasks, now } = this.#host;
+    const by = closeActor(actor);
+    // The work is in, whatever was filed under the task meanwhile.
+    const close = { status: 'done', reason: 'landed', actor: by, leavesParts: true } as const;
+    return closings.closeTask(taskId, close, () => {
+      tasks.delivery.recordChangeEvidence(taskId, { landedMode, mergedAt: now() });
+      tasks.delivery.activateRequiredActions(taskId);
+      tasks.delivery.activateAfterMergeSteps(taskId, by);
+    });
+  }
+}

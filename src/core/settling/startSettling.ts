@@ -1,0 +1,32 @@
+import type { SettleEffect } from '../../shared/cards/actions.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { CardActions } from '../cards/cardActions.ts';
+import { resumePendingSettles } from './closing/resume.ts';
+import type { SettleServiceHost } from './settleServiceHost.ts';
+import type { SettleMode } from './settlingCore.ts';
+
+export interface StartedSettling {
+  readonly settling: SettleServiceHost;
+  readonly cardActions: Pick<CardActions, 'carriesOut'>;
+}
+
+/** Takes up what the last run left, and has the captain's choices on cards settle work. */
+export function startSettling({ settling, cardActions }: StartedSettling): void {
+  resumePendingSettles(settling);
+  cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect } }) => {
+    const task = settling.tasks.get(taskId);
+    if (effect?.kind !== 'settle' || task === undefined) return {};
+    const { mode, proceedWithOpen = false } = effect;
+    const ask = { actor: 'captain', confirm: true, proceedWithOpen } as const;
+    return {
+      afterwards: async () =>
+        void (await settling.settles.reportCardSettle(taskId, modeOf(settling, task, mode), ask)),
+    };
+  });
+}
+
+/** A card says "merge" wherever the change goes: a project without a code host takes it into its folder. */
+function modeOf({ tasks }: SettleServiceHost, task: TaskRecord, mode: SettleEffect['mode']): SettleMode {
+  if (mode === 'discard') return 'discard';
+  return mode === 'land' || tasks.policiesOf(task).delivery.value === 'local-only' ? 'land' : 'merge-pr';
+}
