@@ -57,7 +57,7 @@ test('minor lines fold under the row that they led to, and the last ones under t
       ['crewmate 1 started on sonnet.', 'starting'],
       ['It leaks.', 'the working copy is ready'],
       ['Tight again.', 'bookkeeping', 'New seal in.', 'saved the work'],
-      ['done - finished', 'removed the working copy'],
+      ['Finished', 'removed the working copy'],
     ],
   );
 });
@@ -106,6 +106,12 @@ test('sentences are made of the facts, and link only a secure page', () => {
       ['steered', 'The user chose "Go".', { via: 'card' }, 'captain'],
       ['steered', 'from the steerwright', tab, 'steerwright'],
       ['note', 'Moved to the backlog.', { panel: 'Tasks' }, 'captain'],
+      ['interrupted', 'interrupt requested', { effect: 'requested' }, 'captain'],
+      ['interrupted', 'interrupted', { effect: 'aborted-turn' }, 'captain'],
+      ['interrupted', 'interrupted', { effect: 'abort-failed' }, 'steerwright'],
+      ['interrupted', 'interrupted', { effect: 'no-turn' }, 'captain'],
+      ['status', 'dropped - cancelled', { status: 'dropped', reason: 'cancelled' }],
+      ['status', 'Not needed.', { status: 'dropped', reason: 'cancelled' }],
       ['ci', 'unreadable', { checks: 7, ci: 3, prNumber: {} }],
     ),
     LABELS,
@@ -120,6 +126,10 @@ test('sentences are made of the facts, and link only a secure page', () => {
       'You told the crewmate: hurry!',
       'You told the crewmate: why?',
       'Moved to the backlog. From the Tasks panel.',
+      'You stopped its turn.',
+      'Its turn could not be stopped.',
+      'Dropped',
+      'Not needed.',
       'The checks failed on pull request #8.',
     ],
   );

@@ -46,6 +46,8 @@ export const ACTIVITY_PLACES: Readonly<Record<TaskEventKind, ActivityPlace>> = {
   compacted: 'folded',
 };
 
+const STOPPED_NOTHING: readonly unknown[] = ['requested', 'no-turn', 'cancelled-record'];
+
 export interface AroundActivity {
   /** The events of other tasks that concern this one. */
   readonly concerned?: readonly (ConcernedEvent & { readonly from: OtherTask })[];
@@ -101,6 +103,9 @@ function placeOf(event: PlacedLine['event']): ActivityPlace {
       return (data?.news ?? actor !== 'host') ? 'row' : 'folded';
     case 'status':
       return data?.status === 'done' || data?.status === 'dropped' ? 'row' : 'folded';
+    case 'interrupted':
+      // That a stop was asked for is told by what came of it; where nothing ran, nothing did.
+      return STOPPED_NOTHING.includes(data?.effect) ? 'evidence' : 'row';
     case 'steered':
       // Of a click on a card the choice is the news, not how the crewmate was told of it.
       return actor === 'captain' && (data?.via !== 'card' || toldByCaptain(event)) ? 'row' : 'folded';

@@ -14,10 +14,13 @@ import {
   taskPushedBranch,
   taskStarted,
   taskStartedOnModel,
+  taskStopFailed,
   taskToldCrewmate,
 } from '../../shared/i18n/messages.ts';
+import { CLOSE_REASONS } from '../../shared/records/task.ts';
 import type { TaskActivityRow } from '../../shared/records/taskActivity.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
+import { closedWords, stoppedWords } from '../../shared/taskWords/endedWords.ts';
 import { type ChecksOutcome, checksOutcome, checksSentence } from '../../shared/words/checks.ts';
 import { reportHeadline } from '../../shared/words/report.ts';
 import { ownWords } from './transcript/sentLines.ts';
@@ -59,6 +62,9 @@ const factsSchema = z
       .optional()
       .catch(undefined),
     summary: text,
+    status: text,
+    reason: z.enum(CLOSE_REASONS).optional().catch(undefined),
+    effect: text,
   })
   .catch({});
 type Facts = z.infer<typeof factsSchema>;
@@ -100,6 +106,10 @@ export function rowWords(event: TaskEvent, change: string | undefined, labels: R
       return openedWords(event, facts);
     case 'ci':
       return checksWords(event, facts, change);
+    case 'status':
+      return closeWords(event, facts) ?? event.text;
+    case 'interrupted':
+      return stopWords(event, facts) ?? event.text;
     case 'report':
       return reportHeadline(event.text, facts.summary);
     case 'steered':
@@ -130,6 +140,16 @@ function startWords({ assignee: crewmate, model }: Facts, labels: RecordLabels):
   return model === undefined
     ? taskStarted({ crewmate })
     : taskStartedOnModel({ crewmate, model: labels.model(model) });
+}
+
+/** A close that said nothing of its own is told by its reason. */
+function closeWords({ text: said }: TaskEvent, { status, reason }: Facts): string | undefined {
+  return reason !== undefined && said === `${status} - ${reason}` ? closedWords(reason) : undefined;
+}
+
+function stopWords({ text: said, actor }: TaskEvent, { effect }: Facts): string | undefined {
+  if (effect === 'abort-failed') return taskStopFailed();
+  return said === 'interrupted' ? stoppedWords(actor) : undefined;
 }
 
 function openedWords(event: TaskEvent, { prNumber }: Facts): string {

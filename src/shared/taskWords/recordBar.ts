@@ -37,7 +37,7 @@ export type BarredTask = Pick<
   TaskView,
   'kind' | 'status' | 'activity' | 'startPolicy' | 'flags' | 'waitingCardId' | 'children' | 'startedAt'
 > &
-  Partial<Pick<TaskView, 'answerNoteId'>> & {
+  Partial<Pick<TaskView, 'answerNoteId' | 'backlogSince'>> & {
     readonly captainWait?: boolean | undefined;
     /** The key of the task that took the place of a dropped one. */
     readonly replacedBy?: string | null | undefined;
@@ -74,6 +74,7 @@ function nextOf(task: BarredTask): Pick<RecordBar, 'next' | 'blocked'> {
     return startPolicy === 'on-request' ? { next: 'start', blocked: false } : NOTHING;
   }
   if (task.answerNoteId !== undefined) return { next: 'answer-done', blocked: false };
+  if (task.backlogSince) return { next: 'continue', blocked: false };
   if (task.captainWait) return NOTHING;
   return activity === 'interrupted' ? { next: 'continue', blocked: false } : NOTHING;
 }

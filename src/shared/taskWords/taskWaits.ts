@@ -49,7 +49,11 @@ export function taskWaitStatus(
   now: number,
 ): TaskStatusReading {
   const decision = task.waits?.find(({ kind }) => kind === 'decision');
-  if (decision === undefined || task.waitingCardId === null) return reading;
+  if (decision === undefined) return reading;
+  // Without a card the record says above its facts that the work is paused, and why.
+  if (task.waitingCardId === null) {
+    return task.workPosture?.reason === 'captain' ? { ...reading, reason: '' } : reading;
+  }
   const words = task.waitingCardMerges ? taskWaitMerge() : taskWaitDecision();
   return { ...reading, reason: recordedWait(words, decision.since, now) };
 }

@@ -5,12 +5,10 @@ import {
   crewmateOpen,
   crewmateQueued,
   crewmateShortened,
-  crewmateSteerwrightStopped,
   crewmateTurnFailed,
-  crewmateTurnStopped,
-  crewmateYouStopped,
 } from '../../../shared/i18n/messages.ts';
 import type { CrewLine, CrewSender } from '../../../shared/records/crewTranscript.ts';
+import { stoppedWords } from '../../../shared/taskWords/endedWords.ts';
 import { voiceWord } from '../cards/thread/voiceWord.ts';
 import { AnswerWords } from '../conversation/answer/AnswerWords.tsx';
 import { Label } from '../design/index.ts';
@@ -21,12 +19,6 @@ import { Line } from './Line.tsx';
 
 /** A brief that is shorter is seen whole. */
 const BRIEF_SHORT = 100;
-
-const STOPPED: Readonly<Record<CrewSender, () => string>> = {
-  captain: crewmateYouStopped,
-  steerwright: crewmateSteerwrightStopped,
-  app: crewmateTurnStopped,
-};
 
 export interface CrewLineViewProps {
   readonly taskId: string;
@@ -50,7 +42,7 @@ export const CrewLineView = memo(function CrewLineView({ taskId, line }: CrewLin
     case 'stopped':
       return (
         <Line kind={kind} id={id} mark="■" tone={line.by === 'captain' ? 'captain' : undefined}>
-          <p>{STOPPED[line.by]()}</p>
+          <p>{stoppedWords(line.by)}</p>
         </Line>
       );
     case 'failed':

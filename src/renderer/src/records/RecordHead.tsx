@@ -2,16 +2,7 @@ import type { ReactNode } from 'react';
 import { formatNumber } from '../../../shared/i18n/language.ts';
 import {
   recordAsks,
-  recordClosedAnswered,
-  recordClosedCancelled,
-  recordClosedDiscarded,
-  recordClosedFailed,
-  recordClosedFinished,
-  recordClosedLanded,
-  recordClosedReleased,
   recordClosedReplaced,
-  recordClosedSettled,
-  recordClosedSuperseded,
   recordDelivered,
   recordHoldsUp,
   recordPartOf,
@@ -23,9 +14,10 @@ import {
   recordWaitsOn,
   recordWhyFiled,
 } from '../../../shared/i18n/messages.ts';
-import { type CloseReason, isClosedTask } from '../../../shared/records/task.ts';
+import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskView } from '../../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
+import { closedWords } from '../../../shared/taskWords/endedWords.ts';
 import { recordAttentionOf } from '../../../shared/taskWords/recordAttention.ts';
 import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { Disclosure, Label } from '../design/index.ts';
@@ -58,24 +50,13 @@ export function RecordAttention({ detail, now }: PartProps) {
   );
 }
 
-const CLOSED: Readonly<Record<CloseReason, () => string>> = {
-  merged: recordClosedLanded,
-  landed: recordClosedLanded,
-  finished: recordClosedFinished,
-  released: recordClosedReleased,
-  answered: recordClosedAnswered,
-  settled: recordClosedSettled,
-  cancelled: recordClosedCancelled,
-  discarded: recordClosedDiscarded,
-  superseded: recordClosedSuperseded,
-  failed: recordClosedFailed,
-};
-
 /** How the task closed, in one quiet line. */
 export function RecordClosed({ detail, now }: PartProps) {
   const { closedReason, closedAt, replacedBy } = detail;
   if (!isClosedTask(detail) || closedAt === null) return null;
-  const words = replacedBy ? recordClosedReplaced({ key: replacedBy }) : CLOSED[closedReason ?? 'finished']();
+  const words = replacedBy
+    ? recordClosedReplaced({ key: replacedBy })
+    : closedWords(closedReason ?? 'finished');
   return (
     <p className="record-closed">
       <LinkedWords text={words} />
