@@ -187,6 +187,11 @@ test('a reply stands in the thread and reaches the steerwright, and never choose
   const [turn] = read;
   assert.deepEqual([turn?.captainText, turn?.text, turn?.line], ['see', messages[0]?.text, messages[0]?.id]);
   assert.match(messages[0]?.text ?? '', /^see\n\n\[attached file: log\.txt\]/);
+  const settings = [{ name: 'speed', values: ['5'], changed: true }];
+  await reply(CARD, { text: 'calm', settings });
+  const set = cards.thread(CARD).messages.at(-1);
+  assert.deepEqual([set?.text, set?.settings], ['calm', settings]);
+  assert.equal(read.pop()?.text, `calm\n\nSet in the card's preview:\n- speed: "5", changed`);
   const silent = cards.addRecordedSteerwrightNote({ title: 'Hello', body: '' }, undefined, {
     replies: false,
   });

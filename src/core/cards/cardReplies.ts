@@ -1,3 +1,4 @@
+import type { CardAnswer } from '../../shared/cards/answers.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import type { CardNote } from '../../shared/cards/notes.ts';
 import type { CardReply, CarriedPress } from '../../shared/cards/press.ts';
@@ -14,6 +15,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { answerLines } from './answerLines.ts';
 import { closeAsAnswered, isAnswerTask } from './answerTasks.ts';
 import type { CardService } from './cardService.ts';
 import { type CardWriter, respondentOf } from './cardWriter.ts';
@@ -22,7 +24,7 @@ import { askedUnderCardLine } from './feedLines.ts';
 /** The captain's words under a card, on their way to whoever answers them. */
 export interface CardReplyTurn {
   readonly card: Card;
-  /** The words with pasted files folded in. */
+  /** The words with pasted files and the preview's settings folded in. */
   readonly text: string;
   /** The typed words alone. */
   readonly captainText: string;
@@ -96,12 +98,19 @@ export class CardReplies {
     const { actor } = respondentOf(card);
     const read = this.#readers.get(actor);
     if (read === undefined) throw new Error(corePartMissing());
-    const { notes = [], images = [], files = [] } = reply;
+    const { notes = [], settings = [], images = [], files = [] } = reply;
     const captainText = reply.text.trim();
     const messageFiles: MessageFile[] = [];
     const text = withPastedFiles(captainText, files, messageFiles, overflow);
-    const { alongside, afterwards } = await read({ card, text, captainText, notes, images, messageFiles });
-    const details = { ...(text !== captainText && { captainText }), ...(notes.length > 0 && { notes }) };
+    const { alongside, afterwards } = await read({
+      ...{ card, captainText, notes, images, messageFiles },
+      text: withSettings(text, card, settings),
+    });
+    const details = {
+      ...(text !== captainText && { captainText }),
+      ...(notes.length > 0 && { notes }),
+      ...(settings.length > 0 && { settings }),
+    };
     cards.addMessage(card.id, 'captain', text, details, ({ id }) => alongside?.(id));
     if (actor === 'crewmate') {
       const { taskId = '', title } = card;
@@ -109,6 +118,12 @@ export class CardReplies {
     }
     await afterwards?.();
   }
+}
+
+/** The words for whoever answers, with what the captain had set in the card's preview as they wrote them. */
+function withSettings(text: string, { body }: Card, settings: readonly CardAnswer[]): string {
+  if (settings.length === 0) return text;
+  return [text, '', "Set in the card's preview:", ...answerLines(body, settings)].join('\n').trimStart();
 }
 
 function isEmpty({ text, notes = [], files = [], images = [] }: Exclude<CardReply, string>): boolean {

@@ -130,6 +130,11 @@ export function mergeEffectOf({ effect }: WithEffect): MergeEffect | undefined {
   }
 }
 
+/** Whether a card has a button that merges. */
+export function cardMerges(card: { readonly actions: readonly WithEffect[] } | undefined): boolean {
+  return card?.actions.some((action) => mergeEffectOf(action) !== undefined) ?? false;
+}
+
 export function settleEffectOf({ effect }: WithEffect): SettleEffect | undefined {
   return effect?.kind === 'settle' ? effect : undefined;
 }

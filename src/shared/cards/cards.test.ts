@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { WorkPosture } from '../records/workPosture.ts';
 import { HOST_OPS, mergeEffectOf, opensSettings } from './actions.ts';
 import { fitsOnePress, withAnythingElse } from './answers.ts';
 import { type Card, cardSchema } from './card.ts';
@@ -10,6 +11,7 @@ import { readSavedCard } from './savedCard.ts';
 import { cardShapeMarks } from './shapeMarks.ts';
 import { cardPresentation, cardWord, compareStack, onStage } from './stack.ts';
 import { escapeCardText, mergeClosesLine, withoutMergeClosesLine } from './text.ts';
+import { type ThreadTask, threadWait } from './threadWait.ts';
 
 const merge = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } } as const;
 const card: Card = {
@@ -65,6 +67,27 @@ test('a card is what its buttons and its author make it, and a reply never moves
     ['old', 'new', 'held', 'note'],
   );
   assert.deepEqual([onStage({ awaiting: 'answer' }), onStage({ awaiting: 'close-out' })], [true, false]);
+});
+
+test('a thread says what a reply waits for, and what keeps its author from it', () => {
+  const waits = (fields: Partial<Card>, posture?: WorkPosture, status: ThreadTask['status'] = 'active') => {
+    const wait = threadWait(
+      { ...card, awaiting: 'answer', ...fields },
+      { status, ...(posture && { workPosture: posture }) },
+    );
+    return wait && [wait.on, wait.hold];
+  };
+  const cases: readonly (readonly [ReturnType<typeof waits>, readonly unknown[] | undefined])[] = [
+    [waits({ awaiting: 'close-out' }), undefined],
+    [waits({ author: 'steerwright' }, undefined, 'open'), ['steerwright', undefined]],
+    [waits({ author: 'steerwright', answeredBy: 'crewmate' }), ['crewmate', undefined]],
+    [waits({}, { state: 'active', reason: 'guidance' }), ['crewmate', undefined]],
+    [waits({}, { state: 'paused', reason: 'access' }), ['crewmate', 'account']],
+    [waits({}, { state: 'active', reason: 'guidance', atProvider: 'stuck' }), ['crewmate', 'provider']],
+    [waits({}, { state: 'unknown', reason: 'unobserved' }), ['crewmate', 'computer']],
+    [waits({}, undefined, 'open'), ['crewmate', 'start']],
+  ];
+  for (const [wait, expected] of cases) assert.deepEqual(wait, expected);
 });
 
 test('an action says what its click merges and whether it leads to Settings', () => {

@@ -46,6 +46,8 @@ export const cardReplySchema = z.union([
     files: pastedFilesSchema.optional(),
     images: turnImagesSchema.optional(),
     notes: cardNotesSchema.optional(),
+    /** What is set in the card's preview, where the captain set something. */
+    settings: cardAnswersSchema.optional(),
   }),
 ]);
 export type CardReply = z.infer<typeof cardReplySchema>;

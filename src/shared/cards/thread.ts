@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { cardAnswerSchema } from './answers.ts';
+import { cardAnswerSchema, cardAnswersSchema } from './answers.ts';
 import { CARD_AUTHORS, cardSchema } from './card.ts';
 import { cardNotesSchema } from './notes.ts';
 
@@ -29,6 +29,8 @@ export const cardMessageSchema = z.object({
   at: z.number(),
   /** The parts of the card that the captain pointed at. */
   notes: cardNotesSchema.optional(),
+  /** What the captain had set in the card's preview. */
+  settings: cardAnswersSchema.optional(),
   /** A writer other than the card's author. */
   contributor: z
     .object({ actor: z.enum(CARD_AUTHORS), taskId: z.string().optional(), label: z.string() })

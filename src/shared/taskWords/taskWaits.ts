@@ -1,3 +1,5 @@
+import { cardMerges } from '../cards/actions.ts';
+import type { Card } from '../cards/card.ts';
 import { formatDateTime } from '../i18n/language.ts';
 import {
   taskWaitChainUntil,
@@ -19,6 +21,15 @@ export interface WaitingTask extends TaskStatusInput {
   readonly waitChain?: TaskWaitChain | undefined;
   /** Its card settles the task with a merge. */
   readonly waitingCardMerges?: boolean;
+}
+
+/** The task as a surface that holds these cards tells of it. */
+export function presentTask<Task extends WaitingTask>(
+  task: Task,
+  cards: readonly Pick<Card, 'id' | 'actions'>[],
+): Task & WaitingTask {
+  const card = cards.find(({ id }) => id === task.waitingCardId);
+  return { ...task, waitingCardMerges: cardMerges(card) };
 }
 
 export function waitChainWords({ on, end, update, until }: TaskWaitChain, now: number): string {

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { taskRow } from '../../../test/standins/taskRow.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 import { nowGroupOf } from './nowPanel.ts';
+import { withPartsStatus } from './partsStatus.ts';
 import { type AttendedTask, partsDoTheWork, recordAttentionOf } from './recordAttention.ts';
 import { recordBarOf } from './recordBar.ts';
 import { taskMovesOf } from './taskMoves.ts';
 import { type TaskStatusInput, taskStatusLabel, taskStatusOf } from './taskPresentation.ts';
-import { taskWaitStatus, waitChainWords } from './taskWaits.ts';
+import { presentTask, taskWaitStatus, waitChainWords } from './taskWaits.ts';
 
 const FLAGS = { blocked: false, held: false, needsYou: false, ready: false };
 const open = {
@@ -145,13 +147,38 @@ test('a record says first what keeps its task from going on', () => {
   const decision = {
     ...running,
     waitingCardId: 'c',
-    waitingCardMerges: true,
     waits: [{ id: 'd', kind: 'decision', label: '', since: 500 }],
   };
-  assert.match(
-    taskWaitStatus(decision, taskStatusOf(decision), 1_000).reason,
-    /^Waiting for your merge · wait recorded /,
-  );
+  const card = {
+    id: 'c',
+    actions: [{ id: 'm', label: 'Merge', effect: { kind: 'settle', mode: 'merge' } }],
+  } as const;
+  const reasonOf = (task: typeof decision, cards: Parameters<typeof presentTask>[1]) =>
+    taskWaitStatus(presentTask(task, cards), taskStatusOf(task), 1_000).reason;
+  assert.match(reasonOf(decision, [card]), /^Waiting for your merge · wait recorded /);
+  assert.match(reasonOf(decision, [{ ...card, actions: [] }]), /^Waiting for your decision · wait recorded /);
+  const posture = { state: 'idle', reason: 'captain' } as const;
+  assert.equal(reasonOf({ ...decision, waitingCardId: null, workPosture: posture }, []), '');
+});
+
+test('a parent stands as its open parts do, however deep they lie', () => {
+  const row = (id: string, more: Partial<TaskView> = {}) => taskRow(id, more);
+  const children = { total: 2, closed: 1, closedIds: ['old'] };
+  const parent = { status: 'open', activity: null, startPolicy: 'on-request', children } as const;
+  const top = row('top', parent);
+  const middle = row('middle', { ...parent, parentId: 'top' });
+  const word = (part: Partial<TaskView>) => {
+    const board = [
+      top,
+      middle,
+      row('old', { parentId: 'top', status: 'done' }),
+      row('part', { parentId: 'middle', ...part }),
+    ];
+    return taskStatusLabel(taskStatusOf(withPartsStatus(top, board)));
+  };
+  assert.equal(word({}), 'Working · Its 2 parts do the work');
+  assert.equal(word({ waitingCardId: 'c' }), 'Waiting on you');
+  assert.equal(word({ status: 'open', activity: null }), 'Backlog · Its 2 parts do the work');
 });
 
 test("a record's buttons, and the moves that lists offer, follow how the task stands", () => {
@@ -173,6 +200,7 @@ test("a record's buttons, and the moves that lists offer, follow how the task st
     [{ ...parts(5, 3), ...blocked }, 'drop-task - false'],
     [{ startedAt: 5 }, '- start false'],
     [{ ...running, activity: 'interrupted', waitingCardId: 'c' }, 'stop-task show-card false'],
+    [{ ...running, activity: 'idle', backlogSince: 9 }, 'stop-task continue false'],
     [{ ...running, activity: 'interrupted' }, 'stop-task continue false'],
     [{ ...running, captainWait: true }, 'stop-task - false'],
   ];

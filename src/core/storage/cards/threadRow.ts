@@ -28,13 +28,14 @@ export const savedRevisionSchema = cardRevisionLinksSchema.extend({ heldIn: z.st
 
 const detailsSchema = cardMessageSchema.pick({
   notes: true,
+  settings: true,
   contributor: true,
   answersMessage: true,
   clarification: true,
 });
 
 export function messageColumns(line: NewCardMessage, now: number): Record<string, SQLInputValue> {
-  const { notes, contributor, answersMessage, clarification } = line;
+  const { notes, settings, contributor, answersMessage, clarification } = line;
   return {
     card_id: line.cardId,
     who: line.who,
@@ -42,7 +43,7 @@ export function messageColumns(line: NewCardMessage, now: number): Record<string
     at: line.at ?? now,
     captain_text: line.captainText ?? null,
     revision_json: line.revision === undefined ? null : JSON.stringify(line.revision),
-    details_json: JSON.stringify({ notes, contributor, answersMessage, clarification }),
+    details_json: JSON.stringify({ notes, settings, contributor, answersMessage, clarification }),
   };
 }
 

@@ -5,7 +5,6 @@ import { endedLineWords } from '../../../shared/cards/ended.ts';
 import { CARD_LEAVE, NOTE_DONE_LABEL } from '../../../shared/cards/leave.ts';
 import { revisionNotice } from '../../../shared/cards/revisionNotice.ts';
 import { cardPresentation } from '../../../shared/cards/stack.ts';
-import type { CardMessage } from '../../../shared/cards/thread.ts';
 import { titleOf } from '../../../shared/cards/words.ts';
 import { FIRST_CREWMATE_NOTE, firstCrewmateNote } from '../../../shared/firstCrewmateNote.ts';
 import { wordedLine } from '../../../shared/i18n/said.ts';
@@ -25,14 +24,15 @@ import { CardPointing } from './notes/CardPointing.tsx';
 import { QUESTION_EVENT, type QuestionEventDetail } from './questionEvent.ts';
 import { ReplyField } from './thread/ReplyField.tsx';
 import { ThreadCue } from './thread/ThreadCue.tsx';
-
-const NO_MESSAGES: readonly CardMessage[] = [];
+import { ThreadSwitch } from './thread/ThreadSwitch.tsx';
 
 export interface StackedCardProps {
   readonly card: Card;
   /** Whether the stage shows it now; else it is drawn ahead, or on its way out. */
   readonly isShown: boolean;
   readonly isThreadOpen: boolean;
+  /** The card and its thread don't fit beside one another. */
+  readonly isNarrow: boolean;
   readonly onThread: () => void;
   /** The card is as it will look. */
   readonly onReady: () => void;
@@ -46,6 +46,7 @@ export function StackedCard({
   card: saved,
   isShown,
   isThreadOpen,
+  isNarrow,
   onThread,
   onReady,
   onEscape,
@@ -60,7 +61,7 @@ export function StackedCard({
   const [isBodyReadable, setBodyReadable] = useState(false);
   const [areFactsReadable, setFactsReadable] = useState(false);
   const error = useShellStore(({ cardActionErrors }) => cardActionErrors[id]);
-  const messages = useShellStore(({ threads }) => threads[id] ?? NO_MESSAGES);
+  const messageCount = useShellStore(({ threads }) => threads[id]?.length ?? 0);
   const { closeCard, minimizeCard, loadThread } = shellStore.getState();
   useSeenReport(card, isShown);
   useEffect(() => void loadThread(id), [id, loadThread]);
@@ -99,18 +100,23 @@ export function StackedCard({
       title={titleOf(card)}
       meta={<Meta card={card} />}
       corner={
-        <CardCorner
-          leave={leave}
-          onLeave={() => void (card.ended ? closeCard(id, isBodyDrawn.current) : minimizeCard(id))}
-          {...(!card.ended && { onLeaveEvery: putEveryCardAside })}
-        />
+        <>
+          {isNarrow && messageCount > 0 && (
+            <ThreadSwitch to="thread" count={messageCount} onShow={onThread} />
+          )}
+          <CardCorner
+            leave={leave}
+            onLeave={() => void (card.ended ? closeCard(id, isBodyDrawn.current) : minimizeCard(id))}
+            {...(!card.ended && { onLeaveEvery: putEveryCardAside })}
+          />
+        </>
       }
       scroller={scroller}
       error={error}
       comment={
         cardTakesReplies(card) && (
           <>
-            {!isThreadOpen && <ThreadCue card={card} messages={messages} onOpen={onThread} />}
+            {!isThreadOpen && <ThreadCue card={card} onOpen={onThread} />}
             <ReplyField cardId={id} onNote={(note) => void body.current?.revealNote(note)} />
             {isShown && <CardPointing cardId={id} />}
           </>

@@ -49,7 +49,14 @@ export const CARD_COMMANDS = {
 
   'focus.card-actions': focusOn('[data-card-actions] button'),
   'focus.card-body': focusOn(BODY),
-  'focus.card-reply': focusOn('[data-message-field="reply"]'),
+  'focus.card-reply': (shell) => {
+    // On a narrow stage the thread stands where the card was.
+    const toCard = control('[data-thread-switch="card"]');
+    toCard?.click();
+    const focus = () => focusOn('[data-message-field="reply"]')(shell);
+    if (toCard) requestAnimationFrame(focus);
+    else focus();
+  },
 } as const satisfies Partial<Record<CommandId, (shell: ShellState) => void>>;
 
 /** Whether a control of the shown card is there to be pressed. */

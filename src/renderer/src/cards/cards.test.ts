@@ -5,6 +5,7 @@ import { PATIENCE_MS } from '../../../../test/standins/patience.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
+import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 
 const GO = { id: 'go', label: 'Go on', default: true } as const;
 const LATER = { id: 'later', label: 'Not now' } as const;
@@ -381,6 +382,41 @@ test('a reply stands in the thread under its card, which opens beside it', async
   await until(`${SHOWN}.querySelector('[data-card-thread]') === null`);
 });
 
+test('on a narrow stage a card and its thread take turns, and a reply carries what is set in a preview', async () => {
+  const script = `amx.stage('speed', 3); amx.stage('wind', 'west'); setTimeout(() => amx.stage('speed', 5))`;
+  const { person, until, window } = await stage.open('window', '', SMALLEST_WINDOW);
+  window.push('amx:shell:preferences', {
+    layout: DEFAULT_LAYOUT,
+    appearance: { theme: 'dark', size: 150 },
+    panels: { enabled: true, offReason: null },
+  });
+  const sail = card('sail', { body: `<canvas></canvas><script>${script}</script>` });
+  const shows = (part: 'card-surface' | 'card-thread') =>
+    `${SHOWN}?.querySelector('[data-${part}]')?.checkVisibility()`;
+  window.push('amx:cards', [sail]);
+  await until(`${isDrawn('sail')} && ${SHOWN}.querySelector('[data-card-questions]')`);
+  await person.read(`${SHOWN}.querySelector('[data-message-field=reply]').focus()`);
+  for (const letter of 'calm') await person.press(letter);
+  await person.press('Enter');
+  await hasAsked(1);
+  const settings = [
+    { name: 'speed', values: ['5'], changed: true },
+    { name: 'wind', values: ['west'], changed: false },
+  ];
+  assert.deepEqual(asked, [['reply', 'sail', { text: 'calm', settings }]]);
+
+  window.push('amx:cards', [{ ...sail, awaiting: 'answer', sentBackAt: 2 }]);
+  await person.read(`${SHOWN}.querySelector('[data-thread-switch=thread]').click()`);
+  await until(`${shows('card-thread')} && !${shows('card-surface')}`);
+  await until(`document.activeElement.dataset.threadSwitch === 'card'`);
+  assert.equal(
+    await person.read(`${SHOWN}.querySelector('[data-thread-waiting]').dataset.threadWaiting`),
+    'crewmate',
+  );
+  window.push('amx:keyboard:command', { command: 'focus.card-reply' });
+  await until(`${shows('card-surface')} && document.activeElement.dataset.messageField === 'reply'`);
+});
+
 test('a card fills the window and comes back as it was, with its body untouched', async () => {
   const { person, until } = page;
   const script = `<canvas></canvas><script>parent.postMessage('born', '*')</script>`;
@@ -482,7 +518,7 @@ test('the buttons of a card are in sight in the smallest window, with everything
   const { person } = page;
   const size = (size: number) =>
     page.window.push('amx:shell:preferences', {
-      layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} },
+      layout: DEFAULT_LAYOUT,
       appearance: { theme: 'dark', size },
       panels: { enabled: true, offReason: null },
     });
@@ -564,7 +600,7 @@ test('another look reaches a body as it stands', async () => {
   const births = await person.read('births');
   await until('window.color === "color rgb(233, 238, 248)"');
   page.window.push('amx:shell:preferences', {
-    layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} },
+    layout: DEFAULT_LAYOUT,
     appearance: { theme: 'light' },
     panels: { enabled: true, offReason: null },
   });

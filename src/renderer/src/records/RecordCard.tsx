@@ -14,8 +14,7 @@ import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { recordBarOf } from '../../../shared/taskWords/recordBar.ts';
 import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
-import { type TaskStatusReading, taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
-import { taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
+import type { TaskStatusReading } from '../../../shared/taskWords/taskPresentation.ts';
 import { BodyNotice } from '../cards/body/HtmlCardBody.tsx';
 import { CardCorner } from '../cards/frame/CardCorner.tsx';
 import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
@@ -45,6 +44,7 @@ import { LinkedWords, openPage } from './TaskLinks.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
 import { useTaskFacts } from './useTaskFacts.ts';
 import { useTaskOperations } from './useTaskOperations.ts';
+import { useTaskStatus } from './useTaskStatus.ts';
 import './RecordCard.css';
 
 const VIEWS: Readonly<Record<RecordView, () => string>> = {
@@ -128,7 +128,7 @@ export interface RecordStatusProps {
 /** The task's key and how it stands, at the head of its card. */
 export function RecordStatus({ detail, isStarting, now }: RecordStatusProps) {
   const starting = isStarting ? recordStartOf({ ...detail, activity: 'starting' }) : recordStartOf(detail);
-  const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
+  const reading = useTaskStatus(detail, now);
   return (
     <>
       <span className="record-key">{detail.key}</span>

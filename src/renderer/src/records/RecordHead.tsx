@@ -18,6 +18,7 @@ import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskView } from '../../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { closedWords } from '../../../shared/taskWords/endedWords.ts';
+import { withPartsStatus } from '../../../shared/taskWords/partsStatus.ts';
 import { recordAttentionOf } from '../../../shared/taskWords/recordAttention.ts';
 import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { Disclosure, Label } from '../design/index.ts';
@@ -114,7 +115,8 @@ export function RecordRelations({ detail }: Pick<PartProps, 'detail'>) {
 /** The parts of a task, with a bar that tells how they stand together. */
 function RecordParts({ detail: { id: taskId, children } }: Pick<PartProps, 'detail'>) {
   const board = useShellStore((state) => state.board);
-  const parts = board?.tasks.filter(({ parentId }) => parentId === taskId) ?? [];
+  const rows = board?.tasks ?? [];
+  const parts = rows.filter(({ parentId }) => parentId === taskId).map((part) => withPartsStatus(part, rows));
   const open = parts.filter((part) => !isClosedTask(part));
   const closed = parts.filter(isClosedTask);
   const { total } = children;

@@ -1,8 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
-import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
-import { taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
 import { placeBeside } from '../design/core/placement.ts';
 import { layerOf, motionToken, PinGlyph } from '../design/index.ts';
 import { takeEscape } from '../frameRealm/escapeInFrame.ts';
@@ -14,6 +12,7 @@ import { useNow } from '../taskFacts/useNow.ts';
 import { CrewRows } from './CrewRows.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
 import { useTaskFacts } from './useTaskFacts.ts';
+import { useTaskStatus } from './useTaskStatus.ts';
 import './TaskSummary.css';
 
 /** The summary of the task whose key the pointer rests on. Escape closes it until the pointer rests there anew. */
@@ -75,7 +74,7 @@ function SummaryBox({ detail, box }: SummaryBoxProps) {
 export function TaskSummaryWords({ detail }: Pick<SummaryBoxProps, 'detail'>) {
   const { facts, project } = useTaskFacts(detail);
   const now = useNow();
-  const reading = taskWaitStatus(detail, taskStatusOf(detail), now);
+  const reading = useTaskStatus(detail, now);
   return (
     <>
       <header>

@@ -20,6 +20,7 @@ import './CardStack.css';
 
 const HELD_ENTRY = late(async () => (await import('./HeldEntryView.tsx')).HeldEntryView);
 const STACKED_CARD = late(async () => (await import('../cards/StackedCard.tsx')).StackedCard);
+const CREWMATE_DOING = late(async () => (await import('../crewmate/CrewmateDoing.tsx')).CrewmateDoing);
 const THREAD = late(async () => (await import('../cards/thread/CardThread.tsx')).CardThread);
 
 /** The card stack on the home screen: the shown card, the edges of those behind it, and the pager under it. */
@@ -102,6 +103,7 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
   const StackedCard = useLate(STACKED_CARD, !isHeldEntry(entry));
   const [isThreadOpen, setThreadOpen] = useState(false);
   const CardThread = useLate(THREAD, isThreadOpen);
+  const CrewmateDoing = useLate(CREWMATE_DOING, isThreadOpen);
   const [dragged, setDragged] = useState<number>();
   const body = useRef<ShownBody>(null);
   const surface = useRef<HTMLDivElement>(null);
@@ -111,7 +113,8 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
   useRevisionSteps(surface, id, body);
   const ready = useCallback(() => onReady(id), [id, onReady]);
   const { card: width, thread, home } = useCardRoom({ width: entry.width, dragged }, isThreadOpen, isShown);
-  const isInPlace = isThreadOpen && home === 'in-place';
+  const isNarrow = home === 'in-place';
+  const isInPlace = isThreadOpen && isNarrow;
 
   return (
     <StageFrame id={id} role={role} move={move} onGone={onGone}>
@@ -135,6 +138,7 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
                     card={entry}
                     isShown={isShown}
                     isThreadOpen={isThreadOpen}
+                    isNarrow={isNarrow}
                     onThread={() => setThreadOpen(true)}
                     onReady={ready}
                     onEscape={onEscape}
@@ -148,6 +152,8 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
           <div className="card-thread-column" style={{ width: thread }}>
             <CardThread
               card={entry}
+              isInPlace={isInPlace}
+              crewmateDoing={CrewmateDoing && entry.taskId && <CrewmateDoing taskId={entry.taskId} />}
               onClose={() => setThreadOpen(false)}
               onTarget={(target) => showTarget(target, body.current)}
             />

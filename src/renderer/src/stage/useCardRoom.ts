@@ -38,7 +38,11 @@ export function useCardRoom(
 
   const placement = isThreadOpen
     ? threadPlacement(window, clearance, requestedCardWidth(request))
-    : { ...cardPlacement(window, clearance, request), home: 'beside' as const, thread: 0 };
+    : {
+        ...cardPlacement(window, clearance, request),
+        home: threadPlacement(window, clearance).home,
+        thread: 0,
+      };
   const isFolding = isShown && placement.folded;
   useLayoutEffect(() => {
     if (!isFolding) return;

@@ -1,55 +1,89 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Card } from '../../../../shared/cards/card.ts';
 import type { CardMessage, RevisionTarget } from '../../../../shared/cards/thread.ts';
+import { threadWaitWords } from '../../../../shared/cards/threadWait.ts';
 import { formatTime } from '../../../../shared/i18n/language.ts';
 import {
-  cardPartsRemoved,
-  cardViewAfterClose,
   cardViewCloseThread,
   cardViewEndedAt,
   cardViewLatestMessage,
   cardViewNewMessages,
+  cardViewNotesQueued,
   cardViewThread,
-  cardViewWaitsForCrewmate,
-  cardViewWaitsForSteerwright,
-  cardViewWrittenBy,
+  conversationWorking,
 } from '../../../../shared/i18n/messages.ts';
 import { CloseGlyph, IconButton, motionToken } from '../../design/index.ts';
-import { useShellStore } from '../../state/shell.ts';
+import { CommandKey } from '../../keys/CommandKey.tsx';
 import { NoteChips } from './NoteChips.tsx';
+import { ThreadMessage } from './ThreadMessage.tsx';
+import { ThreadSwitch } from './ThreadSwitch.tsx';
+import { useThread } from './useThread.ts';
 import { voiceWord } from './voiceWord.ts';
 import './CardThread.css';
 
-const NO_MESSAGES: readonly CardMessage[] = [];
 /** How near the end still counts as reading the latest message. */
 const AT_END_PX = 24;
 
 export interface CardThreadProps {
   readonly card: Card;
+  /** It stands in the card's place, on a stage that is too narrow for both. */
+  readonly isInPlace: boolean;
+  /** What a crewmate that is to answer does now. */
+  readonly crewmateDoing: ReactNode;
   readonly onClose: () => void;
   /** Shows a changed part of the card. */
   readonly onTarget: (target: RevisionTarget) => void;
 }
 
 /** The conversation under a card, in a column of its own. */
-export function CardThread({ card, onClose, onTarget }: CardThreadProps) {
-  const messages = useShellStore(({ threads }) => threads[card.id] ?? NO_MESSAGES);
+export function CardThread({ card, isInPlace, crewmateDoing, onClose, onTarget }: CardThreadProps) {
+  const { messages, notes, wait, isWorking } = useThread(card);
   const list = useRef<HTMLDivElement>(null);
   const { unread, isAway, toLatest } = useLatest(list, messages);
   return (
     <section className="card-thread" aria-label={cardViewThread()} data-card-thread>
       <header className="card-thread-head">
         <span>{cardViewThread()}</span>
-        <IconButton size="sm" label={cardViewCloseThread()} data-key-command="cards.thread" onClick={onClose}>
-          <CloseGlyph size={14} />
-        </IconButton>
+        {isInPlace ? (
+          <ThreadSwitch to="card" count={messages.length} onShow={onClose} />
+        ) : (
+          <IconButton
+            size="sm"
+            label={cardViewCloseThread()}
+            data-key-command="cards.thread"
+            onClick={onClose}
+          >
+            <CloseGlyph size={14} />
+          </IconButton>
+        )}
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by the keyboard. */}
       <div ref={list} className="card-thread-list" tabIndex={0} data-thread-list>
         {messages.map((message) => (
-          <Message key={message.id} message={message} card={card} onTarget={onTarget} />
+          <ThreadMessage key={message.id} message={message} card={card} onTarget={onTarget} />
         ))}
-        {card.awaiting === 'answer' && <WaitingLine card={card} />}
+        {notes.length > 0 && (
+          <div className="card-message-notes" data-thread-notes>
+            <p className="card-thread-line">{cardViewNotesQueued({ count: notes.length })}</p>
+            <NoteChips notes={notes} />
+          </div>
+        )}
+        {wait && isWorking && (
+          <p className="card-thread-doing" data-thread-doing>
+            <span className="card-message-who">{voiceWord(wait.on)}</span>
+            {wait.on === 'crewmate' ? crewmateDoing : <span>{conversationWorking()}</span>}
+          </p>
+        )}
+        {wait && (
+          <p
+            className="card-thread-line"
+            role="status"
+            data-thread-waiting={wait.on}
+            data-thread-hold={wait.hold}
+          >
+            {threadWaitWords(wait)}
+          </p>
+        )}
         {card.ended && (
           <p className="card-thread-line" data-thread-ended>
             {cardViewEndedAt({ time: formatTime(card.ended.at) })}
@@ -66,71 +100,10 @@ export function CardThread({ card, onClose, onTarget }: CardThreadProps) {
         >
           {unread > 0 && <span>{cardViewNewMessages({ count: unread })}</span>}
           <span aria-hidden="true">↓</span>
+          <CommandKey command="cards.thread-new" />
         </button>
       )}
     </section>
-  );
-}
-
-function Message({
-  message,
-  card,
-  onTarget,
-}: {
-  readonly message: CardMessage;
-  readonly card: Card;
-  readonly onTarget: CardThreadProps['onTarget'];
-}) {
-  const { who, text, at, notes = [], contributor, clarification, revision } = message;
-  return (
-    <article className="card-message" data-who={who}>
-      <header>
-        <span className="card-message-who">{voiceWord(who)}</span>
-        <time dateTime={new Date(at).toISOString()}>{formatTime(at)}</time>
-      </header>
-      {contributor && contributor.actor !== card.author && (
-        <p className="card-thread-line">{cardViewWrittenBy({ who: contributor.label })}</p>
-      )}
-      {clarification && <p className="card-thread-line">{cardViewAfterClose()}</p>}
-      {text !== '' && (
-        <p className="card-message-text" dir="auto">
-          {text}
-        </p>
-      )}
-      {notes.length > 0 && (
-        <div className="card-message-notes">
-          <NoteChips notes={notes} />
-        </div>
-      )}
-      {revision && (
-        <div className="card-message-links">
-          {revision.targets.map((target) => (
-            <button
-              key={`${target.region}${target.start}${target.label}`}
-              type="button"
-              onClick={() => onTarget(target)}
-            >
-              {target.label}
-            </button>
-          ))}
-          {revision.removed > 0 && <span>{cardPartsRemoved({ count: revision.removed })}</span>}
-        </div>
-      )}
-    </article>
-  );
-}
-
-/** What a reply waits for, in the app's own words. */
-function WaitingLine({ card }: { readonly card: Card }): ReactNode {
-  const isCrewmates = card.author === 'crewmate' || card.answeredBy === 'crewmate';
-  return (
-    <p
-      className="card-thread-line"
-      role="status"
-      data-thread-waiting={isCrewmates ? 'crewmate' : 'steerwright'}
-    >
-      {isCrewmates ? cardViewWaitsForCrewmate() : cardViewWaitsForSteerwright()}
-    </p>
   );
 }
 

@@ -1,24 +1,26 @@
 import type { Card } from '../../../../shared/cards/card.ts';
-import type { CardMessage } from '../../../../shared/cards/thread.ts';
 import {
+  cardViewNotesQueued,
   cardViewShowThread,
   cardViewShowThreadWorking,
   cardViewWorking,
 } from '../../../../shared/i18n/messages.ts';
 import { ChevronGlyph } from '../../design/index.ts';
+import { lineWords } from './lineWords.ts';
+import { useThread } from './useThread.ts';
 import { voiceWord } from './voiceWord.ts';
 
 export interface ThreadCueProps {
   readonly card: Card;
-  readonly messages: readonly CardMessage[];
   readonly onOpen: () => void;
 }
 
 /** The latest line of a folded thread, at the foot of its card. */
-export function ThreadCue({ card, messages, onOpen }: ThreadCueProps) {
+export function ThreadCue({ card, onOpen }: ThreadCueProps) {
+  const { messages, notes, isWorking } = useThread(card);
   const last = messages.findLast(({ text }) => text !== '') ?? messages.at(-1);
-  if (!last) return null;
-  const isWorking = card.awaiting === 'answer';
+  if (!last && notes.length === 0) return null;
+  const who = last?.who ?? 'captain';
   const name = isWorking ? cardViewShowThreadWorking() : cardViewShowThread({ count: messages.length });
   return (
     <button
@@ -29,11 +31,11 @@ export function ThreadCue({ card, messages, onOpen }: ThreadCueProps) {
       data-thread-cue
       onClick={onOpen}
     >
-      <span className="card-thread-cue-who" data-who={last.who}>
-        {voiceWord(last.who)}
+      <span className="card-thread-cue-who" data-who={who}>
+        {voiceWord(who)}
       </span>
       <span className="card-thread-cue-text" dir="auto">
-        {last.text}
+        {last ? lineWords(last) : cardViewNotesQueued({ count: notes.length })}
       </span>
       {isWorking && <span className="card-thread-cue-state">{cardViewWorking()}</span>}
       <ChevronGlyph size={12} />

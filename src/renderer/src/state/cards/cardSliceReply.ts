@@ -1,3 +1,4 @@
+import { type CardAnswer, fitsOnePress } from '../../../../shared/cards/answers.ts';
 import { CARD_REPLY_MAX_CHARS } from '../../../../shared/cards/limits.ts';
 import type { CardNote } from '../../../../shared/cards/notes.ts';
 import type { CarriedPress } from '../../../../shared/cards/press.ts';
@@ -14,6 +15,7 @@ import { isPreparing } from '../../attachments/intakeStore.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { takePictures } from '../composer/takePictures.ts';
 import type { Slice } from '../slice.ts';
+import type { CardReading } from './cardAnswers.ts';
 
 /** What stands in the field of each card, by the card's id. */
 export interface CardFields {
@@ -174,10 +176,13 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
       sending.add(cardId);
       const card = get().cards.find(({ id }) => id === cardId);
       const { offerId, lifecycleId } = card ?? {};
+      const settings = changedSettings(get().cardAnswers[cardId]);
       try {
         const { messages } = await api.cards.reply(
           cardId,
-          holdsMore(field) ? { text, ...carriedOf(field) } : text,
+          holdsMore(field) || settings.length > 0
+            ? { text, ...carriedOf(field), ...(settings.length > 0 && { settings: [...settings] }) }
+            : text,
           { id: crypto.randomUUID(), offerId, lifecycleId },
         );
         set((state) => withoutSent(state, cardId, field));
@@ -217,6 +222,13 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
     dismissReplyNotice: (cardId) => notice(cardId, undefined),
   };
 };
+
+/** What is set in the card's preview, once the captain set any of it. */
+function changedSettings(reading: CardReading | undefined): readonly CardAnswer[] {
+  const names = reading?.questions?.flatMap(({ kind, name }) => (kind === 'opaque' ? [name] : [])) ?? [];
+  const settings = reading?.answers.filter(({ name }) => names.includes(name)) ?? [];
+  return settings.some(({ changed }) => changed) && fitsOnePress(settings) ? settings : [];
+}
 
 function others<Member>(held: readonly Member[], sent: readonly Member[]): readonly Member[] | undefined {
   const rest = held.filter((member) => !sent.includes(member));

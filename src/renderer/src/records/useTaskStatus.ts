@@ -1,0 +1,16 @@
+import type { TaskView } from '../../../shared/records/taskBoard.ts';
+import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
+import { withPartsStatus } from '../../../shared/taskWords/partsStatus.ts';
+import { type TaskStatusReading, taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
+import { presentTask, taskWaitStatus } from '../../../shared/taskWords/taskWaits.ts';
+import { useShellStore } from '../state/shell.ts';
+
+const NO_ROWS: readonly TaskView[] = [];
+
+/** How a task stands, as its record and its summary say it alike. */
+export function useTaskStatus(detail: TaskDetail, now: number): TaskStatusReading {
+  const cards = useShellStore((state) => state.cards);
+  const rows = useShellStore(({ board }) => board?.tasks ?? NO_ROWS);
+  const task = presentTask(withPartsStatus(detail, rows), cards);
+  return taskWaitStatus(task, taskStatusOf(task), now);
+}
