@@ -394,7 +394,8 @@ test('on a narrow stage a card and its thread take turns, and a reply carries wh
   const shows = (part: 'card-surface' | 'card-thread') =>
     `${SHOWN}?.querySelector('[data-${part}]')?.checkVisibility()`;
   window.push('amx:cards', [sail]);
-  await until(`${isDrawn('sail')} && ${SHOWN}.querySelector('[data-card-questions]')`);
+  // What the body told is kept for a restart.
+  await until(`${isDrawn('sail')} && localStorage['ambrovex.cardAnswers.sail']?.includes('"5"')`);
   await person.read(`${SHOWN}.querySelector('[data-message-field=reply]').focus()`);
   for (const letter of 'calm') await person.press(letter);
   await person.press('Enter');
