@@ -118,7 +118,7 @@ function StagedEntry({ entry, role, move, size, onReady, onGone, onEscape }: Sta
 
   return (
     <StageFrame id={id} role={role} move={move} onGone={onGone}>
-      <div className="card-pair" data-card-pair={isThreadOpen || undefined}>
+      <div className="card-pair" data-card-pair={(isThreadOpen && !isInPlace) || undefined}>
         <div
           ref={surface}
           className="card-surface"

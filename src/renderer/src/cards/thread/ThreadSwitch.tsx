@@ -16,6 +16,8 @@ export function ThreadSwitch({ to, count, onShow }: ThreadSwitchProps) {
       variant="ghost"
       data-thread-switch={to}
       data-key-command="cards.thread"
+      // The way here is gone with the card.
+      autoFocus={to === 'card'}
       onClick={() => {
         onShow();
         requestAnimationFrame(focusSwitch);
@@ -26,8 +28,7 @@ export function ThreadSwitch({ to, count, onShow }: ThreadSwitchProps) {
   );
 }
 
-/** The way back stands elsewhere, and the keyboard goes on there. */
+/** Whoever comes back to the card goes on where they left it. */
 function focusSwitch(): void {
-  const ways = document.querySelectorAll<HTMLElement>('[data-stage-entry="shown"] [data-thread-switch]');
-  [...ways].find((way) => way.checkVisibility())?.focus();
+  document.querySelector<HTMLElement>('[data-stage-entry="shown"] [data-thread-switch="thread"]')?.focus();
 }
