@@ -153,7 +153,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
   const { facts, project } = useTaskFacts(detail);
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
-  const { cost } = detail;
+  const { cost, tags = [] } = detail;
   return (
     <div className="record-info">
       <RecordAttention detail={detail} now={now} />
@@ -166,7 +166,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         facts={isClosedTask(detail) ? lasting : facts}
         now={now}
         plan="list"
-        project={project}
+        project={project && [project, ...tags.map(({ name }) => name)].join(' · ')}
         cells={cost && (cost.usd > 0 || cost.unpriced > 0) && <RecordCost cost={cost} />}
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
