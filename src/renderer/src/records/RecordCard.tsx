@@ -128,7 +128,7 @@ export interface RecordStatusProps {
 /** The task's key and how it stands, at the head of its card. */
 export function RecordStatus({ detail, isStarting, now }: RecordStatusProps) {
   const starting = isStarting ? recordStartOf({ ...detail, activity: 'starting' }) : recordStartOf(detail);
-  const reading = useTaskStatus(detail, now);
+  const reading = useTaskStatus(detail, now, 'record');
   return (
     <>
       <span className="record-key">{detail.key}</span>

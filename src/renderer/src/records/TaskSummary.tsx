@@ -74,7 +74,7 @@ function SummaryBox({ detail, box }: SummaryBoxProps) {
 export function TaskSummaryWords({ detail }: Pick<SummaryBoxProps, 'detail'>) {
   const { facts, project } = useTaskFacts(detail);
   const now = useNow();
-  const reading = useTaskStatus(detail, now);
+  const reading = useTaskStatus(detail, now, 'summary');
   return (
     <>
       <header>

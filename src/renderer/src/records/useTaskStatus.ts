@@ -7,10 +7,16 @@ import { useShellStore } from '../state/shell.ts';
 
 const NO_ROWS: readonly TaskView[] = [];
 
-/** How a task stands, as its record and its summary say it alike. */
-export function useTaskStatus(detail: TaskDetail, now: number): TaskStatusReading {
+/** How a task stands. What its record says above its facts is left to that, and told only in its summary. */
+export function useTaskStatus(
+  detail: TaskDetail,
+  now: number,
+  place: 'record' | 'summary',
+): TaskStatusReading {
   const cards = useShellStore((state) => state.cards);
   const rows = useShellStore(({ board }) => board?.tasks ?? NO_ROWS);
   const task = presentTask(withPartsStatus(detail, rows), cards);
-  return taskWaitStatus(task, taskStatusOf(task), now);
+  const standing = taskStatusOf(task);
+  const reading = taskWaitStatus(task, standing, now);
+  return place === 'summary' && reading.reason === '' ? standing : reading;
 }
