@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { CARD_LEAVE } from '../../../shared/cards/leave.ts';
+import { formatList } from '../../../shared/i18n/language.ts';
 import {
   cardViewStopped,
+  crewTags,
   designRetry,
   recordBody,
   recordLoading,
@@ -24,6 +26,7 @@ import { ignored } from '../common/ignored.ts';
 import { Button } from '../design/index.ts';
 import { shellStore } from '../state/shell.ts';
 import type { RecordView } from '../state/stack/heldEntry.ts';
+import { Cell } from '../taskFacts/Cell.tsx';
 import { TaskFactRows } from '../taskFacts/TaskFactRows.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 import { useNow } from '../taskFacts/useNow.ts';
@@ -154,6 +157,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
   const { cost, tags = [] } = detail;
+  const isSpent = cost !== undefined && (cost.usd > 0 || cost.unpriced > 0);
   return (
     <div className="record-info">
       <RecordAttention detail={detail} now={now} />
@@ -166,8 +170,19 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         facts={isClosedTask(detail) ? lasting : facts}
         now={now}
         plan="list"
-        project={project && [project, ...tags.map(({ name }) => name)].join(' · ')}
-        cells={cost && (cost.usd > 0 || cost.unpriced > 0) && <RecordCost cost={cost} />}
+        project={project}
+        cells={
+          (tags.length > 0 || isSpent) && (
+            <>
+              {tags.length > 0 && (
+                <Cell label={crewTags()} fact="tags">
+                  {formatList(tags.map(({ name }) => name))}
+                </Cell>
+              )}
+              {isSpent && <RecordCost cost={cost} />}
+            </>
+          )
+        }
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
       />
