@@ -4,6 +4,7 @@ import { TestTasks } from '../../../../test/standins/testTasks.ts';
 import { CrewmateTab } from '../../../core/crew/crewmateTab.ts';
 import type { CrewLine, CrewPage } from '../../../shared/records/crewTranscript.ts';
 import { newerThan, withNewest, withOlder } from './crewPages.ts';
+import { doingWords } from './crewState.ts';
 import { editRows } from './editRows.ts';
 
 /** A home whose crewmate has said this. */
@@ -25,6 +26,22 @@ const call = (id: string): CrewLine => ({
   target: 'ls',
   reading: '',
   result: null,
+});
+
+test('a crewmate is told by what it writes, or else by the call that runs', () => {
+  const said: CrewLine = { id: 's', kind: 'said', text: 'Looking around.' };
+  const done: CrewLine = {
+    ...call('1'),
+    kind: 'tool',
+    name: 'Bash',
+    target: 'ls',
+    reading: 'List the files',
+    result,
+  };
+  assert.equal(doingWords([said, done], ''), '');
+  assert.equal(doingWords([said, { ...done, result: null }], 'Looking around.'), 'List the files');
+  assert.equal(doingWords([said, call('2')], ''), 'Bash ls');
+  assert.equal(doingWords([said, call('2')], 'Found it'), 'Found it');
 });
 
 test('a window that follows a long conversation holds its end as it is, however far behind it read', async () => {

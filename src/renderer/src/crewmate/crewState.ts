@@ -27,6 +27,13 @@ export function liveWords(live: string, lines: readonly CrewLine[]): string {
   return said?.kind === 'said' && said.text.trim().endsWith(words) ? '' : words;
 }
 
+/** What a crewmate writes now, or else what it said of the newest call that runs; empty while neither is known. */
+export function doingWords(lines: readonly CrewLine[], live: string): string {
+  const running = lines.flatMap((line) => (line.kind === 'tool' && line.result === null ? [line] : []));
+  const { name = '', target = '', reading = '' } = running.at(-1) ?? {};
+  return liveWords(live, lines) || reading || `${name} ${target}`.trim();
+}
+
 /** The id of the task's card that a block stands for; an answer that named none leaves its title. */
 export function cardOfBlock(
   { cardId, title }: CrewBlock,
