@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { taskRow } from '../../../test/standins/taskRow.ts';
+import type { CardAction } from '../cards/actions.ts';
 import type { TaskView } from '../records/taskBoard.ts';
 import { nowGroupOf } from './nowPanel.ts';
 import { withPartsStatus } from './partsStatus.ts';
@@ -8,7 +9,7 @@ import { type AttendedTask, partsDoTheWork, recordAttentionOf } from './recordAt
 import { recordBarOf } from './recordBar.ts';
 import { taskMovesOf } from './taskMoves.ts';
 import { type TaskStatusInput, taskStatusLabel, taskStatusOf } from './taskPresentation.ts';
-import { presentTask, taskWaitStatus, waitChainWords } from './taskWaits.ts';
+import { presentTask, taskWaitStatus, type WaitingTask, waitChainWords } from './taskWaits.ts';
 
 const FLAGS = { blocked: false, held: false, needsYou: false, ready: false };
 const open = {
@@ -149,11 +150,9 @@ test('a record says first what keeps its task from going on', () => {
     waitingCardId: 'c',
     waits: [{ id: 'd', kind: 'decision', label: '', since: 500 }],
   };
-  const card = {
-    id: 'c',
-    actions: [{ id: 'm', label: 'Merge', effect: { kind: 'settle', mode: 'merge' } }],
-  } as const;
-  const reasonOf = (task: typeof decision, cards: Parameters<typeof presentTask>[1]) =>
+  const merge: CardAction = { id: 'm', label: 'Merge', effect: { kind: 'settle', mode: 'merge' } };
+  const card = { id: 'c', actions: [merge] };
+  const reasonOf = (task: WaitingTask, cards: Parameters<typeof presentTask>[1]) =>
     taskWaitStatus(presentTask(task, cards), taskStatusOf(task), 1_000).reason;
   assert.match(reasonOf(decision, [card]), /^Waiting for your merge · wait recorded /);
   assert.match(reasonOf(decision, [{ ...card, actions: [] }]), /^Waiting for your decision · wait recorded /);

@@ -2,7 +2,7 @@ import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
 import type { ShellStore } from '../shellStore.ts';
 
 export interface HomePushes extends Pick<SteerwrightApi, 'on'> {
-  readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onThread'>;
+  readonly cards: Pick<SteerwrightApi['cards'], 'onList' | 'onNotified' | 'onThread' | 'takeNotified'>;
   readonly devices: Pick<SteerwrightApi['devices'], 'onThisMac'>;
   readonly models: Pick<SteerwrightApi['models'], 'onChanged'>;
   readonly settings: Pick<
@@ -49,14 +49,27 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     api.cards.onThread(({ cardId, messages }) => {
       if (store.getState().threads[cardId]) applyThread(cardId, messages);
     }),
+    api.cards.onNotified(() => void showNotifiedCard(store, api)),
     api.devices.onThisMac(applyThisMac),
     api.tasks.onBoard(applyBoardPush),
     // The steerwright may have a model now that it can answer with, or have lost its last one.
     api.models.onChanged(() => void loadFirstRun()),
   ];
   void loadKeys();
-  void loadHome();
+  // The window may have opened by a click on a notice.
+  void loadHome().then(() => showNotifiedCard(store, api));
   return () => {
     for (const end of ends) end();
   };
+}
+
+/** Shows the card whose notice was clicked, however the captain had left it. */
+async function showNotifiedCard(store: ShellStore, { cards }: Pick<HomePushes, 'cards'>): Promise<void> {
+  const { cardId = null } = await cards.takeNotified().catch(() => ({ cardId: null }));
+  if (cardId === null) return;
+  const { bringBackCard, focusCard, openPastCard, setView } = store.getState();
+  setView('home');
+  if (store.getState().cards.some(({ id, minimized }) => id === cardId && minimized))
+    await bringBackCard(cardId);
+  else if (!focusCard(cardId)) openPastCard(cardId);
 }

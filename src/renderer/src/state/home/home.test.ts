@@ -3,10 +3,12 @@ import { type TestContext, test } from 'node:test';
 import { type HomeAnswers, standInHome } from '../../../../../test/standins/standInHome.ts';
 import { testCore } from '../../../../../test/standins/testCore.ts';
 import { createApi } from '../../../../preload/createApi.ts';
+import type { Card } from '../../../../shared/cards/card.ts';
 import { EMPTY_FIRST_RUN, type FirstRunView } from '../../../../shared/records/firstRun.ts';
 import type { TaskBoard } from '../../../../shared/records/taskBoard.ts';
 import type { CardReading } from '../cards/cardAnswers.ts';
 import { createShellStore } from '../shellStore.ts';
+import { shownEntry } from '../stack/stack.ts';
 import { followHome } from './followHome.ts';
 import { onResync } from './resyncReads.ts';
 
@@ -249,6 +251,42 @@ test('the store runs on a real core', async (t: TestContext) => {
   assert.equal(store.getState().firstRunSettled, true);
   core.events.emit('amx:event', { type: 'user_turn', text: 'Hello' });
   assert.equal(store.getState().lastTurn?.you, 'Hello');
+});
+
+test('a click on a notice shows its card, also one that was put aside or has left the stack', async () => {
+  const card = (id: string, more: Partial<Card> = {}): Card => ({
+    ...{ id, title: id, author: 'steerwright', priority: 30, meta: '', body: '', actions: [] },
+    ...{ status: 'ready', createdAt: 1, ...more },
+  });
+  let clicked: string | null = 'b';
+  const cards = [card('a'), card('b'), card('c', { minimized: true })];
+  const { home, store, shell } = shellOf({
+    'amx:cards:list': () => [...cards],
+    'amx:cards:take-notified': () => {
+      const cardId = clicked;
+      clicked = null;
+      return { cardId };
+    },
+    'amx:cards:minimize': () => {
+      home.push('amx:cards', [card('a'), card('b'), card('c')]);
+      return { ok: true };
+    },
+  });
+  const end = followHome(store, home.api);
+  const showsAfterClick = async (cardId: string) => {
+    clicked = cardId;
+    home.push('amx:cards:notified', {});
+    await settled();
+    return shownEntry(shell())?.id;
+  };
+  await settled();
+  assert.equal(shownEntry(shell())?.id, 'b');
+  assert.equal(await showsAfterClick('c'), 'c');
+  assert.equal(await showsAfterClick('a'), 'a');
+  await showsAfterClick('gone');
+  const shown = shownEntry(shell());
+  assert.equal(shown && 'held' in shown && shown.held === 'past-card' && shown.pastCardId, 'gone');
+  end();
 });
 
 test("the window's board is the home's, also where a push was missed or came while it was read", async () => {

@@ -74,8 +74,9 @@ export const stackSlice: Slice<StackSlice, StackApi> = ({ set, get, api }) => {
   const letThrough = (cardId: string) => {
     const state = get();
     if (!state.heldBackCardIds.includes(cardId)) return;
-    const letThroughCardIds = [...state.letThroughCardIds, cardId];
-    const hold = projectHold({ ...state, letThroughCardIds }, state.cards);
+    const now = projectHold(state, state.cards);
+    const letThroughCardIds = [...now.letThroughCardIds, cardId];
+    const hold = projectHold({ ...state, ...now, letThroughCardIds }, state.cards);
     set(reconcileStack(state, state.cards, hold, false).stack);
   };
 
