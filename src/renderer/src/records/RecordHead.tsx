@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import { formatNumber } from '../../../shared/i18n/language.ts';
 import {
   recordAsks,
@@ -25,6 +24,7 @@ import { Disclosure, Label } from '../design/index.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { Age } from '../taskFacts/Age.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
+import { AskedWords } from './AskedWords.tsx';
 import { LinkedWords, TaskLink } from './TaskLinks.tsx';
 
 interface PartProps {
@@ -183,22 +183,14 @@ export function RecordGoal({ detail: { goal, asks }, now }: PartProps) {
       {asks.length > 0 && (
         <Disclosure label={recordAsks()} {...(asks.length > 1 && { count: asks.length })}>
           {asks.map(({ id, text, at }) => (
-            <Said key={`${id} ${at}`} age={<Age at={at} now={now} focusable />}>
-              <LinkedWords text={text} />
-            </Said>
+            <div key={`${id} ${at}`} className="record-said">
+              <AskedWords text={text} />
+              <Age at={at} now={now} focusable />
+            </div>
           ))}
         </Disclosure>
       )}
     </>
-  );
-}
-
-function Said({ age, children }: { readonly age: ReactNode; readonly children: ReactNode }) {
-  return (
-    <div className="record-said">
-      <p dir="auto">{children}</p>
-      {age}
-    </div>
   );
 }
 

@@ -114,6 +114,29 @@ test('a record opens at the word of the home, follows its task, and leads to the
   await page.until(`${title} === 'The other task'`);
 });
 
+test('what the captain said stands folded under the goal, and opens as it was written', async () => {
+  const { person, until } = page;
+  const long = `Let people sign in\n\nwith a passkey, ${'as they do elsewhere, '.repeat(12)}please.`;
+  const texts = [long, '', 'Soon'];
+  const asks = texts.map((text, place) => ({ id: `m${place}`, text, at: now - MINUTE_MS }));
+  await show({ ...WORKING, asks, updatedAt: now + 1 });
+  const said = `[...document.querySelectorAll('.record-asked > p')].map((each) => each.innerText)`;
+  const press = (words: string) =>
+    until(`(() => {
+      const button = [...document.querySelectorAll('[data-stage-entry=shown] button')]
+        .find((each) => each.textContent.startsWith('${words}'));
+      button?.click();
+      return button;
+    })()`);
+  await press('You said');
+  await until(`${said}.length === 3 && document.querySelector('.record-asked').checkVisibility()`);
+  assert.deepEqual(await person.read(said), [long.replace(/\s+/g, ' '), 'A picture', 'Soon']);
+  await press('Show all');
+  await until(`${said}[0].includes('\\n\\n')`);
+  await press('Show less');
+  await until(`!${said}[0].includes('\\n')`);
+});
+
 test('a drop says what it takes along, and a refusal stays on the record', async () => {
   await show({ ...PLANNED, dropEffects: { parts: [], waiting: [waiting], underway: [] } });
   const words = `document.querySelector('${SHOWN} .record-bar-words').textContent`;
