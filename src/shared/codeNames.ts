@@ -69,6 +69,7 @@ export const HOOKS = [
   'noted',
   'part',
   'picture',
+  'play',
   'pointing',
   'preview',
   'provenance',

@@ -9,7 +9,7 @@ export function readWindowFacts(): WindowFacts {
   return {
     ...CLEAR,
     dialogOpen: modalOpen(),
-    viewerOpen: document.querySelector(VIEWER) !== null,
+    viewerOpen: document.querySelector(`${VIEWER} [data-picture]`) !== null,
     viewerPointAt: document.querySelector(`${VIEWER} [data-key-command="cards.point-at"]`) !== null,
     answerDoneReady: hasCardControl('[data-card-done]'),
     threadJump: hasCardControl('[data-thread-jump]'),

@@ -61,6 +61,8 @@ export interface FrameMountSpec extends HomeGrants {
   readonly onPointed?: (pointed: Pick<FrameMessageOf<'pointed'>, 'target' | 'place' | 'words'>) => void;
   /** Opens the pictures of the document at the one that was pressed. */
   readonly onImage?: (index: number, pictures: readonly FramePicture[]) => void;
+  /** Plays a recording that the document names. */
+  readonly onDemo?: (src: string) => void;
   /** What the document's questions were answered with before; each new document begins with that. */
   readonly answers?: () => readonly CardAnswer[];
   /** What is answered in the document has changed; the reading is as the document gave it. */
@@ -321,7 +323,7 @@ export class FrameController {
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
-    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask, onPointed, onImage } =
+    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask, onPointed, onImage, onDemo } =
       this.#spec();
     switch (message.type) {
       case 'request':
@@ -353,6 +355,9 @@ export class FrameController {
         break;
       case 'picture':
         onImage?.(message.index, message.pictures);
+        break;
+      case 'demo':
+        onDemo?.(message.src);
         break;
       case 'answers':
         onAnswers?.(message.reading);

@@ -119,6 +119,8 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
     index: characters,
     pictures: z.array(framePictureSchema).max(FRAME_MAX_PICTURES),
   }),
+  /** The person pressed a recording's button to play it. */
+  fromDocument.extend({ type: z.literal('demo'), src: z.string() }),
   answerTo.extend({ type: z.literal('pong') }),
   /** The words that it shows. */
   answerTo.extend({ type: z.literal('find-text'), text: z.string().max(FOUND_TEXT_MAX_CHARS) }),

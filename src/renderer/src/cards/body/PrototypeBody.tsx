@@ -142,6 +142,18 @@ export function PrototypeBody({
   const spec: FrameMountSpec = {
     ...taskLinks,
     ...pointing,
+    onDemo(src) {
+      const recording = body.recordings.find((each) => each.src === src);
+      if (!recording) return;
+      onGesture(() =>
+        shellStore.getState().viewPictures({
+          index: 0,
+          pictures: [],
+          title: titleOf(card),
+          recording: { ...recording, play: true },
+        }),
+      );
+    },
     onImage(index, pictures) {
       const viewed = viewedIn(body, index, pictures);
       if (viewed) {

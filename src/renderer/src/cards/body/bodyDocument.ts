@@ -10,7 +10,7 @@ import { withAppParts } from '../../../../shared/plugins/appParts.ts';
 import { buildFrameDocument, type FrameTheme } from '../../../../shared/plugins/frameDocument.ts';
 import { SRCDOC_FRAME_CSP } from '../../frameRealm/containment.ts';
 import { BODY_SHEET, changedPartsStyle } from './bodySheet.ts';
-import { withPlayedRecordings } from './playedRecordings.ts';
+import { type BodyRecording, recordingsIn, withPlayButtons } from './playedRecordings.ts';
 
 /** A body whose drawings would weigh more than this is shown without them. */
 const PLAYABLE_MAX_CHARS = 2_000_000;
@@ -26,6 +26,8 @@ export interface CardBody {
   readonly parts: readonly BodyPart[];
   /** Where a place of the body as it was written is in the body as it is drawn. */
   readonly drawnAt: DrawnAt;
+  /** The recordings that it may play. */
+  readonly recordings: readonly BodyRecording[];
   /** The starts of the parts that are new. */
   readonly changed: readonly number[];
   /** The addresses of the data files that it names. */
@@ -61,7 +63,7 @@ export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
   const isTooLarge = playable && body.length > PLAYABLE_MAX_CHARS;
   return {
     // An author may write another language than the window speaks, and its writing runs its own way.
-    html: `<div dir="auto">${withAppParts(withPlayedRecordings(marked))}</div>`,
+    html: `<div dir="auto">${withAppParts(withPlayButtons(marked))}</div>`,
     starts,
     parts: drawn.map(({ start, key, kind }, place) => ({
       start,
@@ -70,6 +72,7 @@ export function cardBodyMarkup({ body, changes }: CardBodySource): CardBody {
       written: written[place]?.start ?? start,
     })),
     drawnAt: worded.at,
+    recordings: recordingsIn(worded.body),
     changed: (changes?.marks ?? []).map(worded.at).filter((start) => starts.includes(start)),
     data: cardDataNames(body).map((name) => cardFileAddress(CARD_DATA_HOST, name)),
     playable: playable && !isTooLarge,

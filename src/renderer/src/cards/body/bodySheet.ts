@@ -95,8 +95,6 @@ body {
 :where(.${hookClass('pictures')} > *) { flex: 1 1 180px; min-width: 0; margin-top: 0; }
 :where(.${hookClass('pictures')} > figcaption) { flex-basis: 100%; }
 :where(.${hookClass('pictures')} > :not(img) img) { width: 100%; }
-:where(figure${hookSelector('demo')} :is(video, img)) { display: block; }
-:where(figure${hookSelector('demo')} details[open] > summary > img) { display: none; }
 :where(summary) { width: fit-content; border-radius: 4px; color: var(--fg-2); font-weight: var(--weight-medium); cursor: default; }
 :where(summary:hover) { color: var(--fg-1); }
 :where(summary)::marker { color: var(--fg-3); }
@@ -171,6 +169,18 @@ label > ${PICK}:focus-visible { box-shadow: none; }
   cursor: default;
 }
 :where(button:hover) { border-color: var(--accent); }
+
+[${hookAttribute('play')}] { position: relative; display: block; width: fit-content; max-width: 100%; padding: 0; border: 0; background: none; }
+[${hookAttribute('play')}] > img { display: block; }
+[${hookAttribute('play')}] > span {
+  position: absolute;
+  inset-block-end: 10px;
+  inset-inline-start: 10px;
+  padding: 4px 10px;
+  border-radius: var(--radius-pill);
+  background: var(--accent);
+  color: var(--on-accent);
+}
 
 :where(.${hookClass('facts')}) { display: flex; flex-wrap: wrap; gap: 4px var(--space-4); color: var(--fg-2); font-size: var(--text-sm); }
 :where(.${hookClass('facts')} > *) { margin: 0; }

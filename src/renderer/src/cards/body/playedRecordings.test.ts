@@ -1,20 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { withPlayedRecordings } from './playedRecordings.ts';
+import { recordingsIn, withPlayButtons } from './playedRecordings.ts';
 
-test("a recording stands in a player behind its poster, and only one that is the app's own copy", () => {
+test("a recording is played from its poster, and only one that is the app's own copy", () => {
   const figure = (address: string) =>
-    `<p>é</p><figure data-amx-demo="${address}"><img src="app-frame://images/p.png" alt="It &quot;opens&quot;"></figure><p>b</p>`;
+    `<p>é</p><figure data-amx-demo="${address}" data-amx-demo-duration="72400"><img src="app-frame://images/p.png" alt="It &quot;opens&quot;"></figure><p>b</p>`;
   const copy = `app-frame://media/t1-${'0'.repeat(32)}`;
-  const video = withPlayedRecordings(figure(`${copy}.mp4`));
-  assert.match(video, /^<p>é<\/p><figure [^>]*><video [^>]*><\/video><\/figure><p>b<\/p>$/);
-  assert.match(video, /src="app-frame:\/\/media\/t1-0+\.mp4" poster="app-frame:\/\/images\/p\.png"/);
-  assert.match(video, /aria-label="It &quot;opens&quot;"/);
+  const body = figure(`${copy}.mp4`);
+  assert.partialDeepStrictEqual(recordingsIn(body), [
+    { src: `${copy}.mp4`, kind: 'mp4', poster: 'app-frame://images/p.png', caption: 'It "opens"' },
+  ]);
   assert.match(
-    withPlayedRecordings(figure(`${copy}.gif`)),
-    /<details><summary><img [^>]*p\.png[^>]*><\/summary><img/,
+    withPlayButtons(body),
+    /^<p>é<\/p><figure [^>]*><button [^>]*aria-label="Play: It &quot;opens&quot;"><img [^>]*><span [^>]*>▶ 1:12<\/span><\/button><\/figure><p>b<\/p>$/,
   );
+  assert.equal(recordingsIn(figure(`${copy}.gif`))[0]?.kind, 'gif');
   for (const address of ['https://example.com/a.mp4', 'shots/a.mp4']) {
-    assert.equal(withPlayedRecordings(figure(address)), figure(address));
+    assert.equal(withPlayButtons(figure(address)), figure(address));
   }
 });

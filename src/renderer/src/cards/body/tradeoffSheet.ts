@@ -13,8 +13,10 @@ const RECOMMENDED = `[${hookAttribute('tradeoff-recommended')}]`;
 const OTHERS = ['--hot', '--captain', '--danger', '--fg-2'];
 const otherWays = OTHERS.map(
   (color, place) =>
-    `${chart('rings')} :is(${SHAPE}, ${PICK}):nth-child(${OTHERS.length}n + ${place + 1}) { --way: var(${color}); }`,
+    `:where(${chart('rings')} :is(${SHAPE}, ${PICK}):nth-child(${OTHERS.length}n + ${place + 1})) { --way: var(${color}); }`,
 );
+
+const TABLE = `[${hookAttribute('tradeoff-table')}]`;
 
 /** Draws the chart of a question's options: what the code does now is dashed, what is recommended is lit. */
 export const TRADEOFF_RULES = `
@@ -62,6 +64,8 @@ ${CELL} > ${PICK} {
 }
 ${CELL} > ${CURRENT} { border-style: dashed; border-color: var(--fg-3); background: none; color: var(--fg-2); }
 ${CELL} > ${RECOMMENDED} { border-color: var(--accent); background: var(--accent-dim); }
+
+${TABLE} { margin-block: var(--space-3); }
 
 ${chart('rings')} { margin-top: var(--space-3); color: var(--fg-2); font-size: var(--text-sm); }
 ${chart('rings')} > svg { display: block; width: 100%; max-width: 520px; margin: 0 auto; }

@@ -11,7 +11,6 @@ import {
   noteFreehandLine,
   notePointAt,
   viewerActualSize,
-  viewerClose,
   viewerCopied,
   viewerCopy,
   viewerFit,
@@ -31,7 +30,6 @@ import { messageNoticeWords } from '../../attachments/messageNoticeWords.ts';
 import {
   ChevronGlyph,
   ChoicePills,
-  CloseGlyph,
   IconButton,
   KeyCap,
   MaximizeGlyph,
@@ -47,20 +45,28 @@ import { useKeyCap } from '../frame/CardCorner.tsx';
 import { NotePopover } from '../notes/NotePopover.tsx';
 import { PictureMark, useMarkLook } from './PictureMark.tsx';
 import { base64Of, blobOf, drawnPicture, loadPicture, pictureSource } from './pictureSource.ts';
+import { RecordingViewer } from './RecordingViewer.tsx';
 import { SAVE_PICTURE_EVENT } from './savePictureEvent.ts';
 import { type MarkTool, usePlaceMarking } from './usePlaceMarking.ts';
-import { useViewerFade } from './useViewerFade.ts';
+import { ViewerDialog } from './ViewerDialog.tsx';
 import './PictureViewer.css';
 
 /** The longer side of a marked picture as it is sent. */
 const SENT_MAX_PX = 1600;
+/** A mark reaches over its place. */
+const MARK_AIR_PX = 14;
 const SAVE_NAME_MAX_CHARS = 80;
 const NO_NOTES: readonly CardNote[] = [];
 
 /** Shows the pictures that the window's state says, over everything else. */
 export function PictureViewer() {
   const viewed = useShellStore(({ viewedPictures }) => viewedPictures);
-  return viewed && createPortal(<Viewer viewed={viewed} />, document.body);
+  if (!viewed) return null;
+  const { recording, title } = viewed;
+  return createPortal(
+    recording ? <RecordingViewer title={title} recording={recording} /> : <Viewer viewed={viewed} />,
+    document.body,
+  );
 }
 
 /** A picture that has been read whole. */
@@ -79,23 +85,11 @@ function Viewer({ viewed }: { readonly viewed: ViewerSet }) {
   const [tool, setTool] = useState<MarkTool | null>(null);
   const [outcome, setOutcome] = useState('');
   const [menuAt, setMenuAt] = useState<{ readonly x: number; readonly y: number } | null>(null);
-  const { viewPictures, pickAnnotation } = shellStore.getState();
-  const fade = useViewerFade(dialog, () => viewPictures(null));
+  const { pickAnnotation } = shellStore.getState();
   const picture = pictures[index];
   const { loaded, isGone } = useLoaded(picture);
   const pointKey = useKeyCap('cards.point-at');
   const canPoint = cardId !== undefined && picture?.part !== undefined && loaded !== undefined;
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it opens once.
-  useLayoutEffect(() => {
-    const element = dialog.current;
-    element?.showModal();
-    fade.open();
-    return () => {
-      pickAnnotation(null);
-      element?.close();
-    };
-  }, []);
 
   const turnTo = (next: number) => {
     if (next < 0 || next >= pictures.length) return;
@@ -139,79 +133,70 @@ function Viewer({ viewed }: { readonly viewed: ViewerSet }) {
     return () => removeEventListener('keydown', hear, true);
   }, []);
   return (
-    <dialog
-      ref={dialog}
-      className="picture-viewer"
-      aria-modal="true"
-      aria-label={viewerPicturesFrom({ title })}
-      data-picture-viewer
-      data-shown={fade.shown}
-      onCancel={(event) => {
-        event.preventDefault();
-        if (tool) setTool(null);
-        else fade.close();
+    <ViewerDialog
+      label={viewerPicturesFrom({ title })}
+      dialog={dialog}
+      onEscape={() => {
+        setTool(null);
+        return tool !== null;
       }}
-    >
-      <header className="picture-viewer-head">
-        {pictures.length > 1 && (
-          <span data-picture-count>
-            {formatNumber(index + 1)} / {formatNumber(pictures.length)}
+      head={
+        <>
+          {pictures.length > 1 && (
+            <span data-picture-count>
+              {formatNumber(index + 1)} / {formatNumber(pictures.length)}
+            </span>
+          )}
+          <span className="viewer-caption" dir="auto" data-picture-caption>
+            {picture?.alt}
           </span>
-        )}
-        <span className="picture-viewer-caption" dir="auto" data-picture-caption>
-          {picture?.alt}
-        </span>
-        {tool && (
-          <ChoicePills
-            label={notePointAt()}
-            value={tool}
-            onChange={setTool}
-            options={[
-              { id: 'box', label: noteBoxOrSpot() },
-              { id: 'line', label: noteFreehandLine() },
-            ]}
-          />
-        )}
-        {canPoint && (
+          {tool && (
+            <ChoicePills
+              label={notePointAt()}
+              value={tool}
+              onChange={setTool}
+              options={[
+                { id: 'box', label: noteBoxOrSpot() },
+                { id: 'line', label: noteFreehandLine() },
+              ]}
+            />
+          )}
+          {canPoint && (
+            <IconButton
+              label={notePointAt()}
+              hint={pointKey}
+              aria-pressed={tool !== null}
+              data-key-command="cards.point-at"
+              onClick={() => {
+                setTool(tool ? null : 'box');
+                pickAnnotation(null);
+              }}
+            >
+              <PointGlyph />
+            </IconButton>
+          )}
           <IconButton
-            label={notePointAt()}
-            hint={pointKey}
-            aria-pressed={tool !== null}
-            data-key-command="cards.point-at"
+            label={isActual ? viewerFit() : viewerActualSize()}
+            onClick={() => setActual(!isActual)}
+          >
+            {isActual ? <RestoreGlyph /> : <MaximizeGlyph />}
+          </IconButton>
+          <IconButton
+            ref={actions}
+            label={viewerPictureActions()}
+            disabled={!loaded}
+            aria-haspopup="menu"
             onClick={() => {
-              setTool(tool ? null : 'box');
-              pickAnnotation(null);
+              const { left, bottom } = actions.current?.getBoundingClientRect() ?? { left: 0, bottom: 0 };
+              setMenuAt({ x: left, y: bottom });
             }}
           >
-            <PointGlyph />
+            <MoreGlyph />
           </IconButton>
-        )}
-        <IconButton label={isActual ? viewerFit() : viewerActualSize()} onClick={() => setActual(!isActual)}>
-          {isActual ? <RestoreGlyph /> : <MaximizeGlyph />}
-        </IconButton>
-        <IconButton
-          ref={actions}
-          label={viewerPictureActions()}
-          disabled={!loaded}
-          aria-haspopup="menu"
-          onClick={() => {
-            const { left, bottom } = actions.current?.getBoundingClientRect() ?? { left: 0, bottom: 0 };
-            setMenuAt({ x: left, y: bottom });
-          }}
-        >
-          <MoreGlyph />
-        </IconButton>
-        <IconButton
-          label={viewerClose()}
-          hint={<KeyCap>Esc</KeyCap>}
-          aria-keyshortcuts="Escape"
-          onClick={fade.close}
-        >
-          <CloseGlyph />
-        </IconButton>
-      </header>
-
-      <div className="picture-viewer-row" data-picture-row>
+        </>
+      }
+    >
+      <div className="viewer-row" data-picture-row>
         {isGone && <p className="picture-viewer-gone">{downloadPictureGone()}</p>}
         {loaded && picture && (
           <Sheet
@@ -260,7 +245,7 @@ function Viewer({ viewed }: { readonly viewed: ViewerSet }) {
           { label: viewerSave(), onPick: save },
         ]}
       />
-    </dialog>
+    </ViewerDialog>
   );
 }
 
@@ -477,8 +462,8 @@ function boxInWindow(
   return {
     left: shown.left + (Math.min(...across) / width) * shown.width,
     right: shown.left + (Math.max(...across) / width) * shown.width,
-    top: shown.top + (Math.min(...down) / height) * shown.height,
-    bottom: shown.top + (Math.max(...down) / height) * shown.height,
+    top: shown.top + (Math.min(...down) / height) * shown.height - MARK_AIR_PX,
+    bottom: shown.top + (Math.max(...down) / height) * shown.height + MARK_AIR_PX,
   };
 }
 

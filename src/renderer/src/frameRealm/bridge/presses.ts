@@ -1,9 +1,10 @@
-import { hookAttributes, hookSelector } from '../../../../shared/codeNames.ts';
+import { hookAttribute, hookAttributes, hookSelector } from '../../../../shared/codeNames.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../../shared/keyboard/typingControls.ts';
 import { wordsRange } from './annotation.ts';
 import { hear, tell } from './channel.ts';
 import { focusOn } from './keyboard.ts';
 
+const PLAY = `[${hookAttribute('play')}]`;
 const LIT_MS = 1_600;
 
 /** Takes the person's own presses on links and on words to begin a message with. A script's presses do nothing. */
@@ -17,6 +18,11 @@ addEventListener('click', (event) => {
     .map((name) => draft?.getAttribute(name))
     .find(Boolean);
   if (words) tell({ type: 'draft', words });
+  const recording = pressed?.closest(PLAY)?.closest(hookSelector('demo'));
+  const src = hookAttributes('demo')
+    .map((name) => recording?.getAttribute(name))
+    .find(Boolean);
+  if (src) tell({ type: 'demo', src });
   const href = link?.getAttribute('href');
   if (!href) return;
   if (href.startsWith('#'))

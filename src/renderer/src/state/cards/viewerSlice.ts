@@ -11,6 +11,17 @@ export interface ViewedPicture {
   readonly part?: Pick<CardNote, 'start' | 'key' | 'kind'> | undefined;
 }
 
+/** A recording that the viewer plays. */
+export interface ViewedRecording {
+  readonly src: string;
+  readonly poster: string;
+  readonly kind: 'mp4' | 'gif';
+  readonly caption: string;
+  readonly durationMs: number;
+  /** Whether it begins by itself. */
+  readonly play: boolean;
+}
+
 /** The pictures of one opening, which the viewer pages through. */
 export interface ViewerSet {
   readonly index: number;
@@ -18,6 +29,8 @@ export interface ViewerSet {
   /** The card that notes on the pictures go to; without one they can only be looked at. */
   readonly cardId?: string;
   readonly title: string;
+  /** Shown in place of the pictures. */
+  readonly recording?: ViewedRecording;
 }
 
 export interface ViewerSlice {

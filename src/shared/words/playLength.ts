@@ -1,0 +1,5 @@
+/** A time within a recording, as minutes and seconds. */
+export function playLength(seconds: number): string {
+  const whole = Math.max(0, Math.round(seconds));
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}
