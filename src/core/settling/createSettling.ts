@@ -14,6 +14,9 @@ import { SettleLocks } from './closing/settleLocks.ts';
 import { SettleService } from './closing/settleService.ts';
 import { TaskClosing } from './closing/taskClosing.ts';
 import { ChangeContext } from './merging/changeContext.ts';
+import { ChangeMerge } from './merging/changeMerge.ts';
+import { KeptApproval } from './merging/keptApproval.ts';
+import { KeptMerge } from './merging/keptMerge.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 
 export interface SettlingGround {
@@ -58,16 +61,16 @@ export function createSettling(ground: SettlingGround) {
     },
     lease: supervisor.members.lease,
     get approvals() {
-      return missing('The keeping of approvals');
+      return approvals;
     },
     get kept() {
-      return missing('The keeping of approvals');
+      return kept;
     },
     get changes() {
       return changes;
     },
     get merges() {
-      return missing('The merging of changes');
+      return merges;
     },
     get reviewing() {
       return missing('The merging of reviewed changes');
@@ -81,11 +84,17 @@ export function createSettling(ground: SettlingGround) {
     get publishing() {
       return missing('The story of changes');
     },
+    get mergeCards() {
+      return missing('The merge card');
+    },
   };
   const exclusion = new SettleLocks(settling);
   const closings = new TaskClosing(settling);
   const settles = new SettleService(settling);
   const changes = new ChangeContext(settling);
+  const approvals = new KeptApproval(settling);
+  const kept = new KeptMerge(settling);
+  const merges = new ChangeMerge(settling);
   return { settling };
 }
 

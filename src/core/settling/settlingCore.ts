@@ -1,10 +1,10 @@
+import type { Card } from '../../shared/cards/card.ts';
 import type { Said } from '../../shared/i18n/said.ts';
-import type { ChecksOverall } from '../../shared/records/changeChecks.ts';
+import type { CheckReading, ChecksOverall } from '../../shared/records/changeChecks.ts';
 import type { ChangePresentation, ChangePresentationRecord } from '../../shared/records/changeStory.ts';
 import type {
   ApprovalState,
   MergeAuthorization,
-  MergeWaitReason,
   QueueApprovalRemoval,
 } from '../../shared/records/mergeApproval.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
@@ -75,9 +75,10 @@ export interface Settles {
   wakeOnSettle(taskId: string, label: string, outcome: SettleOutcome, by?: MergeActor): void;
   /**
    * Everything that a merge that happened leaves, in one write: the approval is spent, what was to follow is filed, and
-   * the timeline tells of it. The task then closes, or goes on.
+   * the timeline tells of it. Settles once the task has closed with it, or goes on: since the approval says so, or since
+   * another pull request of the task is open.
    */
-  recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): void;
+  recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): Promise<void>;
 }
 
 export interface SettleClaim {
@@ -112,6 +113,12 @@ export interface Closings {
   ): Promise<Answer>;
 }
 
+export interface ApprovalIssuer {
+  readonly issuer: MergeAuthorization['issuer'];
+  /** Taken from the captain's recorded words. */
+  readonly fromWords?: true;
+}
+
 export interface ApprovalEnd {
   /** Activity tells of it too. */
   readonly feed?: boolean;
@@ -121,6 +128,8 @@ export interface ApprovalEnd {
 
 /** The one writer of kept approvals. A change is written only to the approval that stands, and never to one that ended. */
 export interface Approvals {
+  /** The approval that a click on the card's merge gives; words where the card offers no version to approve. */
+  fromCard(card: Card, actionId: string, by?: ApprovalIssuer): MergeAuthorization | string;
   /** Takes a yes: in front, or in line behind the one that stands there. */
   take(taskId: string, approval: MergeAuthorization): void;
   endAuthorization(
@@ -147,10 +156,11 @@ export interface Approvals {
 
 /** Runs kept approvals once nothing holds their merge. */
 export interface KeptMerges {
-  /** Resolves once the run has ended: merged, waiting, refused, or nothing to do. */
-  runMergeAuthorization(taskId: string): Promise<void>;
+  /** Answers once the run has ended: merged, waiting or refused; nothing where no approval stands. */
+  runMergeAuthorization(taskId: string): Promise<SettleOutcome | undefined>;
+  /** The same for whoever holds the task's settle already. */
+  runClaimed(taskId: string): Promise<SettleOutcome | undefined>;
   runDue(now: number): void;
-  wait(taskId: string, on: MergeWaitReason): void;
 }
 
 /** The approval that a merge runs under. */
@@ -162,6 +172,8 @@ export interface MergeGuard {
   /** The app runs a kept approval; false where the captain's click is the moment of the merge. */
   readonly unattended: boolean;
   readonly beforeDispatch: LastLook;
+  /** Called once both last looks have passed, as the request leaves: it keeps that a merge is out. */
+  readonly leaves: (head: string) => void;
   /** Failed checks that the captain saw and passed for this version. */
   readonly passedChecks?: readonly string[] | undefined;
 }
@@ -189,6 +201,8 @@ export interface MergeOutcome {
   readonly problem?: string | undefined;
   readonly stop?: MergeStop | undefined;
   readonly notGreen?: true;
+  /** The host's own task of a merge that it took and hasn't confirmed. */
+  readonly mergeTask?: string | undefined;
   /** The host refused its sign-in. */
   readonly signIn?: { readonly host: string; readonly name: string; readonly repoId: string } | undefined;
   readonly receipt?: MergeReceipt | undefined;
@@ -241,6 +255,12 @@ export interface Reviewing {
 
 /** Reads and keeps the checks of changes. */
 export interface Checks {
+  /** Reads the checks of a change as its host has them now, and keeps them: a merge trusts nothing older. */
+  readAt(
+    taskId: string,
+    change: ForgeChange,
+    forge: Forge,
+  ): Promise<CheckReading & { readonly overall: ChecksOverall }>;
   checkOverall(taskId: string): Promise<ChecksOverall | 'merged' | undefined>;
   /** The last reading, with its time. */
   reading(
@@ -258,6 +278,8 @@ export interface Stories {
   ledger(taskId: string, branch?: string): ChangePresentationRecord | undefined;
   /** Throws why the story isn't published at the change's version. It reads no working copy. */
   assertPublished(taskId: string, change: ForgeChange, forge: Forge): void;
+  /** What the commit of a squashed merge says under its title; nothing where the change has no saved story. */
+  commitMessage(taskId: string): string | undefined;
   /** The newest story of a change that no code host carries, once it may go in. */
   readyPresentation(taskId: string): ChangePresentation | undefined;
 }
@@ -288,6 +310,14 @@ export interface Publishing {
   completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation>;
 }
 
+/** The merge cards that are up. */
+export interface MergeCards {
+  /** The app merges it by itself: the card keeps only the line that says so. */
+  merging(cardId: string): void;
+  /** That merge was refused: the card offers it to the captain. */
+  offerAgain(cardId: string): void;
+}
+
 /** The members, each by what it does for the others. */
 export interface SettlingMembers {
   readonly settles: Settles;
@@ -302,4 +332,5 @@ export interface SettlingMembers {
   readonly checks: Checks;
   readonly stories: Stories;
   readonly publishing: Publishing;
+  readonly mergeCards: MergeCards;
 }

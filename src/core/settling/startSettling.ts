@@ -2,17 +2,20 @@ import type { SettleEffect } from '../../shared/cards/actions.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import { resumePendingSettles } from './closing/resume.ts';
+import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import type { SettleMode } from './settlingCore.ts';
 
-export interface StartedSettling {
+export interface StartedSettling extends MergesFollow {
   readonly settling: SettleServiceHost;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
 }
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
-export function startSettling({ settling, cardActions }: StartedSettling): void {
+export function startSettling(services: StartedSettling): void {
+  const { settling, cardActions } = services;
   resumePendingSettles(settling);
+  followMerges(settling, services);
   cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect } }) => {
     const task = settling.tasks.get(taskId);
     if (effect?.kind !== 'settle' || task === undefined) return {};

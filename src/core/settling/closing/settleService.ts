@@ -64,7 +64,7 @@ export class SettleService implements Settles {
     if (task) this.#host.notify(settledWake(task, label, outcome.text, by), taskId);
   }
 
-  recordMerged(_taskId: string, _merged: MergeOutcome, _by: MergeActor): void {
+  async recordMerged(_taskId: string, _merged: MergeOutcome, _by: MergeActor): Promise<void> {
     throw new Error('Merges on code hosts are not recorded yet.');
   }
 

@@ -16,6 +16,7 @@ import type { HoldRules } from '../../crew/holds.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
 import type { HostOperations } from '../../crew/operations.ts';
 import type { CaptainOverrides } from '../../crew/overrides.ts';
+import type { Approvals, SettleExclusion } from '../../settling/settlingCore.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../../tasks/queryTasks.ts';
@@ -40,12 +41,17 @@ export interface TaskToolOwners extends QueriedTasks {
   };
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
+  readonly settling: {
+    readonly approvals: Pick<Approvals, 'revokeMergeAuthorization'>;
+    readonly exclusion: Pick<SettleExclusion, 'mergeWasSent'>;
+  };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
   const { supervisor, tasks, cards, broadcastEvent } = owners;
+  const { approvals, exclusion } = owners.settling;
   const { intake, starting, operations, overrides, sessions, holdRules } = supervisor.members;
   const pages = new FieldPages();
   return createTaskTools<SteerwrightCall>({
@@ -86,6 +92,8 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
           await operations.takeUpAgain(task.id);
           changed.push('its crewmate goes on');
         }
+        if (edits.policies && exclusion.mergeWasSent(task.id))
+          changed.push('merge already sent, which this can not stop');
         const handle = taskHandle(tasks.get(task.id) ?? task);
         if (changed.length === 0) return { ok: true, text: `Nothing of ${handle} had to change.` };
         call.took({ kind: 'work', ref: task.id, work: [task.id] });
@@ -112,6 +120,16 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
         return answer;
       });
       return text;
+    },
+    async withdrawMerge(reference, { tie, took }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      if (!approvals.revokeMergeAuthorization(task.id, 'the captain withdrew it')) {
+        return `No merge approval of the captain's is kept on ${taskHandle(task)}.`;
+      }
+      took({ kind: 'work', ref: task.id, work: [task.id] });
+      const sent = exclusion.mergeWasSent(task.id) ? ' Its merge was already sent and may still happen.' : '';
+      return `Withdrew the captain's kept merge approval on ${taskHandle(task)}.${sent}`;
     },
     async override(reference, { holds, until, from, direction }, { tie, took, turn }) {
       const task = tasks.graph.mustResolve(reference);

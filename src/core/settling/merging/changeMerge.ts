@@ -1,0 +1,343 @@
+import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
+import { said, saidLine } from '../../../shared/i18n/said.ts';
+import { type CheckReading, isRedCheck } from '../../../shared/records/changeChecks.ts';
+import { overridePasses } from '../../../shared/records/holdOverride.ts';
+import type { QueueApprovalRemoval } from '../../../shared/records/mergeApproval.ts';
+import { softHoldWords } from '../../../shared/words/holds.ts';
+import { ForgeError, ForgeMergeUnconfirmed, isTransientForgeFailure } from '../../forge/failures.ts';
+import type { ForgeChange, ForgePull, PutInResult } from '../../forge/forge.ts';
+import { requireNamedTitle } from '../../forge/namedTitle.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type {
+  ChangeMerges,
+  LastLook,
+  LocatedChange,
+  MergeGuard,
+  MergeOutcome,
+  MergeStop,
+} from '../settlingCore.ts';
+import { OutsideMerges } from './outsideMerges.ts';
+
+type Host = ConstructorParameters<typeof OutsideMerges>[0] &
+  Pick<SettleServiceHost, 'changes' | 'checks' | 'exclusion' | 'namingRule' | 'repoOf' | 'stories'>;
+
+const ATTEMPTS = 3;
+/** What the captain reads while checks hold a merge. */
+export const MERGE_CHECKS_HOLD_REASON = 'not every check of this version has passed';
+
+/** A last look stopped the merge; nothing was sent. */
+class MergeWithdrawn extends Error {
+  override readonly name = 'MergeWithdrawn';
+}
+
+/** Something on the way to the merge holds it; nothing was sent. */
+class MergeHeld extends Error {
+  override readonly name = 'MergeHeld';
+  readonly outcome: MergeOutcome;
+
+  constructor(text: string, more: Omit<MergeOutcome, 'ok' | 'text'> = {}) {
+    super(text);
+    this.outcome = { ok: false, text, ...more };
+  }
+}
+
+/** Puts a task's change in through its code host, at exactly the version whose checks and story it has just read. */
+export class ChangeMerge implements ChangeMerges {
+  readonly #host: Host;
+  readonly #outside: OutsideMerges;
+
+  constructor(host: Host) {
+    this.#host = host;
+    this.#outside = new OutsideMerges(host);
+  }
+
+  async merge(taskId: string, guard?: MergeGuard, boundary?: LastLook): Promise<MergeOutcome> {
+    const located = this.#host.changes.locate(taskId);
+    if (typeof located === 'string') return { ok: false, text: `Cannot merge: ${located}` };
+    if (located.delivery === 'queue-pr') {
+      const text = `Cannot merge: ${located.repo.name} merges its changes in batches, and batches are not there yet. Have the project open a pull request for each change, in Settings, under Projects.`;
+      return { ok: false, text, plain: 'its project merges in batches, which the app can not do yet' };
+    }
+    // A request under an approval leaves once. Without one, what only failed in passing is tried again from the start.
+    const attempts = guard === undefined ? ATTEMPTS : 1;
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await this.#attempt(located, guard, boundary);
+      } catch (error) {
+        const outcome = await this.#failed(located, guard, error);
+        if (outcome !== 'again') return outcome;
+        if (attempt >= attempts) return refusedBy(error);
+      }
+    }
+  }
+
+  async removeQueuedApproval(taskId: string, { target }: QueueApprovalRemoval): Promise<void> {
+    const located = this.#host.changes.locate(taskId);
+    if (typeof located === 'string' || target.prNumber === undefined) return;
+    if (!(await located.forge.inHostQueue?.(target.prNumber))) return;
+    throw new Error('This app cannot remove the queued approval.');
+  }
+
+  reconcileMerged(taskId: string): Promise<boolean> {
+    return this.#outside.reconcile(taskId);
+  }
+
+  async #attempt(
+    located: LocatedChange,
+    guard: MergeGuard | undefined,
+    boundary: LastLook | undefined,
+  ): Promise<MergeOutcome> {
+    const { forge, branch } = located;
+    const change = await forge.changeFor(branch);
+    if (change === null) return this.#withoutOpenChange(located, guard);
+    if (guard) this.#requireApproved(located, change, guard);
+    await this.#requireChecks(located, change, guard);
+    this.#requireName(change);
+    this.#requireStory(located, change);
+    const way = wayOf(await forge.mergeWays());
+    if (guard?.prNumber !== undefined) {
+      const pull = await forge.pull(guard.prNumber);
+      if (pull.merged || pull.state === 'closed') return this.#withoutOpenChange(located, guard);
+      if (pull.headSha !== guard.head) throw moved(this.#label(located, change), guard.head);
+    }
+    // The captain may have taken back meanwhile what let an unpublished story pass.
+    const squashMessage = this.#requireStory(located, change);
+    const put = await forge.putIn(
+      { ...change, ...(squashMessage !== undefined && { squashMessage }) },
+      change.headSha,
+      way,
+      () => this.#lastLook(located.task.id, change.headSha, guard, boundary),
+    );
+    return this.#merged(located, change, put);
+  }
+
+  /** Nothing of this waits, and the request leaves right behind it. */
+  #lastLook(
+    taskId: string,
+    head: string,
+    guard: MergeGuard | undefined,
+    boundary: LastLook | undefined,
+  ): void {
+    const refusal = guard?.beforeDispatch(head) ?? boundary?.(head);
+    if (refusal !== undefined) throw new MergeWithdrawn(refusal);
+    guard?.leaves(head);
+    this.#host.exclusion.mergeLeaves(taskId);
+  }
+
+  #merged(located: LocatedChange, change: ForgeChange, put: PutInResult): MergeOutcome {
+    const { place } = located.forge;
+    const label = this.#label(located, change);
+    if (put.queued) {
+      const text = `${label} waits in ${place}'s merge queue, which merges it or says why not.`;
+      return { ok: false, text, stop: 'queue', plain: `it waits in ${place}'s merge queue` };
+    }
+    const isNewer = put.mergedHead !== undefined && put.mergedHead !== change.headSha;
+    const fills = { change: label, place };
+    const { text: line, said: lineSaid } = saidLine(
+      isNewer ? said('mergedChangeNewerOn', fills) : said('mergedChangeOn', fills),
+    );
+    return {
+      ok: true,
+      text: change.url === null ? `${line}.` : `${line}. ${change.url}`,
+      line,
+      lineSaid,
+      receipt: { head: put.mergedHead ?? change.headSha, sha: put.sha },
+    };
+  }
+
+  /** The change left the branch: it was merged, closed, or was never opened. */
+  async #withoutOpenChange(
+    { task, forge, branch }: LocatedChange,
+    guard: MergeGuard | undefined,
+  ): Promise<MergeOutcome> {
+    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+    if (number === undefined) {
+      throw new MergeHeld(`Cannot merge: ${branch} has no open pull request.`, {
+        plain: 'it has no pull request',
+      });
+    }
+    const pull = await forge.pull(number);
+    const label = forge.label({ number });
+    if (pull.merged) return alreadyMerged(label, forge.place, pull, guard?.head);
+    if (pull.state === 'open') {
+      throw new MergeHeld(`Cannot merge: ${label} is open, but not from ${branch}.`, { stop: 'identity' });
+    }
+    throw new MergeHeld(`Cannot merge: ${label} is closed, and was not merged.`, {
+      stop: 'closed',
+      plain: 'its pull request was closed',
+    });
+  }
+
+  #requireApproved({ forge }: LocatedChange, change: ForgeChange, { prNumber, head }: MergeGuard): void {
+    if (change.number !== prNumber) {
+      const approved = prNumber === undefined ? 'pushed branch' : forge.label({ number: prNumber });
+      const text = `Cannot merge: the branch's open pull request is ${forge.label(change)}, not the ${approved} the captain approved.`;
+      throw new MergeHeld(text, {
+        stop: 'identity',
+        plain: 'its pull request is not the one you approved',
+      });
+    }
+    if (change.headSha !== head) throw moved(forge.label(change), head);
+  }
+
+  async #requireChecks(
+    { task, forge }: LocatedChange,
+    change: ForgeChange,
+    guard: MergeGuard | undefined,
+  ): Promise<void> {
+    const reading = await this.#readChecks(task.id, change, forge);
+    if (reading.overall === 'green') return;
+    const { delivery } = this.#host.tasks.get(task.id) ?? {};
+    if (overridePasses(delivery, 'checks', change.headSha)) return;
+    const red = reading.items.filter(isRedCheck).map(({ name }) => name);
+    // The captain saw these very failures and said to merge anyway; nothing else may be open.
+    const passed = guard?.passedChecks ?? [];
+    if (red.length > 0 && red.every((name) => passed.includes(name)) && onlyFailed(reading)) return;
+    const named = red.length > 0 ? `the checks failed: ${red.join(', ')}` : heldBy(reading);
+    const text = `Cannot merge yet: ${MERGE_CHECKS_HOLD_REASON}; ${named}. ${softHoldWords('checks', 'steerwright')}`;
+    const plain = red.length > 0 && guard ? 'the checks failed' : MERGE_CHECKS_HOLD_REASON;
+    throw new MergeHeld(text, { stop: 'checks', notGreen: true, plain });
+  }
+
+  async #readChecks(taskId: string, change: ForgeChange, forge: LocatedChange['forge']) {
+    try {
+      return await this.#host.checks.readAt(taskId, change, forge);
+    } catch (error) {
+      if (isTransientForgeFailure(error)) throw error;
+      const problem = wordsOf(error);
+      throw new MergeHeld(`Cannot merge: the checks could not be read. ${problem}`, { problem });
+    }
+  }
+
+  #requireName({ title }: ForgeChange): void {
+    try {
+      requireNamedTitle(title, this.#host.namingRule());
+    } catch (error) {
+      throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
+        stop: 'name',
+        plain: "its title does not follow the project's rule",
+      });
+    }
+  }
+
+  /** Answers what the commit says under its title. */
+  #requireStory({ task, forge }: LocatedChange, change: ForgeChange): string | undefined {
+    const { tasks, stories } = this.#host;
+    const { delivery } = tasks.get(task.id) ?? {};
+    if ((delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
+    if (overridePasses(delivery, 'story', change.headSha)) return change.body;
+    try {
+      stories.assertPublished(task.id, change, forge);
+      return stories.commitMessage(task.id);
+    } catch (error) {
+      throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
+        stop: 'story',
+        plain: 'its story is not published at this version',
+      });
+    }
+  }
+
+  /** What an attempt's failure means; "again" where nothing is known to have come of it and it may be asked anew. */
+  async #failed(
+    located: LocatedChange,
+    guard: MergeGuard | undefined,
+    error: unknown,
+  ): Promise<MergeOutcome | 'again'> {
+    if (error instanceof MergeHeld) return error.outcome;
+    if (error instanceof MergeWithdrawn) {
+      const words = error.message.replace(/\.$/, '');
+      return { ok: false, text: `Cannot merge: ${words}.`, stop: 'withdrawn', plain: words };
+    }
+    if (error instanceof ForgeMergeUnconfirmed) return this.#readBack(located, guard, error);
+    if (isTransientForgeFailure(error)) return 'again';
+    const outcome = refusedBy(error);
+    if (error instanceof ForgeError && error.failure === 'sign-in') {
+      const { forge, repo } = located;
+      return { ...outcome, signIn: { host: forge.host, name: forge.place, repoId: repo.id } };
+    }
+    return (await this.#conflicts(located, guard)) ? { ...outcome, stop: 'conflict' } : outcome;
+  }
+
+  /** The request left and nobody knows what came of it: the host says, and nothing is sent again on a guess. */
+  async #readBack(
+    { task, forge, branch }: LocatedChange,
+    guard: MergeGuard | undefined,
+    error: ForgeMergeUnconfirmed,
+  ): Promise<MergeOutcome | 'again'> {
+    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+    const pull = number === undefined ? undefined : await forge.pull(number).catch(() => undefined);
+    const label = forge.label({ number, branch });
+    if (pull?.merged) return alreadyMerged(label, forge.place, pull, guard?.head);
+    if (guard === undefined && !forge.mergeNamesNoVersion && pull?.state === 'open') return 'again';
+    const { mergeTask, message: problem } = error;
+    return {
+      ok: false,
+      text: `The merge of ${label} was sent, and its outcome is unknown: it is still being read back. ${problem}`,
+      stop: 'outcome',
+      plain: `${forge.place} has not said yet whether it merged it`,
+      problem,
+      mergeTask,
+    };
+  }
+
+  async #conflicts({ task, forge }: LocatedChange, guard: MergeGuard | undefined): Promise<boolean> {
+    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+    if (number === undefined) return false;
+    const pull = await forge.pull(number).catch(() => undefined);
+    return pull?.readiness === 'conflict';
+  }
+
+  #label({ forge, branch }: LocatedChange, { number }: ForgeChange): string {
+    return forge.label({ number, branch });
+  }
+}
+
+/** The answer about a change that needs no merge any more. */
+export function alreadyMerged(
+  label: string,
+  place: string,
+  { headSha, mergedSha }: ForgePull,
+  approved?: string,
+): MergeOutcome {
+  return {
+    ok: true,
+    text: `${label} is already merged on ${place}.`,
+    receipt: { head: approved ?? headSha, sha: mergedSha, already: true },
+  };
+}
+
+function moved(label: string, head: string): MergeHeld {
+  const stop: MergeStop = 'moved';
+  return new MergeHeld(`Cannot merge: ${label} moved past ${head}, the approved version.`, {
+    stop,
+    plain: 'its branch moved past the version that you approved',
+  });
+}
+
+function refusedBy(error: unknown): MergeOutcome {
+  const problem = wordsOf(error);
+  return { ok: false, text: `Cannot merge: ${problem}`, problem };
+}
+
+/** One commit for a change, where the project allows that. */
+function wayOf({ squash, merge, rebase }: MergeWays): MergeWay | undefined {
+  if (squash) return 'squash';
+  if (merge) return 'merge';
+  return rebase ? 'rebase' : undefined;
+}
+
+function onlyFailed({ items, complete = true }: CheckReading): boolean {
+  return (
+    complete && items.every((check) => isRedCheck(check) || (check.state !== 'pending' && !check.manual))
+  );
+}
+
+function heldBy({ items, complete = true, problem }: CheckReading): string {
+  const open = items.filter(({ state, manual }) => manual || state === 'pending').map(({ name }) => name);
+  if (open.length > 0) return `still open: ${open.join(', ')}`;
+  return complete ? 'none has run yet' : (problem ?? 'the host did not list them all');
+}
+
+function wordsOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,360 @@
+import { randomUUID } from 'node:crypto';
+import { mergeEffectOf } from '../../../shared/cards/actions.ts';
+import { givenFields } from '../../../shared/common/givenFields.ts';
+import { forgeOf } from '../../../shared/forge/forgeOf.ts';
+import {
+  mergeKeptChecks,
+  mergeKeptConflict,
+  mergeKeptFailed,
+  mergeKeptLost,
+  mergeKeptOutcome,
+} from '../../../shared/i18n/messages.ts';
+import { overridePasses } from '../../../shared/records/holdOverride.ts';
+import {
+  approvalsOf,
+  candidateHead,
+  type MergeAuthorization,
+  type MergeWaitReason,
+  standingAuthorization,
+} from '../../../shared/records/mergeApproval.ts';
+import { isClosedTask, type MergeActor } from '../../../shared/records/task.ts';
+import type { Forge, ForgePull } from '../../forge/forge.ts';
+import { mergeNewsWake } from '../../wakes/settling.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
+import { alreadyMerged } from './changeMerge.ts';
+
+type Host = Pick<
+  SettleServiceHost,
+  | 'approvals'
+  | 'cards'
+  | 'crew'
+  | 'exclusion'
+  | 'forgeOf'
+  | 'merges'
+  | 'notify'
+  | 'now'
+  | 'repoOf'
+  | 'reviewing'
+  | 'settles'
+  | 'tasks'
+  | 'tell'
+>;
+
+/** How long after a run that could not end the next one comes, where nothing else brings it. */
+const RETRY_MS = 60_000;
+/** How long a merge whose answer was lost may stay open on its host before the captain is asked again. */
+const OUTCOME_BOUND_MS = 10 * 60_000;
+
+/** Runs the merges that the captain approved, each once nothing holds it any more and each at most once. */
+export class KeptMerge implements KeptMerges {
+  readonly #host: Host;
+
+  constructor(host: Host) {
+    this.#host = host;
+  }
+
+  async runMergeAuthorization(taskId: string): Promise<SettleOutcome | undefined> {
+    const { approvals, exclusion, now } = this.#host;
+    if (this.#standing(taskId) === undefined) return undefined;
+    const claim = exclusion.claim(taskId, 'merge-pr');
+    if (claim === undefined) {
+      approvals.patchStanding(taskId, { retryAt: now() + RETRY_MS });
+      exclusion.retryWhenFree(taskId);
+      const text = 'The merge is approved, and runs once another settle of the task has ended.';
+      return { ok: false, text, contention: true };
+    }
+    try {
+      return await this.runClaimed(taskId);
+    } finally {
+      claim.release();
+    }
+  }
+
+  async runClaimed(taskId: string): Promise<SettleOutcome | undefined> {
+    let outcome: SettleOutcome | undefined;
+    // Once one has ended, the next in line is due.
+    for (let approval = this.#standing(taskId); approval; ) {
+      outcome = await this.#run(taskId, approval);
+      const next = this.#standing(taskId);
+      approval = next && next.id !== approval.id ? next : undefined;
+    }
+    return outcome;
+  }
+
+  runDue(now: number): void {
+    for (const { id, delivery } of this.#host.tasks.listLive()) {
+      const front = delivery?.mergeAuthorization;
+      if (front === undefined) continue;
+      const isDue = approvalsOf(delivery).some(
+        ({ status, retryAt }) => status === 'standing' && retryAt !== undefined && retryAt <= now,
+      );
+      if (!isDue && (front.status === 'standing' || !front.queued?.length)) continue;
+      void this.runMergeAuthorization(id).catch((error: unknown) =>
+        console.error('[settle] a kept merge approval could not run:', error),
+      );
+    }
+  }
+
+  /** The approval in front, with the next in line where that one has ended. */
+  #standing(taskId: string): MergeAuthorization | undefined {
+    const { tasks, approvals } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return undefined;
+    if (task.delivery?.mergeAuthorization?.status !== 'standing') approvals.promoteQueued(taskId);
+    return standingAuthorization(tasks.get(taskId)?.delivery);
+  }
+
+  async #run(taskId: string, approval: MergeAuthorization): Promise<SettleOutcome> {
+    const { tasks, crew, repoOf } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    const repo = repoOf(task);
+    const forge = repo && this.#host.forgeOf(repo);
+    const { prNumber } = approval.target;
+    if (forge === undefined || prNumber === undefined) {
+      return this.#ends(taskId, approval, 'its project lies on no code host any more');
+    }
+    if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
+    const label = forge.label({ number: prNumber });
+    const pull = await forge.pull(prNumber);
+    if (!this.#isSame(taskId, approval)) return stale();
+    if (pull.merged) {
+      const { attempt } = approval;
+      return this.#lands(taskId, approval, alreadyMerged(label, forge.place, pull, attempt?.head));
+    }
+    if (approval.attempt) {
+      const stays = await this.#readBack(taskId, approval, pull, forge);
+      if (stays) return stays;
+    }
+    if (pull.state === 'closed') return this.#ends(taskId, approval, 'its pull request was closed');
+    // The end of the turn runs it again.
+    if (crew.sessions.conversationBusy(taskId)) return notYet('its crewmate is still at work');
+    const held = this.#gate(taskId, approval, pull);
+    if (held) return this.#waits(taskId, approval, held, { label, place: forge.place });
+    const guard = this.#guard(taskId, approval, prNumber);
+    const outcome = await (approval.review
+      ? this.#host.reviewing.mergeReview(taskId, approval.review.id, guard)
+      : this.#host.merges.merge(taskId, guard));
+    return this.#settled(taskId, approval, outcome, { label, place: forge.place });
+  }
+
+  /** What holds the merge, as the record and the pull request say now. */
+  #gate(taskId: string, approval: MergeAuthorization, pull: ForgePull): MergeWaitReason | undefined {
+    const { latest = 0, declared = 0 } = approval.guidance ?? {};
+    if (latest > declared) return 'guidance';
+    if (approval.undecided) return 'evidence';
+    if (pull.headSha !== candidateHead(approval)) return 'repair';
+    if (pull.readiness === 'conflict') return 'conflict';
+    const isOwnClick = approval.issuer === 'captain' && !approval.fromWords;
+    return (!isOwnClick || approval.review) && this.#asksCaptain(taskId, approval) ? 'questions' : undefined;
+  }
+
+  /** Whether a card about the task waits for the captain's choice; the merge card itself doesn't count. */
+  #asksCaptain(taskId: string, approval: MergeAuthorization): boolean {
+    const { tasks, cards } = this.#host;
+    if (overridePasses(tasks.get(taskId)?.delivery, 'decisions', candidateHead(approval))) return false;
+    return cards
+      .about(taskId)
+      .some(({ ended, actions }) => !ended && actions.length > 0 && !actions.some(mergeEffectOf));
+  }
+
+  #guard(taskId: string, approval: MergeAuthorization, prNumber: number): MergeGuard {
+    const { tasks, approvals, now } = this.#host;
+    const generation = tasks.policiesOf(tasks.graph.mustResolve(taskId)).generation;
+    return {
+      head: candidateHead(approval),
+      prNumber,
+      unattended: true,
+      ...givenFields({ passedChecks: approval.passedChecks }),
+      beforeDispatch: () => {
+        if (!this.#isSame(taskId, approval)) return "the captain's merge approval ended";
+        if (this.#host.crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
+        const { latest = 0, declared = 0 } = this.#guidanceOf(taskId);
+        if (latest > declared) return "the captain's newer words to the crewmate hold it";
+        if (!this.#isAtTarget(taskId, approval)) {
+          approvals.endAuthorization(taskId, 'invalidated', 'the project moved to another address', {
+            feed: true,
+          });
+          return "the project's address is not the approved one any more";
+        }
+        if (tasks.policiesOf(tasks.graph.mustResolve(taskId)).generation === generation) return undefined;
+        approvals.endAuthorization(taskId, 'invalidated', 'the task was told to ask first', { feed: true });
+        return 'the policies changed while the merge was prepared';
+      },
+      leaves: (head) => {
+        const attempt = { token: randomUUID(), head, at: now() };
+        if (!approvals.patchStanding(taskId, { attempt })) throw new Error('The approval is gone.');
+      },
+    };
+  }
+
+  /** The merge left and was not confirmed. Answers nothing once it is known that it didn't happen. */
+  async #readBack(
+    taskId: string,
+    approval: MergeAuthorization,
+    pull: ForgePull,
+    forge: Forge,
+  ): Promise<SettleOutcome | undefined> {
+    const { approvals, now } = this.#host;
+    const { attempt } = approval;
+    if (attempt === undefined) return undefined;
+    const change = { label: forge.label(pull), place: forge.place };
+    const isRefused =
+      attempt.task !== undefined && (await forge.mergeTaskRefused?.(pull.number, attempt.task)) === true;
+    if (isRefused || pull.state === 'closed') {
+      approvals.patchStanding(taskId, { attempt: undefined });
+      return undefined;
+    }
+    const isQueued = (await forge.inHostQueue?.(pull.number)) ?? false;
+    if (!this.#isSame(taskId, approval)) return stale();
+    if (isQueued || now() - attempt.at < OUTCOME_BOUND_MS) {
+      return this.#waits(taskId, approval, 'outcome', change);
+    }
+    const reason = `${forge.place} never said what came of its merge, and still shows the pull request as open`;
+    this.#host.tell(mergeKeptLost({ change: change.label, place: change.place }), taskId);
+    const ended = this.#ends(taskId, approval, reason, true);
+    this.#host.settles.wakeOnSettle(taskId, 'merge-pr', ended, actorOf(approval));
+    return ended;
+  }
+
+  async #settled(
+    taskId: string,
+    approval: MergeAuthorization,
+    outcome: MergeOutcome,
+    change: NamedChange,
+  ): Promise<SettleOutcome> {
+    const { approvals } = this.#host;
+    if (outcome.ok) return this.#lands(taskId, approval, outcome);
+    if (!this.#isSame(taskId, approval)) return outcome;
+    if (outcome.stop === 'outcome' || outcome.stop === 'queue') {
+      const { attempt } = this.#standing(taskId) ?? {};
+      const { mergeTask: task } = outcome;
+      if (attempt && task) approvals.patchStanding(taskId, { attempt: { ...attempt, task } });
+      return this.#waits(taskId, approval, 'outcome', change, outcome);
+    }
+    // Any other answer is definite: the merge didn't happen.
+    approvals.patchStanding(taskId, { attempt: undefined });
+    switch (outcome.stop) {
+      case 'checks':
+        return this.#waits(taskId, approval, 'checks', change, outcome);
+      case 'conflict':
+        return this.#waits(taskId, approval, 'conflict', change, outcome);
+      case 'moved':
+        return this.#waits(taskId, approval, 'repair', change, outcome);
+      case 'closed':
+      case 'identity':
+        return this.#ends(taskId, approval, outcome.plain ?? outcome.text);
+      case 'withdrawn':
+        // Whatever held it back runs it again.
+        return outcome;
+      default:
+        return this.#holds(taskId, outcome);
+    }
+  }
+
+  async #lands(taskId: string, approval: MergeAuthorization, merged: MergeOutcome): Promise<SettleOutcome> {
+    await this.#host.settles.recordMerged(taskId, merged, actorOf(approval));
+    return merged;
+  }
+
+  /** Keeps what the merge waits on, and tells those whose move it is, once for each wait. */
+  #waits(
+    taskId: string,
+    approval: MergeAuthorization,
+    on: MergeWaitReason,
+    change: NamedChange,
+    outcome?: MergeOutcome,
+  ): SettleOutcome {
+    const { approvals, tasks, now } = this.#host;
+    const head = candidateHead(approval);
+    const isNews = approval.waiting?.on !== on || approval.waiting.head !== head;
+    const retryAt = on === 'outcome' || on === 'conflict' ? now() + RETRY_MS : undefined;
+    approvals.patchStanding(taskId, { waiting: { on, head }, retryAt });
+    const text = outcome?.text ?? `The approved merge of ${change.label} waits on ${on} at ${head}.`;
+    if (isNews) {
+      tasks.note(taskId, `The kept merge did not run yet: ${text}`, { news: true });
+      this.#tell(taskId, on, head, change);
+    }
+    return { ...outcome, ok: false, text };
+  }
+
+  #tell(taskId: string, on: MergeWaitReason, head: string, change: NamedChange): void {
+    const { tasks, tell, notify, crew } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    const named = { change: change.label, place: change.place };
+    if (on === 'checks') {
+      tell(task.delivery?.ci === 'red' ? mergeKeptFailed(named) : mergeKeptChecks(named), taskId);
+    } else if (on === 'conflict') {
+      tell(mergeKeptConflict(named), taskId);
+      notify(mergeNewsWake({ what: 'conflict', change: change.label, head }, task), taskId);
+    } else if (on === 'outcome') {
+      tell(mergeKeptOutcome(named), taskId);
+      const wake = mergeNewsWake({ what: 'unknown', change: change.label, head });
+      void crew.steer
+        .steerInternal(taskId, wake)
+        .catch((error: unknown) =>
+          console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its merge:`, error),
+        );
+    }
+  }
+
+  /** The host or a rule refuses the merge for a reason that may pass: it is asked again later. */
+  #holds(taskId: string, outcome: MergeOutcome): SettleOutcome {
+    const { approvals, tasks, settles, now } = this.#host;
+    const said = outcome.plain ?? outcome.problem ?? outcome.text;
+    const isNews = this.#standing(taskId)?.reason !== said;
+    approvals.patchStanding(taskId, { reason: said, waiting: undefined, retryAt: now() + 5 * RETRY_MS });
+    if (isNews) {
+      tasks.note(taskId, `The kept merge did not run yet: ${outcome.text}`, { news: true });
+      settles.wakeOnSettle(taskId, 'merge-pr', outcome, 'captain');
+    }
+    return outcome;
+  }
+
+  #ends(taskId: string, approval: MergeAuthorization, reason: string, holds = false): SettleOutcome {
+    if (this.#isSame(taskId, approval)) {
+      this.#host.approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true, holds });
+    }
+    return { ok: false, text: `Cannot merge: ${reason}.`, plain: reason };
+  }
+
+  #guidanceOf(taskId: string): Partial<NonNullable<MergeAuthorization['guidance']>> {
+    return standingAuthorization(this.#host.tasks.get(taskId)?.delivery)?.guidance ?? {};
+  }
+
+  /** Whether the approval that a run began on still stands as it did. */
+  #isSame(taskId: string, { id, generation }: MergeAuthorization): boolean {
+    const now = standingAuthorization(this.#host.tasks.get(taskId)?.delivery);
+    return now?.id === id && now.generation === generation;
+  }
+
+  /** Whether the project still lies where the approval says; one of another project is checked with its own merge. */
+  #isAtTarget(taskId: string, { target, review }: MergeAuthorization): boolean {
+    const task = this.#host.tasks.get(taskId);
+    const repo = task && this.#host.repoOf(task);
+    const { host, owner, name } = forgeOf(repo?.origin);
+    const isThere = host === target.host && sameName(owner, target.owner) && sameName(name, target.name);
+    return isThere || (review !== undefined && repo !== undefined);
+  }
+}
+
+interface NamedChange {
+  readonly label: string;
+  readonly place: string;
+}
+
+function actorOf({ issuer }: MergeAuthorization): MergeActor {
+  return issuer === 'captain' ? 'captain' : 'app';
+}
+
+function sameName(one = '', other = ''): boolean {
+  return one.toLowerCase() === other.toLowerCase();
+}
+
+function stale(): SettleOutcome {
+  return { ok: false, text: 'The approval changed while its merge was prepared, so nothing was sent.' };
+}
+
+function notYet(why: string): SettleOutcome {
+  return { ok: false, text: `The merge is approved and did not run yet: ${why}.`, plain: why };
+}
