@@ -242,12 +242,21 @@ function countFitting(row: HTMLElement): number {
   const [more = 0, close = 0] = ['[data-pf-more]', '[data-pf-close]'].map((selector) =>
     widthOf(row.querySelector<HTMLElement>(selector)),
   );
-  const room = row.clientWidth - close;
+  const room = roomFor(row) - close;
   const fits = (count: number, others: number) =>
     pills.slice(0, count).reduce((sum, width) => sum + width, others) <= room;
   if (fits(pills.length, 0)) return pills.length;
   const count = pills.findLastIndex((_, place) => fits(place + 1, more)) + 1;
   return Math.max(1, count);
+}
+
+/** From where the row begins to the bar's controls that stand after it. */
+function roomFor(row: HTMLElement): number {
+  const { left, right } = row.getBoundingClientRect();
+  const after = row.parentElement?.nextElementSibling?.getBoundingClientRect();
+  if (!after) return row.clientWidth;
+  const room = runsRightToLeft(row) ? right - after.right : after.left - left;
+  return room / row.currentCSSZoom - 2 * GAP_PX;
 }
 
 const GAP_PX = 6;

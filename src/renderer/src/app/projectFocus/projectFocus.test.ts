@@ -44,7 +44,7 @@ const TITLES =
   '[...document.querySelectorAll("[data-stage-entry=shown] [data-card-title]")].map((e) => e.textContent).join()';
 
 test('the captain focuses the window on a project by keyboard, and reads only its cards', async () => {
-  const { window, person, until } = await stage.open('window', '', { width: 960, height: 640 });
+  const { window, person, until } = await stage.open('window', '', { width: 1040, height: 640 });
   const command = (id: string) => window.push('amx:keyboard:command', { command: id });
   await until(`${CONTROL}?.textContent === 'All projects' && ${TITLES} === 'Tide tables'`);
   command('projects.focus');
