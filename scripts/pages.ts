@@ -5,7 +5,8 @@
 //                 typefaces in fonts/; of each script the map to its sources, by which faults are logged
 //   lib/          the modules that frames load, with the digest of each in lib.json
 //   gallery/      with --gallery, the design kit with every control in every state; in stage-gallery/, every piece of
-//                 the stage at any moment; and in music-gallery/, every style and instrument
+//                 the stage at any moment; in music-gallery/, every style and instrument; and in panel-gallery/, the
+//                 window with panels that are being built
 
 import { createHash } from 'node:crypto';
 import {
@@ -34,6 +35,12 @@ import { makeCatalog } from './messages/makeCatalog.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 export const PAGES = join(ROOT, 'out/pages');
+
+/** The app's own panels by their ids. Each is a folder of `src/panels`, as anybody's panel is one. */
+const APP_PANEL_PAGES = {
+  activity: 'src/panels/activity/panel.tsx',
+  now: 'src/panels/now/panel.tsx',
+} as const;
 
 interface Bundle {
   readonly name: string;
@@ -127,7 +134,12 @@ const BUNDLES: readonly Bundle[] = [
       splitting: true,
       outExtension: { '.js': '.mjs' },
       chunkNames: 'lib/chunk-[hash]',
-      entryPoints: libraryEntries(),
+      entryPoints: { ...libraryEntries(), ...panelEntries() },
+      // The app's own panels name the app's modules as everybody's do.
+      alias: {
+        '@ambrovex/contracts': './src/renderer/src/frameRealm/realm/contracts.ts',
+        '@ambrovex/ui': './src/renderer/src/design/index.ts',
+      },
       plugins: [adoptedStyles, englishSchemas],
     },
     others: 'src/renderer/src/frameRealm/library/*',
@@ -140,6 +152,7 @@ const GALLERIES: readonly Bundle[] = [
   gallery('gallery', './src/renderer/src/design/gallery.tsx'),
   gallery('stage-gallery', './src/renderer/src/stageGallery/main.tsx'),
   gallery('music-gallery', './src/renderer/src/stageGallery/music.tsx'),
+  gallery('panel-gallery', './src/renderer/src/panelGallery/main.tsx'),
 ];
 
 function gallery(name: string, source: string): Bundle {
@@ -195,7 +208,7 @@ async function makeBundle({ name, options, copies = {}, others, pinned, late }: 
     );
   }
   const made = [...outputFiles.map(({ path }) => relative(PAGES, path)), ...Object.keys(copies)];
-  for (const old of globSync(`${name}/*.{js,map,mjs}`, { cwd: PAGES })) {
+  for (const old of globSync(`${name}/**/*.{js,map,mjs}`, { cwd: PAGES })) {
     const isWanted = late && Date.now() - changedAt(relative(ROOT, join(PAGES, old))) < OLD_PARTS_KEPT_MS;
     if (!made.includes(old) && !isWanted) rmSync(join(PAGES, old), { force: true });
   }
@@ -261,6 +274,19 @@ function libraryEntries(): Readonly<Record<string, string>> {
     globSync('src/renderer/src/frameRealm/library/*', { cwd: ROOT }).map((path) => [
       `lib/${basename(path).replace(/\.tsx?$/, '')}`,
       `./${path}`,
+    ]),
+  );
+}
+
+/** The pages of the app's own panels and of their cards, as frames load them. */
+function panelEntries(): Readonly<Record<string, string>> {
+  return Object.fromEntries(
+    Object.entries(APP_PANEL_PAGES).flatMap(([id, page]) => [
+      [`lib/builtin/${id}/panel`, `./${page}`],
+      ...globSync(`${dirname(page)}/cards/*.tsx`, { cwd: ROOT }).map((card) => [
+        `lib/builtin/${id}/cards/${basename(card, '.tsx')}`,
+        `./${card}`,
+      ]),
     ]),
   );
 }

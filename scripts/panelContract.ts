@@ -15,7 +15,6 @@ import {
 import { PANEL_ACTIONS } from '../src/shared/panels/panelActions.ts';
 import { storeValueSchema } from '../src/shared/panels/panelStore.ts';
 import { PANEL_SETTING_NAMES, panelSettingValuesSchema } from '../src/shared/panels/settingNames.ts';
-import { panelWindowSchema, shownPanelCardSchema } from '../src/shared/panels/viewState.ts';
 import { panelFeedLineSchema } from '../src/shared/reads/activity.ts';
 import { readCatalog } from '../src/shared/reads/readCatalog.ts';
 import { panelPlacementSchema } from '../src/shared/records/layout.ts';
@@ -37,8 +36,6 @@ type JsonSchema = z.core.JSONSchema.JSONSchema;
 /** Types with a name of their own, as the app hands them out. */
 const TOLD = {
   StoreValue: storeValueSchema,
-  PanelWindow: panelWindowSchema,
-  ShownPanelCard: shownPanelCardSchema,
   PanelSettingValues: panelSettingValuesSchema,
   PanelFeedLine: panelFeedLineSchema,
   TaskBoard: taskBoardSchema,

@@ -8,9 +8,9 @@ import { type ImportGraph, reachedFrom } from './importGraph.ts';
 /** What people start, and what publishes the contract for other programs. */
 const ENTRIES = ['scripts/ambrovex.mjs', 'scripts/contract.ts'];
 
-/** For those who work on the app: the galleries of the design kit and the stage, and what each change in the contract is held to. */
+/** For those who work on the app: the galleries of the design kit, the stage and panels, and what each change in the contract is held to. */
 const FOR_DEVELOPERS =
-  /^src\/(?:renderer\/src\/(?:design\/gallery\.|stageGallery\/)|shared\/actions\/(?:exceptions|inventory)\.)/;
+  /^src\/(?:renderer\/src\/(?:design\/gallery\.|stageGallery\/|panelGallery\/)|shared\/actions\/(?:exceptions|inventory)\.)/;
 
 const MODULE = /^src\/.*(?<!\.test|\.d)\.(?:tsx?|css)$/;
 const WAITS = /^\/[/*] Waits for \S.*\.(?: \*\/)?\n/;

@@ -19,6 +19,7 @@ const PAGE_ROOMS = [
   'frameRealm',
   'attachments',
   'state',
+  'reads',
   'character',
   'ambient',
   'notices',
@@ -30,6 +31,7 @@ const PAGE_ROOMS = [
   'cards',
   'records',
   'crew',
+  'panels',
   'conversation',
   'crewmate',
   'lastTurn',
@@ -41,6 +43,7 @@ const PAGE_ROOMS = [
   'app',
   'main',
   'stageGallery',
+  'panelGallery',
 ];
 
 /** A house comes before the one it stands in. Folders that aren't named may import anything. */
@@ -51,8 +54,9 @@ const HOUSES: readonly House[] = [
   { folder: 'src/main/webview', mayImport: ['src/shared', WEBVIEW_PAGE] },
   { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview'] },
   { folder: 'src/preload', mayImport: ['src/shared', WEBVIEW_PAGE] },
-  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE] },
-  { folder: 'src/panels', mayImport: ['src/shared'] },
+  // Of a panel the window reads the manifest; its code runs in a frame.
+  { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE, 'src/panels'] },
+  { folder: 'src/panels', mayImport: [] },
 ];
 
 /**

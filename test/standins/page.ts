@@ -35,8 +35,15 @@ export class PageStage {
 
   constructor(switches: readonly string[] = CALM, answers: HomeAnswers = {}) {
     this.#view = new ChromiumWebView({ profile: this.#profile, headless: true, switches });
-    const mounts = new FrameMountRegistry({ look: () => ({ theme: 'dark', language: 'en' }) });
-    const frames = frameHandlers(mounts);
+    const lib = this.#pages.then(readFrameLib);
+    const mounts = lib.then(
+      ({ pins }) =>
+        new FrameMountRegistry({
+          look: () => ({ theme: 'dark', language: 'en' }),
+          panels: { version: '', pins, files: async () => undefined, pinsOf: async () => undefined },
+        }),
+    );
+    const frames = mounts.then(frameHandlers);
     async function dispatch<Channel extends CoreInvokeChannel>(
       channel: Channel,
       args: readonly unknown[],
@@ -44,11 +51,11 @@ export class PageStage {
     async function dispatch(channel: string, args: readonly unknown[]): Promise<unknown> {
       return answerFrom(answers, channel, args);
     }
-    const serveFrame = this.#pages.then((pages) =>
+    const serveFrame = Promise.all([this.#pages, mounts, lib]).then(([pages, registry, library]) =>
       handleFrameProtocol({
-        mounts,
+        mounts: registry,
         shell: { dispatch },
-        lib: readFrameLib(pages),
+        lib: library,
         fontsDir: join(pages, 'window/fonts'),
       }),
     );
@@ -57,11 +64,12 @@ export class PageStage {
         ? (await serveFrame)(request)
         : servePageFile(await this.#pages, request.address),
     );
-    this.#view.answerRequests(({ window, channel, args }) =>
-      Object.hasOwn(frames, channel)
-        ? Reflect.apply(Reflect.get(frames, channel), undefined, [window, ...args])
-        : answerFrom(answers, channel, args),
-    );
+    this.#view.answerRequests(async ({ window, channel, args }) => {
+      const handlers = await frames;
+      return Object.hasOwn(handlers, channel)
+        ? Reflect.apply(Reflect.get(handlers, channel), undefined, [window, ...args])
+        : answerFrom(answers, channel, args);
+    });
   }
 
   /** Opens a page by its folder, with whatever its address asks it for. */

@@ -85,6 +85,12 @@ export class Person {
     await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...to, ...held, buttons: 0 });
   }
 
+  /** Moves the pointer to a place while it is pressed. */
+  async dragTo(place: Point): Promise<void> {
+    const held = { button: 'left', buttons: 1 } as const;
+    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place, ...held });
+  }
+
   /** Makes the window's content so large. */
   async resize({ width, height }: WindowSize): Promise<void> {
     const size = { width, height, deviceScaleFactor: 1, mobile: false };

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { APP_FRAME_SCHEME } from '../../shared/cardMarkup/servedFiles.ts';
 import type { FrameMount, FrameMountRequest } from '../../shared/channels/panels.ts';
+import type { PanelFrameConfig } from '../../shared/panels/frameConfig.ts';
+import { hostModuleImports } from '../../shared/panels/hostModules.ts';
+import { panelStylesheet } from '../../shared/panels/panelStylesheet.ts';
 import { FRAME_LIB_BOOT, FRAME_LIB_HOST, frameLibUrl } from '../../shared/plugins/frameAddresses.ts';
 import {
   buildFrameDocument,
@@ -120,22 +123,28 @@ export class FrameMountRegistry {
     const libHost = isOlder ? `${FRAME_LIB_VERSION_HOST_PREFIX}${found.builtFor}` : FRAME_LIB_HOST;
     const files = new Map(found?.files.map(({ path, data }) => [path, Buffer.from(data, 'base64')]));
     const importMap = JSON.stringify({
+      imports: hostModuleImports(libHost),
       integrity: Object.fromEntries([
         ...Object.entries(pins).map(([path, pin]) => [frameLibUrl(libHost, path), pin]),
         ...files.entries().map(([path, bytes]) => [frameLibUrl(host, path), scriptHash(bytes)]),
       ]),
     });
     const csp = panelFrameCsp([scriptHash(importMap)], host, libHost);
-    const module = found
-      ? frameLibUrl(host, 'panel.mjs')
-      : frameLibUrl(libHost, `builtin/${request.id}/panel.mjs`);
+    const { id, view, fill = false, reads = [], sql = [] } = request;
+    const file = view === undefined ? 'panel.mjs' : `cards/${view}.mjs`;
+    const config: PanelFrameConfig = {
+      id,
+      module: found ? frameLibUrl(host, file) : frameLibUrl(libHost, `builtin/${id}/${file}`),
+      reads,
+      sql,
+    };
     const body = buildPanelDocument({
       ...this.#options.look(),
       csp,
-      title: request.id,
-      style: '',
+      title: id,
+      style: panelStylesheet(!fill),
       importMap,
-      config: { id: request.id, module },
+      config,
       libHost,
       bootIntegrity,
     });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { panelNameSchema } from '../panels/panelId.ts';
 import {
   personalStoreAnswerSchema,
   personalStoreChangeSchema,
@@ -27,6 +28,13 @@ export const frameMountRequestSchema = z.discriminatedUnion('kind', [
     id: idSchema,
     version: z.string(),
     draft: z.boolean().optional(),
+    /** One of its card views, in place of the panel itself. */
+    view: panelNameSchema.optional(),
+    /** It fills its frame; without this its frame is as tall as what it draws. */
+    fill: z.boolean().optional(),
+    /** What its manifest declares, for what it is told of its own mistakes. */
+    reads: z.array(z.string()).optional(),
+    sql: z.array(z.string()).optional(),
   }),
 ]);
 export type FrameMountRequest = z.infer<typeof frameMountRequestSchema>;

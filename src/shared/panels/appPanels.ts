@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import {
   panelTitleActivity,
   panelTitleAutomation,

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import type { Layout, PanelPlacement } from '../records/layout.ts';
 
 /** The panels of each slot by their ids, from top to bottom. An id stands in one slot at most. */
@@ -73,6 +71,59 @@ export function movePanel(
     const place = above === undefined ? -1 : others.indexOf(above);
     return others.toSpliced(place < 0 ? others.length : place, 0, id);
   });
+}
+
+export type PanelStep = 'up' | 'down' | 'left' | 'right';
+
+/**
+ * The arrangement with a panel one place further up or down among those that a person sees, or on the other rail. The very
+ * same arrangement where there is nowhere to go.
+ */
+export function stepPanel(
+  arrangement: PanelArrangement,
+  id: string,
+  step: PanelStep,
+  shown: readonly string[],
+): PanelArrangement {
+  const slot = slotOf(arrangement, id);
+  if (!slot || slot.x === step) return arrangement;
+  if (step === 'left' || step === 'right') return movePanel(arrangement, id, { x: step, y: slot.y });
+  const ids = arrangement[slot.x][slot.y];
+  const seen = ids.filter((each) => each === id || shown.includes(each));
+  const place = seen.indexOf(id);
+  if (step === 'up') {
+    if (place > 0) return movePanel(arrangement, id, { ...slot, above: seen[place - 1] });
+    return slot.y === 'top' ? arrangement : movePanel(arrangement, id, { x: slot.x, y: 'top' });
+  }
+  const next = seen[place + 1];
+  if (next !== undefined) {
+    return movePanel(arrangement, id, { ...slot, above: ids[ids.indexOf(next) + 1] });
+  }
+  const [first] = arrangement[slot.x].bottom;
+  return slot.y === 'bottom'
+    ? arrangement
+    : movePanel(arrangement, id, { x: slot.x, y: 'bottom', above: first });
+}
+
+/** The layout with another arrangement. Of the panels that were moved it holds the slot, where that isn't the one they ask for. */
+export function withArrangement(
+  layout: Layout,
+  known: readonly PlacedPanel[],
+  arrangement: PanelArrangement,
+): Layout {
+  const moved = movedPanels(arrangementOf(layout, known), arrangement);
+  const { placements, morePick, ...others } = layout;
+  const kept = Object.fromEntries(Object.entries(placements).filter(([id]) => !moved.includes(id)));
+  for (const id of moved) {
+    const [slot, asked] = [slotOf(arrangement, id), known.find((panel) => panel.id === id)?.placement];
+    if (slot && (slot.x !== asked?.x || slot.y !== asked.y)) kept[id] = { x: slot.x, y: slot.y };
+  }
+  return {
+    ...others,
+    placements: kept,
+    arrangement,
+    ...(morePick !== undefined && !moved.includes(morePick) && { morePick }),
+  };
 }
 
 /** The arrangement with a panel at the window's edge of its slot: first in a top slot, last in a bottom one. */

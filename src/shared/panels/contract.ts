@@ -1,24 +1,19 @@
-// Waits for the rails.
-
 import type { ReadArgs, ReadName, ReadResult } from '../reads/readCatalog.ts';
 import type { PanelSize, PersonalManifest, PersonalPresence } from './manifest.ts';
 import type { PanelActionInput } from './panelActions.ts';
 import type { StoreValue } from './panelStore.ts';
 import type { PanelSettingName, PanelSettingValues } from './settingNames.ts';
-import type { PanelWindow, ShownPanelCard } from './viewState.ts';
 
 export type {
   PanelActionInput,
   PanelSettingName,
   PanelSettingValues,
   PanelSize,
-  PanelWindow,
   PersonalManifest,
   PersonalPresence,
   ReadArgs,
   ReadName,
   ReadResult,
-  ShownPanelCard,
   StoreValue,
 };
 
@@ -52,6 +47,26 @@ export interface PanelProps {
   readonly integrations: PanelIntegrations;
   /** Puts words into the captain's message. They send it, or don't. */
   draft(words: string): Promise<void>;
+}
+
+/** What the window shows now, as a panel marks it in its rows. */
+export interface PanelWindow {
+  /** The tasks whose records are open. */
+  readonly openTaskIds: readonly string[];
+  readonly shownTaskId: string | null;
+  /** The task that something in the window points at. */
+  readonly litTaskId: string | null;
+  /** Null for all projects. */
+  readonly focusedProjectId: string | null;
+}
+
+/** The card that a module of `cards` draws. */
+export interface ShownPanelCard {
+  readonly data?: StoreValue;
+  /** What the card remembers of itself. */
+  readonly kept?: StoreValue;
+  /** Counts how often the panel has revised it. */
+  readonly revision?: number;
 }
 
 /** Values of the app by name, those that `manifest.json` lists under `reads`. `useRead` holds one while it is drawn. */

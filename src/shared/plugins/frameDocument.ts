@@ -2,6 +2,7 @@ import { hookAttribute } from '../codeNames.ts';
 import { escapeHtmlAttribute, escapeHtmlText } from '../common/htmlEscape.ts';
 import { languageAttributes } from '../i18n/language.ts';
 import type { Base } from '../looks/colorTokens.ts';
+import type { PanelFrameConfig } from '../panels/frameConfig.ts';
 import {
   FRAME_FONT_SOURCE,
   FRAME_IMAGE_SOURCE,
@@ -39,7 +40,7 @@ export interface PanelDocumentParts extends DocumentParts {
   readonly title: string;
   /** As JSON text: its digest is in the policy. */
   readonly importMap: string;
-  readonly config: unknown;
+  readonly config: PanelFrameConfig;
   readonly libHost: string;
   readonly bootIntegrity: string;
 }

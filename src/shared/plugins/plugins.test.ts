@@ -62,7 +62,7 @@ test('what a document is told about itself can not break out of its place', () =
   assert.equal(elements.filter(({ tagName }) => tagName === 'script').length, 1);
   assert.equal(words(elements.find(({ tagName }) => tagName === 'title')), title);
 
-  const config = { note: '</script><script>bad()</script><!--' };
+  const config = { id: '</script><script>bad()</script><!--', module: '', reads: [], sql: [] };
   const panel = elementsOf(
     buildPanelDocument({
       ...CARD,

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import { z } from 'zod';
 import { wordedLine } from '../i18n/said.ts';
 import type { ZwEvent } from '../records/event.ts';

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import { z } from 'zod';
 import { panelSettingNamesSchema } from '../panels/settingNames.ts';
 import type { ZwEvent } from '../records/event.ts';

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import type { z } from 'zod';
 import type { InvokeArguments, InvokeChannel, InvokeResponse, PushChannel } from '../ipc.ts';
 import type { ZwEvent } from '../records/event.ts';

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import type { z } from 'zod';
 import { fieldNames } from '../common/fieldNames.ts';
 import type { InvokeResponse } from '../ipc.ts';

@@ -1,5 +1,3 @@
-// Waits for the rails.
-
 import { z } from 'zod';
 import { TASK_SEARCH_MAX_CHARS } from '../channels/tasks.ts';
 import type { ZwEvent } from '../records/event.ts';

@@ -1,5 +1,3 @@
-// Waits for panels.
-
 import { z } from 'zod';
 import { quotaProviderViewSchema, quotaWindowViewSchema } from '../records/quota.ts';
 

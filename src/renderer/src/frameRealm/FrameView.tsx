@@ -31,6 +31,8 @@ export interface FrameViewProps {
   /** The document is drawn ahead and waits. */
   readonly isHeld: boolean;
   readonly minHeight: number;
+  /** As tall as the place that it stands in, whatever its document asks for. */
+  readonly fills?: boolean;
   /** What a document of the app's own draws; a new value reaches it as it stands. */
   readonly state?: unknown;
   /** For a document that is granted something of the home. */
@@ -53,6 +55,7 @@ export function FrameView({
   width,
   isHeld,
   minHeight,
+  fills = false,
   state,
   home,
   onRefused,
@@ -144,7 +147,13 @@ export function FrameView({
       sandbox={FRAME_SANDBOX}
       allow={FRAME_ALLOW}
       className="frame-view"
-      style={{ display: 'block', width: '100%', height, border: 0, background: 'none' }}
+      style={{
+        display: 'block',
+        width: '100%',
+        height: fills ? '100%' : height,
+        border: 0,
+        background: 'none',
+      }}
     />
   );
 }

@@ -118,12 +118,8 @@ export class FrameHomeRequests {
   async askStore({ ask }: RequestOf<'store'>): Promise<FrameAnswer> {
     const { store } = this.#grants();
     if (!this.#home || !store) return refusal('capability_not_granted', 'this frame has no store');
-    const asked = typeof ask === 'object' ? ask : {};
-    const { success, data, error } = personalStoreRequestSchema.safeParse({
-      ...asked,
-      draft: undefined,
-      ...store,
-    });
+    const { draft: _, ...asked } = Object(ask);
+    const { success, data, error } = personalStoreRequestSchema.safeParse({ ...asked, ...store });
     if (!success) return refusal('bad_request', error.issues[0]?.message ?? 'malformed store request');
     try {
       return answerWith((await this.#home.store.request(data)).value);

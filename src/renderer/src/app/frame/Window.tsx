@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { KeyHints } from '../../commands/KeyHints.tsx';
 import { late, useLate } from '../../common/late.ts';
 import { markShellPainted } from '../../design/index.ts';
@@ -15,6 +15,7 @@ const TASK_SUMMARY = late(async () => (await import('../../records/TaskSummary.t
 const PICTURE_VIEWER = late(
   async () => (await import('../../cards/pictures/PictureViewer.tsx')).PictureViewer,
 );
+const RAILS = late(async () => (await import('../../panels/startPanels.ts')).startPanels());
 const SETTINGS = late(async () => (await import('../../settings/SettingsScreen.tsx')).SettingsScreen);
 
 /**
@@ -35,11 +36,17 @@ export function Window() {
   const SettingsScreen = useLate(SETTINGS, wanted === 'settings');
   // The home stays as it is until Settings can take its place.
   const view = SettingsScreen ? wanted : 'home';
+  const [isPainted, setPainted] = useState(false);
+  // Each panel is a process of its own: the window itself comes first.
+  const Rails = useLate(RAILS, isPainted);
   useLayoutEffect(() => {
     document.documentElement.dataset.windowView = view;
   }, [view]);
   useEffect(() => {
-    const frame = requestAnimationFrame(markShellPainted);
+    const frame = requestAnimationFrame(() => {
+      markShellPainted();
+      setPainted(true);
+    });
     return () => cancelAnimationFrame(frame);
   }, []);
   return (
@@ -49,6 +56,7 @@ export function Window() {
         <Stage />
         <div className="window-rail" data-rail="left" />
         <div className="window-rail" data-rail="right" />
+        {Rails && <Rails />}
         <PromptDock />
         {FirstRunGate && <FirstRunGate />}
       </main>

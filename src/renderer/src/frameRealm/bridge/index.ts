@@ -1,8 +1,10 @@
+import type { FrameBridge } from '../frameBridge.ts';
 import './annotation.ts';
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
 import './find.ts';
+import { on, subscribe } from './home.ts';
 import './look.ts';
 import './pictures.ts';
 import './presses.ts';
@@ -11,15 +13,15 @@ import { followSize } from './size.ts';
 import { followTaskKeys } from './taskKeys.ts';
 
 /** What a script of the body reaches the app with: `window.amx`. */
-const amx = Object.freeze({
-  /** Presses one of the card's choices, with a value of the script's own. */
-  action: (action: string, value?: unknown) =>
-    ask({ verb: 'action', action, ...(value !== undefined && { value }) }),
-  /** The contents of a data file that the body names. */
-  data: (src: string) => ask({ verb: 'data', src }),
-  /** Sets something that goes with the person's choice, like an answer of that name. */
+const amx: FrameBridge = Object.freeze({
+  action: (action, value) => ask({ verb: 'action', action, ...(value !== undefined && { value }) }),
+  data: (src) => ask({ verb: 'data', src }),
   stage,
-});
+  subscribe,
+  store: (asked) => ask({ verb: 'store', ask: asked }),
+  fetch: (alias, request) => ask({ verb: 'fetch', alias, request: { method: 'GET', ...request } }),
+  on,
+} satisfies FrameBridge);
 Object.defineProperty(window, 'amx', { value: amx });
 
 hear('ping', ({ seq }) => tell({ type: 'pong', seq }));

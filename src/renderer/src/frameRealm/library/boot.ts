@@ -1,0 +1,3 @@
+import { bootPanel } from '../realm/bootPanel.tsx';
+
+void bootPanel();

@@ -1,0 +1,3 @@
+import * as contracts from '../realm/contracts.ts';
+
+export default contracts;

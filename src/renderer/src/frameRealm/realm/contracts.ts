@@ -1,0 +1,9 @@
+// What panels know as "@ambrovex/contracts": the types that they are written against, and what the app knows of its own records.
+
+export type * from '../../../../shared/panels/contract.ts';
+export type { NowGroup } from '../../../../shared/taskWords/nowPanel.ts';
+export { NOW_GROUPS, nowGroupOf, shownBeforeDone } from '../../../../shared/taskWords/nowPanel.ts';
+export { taskMovesOf } from '../../../../shared/taskWords/taskMoves.ts';
+export { taskStatusOf } from '../../../../shared/taskWords/taskPresentation.ts';
+export { useRead } from './useRead.ts';
+export { useStored } from './useStored.ts';

@@ -1,0 +1,34 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { PanelStore } from '../../../../shared/panels/contract.ts';
+import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
+
+/** A value of the panel's store while it is drawn, and how to change it. A change shows at once. */
+export function useStored<Value extends StoreValue>(
+  store: PanelStore,
+  key: string,
+): readonly [value: Value | undefined, change: (value: Value) => void] {
+  const [held, setHeld] = useState<StoreValue>();
+  useEffect(() => {
+    let isGone = false;
+    const read = () =>
+      store.get(key).then(
+        (value) => isGone || setHeld(value),
+        (error) => console.error(`"${key}" can't be read:`, error),
+      );
+    const end = store.subscribe(key, read);
+    void read();
+    return () => {
+      isGone = true;
+      end();
+    };
+  }, [store, key]);
+  const change = useCallback(
+    (value: Value) => {
+      setHeld(value);
+      store.set(key, value).catch((error) => console.error(`"${key}" isn't kept:`, error));
+    },
+    [store, key],
+  );
+  // The panel alone writes its store, so it knows what it put there.
+  return [held as Value | undefined, change];
+}

@@ -1,0 +1,96 @@
+import { READ_NAMES } from '../../../../shared/reads/readCatalog.ts';
+import type { CardKind, PluginManifest, SidePanel } from './pluginManifest.ts';
+
+export const BUILTIN_PLUGIN_ID = 'ambrovex';
+/** How the window dresses its own cards. */
+export const CARD_PRESENTATIONS = ['decision', 'note', 'report'] as const;
+/** Only the window makes one: no stored card has a kind. */
+export const TASK_RECORD_KIND = 'task-record';
+
+export interface CardKindDescription extends Omit<CardKind, 'kind'> {
+  readonly pluginId: string;
+}
+
+/** A card of a kind that nobody registered. */
+const NEUTRAL: CardKindDescription = { pluginId: 'host', chrome: 'note', body: { streaming: 'html' } };
+
+/** What plugins bring to the window: panels for its rails, dresses for cards, and sections for Settings. */
+export class PluginHost {
+  readonly #reads: ReadonlySet<string>;
+  readonly #plugins = new Map<string, PluginManifest>();
+  readonly #listeners = new Set<() => void>();
+  #sidePanels: readonly SidePanel[] = [];
+
+  constructor({ reads }: { readonly reads: readonly string[] }) {
+    this.#reads = new Set(reads);
+  }
+
+  readonly cardKinds = {
+    get: (kind: string): CardKind | undefined => this.cardKinds.list().find((known) => known.kind === kind),
+    list: (): readonly CardKind[] =>
+      [...this.#plugins.values()].flatMap(({ contributes }) => contributes.cardKinds),
+  };
+
+  /** The same list for as long as no plugin comes or goes. */
+  readonly sidePanels = { list: (): readonly SidePanel[] => this.#sidePanels };
+
+  /** A plugin that is registered again takes its own place. Answers what takes it away. */
+  registerPlugin(plugin: PluginManifest): () => void {
+    const unknown = plugin.capabilities.reads.filter((read) => !this.#reads.has(read));
+    if (unknown.length > 0) throw new Error(`${plugin.id} reads what nobody serves: ${unknown.join(', ')}`);
+    const taken = plugin.contributes.sidePanels.find(({ id }) =>
+      this.#sidePanels.some((panel) => panel.id === id && this.#ownerOf(id) !== plugin.id),
+    );
+    if (taken) throw new Error(`there is a panel "${taken.id}" already`);
+    this.#plugins.set(plugin.id, plugin);
+    this.#changed();
+    return () => {
+      if (this.#plugins.get(plugin.id) !== plugin) return;
+      this.#plugins.delete(plugin.id);
+      this.#changed();
+    };
+  }
+
+  describeCardKind(kind: string): CardKindDescription {
+    for (const { id, contributes } of this.#plugins.values()) {
+      const known = contributes.cardKinds.find((each) => each.kind === kind);
+      if (known) return { pluginId: id, chrome: known.chrome, body: known.body };
+    }
+    return NEUTRAL;
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    const own = () => listener();
+    this.#listeners.add(own);
+    return () => this.#listeners.delete(own);
+  };
+
+  #ownerOf(panel: string): string | undefined {
+    return [...this.#plugins.values()].find(({ contributes }) =>
+      contributes.sidePanels.some(({ id }) => id === panel),
+    )?.id;
+  }
+
+  #changed(): void {
+    this.#sidePanels = [...this.#plugins.values()].flatMap(({ contributes }) => contributes.sidePanels);
+    for (const listener of [...this.#listeners]) listener();
+  }
+}
+
+export function registerBuiltinPlugin(host: PluginHost): void {
+  const dresses = [...CARD_PRESENTATIONS, TASK_RECORD_KIND].map((kind) => ({
+    kind,
+    chrome: kind === TASK_RECORD_KIND ? 'record' : kind,
+    body: { streaming: 'html' as const },
+  }));
+  host.registerPlugin({
+    id: BUILTIN_PLUGIN_ID,
+    name: 'Ambrovex',
+    version: '1.0.0',
+    contributes: { cardKinds: dresses, settingsSections: [], sidePanels: [] },
+    capabilities: { reads: [] },
+  });
+}
+
+/** The window's one host. */
+export const pluginHost = new PluginHost({ reads: READ_NAMES });

@@ -1,0 +1,77 @@
+import { z } from 'zod';
+import {
+  panelButtonSchema,
+  panelCommandSchema,
+  panelSizeSchema,
+} from '../../../../shared/panels/manifest.ts';
+import { panelStatusSchema } from '../../../../shared/panels/snapshot.ts';
+import { panelPlacementSchema } from '../../../../shared/records/layout.ts';
+import type { PanelSource } from './panelSource.ts';
+
+/** How a card of one kind is dressed. */
+const cardKindSchema = z.object({
+  kind: z.string().min(1),
+  chrome: z.string(),
+  body: z.object({ streaming: z.enum(['plain', 'html']) }),
+});
+
+const sourceSchema = z.custom<PanelSource>(
+  (value) => typeof value === 'object' && value !== null && 'subscribe' in value && 'get' in value,
+);
+
+/** A panel as the rails draw it. */
+const sidePanelSchema = z.object({
+  id: z.string().min(1),
+  title: z.string(),
+  /** Where it asks to stand, and how far down in that slot. */
+  placement: panelPlacementSchema,
+  order: z.number(),
+  size: panelSizeSchema.default('content'),
+  /** It is drawn only while this holds something. */
+  source: sourceSchema,
+  /** Its own code says when it stands on its rail. */
+  decides: z.boolean().default(false),
+  /** Who made it; null for the app's own and the captain's. */
+  attribution: z.string().nullable().default(null),
+  /** Somebody works on it while this holds something. */
+  running: sourceSchema.optional(),
+  /** What its frame mounts, and what its documents are granted. */
+  frame: z.object({
+    /** "app" for one of the app's own. */
+    source: z.string(),
+    version: z.string(),
+    draft: z.boolean().optional(),
+    reads: z.array(z.string()),
+    sql: z.array(z.string()).default([]),
+  }),
+  cardViews: z.array(z.string()).default([]),
+  header: z.array(panelButtonSchema).default([]),
+  commands: z.array(panelCommandSchema).default([]),
+  status: panelStatusSchema.default({}),
+});
+
+const pluginManifestSchema = z.object({
+  id: z.string().min(1),
+  name: z.string(),
+  version: z.string(),
+  contributes: z.object({
+    cardKinds: z.array(cardKindSchema).default([]),
+    /** Sections of Settings, each a panel's frame under a tab of its own. */
+    settingsSections: z
+      .array(z.object({ id: z.string(), title: z.string(), frame: sidePanelSchema.shape.frame }))
+      .default([]),
+    sidePanels: z.array(sidePanelSchema).default([]),
+  }),
+  /** The named reads that the plugin's frames may hold. */
+  capabilities: z.object({ reads: z.array(z.string()).default([]) }),
+});
+
+/** What the window registers of a plugin. The file in a panel's folder is `PersonalManifest`. */
+export type PluginManifest = z.output<typeof pluginManifestSchema>;
+export type SidePanel = z.output<typeof sidePanelSchema>;
+export type CardKind = z.output<typeof cardKindSchema>;
+
+/** Refuses a manifest whole when anything in it doesn't fit. */
+export function parsePluginManifest(manifest: z.input<typeof pluginManifestSchema>): PluginManifest {
+  return pluginManifestSchema.parse(manifest);
+}

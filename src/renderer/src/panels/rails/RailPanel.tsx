@@ -1,0 +1,106 @@
+import { type KeyboardEvent, useLayoutEffect, useSyncExternalStore } from 'react';
+import { createPortal } from 'react-dom';
+import { panelCollapse, panelExpand, panelStillWorking } from '../../../../shared/i18n/messages.ts';
+import type { PanelStep } from '../../../../shared/panels/arrangement.ts';
+import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
+import { useShellStore } from '../../state/shell.ts';
+import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
+import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
+import type { SidePanel } from '../host/pluginManifest.ts';
+import { panelRail } from './panelRail.ts';
+import type { PanelInSlot } from './placeSidePanels.ts';
+import { railStore } from './railStore.ts';
+import { usePanelDrag } from './usePanelDrag.ts';
+
+const STEPS: Readonly<Record<string, PanelStep>> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  ArrowLeft: 'left',
+  ArrowRight: 'right',
+};
+const NEVER = createPanelSource().source;
+
+export interface RailPanelProps extends PanelInSlot {
+  readonly host: HTMLElement;
+  readonly isShown: boolean;
+  /** Every panel that there is. */
+  readonly known: readonly SidePanel[];
+}
+
+/** A panel with its header. Folded, only the header stays. */
+export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
+  const { id, title, attribution } = panel;
+  const collapsed = useShellStore((state) => state.layout.collapsedPanels[id] === true);
+  const { drag, header } = usePanelDrag(id, (target) => railStore.move(id, target, known));
+  useLayoutEffect(() => {
+    host.hidden = !isShown;
+    host.ariaLabel = title;
+    host.toggleAttribute('data-side-panel-collapsed', collapsed);
+  }, [host, isShown, title, collapsed]);
+
+  const step = (event: KeyboardEvent) => {
+    const way = event.altKey ? STEPS[event.key] : undefined;
+    if (way === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    railStore.step(id, way, known, shownPanels());
+  };
+  const fold = collapsed ? panelExpand({ title }) : panelCollapse({ title });
+  return createPortal(
+    <>
+      <header className="side-panel-header" {...header}>
+        <h2>{title}</h2>
+        {attribution !== null && <span data-side-panel-attribution>{attribution}</span>}
+        <RunningDot source={panel.running ?? NEVER} />
+        {collapsed && <span className="side-panel-summary">{panelRail.get(id)?.summary}</span>}
+        <IconButton
+          label={fold}
+          size="sm"
+          aria-expanded={!collapsed}
+          onClick={() => railStore.toggleCollapsed(id)}
+          onKeyDown={step}
+        >
+          <ChevronGlyph size={14} />
+        </IconButton>
+      </header>
+      {!collapsed && (
+        <div className="side-panel-body">
+          <FramedPanelBody panel={panel} />
+        </div>
+      )}
+      {drag && (
+        <>
+          {drag.target && <div className="side-panel-target" style={inOwnPixels(drag.target.box, host)} />}
+          <div data-panel-drag-ghost style={inOwnPixels({ left: drag.x, top: drag.y }, host)}>
+            {title}
+          </div>
+        </>
+      )}
+    </>,
+    host,
+  );
+}
+
+function RunningDot({ source }: { readonly source: typeof ALWAYS | typeof NEVER }) {
+  const isRunning = useSyncExternalStore(source.subscribe, source.get) !== null;
+  const { trigger, words } = useRestWords<HTMLSpanElement>(panelStillWorking(), { isName: true });
+  if (!isRunning) return null;
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: Its words show where the keyboard rests, too. */}
+      <span {...trigger} role="img" aria-label={panelStillWorking()} tabIndex={0} data-side-panel-running />
+      {words}
+    </>
+  );
+}
+
+/** A box of the window as a style, whatever size the person draws everything at. */
+function inOwnPixels(box: Readonly<Record<string, number>>, { currentCSSZoom: zoom }: Element) {
+  return Object.fromEntries(Object.entries(box).map(([side, place]) => [side, place / zoom]));
+}
+
+/** The panels that a person sees now. */
+function shownPanels(): readonly string[] {
+  const sections = document.querySelectorAll<HTMLElement>('[data-rail] > [data-side-panel]:not([hidden])');
+  return [...sections].flatMap(({ dataset }) => dataset.sidePanel ?? []);
+}

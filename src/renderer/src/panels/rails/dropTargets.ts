@@ -1,0 +1,75 @@
+import type { PanelTarget } from '../../../../shared/panels/arrangement.ts';
+import type { PanelPlacement } from '../../../../shared/records/layout.ts';
+
+/** A place where a held panel can be let go, with the box that marks it, in the window's pixels; a line has no height. */
+export interface DropTarget extends PanelTarget {
+  readonly box: {
+    readonly left: number;
+    readonly top: number;
+    readonly width: number;
+    readonly height: number;
+  };
+}
+
+const SIDES = ['left', 'right'] as const;
+const GAP = 6;
+
+/** Every place on both rails for the panel that is held. */
+export function railTargets(panelId: string): readonly DropTarget[] {
+  return SIDES.flatMap((x) => {
+    const sections = [...document.querySelectorAll<HTMLElement>(`[data-rail="${x}"] > [data-side-panel]`)];
+    const shown = sections.filter(({ hidden, dataset }) => !hidden && dataset.sidePanel !== panelId);
+    return shown.length === 0
+      ? railZones(x)
+      : shown.flatMap((section, place) => beside(x, section, shown[place + 1]));
+  });
+}
+
+/** The two places of a rail that holds nothing else. */
+export function railZones(x: PanelPlacement['x']): readonly DropTarget[] {
+  const zoom = document.body.currentCSSZoom;
+  const [top, side, gap] = [64 * zoom, 12 * zoom, 12 * zoom];
+  const width = Math.max(300 * zoom, innerWidth / 5) - 2 * side;
+  const height = (innerHeight - top - 16 * zoom - gap) / 2;
+  const box = { left: x === 'left' ? side : innerWidth - side - width, width, height };
+  return [
+    { x, y: 'top', box: { ...box, top } },
+    { x, y: 'bottom', box: { ...box, top: top + height + gap } },
+  ];
+}
+
+/** The target on the pointer's side of the window that is nearest to it. */
+export function targetAt(
+  targets: readonly DropTarget[],
+  pointer: { readonly x: number; readonly y: number },
+): DropTarget | undefined {
+  const side = pointer.x < innerWidth / 2 ? 'left' : 'right';
+  const distance = ({ box }: DropTarget) =>
+    Math.max(box.top - pointer.y, pointer.y - box.top - box.height, 0);
+  return targets
+    .filter(({ x }) => x === side)
+    .reduce<DropTarget | undefined>(
+      (nearest, target) => (nearest && distance(nearest) <= distance(target) ? nearest : target),
+      undefined,
+    );
+}
+
+/** Above a panel, and below it where its slot ends there. */
+function beside(
+  x: PanelPlacement['x'],
+  section: HTMLElement,
+  next: HTMLElement | undefined,
+): readonly DropTarget[] {
+  const { left, width, top, bottom } = section.getBoundingClientRect();
+  const y = slotOf(section);
+  const above = { x, y, above: section.dataset.sidePanel, box: { left, width, top: top - GAP, height: 0 } };
+  if (next && slotOf(next) === y) return [above];
+  const end = { x, y, box: { left, width, top: bottom + GAP, height: 0 } };
+  const isLast = !next && y === 'top';
+  const foot = { x, y: 'bottom', box: { left, width, top: innerHeight - 16, height: 0 } } as const;
+  return isLast ? [above, end, foot] : [above, end];
+}
+
+function slotOf({ dataset }: HTMLElement): PanelPlacement['y'] {
+  return dataset.sidePanelPlacementY === 'bottom' ? 'bottom' : 'top';
+}

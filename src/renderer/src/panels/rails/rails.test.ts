@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { CALM, PageStage } from '../../../../../test/standins/page.ts';
+import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+import { DEFAULT_LAYOUT, type Layout, layoutSchema } from '../../../../shared/records/layout.ts';
+
+let layout: Layout = DEFAULT_LAYOUT;
+let reads = 0;
+const answers: HomeAnswers = {
+  'amx:feed:recent': () => {
+    reads += 1;
+    return [{ kind: 'ok', text: 'Merged it', at: 1 }];
+  },
+  'amx:tasks:board': () => ({ seq: 1, at: 0, projects: [], tasks: [], links: [] }),
+  'amx:settings:layout:get': () => layout,
+  'amx:settings:layout:set': (next) => {
+    layout = layoutSchema.parse(next);
+    return layout;
+  },
+  'amx:cards:list': () => [],
+};
+const stage = new PageStage(CALM, answers);
+after(() => stage.close());
+
+const panel = (id: string) => `document.querySelector('[data-side-panel="${id}"]')`;
+const order = `[...document.querySelectorAll('[data-rail] > [data-side-panel]')]
+  .map(({ dataset, parentElement }) => parentElement.dataset.rail + ' ' + dataset.sidePanel + ' ' + dataset.sidePanelPlacementY)
+  .join(', ')`;
+const DEFAULT_ORDER = 'left activity bottom, right now bottom';
+
+test('panels are moved, folded and kept, and go on as they are meanwhile', async () => {
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  await until(`${order} === '${DEFAULT_ORDER}'`);
+  await until(
+    `getComputedStyle(document.documentElement).getPropertyValue('--rail-docked-left') === '300px'`,
+  );
+  while (reads === 0) await new Promise((resolve) => setTimeout(resolve, 50));
+
+  const chevron = `${panel('activity')}.querySelector('button')`;
+  await person.read(`${chevron}.focus()`);
+  await person.press('Alt+ArrowRight');
+  await until(`${order} === 'right now bottom, right activity bottom'`);
+  await person.press('Alt+ArrowUp');
+  await until(`${order} === 'right activity bottom, right now bottom'`);
+  await person.press('Alt+ArrowUp');
+  const moved = 'right activity top, right now bottom';
+  await until(`${order} === '${moved}'`);
+  assert.equal(await person.read(`document.activeElement === ${chevron}`), true, 'the keyboard stays');
+  assert.deepEqual(layout.placements, { activity: { x: 'right', y: 'top' } });
+  assert.equal(reads, 1, 'its page is the same one');
+
+  await person.press('Enter');
+  await until(`${panel('activity')}.matches('[data-side-panel-collapsed]:not(:has(iframe))')`);
+  const again = await stage.open('panel-gallery', '?panels=activity,now');
+  await again.until(`${order} === '${moved}' && ${panel('activity')}.matches('[data-side-panel-collapsed]')`);
+  await again.window.close();
+
+  // Another window hid one.
+  window.push('amx:shell:preferences', {
+    appearance: { theme: 'dark' },
+    layout: { ...layout, hiddenPanels: { activity: true } },
+    panels: { enabled: true, offReason: null },
+  });
+  await until(`${order} === 'right now bottom'`);
+  await window.close();
+});
+
+test('a panel that is dragged by its header stands where it is let go', async () => {
+  layout = DEFAULT_LAYOUT;
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  await until(`${order} === '${DEFAULT_ORDER}'`);
+  const drag = async () => {
+    const letGo = await person.hold('[data-side-panel="now"] h2');
+    await person.dragTo({ x: 640, y: 300 });
+    await person.dragTo({ x: 150, y: 60 });
+    await until(
+      `document.querySelector('[data-panel-drag-ghost]') && document.querySelector('.side-panel-target')`,
+    );
+    return letGo;
+  };
+  const letGo = await drag();
+  await person.press('Escape');
+  await until(`!document.querySelector('[data-panel-drag-ghost]')`);
+  await letGo();
+  assert.equal(await person.read(order), DEFAULT_ORDER);
+  await (await drag())();
+  await until(`${order} === 'left now bottom, left activity bottom'`);
+  await window.close();
+});

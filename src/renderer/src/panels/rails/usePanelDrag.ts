@@ -1,0 +1,58 @@
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import type { PanelTarget } from '../../../../shared/panels/arrangement.ts';
+import { type DropTarget, railTargets, targetAt } from './dropTargets.ts';
+
+/** A press that moves less is a click. */
+const LIFT_PX = 5;
+
+export interface PanelDrag {
+  readonly x: number;
+  readonly y: number;
+  readonly target: DropTarget | undefined;
+}
+
+/** Lifts a panel by its header, and hands over the place where it is let go. Escape lets it go where it was. */
+export function usePanelDrag(panelId: string, drop: (target: PanelTarget) => void) {
+  const start = useRef<{ readonly x: number; readonly y: number } | null>(null);
+  const [drag, setDrag] = useState<PanelDrag | null>(null);
+  const end = () => {
+    start.current = null;
+    setDrag(null);
+  };
+  const isHeld = drag !== null;
+  useEffect(() => {
+    if (!isHeld) return;
+    const letGo = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      start.current = null;
+      setDrag(null);
+    };
+    addEventListener('keydown', letGo, true);
+    return () => removeEventListener('keydown', letGo, true);
+  }, [isHeld]);
+  return {
+    drag,
+    header: {
+      onPointerDown(event: PointerEvent<HTMLElement>) {
+        const isControl = event.target instanceof Element && event.target.closest('button') !== null;
+        if (event.button !== 0 || isControl) return;
+        start.current = { x: event.clientX, y: event.clientY };
+        // A quick pointer is elsewhere with its first move, and frames under it would take the others.
+        event.currentTarget.setPointerCapture(event.pointerId);
+      },
+      onPointerMove({ clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
+        const from = start.current;
+        if (!from || (!drag && Math.hypot(x - from.x, y - from.y) < LIFT_PX)) return;
+        setDrag({ x, y, target: targetAt(railTargets(panelId), { x, y }) });
+      },
+      onPointerUp() {
+        const { target } = drag ?? {};
+        end();
+        if (target) drop({ x: target.x, y: target.y, above: target.above });
+      },
+      onPointerCancel: end,
+      onLostPointerCapture: end,
+    },
+  };
+}
