@@ -21,6 +21,7 @@ const owners = {
   tasks: service,
   broadcastEvent: (event: ZwEvent) => void events.push(event),
   cards: { snapshot: () => stack },
+  settling: { approvals: {}, exclusion: { mergeWasSent: () => false } },
   supervisor: {
     members: {
       ...home.members,
