@@ -80,7 +80,12 @@ test('one card is answered from three windows, and what each holds is never lost
   await everywhere(`${COUNT}?.startsWith('2 of 2')`);
 
   const write = (page: ShownPage, words: string) =>
-    page.person.read(`${FIELD}.focus(), document.execCommand('insertText', false, ${JSON.stringify(words)})`);
+    page.person.read(`(() => {
+      const field = ${FIELD};
+      field.focus();
+      field.setSelectionRange(field.value.length, field.value.length);
+      document.execCommand('insertText', false, ${JSON.stringify(words)});
+    })()`);
   fails = true;
   await write(two, 'Not ');
   await settled(1_000);

@@ -8,7 +8,8 @@ export function followDrafts(store: ShellStore, api: DraftsApi): void {
   const settleWords = () => void setTimeout(drafts.settleWords);
   addEventListener('focusout', settleWords);
   addEventListener('blur', settleWords);
-  addEventListener('pagehide', () => void drafts.settle());
+  // What a page sends while it is hidden for good no longer arrives.
+  addEventListener('beforeunload', () => void drafts.settle());
 }
 
 /** Whether the captain is in the field under the card: in another window, they are not. */

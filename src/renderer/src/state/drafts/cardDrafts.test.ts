@@ -396,6 +396,21 @@ test('what is too large goes once, and holds nothing else up', async (t) => {
   assert.deepEqual([other.words, other.picks], ['Yes', '']);
 });
 
+test('a drawing that moves by itself is no answer, and holds no words up', async (t) => {
+  const one = await homeWithWindows(t).open();
+  const moving = { name: 'angle', kind: 'opaque', control: 'staged', options: [], gaps: ['opaque'] };
+  const questions = [{ ...moving, defaultBasis: 'authored' as const, required: false, complete: false }];
+  one.write('Yes');
+  for (let angle = 0; angle < 10; angle += 1) {
+    one.store.getState().setCardAnswers(CARD, { ...reading(pick('angle', `${angle}`)), questions });
+    await one.after(80);
+  }
+  assert.deepEqual(
+    one.sent.map(({ words, answers }) => [words, answers]),
+    [['Yes', undefined]],
+  );
+});
+
 test('however three windows change a card, they end with the same, and then rest', async (t) => {
   const { open, drafts } = homeWithWindows(t);
   let seed = 7;
