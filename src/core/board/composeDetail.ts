@@ -1,7 +1,9 @@
+import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskActionLine } from '../../shared/records/taskActivity.ts';
 import type { TaskView } from '../../shared/records/taskBoard.ts';
 import type { DropEffects, NamedTask, TaskDetail } from '../../shared/records/taskDetail.ts';
+import { INTELLIGENCE_LEVELS } from '../../shared/records/workShape.ts';
 import { taskMovesOf } from '../../shared/taskWords/taskMoves.ts';
 import { plainProblem } from '../../shared/words/plainProblem.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -70,6 +72,7 @@ export function composeDetail(
     ...(attempt && { startAttempt: attempt }),
     ...(startNotice && { startNotice }),
     ...(task.branch !== '' && { branch: task.branch }),
+    ...askedOfWork(task),
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
     ...(waits.length > 0 && { waits: [...waits] }),
     ...(waitChain && { waitChain }),
@@ -95,6 +98,17 @@ function holdingTasks(task: TaskRecord, tasks: Pick<TaskService, 'graph'>): read
 function partsBelow(id: string, tasks: Pick<TaskService, 'graph'>): readonly TaskRecord[] {
   const open = tasks.graph.children(id).filter((part) => !isClosedTask(part));
   return open.flatMap((part) => [part, ...partsBelow(part.id, tasks)]);
+}
+
+/** How hard the work is and its model thinks, and why it has no plan, as far as that was said. */
+function askedOfWork({
+  difficulty,
+  shape,
+}: TaskRecord): Pick<TaskDetail, 'difficulty' | 'reasoning' | 'noPlan'> {
+  const level = INTELLIGENCE_LEVELS.find((one) => one === difficulty);
+  const reasoning = REASONING_LEVELS.find((one) => one === shape?.override_reasoning);
+  const noPlan = shape?.skipped_plan_because;
+  return { ...(level && { difficulty: level }), ...(reasoning && { reasoning }), ...(noPlan && { noPlan }) };
 }
 
 function filingOf(

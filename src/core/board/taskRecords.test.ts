@@ -12,6 +12,10 @@ test("a task's record tells what a drop takes along, why it was filed and how it
   assert.deepEqual((await detail('t1')).dropEffects, { parts: [], waiting: [], underway: [] });
   file('part', { parentId: 't1' });
   file('later', { blockedBy: ['t1'] });
+  const shape = { skipped_plan_because: 'One line.', override_reasoning: 'xhigh' };
+  file('asked', { difficulty: 'high', shape });
+  const { difficulty, reasoning, noPlan } = await detail('asked');
+  assert.deepEqual([difficulty, reasoning, noPlan], ['high', 'xhigh', 'One line.']);
   tasks.fileFollowup({
     id: 'found',
     originId: 't1',

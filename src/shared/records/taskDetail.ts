@@ -1,10 +1,12 @@
 import { z } from 'zod';
 import { CARD_AUTHORS } from '../cards/card.ts';
 import { taskCostSchema } from './costLimit.ts';
+import { REASONING_LEVELS } from './crewChoices.ts';
 import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchema } from './task.ts';
 import { taskActivityRowSchema } from './taskActivity.ts';
 import { taskViewSchema } from './taskBoard.ts';
 import { taskWaitChainSchema, taskWaitSchema } from './taskWait.ts';
+import { INTELLIGENCE_LEVELS } from './workShape.ts';
 
 const namedTask = z.object({ id: z.string(), key: z.string(), title: z.string() });
 export type NamedTask = z.infer<typeof namedTask>;
@@ -57,6 +59,12 @@ export const taskDetailSchema = taskViewSchema.extend({
   /** Why the last start did not begin. */
   startNotice: startNoticeSchema.optional(),
   branch: z.string().optional(),
+  /** How hard its work is, as routing read it. */
+  difficulty: z.enum(INTELLIGENCE_LEVELS).optional(),
+  /** How hard its model thinks, where that was chosen for it. */
+  reasoning: z.enum(REASONING_LEVELS).optional(),
+  /** Why the work began without a plan. */
+  noPlan: z.string().optional(),
   /** The crewmate declared that it waits for the captain. */
   captainWait: z.boolean().optional(),
   waits: z.array(taskWaitSchema).optional(),

@@ -5,6 +5,8 @@ import {
   cardViewStopped,
   crewTags,
   designRetry,
+  factDifficulty,
+  factReasoning,
   recordBody,
   recordLoading,
   recordTabActivity,
@@ -17,6 +19,8 @@ import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 import { recordBarOf } from '../../../shared/taskWords/recordBar.ts';
 import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
 import type { TaskStatusReading } from '../../../shared/taskWords/taskPresentation.ts';
+import { reasoningWord } from '../../../shared/words/crewChoices.ts';
+import { levelWord } from '../../../shared/words/levelWords.ts';
 import { BodyNotice } from '../cards/body/HtmlCardBody.tsx';
 import { CardCorner } from '../cards/frame/CardCorner.tsx';
 import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
@@ -156,7 +160,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
   const { facts, project } = useTaskFacts(detail);
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
-  const { cost, tags = [] } = detail;
+  const { cost, tags = [], difficulty, reasoning } = detail;
   const isSpent = cost !== undefined && (cost.usd > 0 || cost.unpriced > 0);
   return (
     <div className="record-info">
@@ -172,8 +176,18 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         plan="list"
         project={project}
         cells={
-          (tags.length > 0 || isSpent) && (
+          (tags.length > 0 || isSpent || difficulty || reasoning) && (
             <>
+              {difficulty && (
+                <Cell label={factDifficulty()} fact="difficulty">
+                  {levelWord(difficulty)}
+                </Cell>
+              )}
+              {reasoning && (
+                <Cell label={factReasoning()} fact="reasoning">
+                  {reasoningWord(reasoning)}
+                </Cell>
+              )}
               {tags.length > 0 && (
                 <Cell label={crewTags()} fact="tags">
                   {formatList(tags.map(({ name }) => name))}

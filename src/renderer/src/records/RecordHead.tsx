@@ -4,6 +4,7 @@ import {
   recordClosedReplaced,
   recordDelivered,
   recordHoldsUp,
+  recordNoPlan,
   recordPartOf,
   recordParts,
   recordPartsClosed,
@@ -172,7 +173,7 @@ function PartRow({ part }: { readonly part: TaskView }) {
 }
 
 /** What the task is to reach, with the captain's own words folded under it. */
-export function RecordGoal({ detail: { goal, asks }, now }: PartProps) {
+export function RecordGoal({ detail: { goal, asks, noPlan }, now }: PartProps) {
   return (
     <>
       {goal !== null && goal !== '' && (
@@ -189,6 +190,11 @@ export function RecordGoal({ detail: { goal, asks }, now }: PartProps) {
             </div>
           ))}
         </Disclosure>
+      )}
+      {noPlan !== undefined && (
+        <p className="record-quiet" dir="auto">
+          <LinkedWords text={recordNoPlan({ why: noPlan })} />
+        </p>
       )}
     </>
   );
