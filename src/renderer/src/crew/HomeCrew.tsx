@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { lightFrame, restedLight, type StageLight } from '../../../shared/stage/orbit/focusLight.ts';
+import { PLANES } from '../../../shared/stage/orbit/planes.ts';
 import { stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 import { centreOnPixels } from '../character/centreOnPixels.ts';
@@ -27,6 +28,9 @@ const BEYOND_PX = 70;
 const SIDE_STEP = 64;
 /** Whoever is out of focus steps back within so many seconds. */
 const DIM_S = 0.12;
+const FIT_S = 0.16;
+/** The marks of a crowd move on every fourth frame. */
+const CROWD_TURN = 4;
 
 /** Everybody who is out, circling the steerwright, with a mark on each that can be pointed at and tabbed to. */
 export function HomeCrew({ room }: { readonly room: Readonly<RefObject<CrewRoom>> }) {
@@ -112,6 +116,9 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
   let picked: string | undefined;
   let light: StageLight | undefined;
   let dimmed = 0;
+  /** In seconds, since the last frame. */
+  let passed = 0;
+  let turn = 0;
   let scale = 1;
   let side = 0;
   const end = runDrawing(clock, canvas, {
@@ -123,22 +130,31 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
         .join('\n');
       if (ids !== shown) onCrew(ids);
       shown = ids;
+      passed = settled ? Number.POSITIVE_INFINITY : realStep;
       const { on, pace } = pointer.update(frame, scale);
       clock.pointer = pace;
       if (on !== picked) onPick(on);
       picked = on;
       const next = restedLight(liveCrew.grouping, on, (id) => liveCrew.computerOf(id));
       light = next ?? light;
-      dimmed = settled ? Number(next !== undefined) : eased(dimmed, next ? 1 : 0, realStep / DIM_S);
+      dimmed = eased(dimmed, next ? 1 : 0, passed / DIM_S);
     },
     size() {
       const figure = canvas.parentElement?.offsetWidth ?? 0;
       // An empty stage takes neither time nor memory.
-      if (!frame || shown === '' || figure === 0) return { width: 0, height: 0 };
-      scale = fitCrew(frame, figure, room.current);
+      if (!frame || shown === '' || figure === 0) {
+        side = 0;
+        return { width: 0, height: 0 };
+      }
+      // A group that opens or closes makes everybody smaller or larger bit by bit.
+      const fit = fitCrew(frame, figure, room.current);
+      scale = side === 0 ? fit : eased(scale, fit, passed / FIT_S);
       const reach = 2 * (reachOf(frame).across + BEYOND_PX) * scale;
       side = centreOnPixels(canvas, (Math.ceil(reach / SIDE_STEP) * SIDE_STEP) / figure);
-      if (!skipHiddenPaint(true)) placeMarks(layer, frame, scale);
+      // Moving them costs more than painting the crew. Of a crowd nothing shows but the paint, which they may trail a little.
+      const isCrowd = Number.isFinite(passed) && frame.count > PLANES.crowdedFrom;
+      const isDue = !isCrowd || ++turn % CROWD_TURN === 0;
+      if (isDue && !skipHiddenPaint(true)) placeMarks(layer, frame, scale);
       return { width: side, height: side };
     },
     paint(brush, moment, look) {

@@ -6,6 +6,7 @@ import { taskRow } from '../../../../test/standins/taskRow.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { FIRST_CREWMATE_NOTE } from '../../../shared/firstCrewmateNote.ts';
 import { type CrewWord, EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
+import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
 
 const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
@@ -97,6 +98,16 @@ test('the pointer slows the crew and reads a crewmate, until Escape or until it 
   await until('document.querySelector(".crew-state[data-on=true]")?.textContent === "Working"');
   await until('!document.querySelector(".crew-state")');
   assert.deepEqual(taught, ['working']);
+
+  // Another language draws the window anew, and nobody comes or goes for it.
+  await person.read('void (document.querySelector(".crew-marks").dataset.old = "")');
+  window.push('amx:shell:preferences', {
+    appearance: { theme: 'dark', language: 'en-XA' },
+    layout: DEFAULT_LAYOUT,
+    panels: { enabled: true, offReason: null },
+  });
+  await until('document.querySelector(".crew-marks:not([data-old])")');
+  await until(`${NAMES} === "Task a,Task b"`);
   await window.close();
 });
 
