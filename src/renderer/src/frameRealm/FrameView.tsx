@@ -33,6 +33,8 @@ export interface FrameViewProps {
   readonly minHeight: number;
   /** As tall as the place that it stands in, whatever its document asks for. */
   readonly fills?: boolean;
+  /** It is raised over everything, and fills the window. */
+  readonly isFull?: boolean;
   /** What a document of the app's own draws; a new value reaches it as it stands. */
   readonly state?: unknown;
   /** For a document that is granted something of the home. */
@@ -41,6 +43,18 @@ export interface FrameViewProps {
   readonly onRefused?: (error: unknown) => void;
   readonly ref?: Ref<ShownFrame>;
 }
+
+const FULL_LOOK = {
+  position: 'fixed',
+  inset: 0,
+  display: 'block',
+  width: '100%',
+  height: '100%',
+  margin: 0,
+  padding: 0,
+  border: 0,
+  background: 'var(--bg-1)',
+} as const;
 
 /**
  * A frame that is as tall as its document. A document that stops answering is loaded anew once; when the next one stops
@@ -56,6 +70,7 @@ export function FrameView({
   isHeld,
   minHeight,
   fills = false,
+  isFull = false,
   state,
   home,
   onRefused,
@@ -147,13 +162,17 @@ export function FrameView({
       sandbox={FRAME_SANDBOX}
       allow={FRAME_ALLOW}
       className="frame-view"
-      style={{
-        display: 'block',
-        width: '100%',
-        height: fills ? '100%' : height,
-        border: 0,
-        background: 'none',
-      }}
+      style={
+        isFull
+          ? FULL_LOOK
+          : {
+              display: 'block',
+              width: '100%',
+              height: fills ? '100%' : height,
+              border: 0,
+              background: 'none',
+            }
+      }
     />
   );
 }

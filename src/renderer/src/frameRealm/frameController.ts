@@ -61,6 +61,9 @@ export interface FrameMountSpec extends HomeGrants {
   readonly onPointed?: (pointed: Pick<FrameMessageOf<'pointed'>, 'target' | 'place' | 'words'>) => void;
   /** Opens the pictures of the document at the one that was pressed. */
   readonly onImage?: (index: number, pictures: readonly FramePicture[]) => void;
+  /** Lets a part of the document fill the window; `setExpanded` says once it does. Its switch has these names. */
+  readonly onExpand?: (expanded: boolean) => void;
+  readonly expandWords?: { readonly more: string; readonly less: string };
   /** Plays a recording that the document names. */
   readonly onDemo?: (src: string) => void;
   /** What the document's questions were answered with before; each new document begins with that. */
@@ -164,6 +167,10 @@ export class FrameController {
   /** Gives the document's questions answers from elsewhere. */
   fill(answers: readonly CardAnswer[]): void {
     this.#tellBorn({ type: 'fill', answers });
+  }
+
+  setExpanded(expanded: boolean): void {
+    this.#tellBorn({ type: 'expanded', expanded });
   }
 
   move(key: string): void {
@@ -313,7 +320,8 @@ export class FrameController {
     if (this.#isHeld) this.#tellBorn({ type: 'held', held: true });
     if (this.#state !== undefined) this.#tellBorn({ type: 'state', state: this.#state });
     this.fill(this.#spec().answers?.() ?? []);
-    if (this.#spec().onImage) this.#tellBorn({ type: 'caps', pictures: true });
+    const { onImage, expandWords: expand } = this.#spec();
+    if (onImage) this.#tellBorn({ type: 'caps', pictures: true, ...(expand && { expand }) });
     if (this.#annotation) this.#tellAnnotation(this.#annotation);
   }
 
@@ -323,8 +331,19 @@ export class FrameController {
   }
 
   #take(message: Exclude<FrameMessage, FrameMessageOf<'ready'>>): void {
-    const { onKey, onPointer, onLink, onDraft, onAnswers, onTaskKeys, onTask, onPointed, onImage, onDemo } =
-      this.#spec();
+    const {
+      onKey,
+      onPointer,
+      onLink,
+      onDraft,
+      onAnswers,
+      onTaskKeys,
+      onTask,
+      onPointed,
+      onImage,
+      onDemo,
+      onExpand,
+    } = this.#spec();
     switch (message.type) {
       case 'request':
         void this.#serve(message);
@@ -355,6 +374,9 @@ export class FrameController {
         break;
       case 'picture':
         onImage?.(message.index, message.pictures);
+        break;
+      case 'expand':
+        onExpand?.(message.expanded);
         break;
       case 'demo':
         onDemo?.(message.src);

@@ -11,3 +11,5 @@ export const FRAME_PICTURE_ALT_MAX = 300;
 export const FRAME_PICTURE_SOURCE_MAX = 8_000_000;
 /** How the address of a drawing begins that was made a picture. */
 export const DRAWING_SOURCE_PREFIX = 'data:image/svg+xml;charset=utf-8,';
+/** The most pictures of a group that a document shows; the viewer shows the others. */
+export const PICTURE_STRIP_SHOWN = 6;

@@ -121,6 +121,8 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
   }),
   /** The person pressed a recording's button to play it. */
   fromDocument.extend({ type: z.literal('demo'), src: z.string() }),
+  /** The person wants one of its parts to fill the window, or no longer. */
+  fromDocument.extend({ type: z.literal('expand'), expanded: z.boolean() }),
   answerTo.extend({ type: z.literal('pong') }),
   /** The words that it shows. */
   answerTo.extend({ type: z.literal('find-text'), text: z.string().max(FOUND_TEXT_MAX_CHARS) }),
@@ -195,8 +197,13 @@ export type WindowMessage =
   | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
   /** Which of the keys that it names are tasks. */
   | { readonly type: 'task-keys'; readonly keys: readonly string[] }
-  /** What the window does for it: it opens pictures that are pressed. */
-  | { readonly type: 'caps'; readonly pictures: boolean }
+  /** What the window does for it: it opens pictures that are pressed, and lets parts fill it by switches of that name. */
+  | {
+      readonly type: 'caps';
+      readonly pictures: boolean;
+      readonly expand?: { readonly more: string; readonly less: string };
+    }
+  | { readonly type: 'expanded'; readonly expanded: boolean }
   /** Whether the person points at parts of it, and where notes are. What the notes say never comes here. */
   | {
       readonly type: 'annotation';

@@ -8,7 +8,12 @@ import type { CardNote } from '../../../../shared/cards/notes.ts';
 import { titleOf } from '../../../../shared/cards/words.ts';
 import { sameValue } from '../../../../shared/common/sameValue.ts';
 import { currentLanguage } from '../../../../shared/i18n/language.ts';
-import { cardViewBodyOf } from '../../../../shared/i18n/messages.ts';
+import {
+  cardViewBodyOf,
+  viewerFullScreen,
+  viewerFullScreenOf,
+  viewerLeaveFullScreen,
+} from '../../../../shared/i18n/messages.ts';
 import { ignored } from '../../common/ignored.ts';
 import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
@@ -26,6 +31,7 @@ import { usePointing } from '../notes/usePointing.ts';
 import { buildPrototypeSrcdoc, type CardBody, cardBodyMount } from './bodyDocument.ts';
 import { readingFrom } from './bodyReading.ts';
 import { pointerInBody } from './pointerInBody.ts';
+import { useFullScreenPart } from './useFullScreenPart.ts';
 
 /** What the card around a body can ask of it. */
 export interface ShownBody {
@@ -139,9 +145,12 @@ export function PrototypeBody({
   };
   const taskLinks = useTaskLinks({ frame: shown, isAdmitted });
   const pointing = usePointing({ cardId: card.id, body, frame: shown, isAdmitted: isAdmitted && !isFacts });
+  const fullScreen = useFullScreenPart(shown, isAdmitted);
   const spec: FrameMountSpec = {
     ...taskLinks,
     ...pointing,
+    onExpand: (expanded) => onGesture(() => fullScreen.expand(expanded)),
+    expandWords: { more: viewerFullScreen(), less: viewerLeaveFullScreen() },
     onDemo(src) {
       const recording = body.recordings.find((each) => each.src === src);
       if (!recording) return;
@@ -194,11 +203,16 @@ export function PrototypeBody({
       ref={shown}
       content={content}
       spec={spec}
-      title={cardViewBodyOf({ title: titleOf(card) })}
+      title={
+        fullScreen.isFull
+          ? viewerFullScreenOf({ title: titleOf(card) })
+          : cardViewBodyOf({ title: titleOf(card) })
+      }
       theme={look.theme}
       colors={look.colors}
       width={card.width ?? 'wide'}
       isHeld={!isAdmitted}
+      isFull={fullScreen.isFull}
       minHeight={isFacts ? 0 : BODY_MIN_HEIGHT_PX}
       onRefused={(error) => {
         console.error(`[cards] the drawings of ${card.id} are off:`, error);

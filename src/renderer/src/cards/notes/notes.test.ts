@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import { z } from 'zod';
 import { PageStage, type ShownPage } from '../../../../../test/standins/page.ts';
 import { PATIENCE_MS } from '../../../../../test/standins/patience.ts';
+import { MP4 } from '../../../../../test/standins/smallMedia.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
 import type { CardReply } from '../../../../shared/cards/press.ts';
 
@@ -20,6 +21,7 @@ const replies: Exclude<CardReply, string>[] = [];
 const stage = new PageStage(undefined, {
   'amx:cards:list': () => [...cards],
   'amx:cards:thread': (cardId) => ({ cardId, messages: [] }),
+  'amx:cards:media': () => ({ contentType: 'video/mp4', data: MP4.toString('base64'), size: MP4.length }),
   'amx:cards:reply': (cardId, reply) => {
     if (typeof reply !== 'string') replies.push(reply);
     return { cardId, messages: [] };
@@ -158,6 +160,31 @@ test('the keyboard alone points at a part, and marks a box on a picture', async 
   await person.read(`document.querySelector('${VIEWER}').requestClose?.()`);
   await person.press('Escape');
   await until(`document.querySelector('${VIEWER}') === null`);
+});
+
+test('a recording plays in the viewer, and a part of a body fills the window until Escape', async () => {
+  const { person, until } = page;
+  const address = `app-frame://media/t1-${'0'.repeat(32)}.mp4`;
+  const figure = `<figure data-amx-demo="${address}">${PICTURE('It opens')}</figure>`;
+  await take(card('moves', `${figure}<div data-amx-expand><p>One.</p></div>`));
+  const tabTo = (stops: number, expression: string) =>
+    untilHeard(async () => {
+      await person.read(`document.querySelector('${SHOWN} [data-card-body]').focus()`);
+      await person.read(`document.querySelector('${FRAME}').focus()`);
+      for (let stop = 0; stop < stops; stop += 1) await person.press('Tab');
+      await person.press('Enter');
+    }, expression);
+  await tabTo(1, `document.querySelector('${VIEWER} video') !== null`);
+  await until(`document.querySelector('${VIEWER}').ariaLabel === 'Demo from moves'`);
+  await person.press('Escape');
+  await until(`document.querySelector('${VIEWER}') === null`);
+
+  await person.press('Tab');
+  await person.press('Enter');
+  await until(`document.querySelector('${FRAME}').offsetWidth === innerWidth`);
+  assert.equal(await person.read(`document.querySelector('${FRAME}').ariaLabel`), 'moves, full screen');
+  await person.press('Escape');
+  await until(`document.querySelector('${FRAME}').offsetWidth < innerWidth`);
 });
 
 test('a script of a body opens no picture, points at nothing and shows nothing from outside', async () => {

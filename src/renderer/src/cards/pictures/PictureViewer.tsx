@@ -476,7 +476,7 @@ async function copyPicture({ source }: Loaded): Promise<string> {
 
 async function savePicture({ of, source }: Loaded, title: string): Promise<string> {
   const served = servedNameIn(of.src, CARD_PICTURE_HOST);
-  const words = (of.alt || title).replace(/[^\p{L}\p{N} ._-]+/gu, ' ').trim();
+  const words = (of.alt || title).replace(/[^\p{L}\p{N}._-]+/gu, ' ').trim();
   const name = cutText(words, SAVE_NAME_MAX_CHARS).replace(/^[. ]+|[. ]+$/g, '') || 'picture';
   if (served !== undefined) {
     return viewerSaved({

@@ -3,6 +3,7 @@ import './annotation.ts';
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
+import './expand.ts';
 import './find.ts';
 import { on, subscribe } from './home.ts';
 import './look.ts';

@@ -1,6 +1,8 @@
 import { hookAttribute, hookClass } from '../../../../shared/codeNames.ts';
 import { hear } from './channel.ts';
 
+const EXPANDED = hookAttribute('expanded');
+const MORE = hookAttribute('pictures-more');
 const NOTED = hookAttribute('noted');
 const TARGET = `[${hookAttribute('target')}]`;
 const POINTING = `:root[${hookAttribute('pointing')}]`;
@@ -25,6 +27,24 @@ ${KEY}:is([${hookAttribute('lit')}], :focus-visible) { color: var(--accent); tex
 [${NOTED}="current"], ${POINTING} ${TARGET}:focus { --noted: color-mix(in srgb, var(--captain) 32%, transparent); }
 ${POINTING} :is(*, a, button) { cursor: crosshair !important; }
 [${hookAttribute('picture')}] { cursor: zoom-in; }
+img[${MORE}] { display: none; }
+button[${MORE}] { align-self: stretch; flex: 0 1 72px; min-height: 48px; }
+button[${MORE}]::before { content: attr(${MORE}); }
+[${hookAttribute('expand-switch')}] { float: inline-end; margin-inline-start: 8px; padding: 2px 8px; line-height: 1.4; }
+/* No text of its own: notes count the characters of a part. */
+[${hookAttribute('expand-switch')}]::before { content: "\\2922"; }
+:not(:root)[${EXPANDED}] {
+  position: fixed;
+  inset: 0;
+  z-index: 2147483647;
+  box-sizing: border-box;
+  width: auto;
+  max-width: none;
+  margin: 0;
+  padding: 24px;
+  overflow: auto;
+  background: var(--bg-1);
+}
 `;
 
 const added = new CSSStyleSheet();

@@ -1,15 +1,17 @@
-import { hookAttribute, hookSelector } from '../../../../shared/codeNames.ts';
+import { hookAttribute, hookClass, hookSelector } from '../../../../shared/codeNames.ts';
 import { cutText } from '../../../../shared/common/cutText.ts';
 import {
   DRAWING_SOURCE_PREFIX,
   FRAME_MAX_PICTURES,
   FRAME_PICTURE_ALT_MAX,
   FRAME_PICTURE_SOURCE_MAX,
+  PICTURE_STRIP_SHOWN,
 } from '../limits.ts';
 import type { FramePicture } from '../messages.ts';
 import { hear, tell } from './channel.ts';
 
 const PICTURE = hookAttribute('picture');
+const MORE = hookAttribute('pictures-more');
 const TARGET = hookAttribute('target');
 /** A press on a picture in one of these means something else already. */
 const CONTROLS = `a, button, label, summary, [contenteditable], ${hookSelector('tradeoff-chart')}`;
@@ -31,6 +33,7 @@ type Picture = HTMLImageElement | SVGSVGElement;
 /** Once the window opens pictures, each that a click would open can be reached by the keyboard too. */
 hear('caps', ({ pictures }) => {
   if (!pictures) return;
+  for (const group of document.querySelectorAll(`.${hookClass('pictures')}`)) foldGroup(group);
   tagPictures();
   addEventListener('load', tagPictures, true);
   addEventListener('toggle', tagPictures, true);
@@ -44,6 +47,21 @@ hear('caps', ({ pictures }) => {
     open(focused);
   });
 });
+
+/** Leaves what a long group shows after its first pictures to the viewer, which a tile with their number opens. */
+function foldGroup(group: Element): void {
+  const pictures = [...group.querySelectorAll('img')];
+  const rest = pictures.slice(PICTURE_STRIP_SHOWN);
+  const [first] = rest;
+  if (!first || group.querySelector(`[${MORE}]`)) return;
+  for (const picture of rest) picture.setAttribute(MORE, 'folded');
+  const tile = document.createElement('button');
+  tile.type = 'button';
+  tile.setAttribute(MORE, `+${rest.length}`);
+  tile.ariaLabel = `+${rest.length}`;
+  tile.addEventListener('click', ({ isTrusted }) => isTrusted && open(first));
+  pictures[PICTURE_STRIP_SHOWN - 1]?.after(tile);
+}
 
 function tagPictures(): void {
   for (const picture of picturesShown()) {
@@ -70,7 +88,8 @@ function open(pressed: Element): void {
 
 function picturesShown(): readonly Picture[] {
   return [...document.querySelectorAll<Picture>('img, svg')].filter((picture) => {
-    if (picture.closest(CONTROLS) || !picture.checkVisibility()) return false;
+    const isShown = picture.hasAttribute(MORE) || picture.checkVisibility();
+    if (picture.closest(CONTROLS) || !isShown) return false;
     return picture instanceof HTMLImageElement ? picture.naturalWidth > 0 : isDiagram(picture);
   });
 }

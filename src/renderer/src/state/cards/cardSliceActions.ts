@@ -22,6 +22,7 @@ import {
   carriedOf,
   fieldOf,
   holdsMore,
+  picturesOf,
   waitsForFiles,
   withEntry,
   withoutSent,
@@ -89,6 +90,7 @@ export function withoutLeftCards(
   // What was picked before a restart is there before the first snapshot.
   const isOpen = (cardId: string) => now.has(cardId) && !(before.has(cardId) && opensAnew(cardId));
   const isWritten = (cardId: string) => !opensAnew(cardId);
+  const replyNotes = kept(state.replyNotes, isWritten);
   return {
     cardAnswers: kept(state.cardAnswers, isOpen),
     cardActionErrors: kept(state.cardActionErrors, isOpen),
@@ -97,10 +99,10 @@ export function withoutLeftCards(
       (cardId, { offerId }) => isOpen(cardId) && now.get(cardId)?.offerId === offerId,
     ),
     replyDrafts: kept(state.replyDrafts, isWritten),
-    replyNotes: kept(state.replyNotes, isWritten),
+    replyNotes,
     replyImages: kept(state.replyImages, isWritten),
     replyPastes: kept(state.replyPastes, isWritten),
-    markedPictures: state.markedPictures,
+    markedPictures: picturesOf(replyNotes, state.markedPictures),
   };
 }
 

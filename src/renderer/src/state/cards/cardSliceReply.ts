@@ -67,8 +67,8 @@ export interface CardField {
   readonly notes: readonly CardNote[];
   readonly images: readonly HeldPicture[];
   readonly pastes: readonly HeldText[];
-  /** The pictures that the notes go with. */
-  readonly marked: readonly TurnImage[];
+  /** The pictures that notes go with, by the notes' ids. */
+  readonly marked: readonly { readonly noteId: string; readonly sent: TurnImage }[];
 }
 
 export function fieldOf(fields: CardFields, cardId: string): CardField {
@@ -76,7 +76,10 @@ export function fieldOf(fields: CardFields, cardId: string): CardField {
   return {
     words: fields.replyDrafts[cardId] ?? '',
     notes,
-    marked: notes.flatMap(({ id }) => fields.markedPictures[id ?? '']?.sent ?? []),
+    marked: notes.flatMap(({ id: noteId = '' }) => {
+      const { sent } = fields.markedPictures[noteId] ?? {};
+      return sent ? [{ noteId, sent }] : [];
+    }),
     images: fields.replyImages[cardId] ?? [],
     pastes: fields.replyPastes[cardId] ?? [],
   };
@@ -96,15 +99,21 @@ export function holdsMore({ notes, images, pastes }: CardField): boolean {
 /** What goes with the field's words, each kind only where there is some. */
 export function carriedOf({ notes, images, pastes, marked }: CardField): Omit<CarriedPress, 'answers'> {
   return {
-    ...(notes.length > 0 && { notes: [...notes] }),
+    ...(notes.length > 0 && { notes: notes.map((note) => asSent(note, marked)) }),
     ...(pastes.length > 0 && { files: pastes.map(({ id: _, ...file }) => file) }),
     ...(images.length + marked.length > 0 && {
       images: [
-        ...marked,
+        ...marked.map(({ sent }) => sent),
         ...images.map(({ name, mimeType, data }) => ({ mimeType, data, ...(name && { name }) })),
       ],
     }),
   };
+}
+
+/** A place that another window marked goes without its picture, so nothing may say that it comes along. */
+function asSent(note: CardNote, marked: CardField['marked']): CardNote {
+  const { line: _, ...rest } = note;
+  return note.place && !marked.some(({ noteId }) => noteId === note.id) ? rest : note;
 }
 
 /** Whether a press has to wait for a file that would go along with it; the field says so for as long. */
@@ -121,17 +130,25 @@ export function waitsForFiles(
 /** The fields without what was sent from one of them. What was put there since stays. */
 export function withoutSent(fields: CardFields, cardId: string, sent: CardField): CardFields {
   const { words, notes, images, pastes } = fieldOf(fields, cardId);
+  const replyNotes = withEntry(fields.replyNotes, cardId, others(notes, sent.notes));
   const rest = words.startsWith(sent.words) ? words.slice(sent.words.length).trimStart() : words;
   return {
     replyDrafts: withEntry(fields.replyDrafts, cardId, rest || undefined),
-    replyNotes: withEntry(fields.replyNotes, cardId, others(notes, sent.notes)),
+    replyNotes,
     replyImages: withEntry(fields.replyImages, cardId, others(images, sent.images)),
     replyPastes: withEntry(fields.replyPastes, cardId, others(pastes, sent.pastes)),
-    markedPictures: sent.notes.reduce(
-      (marked, { id }) => (id === undefined ? marked : withEntry(marked, id, undefined)),
-      fields.markedPictures,
-    ),
+    markedPictures: picturesOf(replyNotes, fields.markedPictures),
   };
+}
+
+/** The marked pictures of notes that still wait. */
+export function picturesOf(
+  notes: CardFields['replyNotes'],
+  marked: CardFields['markedPictures'],
+): CardFields['markedPictures'] {
+  const ids = new Set(Object.values(notes).flatMap((queued) => queued.map(({ id }) => id)));
+  const kept = Object.entries(marked).filter(([id]) => ids.has(id));
+  return kept.length === Object.keys(marked).length ? marked : Object.fromEntries(kept);
 }
 
 /** The record with another value under a key, or without the key. */
@@ -213,7 +230,10 @@ export const cardReplies: Slice<CardReplies, CardReplyApi> = ({ set, get, api })
         replyImages: withoutMembers(replyImages, cardId, (one) => one.id === id),
       })),
     removeReplyNote: (cardId, note) =>
-      set(({ replyNotes }) => ({ replyNotes: withoutMembers(replyNotes, cardId, (one) => one === note) })),
+      set((state) => {
+        const replyNotes = withoutMembers(state.replyNotes, cardId, (one) => one === note);
+        return { replyNotes, markedPictures: picturesOf(replyNotes, state.markedPictures) };
+      }),
     removeReplyPaste: (cardId, id) =>
       set(({ replyPastes }) => ({
         replyPastes: withoutMembers(replyPastes, cardId, (one) => one.id === id),
