@@ -10,6 +10,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { ChangeChecks } from './checks/changeChecks.ts';
 import { SettleLocks } from './closing/settleLocks.ts';
 import { SettleService } from './closing/settleService.ts';
 import { TaskClosing } from './closing/taskClosing.ts';
@@ -76,7 +77,7 @@ export function createSettling(ground: SettlingGround) {
       return missing('The merging of reviewed changes');
     },
     get checks() {
-      return missing('The reading of checks');
+      return checks;
     },
     get stories() {
       return missing('The story of changes');
@@ -92,6 +93,7 @@ export function createSettling(ground: SettlingGround) {
   const closings = new TaskClosing(settling);
   const settles = new SettleService(settling);
   const changes = new ChangeContext(settling);
+  const checks = new ChangeChecks(settling);
   const approvals = new KeptApproval(settling);
   const kept = new KeptMerge(settling);
   const merges = new ChangeMerge(settling);
