@@ -213,6 +213,13 @@ test('drafts are read once the stack is there and when the link is back, and nev
   await settled();
   assert.equal(asked(window).length, 2);
 
+  window.write('Yes');
+  await window.after();
+  const behind = blank();
+  behind.store.setState({ cardsSnapshotLoaded: true });
+  await settled();
+  assert.equal((await behind.begin()).words, 'Yes', 'the card came after its draft');
+
   const older = await homeWithWindows(t, []).open();
   older.write('Yes');
   await older.after();

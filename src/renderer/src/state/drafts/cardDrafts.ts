@@ -63,9 +63,10 @@ export function startCardDrafts(
     held: (cardId) => partsOf(store.getState(), cardId),
     apply: (cardId, parts) => change(withParts(store.getState(), cardId, parts)),
   });
+  const isEarly = ({ cardId, lifecycle }: CardDraft) => cardOf(cardId)?.lifecycleId !== lifecycle;
   const hear = (draft: CardDraft) => {
-    if (cardOf(draft.cardId)?.lifecycleId === draft.lifecycle) sync.heardLive(draft);
-    else early.set(draft.cardId, draft);
+    if (isEarly(draft)) early.set(draft.cardId, draft);
+    else sync.heardLive(draft);
   };
   const readAll = async () => {
     const counts = newestReading.begin();
@@ -74,6 +75,7 @@ export function startCardDrafts(
     const drafts = await api.cards.drafts();
     if (!counts()) return;
     for (const cardId of bases.cardIds()) if (!cardOf(cardId)) bases.drop(cardId);
+    for (const draft of drafts) if (isEarly(draft)) early.set(draft.cardId, draft);
     const { cards, cardAnswers, replyDrafts, replyNotes } = store.getState();
     const written = [cardAnswers, replyDrafts, replyNotes].flatMap(Object.keys);
     sync.welcome(drafts, [...cards.map(({ id }) => id), ...written]);
