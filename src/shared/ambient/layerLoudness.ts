@@ -1,6 +1,8 @@
+// Written by `node scripts/balanceMusic.ts`.
+
 import type { AmbientStyle } from '../looks/ambientStyles.ts';
 
-/** What `node scripts/balanceMusic.ts` measured: each layer of a style by itself, in decibels. */
+/** How loud each layer of a style is by itself, in decibels. */
 export const LAYER_LOUDNESS: Readonly<Record<AmbientStyle, Readonly<Record<string, number>>>> = {
   'deep-drift': {
     pad: -16.5,
@@ -77,4 +79,18 @@ export const LAYER_LOUDNESS: Readonly<Record<AmbientStyle, Readonly<Record<strin
     sand: -18.3,
     shells: -50.7,
   },
+};
+
+/** By how many decibels each crew level of a style is played louder, so that all styles are alike. */
+export const LEVEL_TRIMS: Readonly<Record<AmbientStyle, readonly [number, number, number]>> = {
+  'deep-drift': [-2.3, -1.6, -1.7],
+  'star-cruise': [-1.5, -1.1, -0.8],
+  'cold-sleep': [0.5, 0, 0.2],
+  'quiet-cove': [-2.2, -1.6, -1.5],
+  'tavern-embers': [-0.3, -0.3, -0.2],
+  'moonlit-deck': [0.1, -0.7, -0.4],
+  'harbor-dawn': [2.2, 0.1, 0],
+  'fair-winds': [-1.1, -0.7, -0.3],
+  'wayfinder-night': [0.2, -0.7, -0.3],
+  'island-morning': [0.6, 0.3, 0.7],
 };

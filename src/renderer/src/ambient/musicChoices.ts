@@ -1,4 +1,5 @@
 import { ambientDescribeDraft } from '../../../shared/i18n/messages.ts';
+import { isAmbientStyle } from '../../../shared/looks/ambientStyles.ts';
 import {
   type Appearance,
   DEFAULT_AMBIENT_STYLE,
@@ -13,8 +14,10 @@ export function isMusicOn({ ambientMusic, ambientPaused }: Appearance): boolean 
   return ambientMusic === true && ambientPaused !== true;
 }
 
-export function styleChoice({ ambientStyle }: Appearance): string {
-  return ambientStyle ?? DEFAULT_AMBIENT_STYLE;
+/** The chosen style. One that this build doesn't know stays saved, and the usual one plays. */
+export function styleChoice({ ambientStyle = '', ambientOwnStyles = [] }: Appearance): string {
+  const isKnown = isAmbientStyle(ambientStyle) || ambientOwnStyles.some(({ id }) => id === ambientStyle);
+  return isKnown ? ambientStyle : DEFAULT_AMBIENT_STYLE;
 }
 
 export function volumeOf({ ambientVolume }: Appearance): number {

@@ -59,4 +59,12 @@ test('music plays without a press in the page, pauses while nobody is there, and
   await until(inState('suspended'));
   assert.equal(look.ambientMusic, false);
   assert.deepEqual(look.ambientOwnStyles, [{ id: 'mine', name: 'Mine' }]);
+  await window.close();
+});
+
+test('music that played when the window closed plays on in the next one', async () => {
+  look = { ...look, ambientMusic: true };
+  const { person, until } = await stage.open('window');
+  await person.read(WATCH);
+  await until(inState('running'));
 });

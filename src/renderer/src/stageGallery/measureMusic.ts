@@ -1,12 +1,22 @@
-import { CREW_LEVELS, type Style } from '../../../shared/ambient/style.ts';
+import { CREW_LEVELS, type CrewLevel } from '../../../shared/ambient/style.ts';
 import { STYLES } from '../../../shared/ambient/styles.ts';
 import type { AmbientStyle } from '../../../shared/looks/ambientStyles.ts';
 import { balanceStyle } from '../ambient/balanceStyle.ts';
 import { loudnessOf, peakOf } from '../ambient/loudness.ts';
-import { renderMusic } from '../ambient/renderMusic.ts';
+import { type Rendering, renderMusic } from '../ambient/renderMusic.ts';
+import { toBase64 } from '../attachments/base64.ts';
 
 /** The first notes come out of silence. */
 const FROM_S = 6;
+
+interface Measuring extends Omit<Rendering, 'level'> {
+  readonly loudness?: Readonly<Record<string, number>>;
+}
+
+interface MeasuredLevel {
+  readonly loudness: number | undefined;
+  readonly peak: number;
+}
 
 /** What scripts and tests ask this page to measure. */
 export const musicMeasures = {
@@ -15,9 +25,29 @@ export const musicMeasures = {
     return (await balanceStyle({ ...STYLES[id], loudness: {} }, seconds, sampleRate)).loudness;
   },
 
-  /** Loudness and peak of a style at each crew level. */
-  async levels(id: AmbientStyle, seconds: number, sampleRate: number) {
-    return measureLevels(STYLES[id], seconds, sampleRate);
+  /** Loudness and peak of a style at each crew level; its layers' loudness may have been measured just now. */
+  async levels(
+    id: AmbientStyle,
+    { loudness = STYLES[id].loudness, ...rendering }: Measuring,
+  ): Promise<readonly MeasuredLevel[]> {
+    const measured = [];
+    for (const level of CREW_LEVELS) {
+      const buffer = await renderMusic({ ...STYLES[id], loudness }, { ...rendering, level });
+      measured.push({ loudness: loudnessOf(buffer, FROM_S), peak: peakOf(buffer) });
+    }
+    return measured;
+  },
+
+  /** A style's music as samples of both ears in turn, 16 bits each, in base64. */
+  async samples(id: AmbientStyle, level: CrewLevel, seconds: number, sampleRate: number) {
+    const buffer = await renderMusic(STYLES[id], { seconds, level, sampleRate });
+    const [left, right] = [buffer.getChannelData(0), buffer.getChannelData(1)];
+    const samples = new Int16Array(left.length * 2);
+    for (const [index, sample] of left.entries()) {
+      samples[index * 2] = sample * 32_767;
+      samples[index * 2 + 1] = (right[index] ?? 0) * 32_767;
+    }
+    return toBase64(new Uint8Array(samples.buffer));
   },
 
   /** How many connections a style makes, how many there are at once, and how many are left when it has ended. */
@@ -27,15 +57,6 @@ export const musicMeasures = {
     return count.end();
   },
 };
-
-async function measureLevels(style: Style, seconds: number, sampleRate: number) {
-  const measured = [];
-  for (const level of CREW_LEVELS) {
-    const buffer = await renderMusic(style, { seconds, level, sampleRate });
-    measured.push({ loudness: loudnessOf(buffer, FROM_S), peak: peakOf(buffer) });
-  }
-  return measured;
-}
 
 function countConnections() {
   const { connect, disconnect } = AudioNode.prototype;

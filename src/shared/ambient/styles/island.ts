@@ -75,7 +75,7 @@ export const wayfinderNight: Music = {
     paddles: [0, 0, 0.4],
     flute: [0, 0.4, 0.5],
     stars: [0.35, 0.3, 0.25],
-    swell: [0, 0, 0.45],
+    swell: [0, 0, 0.34],
   }),
 };
 
@@ -148,7 +148,7 @@ export const islandMorning: Music = {
     ukulele: [0, 0.6, 0.6],
     marimba: [0.6, 0.6, 0.55],
     pan: [0, 0, 0.5],
-    sand: [0, 0.4, 0.5],
+    sand: [0, 0.3, 0.38],
     shells: [0, 0, 0.12],
   }),
 };

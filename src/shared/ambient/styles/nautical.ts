@@ -61,7 +61,7 @@ export const harborDawn: Music = {
     harp: [0.35, 0.4, 0.45],
     buoy: [0.35, 0.25, 0.2],
     concertina: [0, 0, 0.4],
-    quay: [0, 0.35, 0.5],
+    quay: [0, 0.27, 0.38],
   }),
 };
 
@@ -138,7 +138,7 @@ export const fairWinds: Music = {
     pad: [0.9, 0.5, 0.4],
     guitar: [0.6, 0.75, 0.7],
     whistle: [0, 0.45, 0.5],
-    keel: [0, 0.4, 0.55],
+    keel: [0, 0.3, 0.42],
     rigging: [0, 0, 0.13],
     deck: [0, 0, 0.25],
   }),

@@ -56,7 +56,7 @@ export const deepDrift: Music = {
   },
   levels: layers({
     pad: [1, 0.8, 0.7],
-    deep: [0, 0.5, 0.55],
+    deep: [0, 0.38, 0.42],
     lights: [0.3, 0.35, 0.35],
     drift: [0, 0, 0.5],
     signal: [0, 0.4, 0.45],
@@ -120,7 +120,7 @@ export const starCruise: Music = {
   },
   levels: layers({
     pad: [1, 0.75, 0.65],
-    pulse: [0, 0.5, 0.6],
+    pulse: [0, 0.38, 0.46],
     beacon: [0.35, 0.45, 0.5],
     horizon: [0, 0, 0.5],
     meter: [0, 0, 0.12],
@@ -164,7 +164,7 @@ export const coldSleep: Music = {
     left: [0, 0.75, 0.7],
     right: [0.6, 0.65, 0.7],
     frost: [0, 0, 0.3],
-    floor: [0, 0, 0.45],
+    floor: [0, 0, 0.34],
   }),
   wind: 0.6,
 };
