@@ -85,6 +85,11 @@ export function StackedCard({
     [onOtherWords],
   );
 
+  const shownNote = useShellStore(({ shownNote: asked }) => (asked?.cardId === id ? asked : null));
+  useEffect(() => {
+    if (shownNote) void body.current?.revealNote(shownNote.note);
+  }, [shownNote]);
+
   const collect: ShownBody['collect'] = async (focus) => body.current?.collect(focus);
   // Nobody has read the words yet that a press would be about.
   const isUnread = () => [body, factsBody].some(({ current }) => current?.isOutdated);
@@ -117,7 +122,7 @@ export function StackedCard({
         cardTakesReplies(card) && (
           <>
             {!isThreadOpen && <ThreadCue card={card} onOpen={onThread} />}
-            <ReplyField cardId={id} onNote={(note) => void body.current?.revealNote(note)} />
+            <ReplyField cardId={id} />
             {isShown && <CardPointing cardId={id} />}
           </>
         )

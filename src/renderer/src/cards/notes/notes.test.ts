@@ -142,7 +142,11 @@ test('the keyboard alone points at a part, and marks a box on a picture', async 
   await person.press('ArrowDown');
   await person.press('Enter');
   await comment('two');
-  await until(`document.querySelector('.queued-note-anchor')?.textContent === 'Two.'`);
+  await until(`document.querySelector('.note-anchor')?.textContent === 'Two.'`);
+  await person.read(`addEventListener('message', ({ data }) => data.type === 'revealed' && (window.revealed = data.found));
+    document.querySelector('.note-anchor').click()`);
+  await until('window.revealed === true');
+  await person.read(`document.querySelector('${FRAME}').focus()`);
   await person.press('Escape');
   await until(`document.querySelector('${POINT_AT}').ariaPressed === 'false'`);
 

@@ -65,7 +65,7 @@ export function CardThread({ card, isInPlace, crewmateDoing, onClose, onTarget }
         {notes.length > 0 && (
           <div className="card-message-notes" data-thread-notes>
             <p className="card-thread-line">{cardViewNotesQueued({ count: notes.length })}</p>
-            <NoteChips notes={notes} />
+            <NoteChips cardId={card.id} notes={notes} />
           </div>
         )}
         {wait && isWorking && (

@@ -1,6 +1,5 @@
 import { useRef } from 'react';
 import { CARD_REPLY_MAX_CHARS } from '../../../../shared/cards/limits.ts';
-import type { CardNote } from '../../../../shared/cards/notes.ts';
 import { characterCount } from '../../../../shared/common/utf8.ts';
 import {
   cardViewAddFiles,
@@ -41,14 +40,7 @@ const LINE_CAP = 6;
 const NOTHING: readonly never[] = [];
 
 /** The field under a card. Its words go with the next choice, or by themselves as a reply to the card's author. */
-export function ReplyField({
-  cardId,
-  onNote,
-}: {
-  readonly cardId: string;
-  /** Shows what a note is on. */
-  readonly onNote: (note: CardNote) => void;
-}) {
+export function ReplyField({ cardId }: { readonly cardId: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const words = useShellStore(({ replyDrafts }) => replyDrafts[cardId] ?? '');
   const bindings = useShellStore((state) => state.bindings);
@@ -66,7 +58,7 @@ export function ReplyField({
   const send = () => void sendReply(cardId);
   return (
     <div className="card-reply" data-files-over={isOver || undefined} {...handlers}>
-      <Chips cardId={cardId} intake={intake} onNote={onNote} />
+      <Chips cardId={cardId} intake={intake} />
       <ComposerShell size="reply">
         <ComposerField
           ref={field}
@@ -116,15 +108,7 @@ export function ReplyField({
 }
 
 /** What the field holds besides its words. */
-function Chips({
-  cardId,
-  intake,
-  onNote,
-}: {
-  readonly cardId: string;
-  readonly intake: FileIntake;
-  readonly onNote: (note: CardNote) => void;
-}) {
+function Chips({ cardId, intake }: { readonly cardId: string; readonly intake: FileIntake }) {
   const notes = useShellStore(({ replyNotes }) => replyNotes[cardId] ?? NOTHING);
   const pictures = useShellStore(({ replyImages }) => replyImages[cardId] ?? NOTHING);
   const texts = useShellStore(({ replyPastes }) => replyPastes[cardId] ?? NOTHING);
@@ -132,7 +116,7 @@ function Chips({
   if (notes.length + pictures.length + texts.length + intake.pending.length === 0) return null;
   return (
     <div className="card-reply-chips">
-      {notes.length > 0 && <QueuedNotes cardId={cardId} notes={notes} onShow={onNote} />}
+      {notes.length > 0 && <QueuedNotes cardId={cardId} notes={notes} />}
       <PictureChips pictures={pictures} onRemoveAttachment={(id) => removeReplyImage(cardId, id)} />
       <TextChips texts={texts} onRemove={(id) => removeReplyPaste(cardId, id)} />
       <PendingChips intake={intake} />

@@ -47,7 +47,7 @@ export function ThreadMessage({ message, card, onTarget }: ThreadMessageProps) {
       )}
       {notes.length > 0 && (
         <div className="card-message-notes">
-          <NoteChips notes={notes} />
+          <NoteChips cardId={card.id} notes={notes} />
         </div>
       )}
       {settings.length > 0 && <ReplySettings settings={settings} />}

@@ -18,8 +18,11 @@ export interface PointingSlice {
   /** The card in Point at mode. */
   readonly pointAtCard: string | null;
   readonly annotationPick: AnnotationPick | null;
+  /** The note whose part the card shows; each asking is a new one. */
+  readonly shownNote: { readonly cardId: string; readonly note: CardNote } | null;
   readonly togglePointAt: (cardId: string) => void;
   readonly pickAnnotation: (pick: AnnotationPick | null) => void;
+  readonly showNote: (cardId: string, note: CardNote) => void;
   /** Keeps the note until the next reply; one that was queued before takes the new comment. */
   readonly queueNote: (cardId: string, note: CardNote, marked?: MarkedPicture) => void;
 }
@@ -27,6 +30,7 @@ export interface PointingSlice {
 export const pointingSlice: Slice<PointingSlice, object> = ({ set, get }) => ({
   pointAtCard: null,
   annotationPick: null,
+  shownNote: null,
   togglePointAt: (cardId) =>
     set(({ pointAtCard }) => ({
       pointAtCard: pointAtCard === cardId ? null : cardId,
@@ -35,6 +39,7 @@ export const pointingSlice: Slice<PointingSlice, object> = ({ set, get }) => ({
   pickAnnotation: (annotationPick) => {
     if (get().annotationPick !== annotationPick) set({ annotationPick });
   },
+  showNote: (cardId, note) => set({ shownNote: { cardId, note } }),
   queueNote: (cardId, note, marked) =>
     set((state) => ({
       annotationPick: null,
