@@ -91,7 +91,7 @@ async function* frames(page: ShownPage): AsyncGenerator<Figure> {
   window.push('amx:event', { type: 'steerwright_state', busy: false });
   await delay(3000);
   await person.read('void (Math.random = () => 0.999999)');
-  await until('document.querySelector(".home-sky").width > 0');
+  await until('document.querySelector(".home-sky").width > 300');
   await person.read(
     'document.querySelector("[data-prompt-dock] textarea, [data-prompt-dock] [contenteditable]").focus()',
   );
