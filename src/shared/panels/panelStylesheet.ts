@@ -10,7 +10,9 @@ import { frameFontFaces } from '../plugins/frameFontFaces.ts';
 
 /** A panel lies on its window, and only what says so can be selected. */
 const BASE = `html, body { margin: 0; background: none; }
-body { overflow-wrap: anywhere; cursor: default; user-select: none; }`;
+body { overflow-wrap: anywhere; cursor: default; user-select: none; }
+/* Weak, so that the kit's controls and the panel's own rules win. */
+:where(button) { padding: 0; border: 0; background: none; color: inherit; font: inherit; text-align: start; }`;
 
 /** The frame is as tall as its document: a bar for scrolling would only take width from it. */
 const AUTO_HEIGHT = `html { overflow: hidden; } body { display: flow-root; }`;

@@ -1,8 +1,9 @@
-import { useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useShellStore } from '../../state/shell.ts';
 import { pluginHost } from '../host/pluginHost.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { arrangeHosts, createHost, markSlot } from './arrangeHosts.ts';
+import { followMessageSize, keepMessageClear } from './keepMessageClear.ts';
 import { panelRail } from './panelRail.ts';
 import { type PanelInSlot, placeSidePanels } from './placeSidePanels.ts';
 import { RailPanel } from './RailPanel.tsx';
@@ -49,7 +50,9 @@ export function Rails() {
       hosts.current.delete(id);
       panelRail.forget(id);
     }
+    keepMessageClear();
   });
+  useEffect(followMessageSize, []);
 
   return drawn.map((inSlot) => (
     <RailPanel

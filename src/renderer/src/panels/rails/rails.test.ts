@@ -65,6 +65,17 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
   await window.close();
 });
 
+test('in a narrow window the message stands on folded headers, and below an open panel', async () => {
+  layout = { ...DEFAULT_LAYOUT, collapsedPanels: { activity: true } };
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  await person.resize({ width: 960, height: 640 });
+  const box = (element: string) => `${element}.getBoundingClientRect()`;
+  const message = 'document.querySelector("[data-message-field=main-message]")';
+  await until(`${panel('activity')} && ${box(panel('activity'))}.top > ${box(message)}.bottom`);
+  await until(`${box(panel('now'))}.bottom < ${box(message)}.top`);
+  await window.close();
+});
+
 test('a panel that is dragged by its header stands where it is let go', async () => {
   layout = DEFAULT_LAYOUT;
   const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
