@@ -181,6 +181,8 @@ test('a refused press says why on its card alone, and the last card leaves the k
   refusal = 'This card was already answered.';
   await person.read(`${button('Go on')}.focus(); ${button('Go on')}.click()`);
   await until(`${SHOWN}.querySelector('[role=alert]')?.textContent === '${refusal}'`);
+  // The card grows for the words, and the pager moves with its foot.
+  await atRest(`document.querySelector('[data-key-command="cards.next"]').getBoundingClientRect().top`);
   await person.click('[data-key-command="cards.next"]');
   await until(isDrawn('other'));
   assert.equal(await person.read(`${SHOWN}.querySelector('[role=alert]')`), null);
