@@ -46,6 +46,7 @@ export class AmbientPlayer implements StagePlayer {
   #rest: ReturnType<typeof setTimeout> | undefined;
   /** Styles of the person's own, with the loudness that their layers were measured at. */
   readonly #balanced = new Map<string, Style>();
+  #measuring: string | undefined;
 
   get isPlaying(): boolean {
     return this.#piece !== undefined && this.#context?.state === 'running';
@@ -74,10 +75,12 @@ export class AmbientPlayer implements StagePlayer {
     }
     const { style } = wanted;
     if (this.#piece?.name !== wanted.name) {
+      // What played before goes on until the new style is ready.
       const ready = wanted.needsBalance ? this.#balancedStyle(wanted.name, style) : style;
-      if (!ready) return;
-      this.#fadeOut();
-      this.#piece = this.#newPiece(context, wanted.name, ready);
+      if (ready) {
+        this.#fadeOut();
+        this.#piece = this.#newPiece(context, wanted.name, ready);
+      }
     }
     const piece = this.#piece;
     if (!piece) return;
@@ -146,7 +149,6 @@ export class AmbientPlayer implements StagePlayer {
       });
     return undefined;
   }
-  #measuring: string | undefined;
 }
 
 /** The ear hears loudness in steps that grow. */
