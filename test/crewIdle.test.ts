@@ -202,7 +202,10 @@ test('whoever has to move is the one who hears: captain, job, provider, steerwri
   assert.deepEqual([asking.prompts.length, world.heard('asking')], [1, []]);
   assert.match(asked.prompts[2] ?? '', /^The captain wrote to you under one of your cards/);
   assert.deepEqual([stopped.prompts.length, world.heard('stopped')], [1, []]);
-  assert.deepEqual([finished.prompts.length, world.heard('finished')], [1, []]);
+  assert.equal(finished.prompts.length, 1);
+  const [finishedOpen, ...again] = world.heard('finished');
+  assert.match(finishedOpen ?? '', /declared its work finished .* ago and is still open/);
+  assert.deepEqual(again, []);
 
   assert.match(
     world.heard('building').join('\n'),

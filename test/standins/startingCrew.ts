@@ -147,12 +147,6 @@ export class StartingCrew {
             return {} as TaskRuntime;
           },
         },
-        ending: {
-          end: async (id, close) => {
-            this.ended.push(id);
-            return service.close(id, close);
-          },
-        },
         tellSteerwright: (wake: TypedWake, taskId) => {
           if (wake.once && inbox.woken(taskId, wake.once)) return;
           inbox.enqueueWake('steerwright', wake, 'agent', taskId);

@@ -13,10 +13,11 @@ export function isAnswerTask(tasks: Pick<TaskService, 'get'>, taskId: string | u
 
 /**
  * The captain's choice on a card that answers, or their no to everything that a card offers, accepts the answer and
- * closes its task. A put-off and a consent leave the work going.
+ * closes its task. A put-off and a consent leave the work going. Work that delivers a change may be in the middle of it:
+ * there the choice is kept, and whoever closes the task as answered rests on it. Called within the write of the choice.
  */
 export function closeAnsweredTask(
-  tasks: Pick<TaskService, 'get' | 'close'>,
+  tasks: Pick<TaskService, 'capture' | 'close' | 'get'>,
   card: Card,
   actionId: string,
   by: CardObservationActor,
@@ -25,8 +26,10 @@ export function closeAnsweredTask(
   if (taskId === undefined || author !== 'crewmate' || by !== 'captain' || continues) return false;
   const chosen = actions.find(({ id }) => id === actionId);
   const declined = chosen === undefined && actionId === DECLINE_ACTION_ID;
-  if ((!answering && !declined) || chosen?.until || !isAnswerTask(tasks, taskId)) return false;
-  return closeAsAnswered(tasks, taskId);
+  if ((!answering && !declined) || chosen?.until) return false;
+  if (isAnswerTask(tasks, taskId)) return closeAsAnswered(tasks, taskId);
+  if (!declined && !chosen?.effect) tasks.capture.recordResultChosen(taskId, card.id);
+  return false;
 }
 
 /** Answers whether the task closed; one with open parts goes on, and the captain's choice stands all the same. */

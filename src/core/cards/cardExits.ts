@@ -50,10 +50,10 @@ export class CardExits {
     else this.#closedByCaptain(card, 'closed');
   }
 
-  /** The captain presses a note's one button. */
-  acknowledge(card: Card): void {
-    if (card.ended) this.#leaveEnded(card);
-    else this.#closedByCaptain(card, 'done');
+  /** The captain presses a note's one button; `alongside` is written with that. */
+  acknowledge(card: Card, alongside: () => void): void {
+    if (card.ended) this.#leaveEnded(card, alongside);
+    else this.#closedByCaptain(card, 'done', alongside);
   }
 
   /** Puts a card aside, where it stays until it changes, or brings it back. */
@@ -62,18 +62,19 @@ export class CardExits {
     this.#stack.save(aside ? { ...shown, minimized: true } : shown, () => {});
   }
 
-  #closedByCaptain(card: Card, reason: CardExitReason): void {
+  #closedByCaptain(card: Card, reason: CardExitReason, alongside: () => void = () => {}): void {
     this.#stack.leave(card, undefined, () => {
       this.#stack.evidence.noteExit(card, 'captain', 'stage', { reason });
       this.#dropFiled(card);
       if (card.author === 'crewmate') this.#host.crewmateCardClosed?.(card, reason === 'done');
       this.#host.captainResponded?.(card, 'close');
+      alongside();
     });
   }
 
   /** What closed the card stands as its author gave it: the captain only clears their screen. */
-  #leaveEnded(card: Card): void {
-    this.#stack.leave(card, this.#stack.evidence.lastExitNote(card), () => {});
+  #leaveEnded(card: Card, alongside: () => void = () => {}): void {
+    this.#stack.leave(card, this.#stack.evidence.lastExitNote(card), alongside);
   }
 
   #staysOpen(card: Card): boolean {

@@ -84,11 +84,12 @@ export class CardReplies {
     if (!isEmpty({ text, ...others })) await this.#handOver(card, { text, ...others });
     const note = cards.get(cardId) ?? cards.shown(cardId);
     if (note === undefined) return;
-    cards.pressNote(note);
     const { taskId, answering, author } = note;
-    if (answering && author === 'crewmate' && taskId !== undefined && isAnswerTask(tasks, taskId)) {
-      closeAsAnswered(tasks, taskId);
-    }
+    cards.pressNote(note, () => {
+      if (answering && author === 'crewmate' && taskId !== undefined && isAnswerTask(tasks, taskId)) {
+        closeAsAnswered(tasks, taskId);
+      }
+    });
   }
 
   async #handOver(card: Card, reply: Exclude<CardReply, string>): Promise<void> {

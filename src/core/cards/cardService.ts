@@ -254,6 +254,7 @@ export class CardService {
     const { actionId } = choice;
     const chosen = chosenBy(actionId, by === 'captain' ? 'captain' : 'frame');
     const label = this.shown(id)?.actions.find((action) => action.id === actionId)?.label ?? actionId;
+    let closesTask = false;
     this.#stack.leave(card, chosen, () => {
       const { id: observation } = this.#stack.evidence.noteChoice(card, by, choice);
       if (taskId !== undefined) {
@@ -270,8 +271,10 @@ export class CardService {
       if (filed) tasks.close(filed.id, { status: 'done', reason: 'answered', actor: by, text: label });
       alongside();
       if (by === 'captain') this.#host.captainResponded?.(card, 'choice');
+      // Whatever the choice says to its crewmate lies on the lane by now, which the close empties.
+      closesTask = this.#host.closeAnsweredTask(card, actionId, by);
     });
-    return this.#host.closeAnsweredTask(card, actionId, by);
+    return closesTask;
   }
 
   /**
@@ -288,9 +291,9 @@ export class CardService {
     this.#exits.dismiss(card);
   }
 
-  /** The captain presses a note's one button. */
-  pressNote(card: Card): void {
-    this.#exits.acknowledge(card);
+  /** The captain presses a note's one button; `alongside` is written with that or not at all. */
+  pressNote(card: Card, alongside: () => void = () => {}): void {
+    this.#exits.acknowledge(card, alongside);
   }
 
   minimize(cardId: string, aside: boolean): void {

@@ -297,7 +297,6 @@ export function createCrew(ground: CrewGround) {
   });
   const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
     conversations: sessions,
-    ending,
     tellSteerwright: notify,
     tellCaptain: tell,
   });

@@ -15,7 +15,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
-import type { CrewConversations, CrewStarting, TaskEnding } from './crewCore.ts';
+import type { CrewConversations, CrewStarting } from './crewCore.ts';
 import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
 import { type AssignedReview, assignReview } from './review.ts';
@@ -43,7 +43,6 @@ export interface StartsGround {
 /** What starts ask of the rest of the crew. */
 export interface StartsHost {
   readonly conversations: Pick<CrewConversations, 'open'>;
-  readonly ending: TaskEnding;
   readonly tellSteerwright: (wake: TypedWake, taskId: string) => void;
   readonly tellCaptain: (text: string, taskId: string) => void;
 }
@@ -91,7 +90,6 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     repos,
     quotaGates,
     startFiled: (taskId) => starts.startFiled(taskId),
-    ending: host.ending,
   });
   const starting: CrewStarting = {
     sweepGates: (now) => {

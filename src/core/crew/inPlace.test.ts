@@ -68,7 +68,7 @@ test('an origin that refuses is one repair in the backlog at each start, and a c
   assert.deepEqual(repairs(crew), [{ cause: 'fetch-failed', noticed: 'app-start' }]);
   const [task] = crew.tasks.service.listLive();
   assert.equal(task?.startPolicy, 'on-request');
-  await crew.members.intake.dropTask(task?.id ?? '', { reason: 'Not now', actor: 'captain' });
+  crew.tasks.service.close(task?.id ?? '', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
   await check();
   assert.equal(repairs(crew).length, 1);
 });

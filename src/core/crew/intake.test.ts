@@ -167,13 +167,3 @@ test('planned work waits for a word, and knows what it is built on once that is 
   const shown = home.brief(build.id).split('Its card, as the user was shown it:')[1] ?? '';
   assert(shown.includes(`/card-pictures/${picture}\n`) && shown.includes('\n- captain: Fine, that one.'));
 });
-
-test('a drop takes open parts along only once that is confirmed', async () => {
-  const whole = await intake.plan(work);
-  const part = await intake.plan({ ...work, title: 'Part', parent: whole.key });
-  home.ended.length = 0;
-  assert.match(await intake.dropTask(whole.key, { reason: 'No longer wanted' }), /^Cannot close .*Part/);
-  assert.deepEqual(home.ended, []);
-  assert.match(await intake.dropTask(whole.key, { reason: 'No longer wanted', confirm: true }), /^Dropped /);
-  assert.deepEqual(home.ended, [part.id, whole.id]);
-});

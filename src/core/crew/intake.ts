@@ -19,7 +19,6 @@ import type { FiledWork } from '../tools/filing.ts';
 import { compileResultSchema } from '../tools/resultSchema.ts';
 import type { PlannedWork, TaskFieldEdits } from '../tools/taskToolDelegate.ts';
 import type { DescribedWork } from './brief/taskBrief.ts';
-import type { TaskEnding } from './crewCore.ts';
 import type { AssignedReview } from './review.ts';
 import { branchFromSource, issueFromBasis, refuseOtherProject } from './workShape.ts';
 
@@ -43,18 +42,11 @@ export interface IntakeHost {
   readonly assignReview: (builder: TaskRecord) => Promise<AssignedReview>;
   /** Starts a task that was just filed, behind the answer. */
   readonly startFiled: (taskId: string) => Promise<unknown>;
-  readonly ending: TaskEnding;
 }
 
 /** Where work came from that the steerwright files. */
 export interface FiledFrom {
   readonly origin?: SavedOrigin | undefined;
-}
-
-export interface TaskDrop {
-  readonly reason: string;
-  readonly confirm?: boolean;
-  readonly actor?: 'steerwright' | 'captain';
 }
 
 export interface CrewmateHandle extends CommissionedCrewmate {
@@ -95,25 +87,6 @@ export class CrewIntake {
     return this.#file(input, checked, givenFields({ parentId, startPolicy, priority }), from);
   }
 
-  /** Drops a task, whatever its crewmate does; its open parts go with it only once that is confirmed. */
-  async dropTask(
-    reference: string,
-    { reason, confirm = false, actor = 'steerwright' }: TaskDrop,
-  ): Promise<string> {
-    const { tasks, ending } = this.#host;
-    const task = tasks.graph.mustResolve(reference);
-    const handle = taskHandle(task);
-    if (isClosedTask(task)) return `${handle} is closed already.`;
-    const refusal = tasks.graph.partsRefusal(task);
-    if (refusal && !confirm) {
-      return `${refusal.text} To drop the parts with it, pass confirm once the captain agrees.`;
-    }
-    const how = { status: 'dropped', reason: 'cancelled', actor, text: reason } as const;
-    for (const part of this.#openParts(task.id)) await ending.end(part.id, how);
-    await ending.end(task.id, how);
-    return `Dropped ${handle} "${task.title}".`;
-  }
-
   /** Whether a stronger model is left for work whose outcome was rejected. */
   canEscalate(reference: string): boolean {
     try {
@@ -143,15 +116,6 @@ export class CrewIntake {
   /** The graph moved beside any record, as when a hold is set or lifted. */
   graphChanged(taskId: string): void {
     this.#host.tasks.refreshPresentation([taskId]);
-  }
-
-  /** Every open part under a task, each after its own parts. */
-  #openParts(id: string, seen = new Set([id])): readonly TaskRecord[] {
-    return this.#host.tasks.graph.children(id).flatMap((part) => {
-      if (isClosedTask(part) || seen.has(part.id)) return [];
-      seen.add(part.id);
-      return [...this.#openParts(part.id, seen), part];
-    });
   }
 
   async #checked(work: FiledWork): Promise<CheckedWork> {

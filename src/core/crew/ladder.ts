@@ -27,8 +27,6 @@ export interface LadderHost
   readonly inbox: LadderActsHost['inbox'] & LadderNewsHost['inbox'] & Pick<InboxStore, 'isPaused'>;
   readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
   readonly holds: CrewHolds;
-  /** Whether the steerwright can close finished work. Where nothing lets it, such work rests. */
-  readonly canSettle?: (task: TaskRecord) => boolean;
 }
 
 /**
@@ -92,7 +90,7 @@ export class IdleLadder {
 
   /** The next rung acts, once its time has come, for whoever has to move. */
   #climb(task: TaskRecord, now: number, jobsRunning: boolean, witnesses: Witnesses): void {
-    const { tasks, cards, inbox, canSettle, holds } = this.#host;
+    const { tasks, cards, inbox, holds } = this.#host;
     // What the captain stopped stands still until somebody speaks to it.
     if (inbox.isPaused(task.id) && tasks.turns.stoppedBy(task.id) === 'captain') return;
     const ask = this.#askOf(task, now);
@@ -103,7 +101,7 @@ export class IdleLadder {
       return;
     }
     if (whose === 'asked' && ask?.finished) {
-      if (canSettle?.(task)) this.#news.tellFinished(task, ask.at, cards.about(task.id), now);
+      this.#news.tellFinished(task, ask.at, cards.about(task.id), now);
       return;
     }
     if (whose === 'moving' || (whose === 'captain' && !witnesses.captainGateOwed)) return;

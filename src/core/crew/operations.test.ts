@@ -11,6 +11,7 @@ import { HeldStarts } from './heldStarts.ts';
 import { HostOperations } from './operations.ts';
 
 const folder = repositoriesFolder();
+const dropped = { status: 'dropped', reason: 'cancelled' } as const;
 const intent = { goal: 'Mend it', userWords: '' };
 const UNHEARD = 'started without applying your standing directions: ';
 
@@ -141,7 +142,7 @@ test('a Start waits for the steerwright, which has its say; nothing is started t
       false,
     ],
     ['stopped it', ({ tasks }) => tasks.service.starts.declareCaptainStop('a', 'captain'), false],
-    ['dropped it', ({ members }) => members.intake.dropTask('a', { reason: 'No' }), false],
+    ['dropped it', ({ tasks }) => tasks.service.close('a', { ...dropped, actor: 'steerwright' }), false],
     ['asked about it', ({ stack }) => stack.push(card as Partial<Card>), false],
   ];
   for (const [did, act, starts, how] of cases) {

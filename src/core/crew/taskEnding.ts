@@ -1,6 +1,7 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
+import type { PassSteps } from '../clock/passSteps.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
@@ -24,6 +25,16 @@ export interface CrewEndingHost {
   readonly broadcast: (event: ZwEvent) => void;
   /** Whatever waited on the task may go on. */
   readonly sweepGates: () => void;
+  /** Times the steps of a close, so that one that holds the others up can be named. */
+  readonly steps?: PassSteps | undefined;
+}
+
+/** What the end of a task means to those who settle work; handed over once they are there. */
+export interface SettledEnds {
+  /** Nothing merges any more under an approval of the task's. */
+  readonly endApprovals: (task: TaskRecord) => void;
+  /** Tells the captain what became of the work, where nothing else does. */
+  readonly placeOutcome: (task: TaskRecord) => void;
 }
 
 /**
@@ -34,6 +45,7 @@ export interface CrewEndingHost {
 export class CrewEnding implements TaskEnding {
   readonly #host: CrewEndingHost;
   #isClosing = false;
+  #settled: SettledEnds | undefined;
   readonly #left = singleFlight((taskId: string) => this.#leave(taskId));
 
   constructor(host: CrewEndingHost) {
@@ -51,13 +63,19 @@ export class CrewEnding implements TaskEnding {
     return isClosed;
   }
 
-  /** From now on every close of started work ends its crewmate. */
+  settledBy(ends: SettledEnds): void {
+    this.#settled = ends;
+  }
+
+  /** From now on every close of started work ends its crewmate, and what asks about other work goes with it. */
   watch(): () => void {
-    const { tasks } = this.#host;
+    const { tasks, cards } = this.#host;
     const stop = tasks.onChange((change) => {
       for (const taskId of closedTasks(change)) {
         const task = tasks.get(taskId);
-        if (task && isClosedTask(task) && hadCrewmate(task)) void this.#left(taskId);
+        if (task?.kind !== 'work' || !isClosedTask(task)) continue;
+        if (task.startedAt !== null) void this.#left(taskId);
+        else attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
       }
     });
     return () => {
@@ -67,33 +85,46 @@ export class CrewEnding implements TaskEnding {
   }
 
   async #leave(taskId: string): Promise<void> {
-    const { tasks, jobs, sessions, begun, cards, leftRunning, closedCopies, broadcast, sweepGates } =
-      this.#host;
+    const { tasks, jobs, sessions, begun, leftRunning, closedCopies, broadcast, sweepGates } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) return;
-    jobs.killForOwner(taskId);
-    const gone = sessions.letGo(taskId);
+    const gone = this.#step('close-stop', () => {
+      jobs.killForOwner(taskId);
+      return sessions.letGo(taskId);
+    });
     // What runs for the task ends also where the record can't take this now.
-    attempt(`the end of task ${taskId}'s cards`, () => {
-      cards.retireTaskCards(taskId, task.closedReason ?? task.status, { keepNotes: task.status === 'done' });
-      if (task.status !== 'done') return;
-      cards.releaseNotes(taskId);
-      // The turn that wrote what else stays has no end any more that would show it.
-      cards.closeOut({ actor: 'crewmate', taskId });
+    this.#step('close-approvals', () => {
+      attempt(`the end of task ${taskId}'s approvals`, () => this.#settled?.endApprovals(task));
+    });
+    this.#step('close-cards', () => {
+      attempt(`the end of task ${taskId}'s cards`, () => this.#endCards(task));
     });
     const status = task.closedReason === 'cancelled' ? 'cancelled' : (task.closedReason ?? task.status);
-    broadcast({ type: 'task_finished', taskId, status, title: task.title });
+    this.#step('close-broadcast', () => {
+      broadcast({ type: 'task_finished', taskId, status, title: task.title });
+    });
     await gone;
     // What was being prepared may have opened a conversation meanwhile, or still installs packages.
     await begun(taskId);
     await sessions.letGo(taskId);
     await leftRunning.sweep(taskId);
-    await closedCopies.remove(taskId);
+    await this.#step('close-worktree', () => closedCopies.remove(taskId));
     // The next start looks at what waits, and the record may be closed by now.
-    if (!this.#isClosing) sweepGates();
+    if (!this.#isClosing) this.#step('close-gates', sweepGates);
   }
-}
 
-function hadCrewmate({ kind, startedAt }: TaskRecord): boolean {
-  return kind === 'work' && startedAt !== null;
+  #endCards(task: TaskRecord): void {
+    const { cards } = this.#host;
+    const isDone = task.status === 'done';
+    cards.retireTaskCards(task.id, task.closedReason ?? task.status, { keepNotes: isDone });
+    this.#settled?.placeOutcome(task);
+    if (!isDone) return;
+    cards.releaseNotes(task.id);
+    // The turn that wrote what else stays has no end any more that would show it.
+    cards.closeOut({ actor: 'crewmate', taskId: task.id });
+  }
+
+  #step<Result>(name: string, run: () => Result): Result {
+    return this.#host.steps ? this.#host.steps.run(name, run) : run();
+  }
 }

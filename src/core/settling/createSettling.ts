@@ -11,9 +11,12 @@ import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { ChangeChecks } from './checks/changeChecks.ts';
+import { ClosingNotes } from './closing/closingNotes.ts';
+import { DoneClose } from './closing/doneClose.ts';
 import { SettleLocks } from './closing/settleLocks.ts';
 import { SettleService } from './closing/settleService.ts';
 import { TaskClosing } from './closing/taskClosing.ts';
+import { TaskDrop } from './closing/taskDrop.ts';
 import { ChangeContext } from './merging/changeContext.ts';
 import { ChangeMerge } from './merging/changeMerge.ts';
 import { KeptApproval } from './merging/keptApproval.ts';
@@ -54,6 +57,12 @@ export function createSettling(ground: SettlingGround) {
     get settles() {
       return settles;
     },
+    get drops() {
+      return drops;
+    },
+    get doneCloses() {
+      return doneCloses;
+    },
     get exclusion() {
       return exclusion;
     },
@@ -91,13 +100,15 @@ export function createSettling(ground: SettlingGround) {
   };
   const exclusion = new SettleLocks(settling);
   const closings = new TaskClosing(settling);
-  const settles = new SettleService(settling);
+  const drops = new TaskDrop(settling);
+  const doneCloses = new DoneClose(settling);
+  const settles = new SettleService(settling, drops);
   const changes = new ChangeContext(settling);
   const checks = new ChangeChecks(settling);
   const approvals = new KeptApproval(settling);
   const kept = new KeptMerge(settling);
   const merges = new ChangeMerge(settling);
-  return { settling };
+  return { settling, closingNotes: new ClosingNotes(settling) };
 }
 
 /** Stands where a member will. */

@@ -14,6 +14,7 @@ import type { TurnLease } from '../crew/crewCore.ts';
 import type { Forge, ForgeChange } from '../forge/forge.ts';
 import type { TaskClose } from '../tasks/closes.ts';
 import type { SettleRefusal } from '../tasks/refusals.ts';
+import type { DoneReason } from '../tools/crewToolDelegate.ts';
 
 /*
  * What the members of settling ask of one another. They call each other in circles, so each takes the one host of the
@@ -79,6 +80,36 @@ export interface Settles {
    * another pull request of the task is open.
    */
   recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): Promise<void>;
+}
+
+export interface DropAsk {
+  readonly actor: 'captain' | 'steerwright';
+  /** The closing sentence. */
+  readonly reason?: string;
+  /** The captain's yes to what goes with it: open parts, and work that is nowhere else. */
+  readonly confirm?: boolean;
+  /** Another task does the work, which has not started here. */
+  readonly carriedBy?: string;
+}
+
+export interface Drops {
+  drop(reference: string, ask: DropAsk): Promise<SettleOutcome>;
+}
+
+export interface DoneAsk {
+  readonly why: DoneReason;
+  /** Where the work went, in a sentence that is kept with the close. */
+  readonly evidence?: string;
+  /** The pull request that the work was merged with, such as "#65". */
+  readonly deliveredIn?: string;
+  readonly carriedBy?: string;
+  /** The ids of messages to the crewmate that nobody needs to take in any more. */
+  readonly dropWaiting?: readonly number[];
+}
+
+/** Closes work that is done, by the reason that the steerwright gives and that holds. */
+export interface DoneCloses {
+  close(reference: string, ask: DoneAsk): Promise<SettleOutcome>;
 }
 
 export interface SettleClaim {
@@ -321,6 +352,8 @@ export interface MergeCards {
 /** The members, each by what it does for the others. */
 export interface SettlingMembers {
   readonly settles: Settles;
+  readonly drops: Drops;
+  readonly doneCloses: DoneCloses;
   readonly exclusion: SettleExclusion;
   readonly closings: Closings;
   readonly lease: TurnLease;

@@ -1,6 +1,9 @@
 import type { SettleEffect } from '../../shared/cards/actions.ts';
+import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardActions } from '../cards/cardActions.ts';
+import type { CrewEnding } from '../crew/taskEnding.ts';
+import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
@@ -9,11 +12,21 @@ import type { SettleMode } from './settlingCore.ts';
 export interface StartedSettling extends MergesFollow {
   readonly settling: SettleServiceHost;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
+  readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
+  readonly closingNotes: Pick<ClosingNotes, 'place'>;
 }
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
 export function startSettling(services: StartedSettling): void {
-  const { settling, cardActions } = services;
+  const { settling, cardActions, crewEnding, closingNotes } = services;
+  crewEnding.settledBy({
+    endApprovals({ id, delivery }) {
+      if (standingAuthorization(delivery)) {
+        settling.approvals.endAuthorization(id, 'invalidated', 'its task was closed');
+      }
+    },
+    placeOutcome: (task) => closingNotes.place(task),
+  });
   resumePendingSettles(settling);
   followMerges(settling, services);
   cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect } }) => {

@@ -235,6 +235,11 @@ export class SteerwrightAgent {
     };
   }
 
+  /** Where the messages of the captain's stand. */
+  get asksEnding(): Pick<AskEnding, 'closingPlace' | 'crewmateStep'> {
+    return this.#ending;
+  }
+
   /** The captain takes a message back, within a minute of sending it. */
   takeBack(askId: string): TakeBackResult {
     const { result, afterwards } = this.#takeBack.takeBack(askId);

@@ -9,6 +9,7 @@ import type { Listeners } from '../common/listeners.ts';
 import type { SteerwrightHooks } from '../crew/crewCore.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
+import type { ClosingNotes } from '../settling/closing/closingNotes.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import { ANSWER_NOTICE_PREFIX } from './answers/answerDeliveryCheck.ts';
@@ -27,6 +28,7 @@ export interface StartedSteerwright {
   readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
   readonly ticker: SessionClock;
   readonly crewAsks: (hooks: SteerwrightHooks) => void;
+  readonly closingNotes: Pick<ClosingNotes, 'answersGoBy'>;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
   readonly accounts: Pick<AccountVault, 'keepOffDuringSignIn'>;
@@ -39,6 +41,7 @@ export function startSteerwright(services: StartedSteerwright): void {
   const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
   const { modelsChanged, accounts, jobExits, closing } = services;
   services.crewAsks({ steerwrightCannotAnswer: () => steerwright.steerwrightCannotAnswer() });
+  services.closingNotes.answersGoBy((taskId) => steerwright.asksEnding.closingPlace(taskId));
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
   closing.defer(cardResponses.subscribe((card, how) => steerwright.captainResponded(card, how)));

@@ -124,8 +124,17 @@ export function cardOperations(writer: TaskWriter, filing: TaskFiling, closes: T
       });
     },
 
-    /** The task that a task's result went on to. */
-    resultHandoffOf: (taskId: string): string | undefined =>
-      tasks.references.ofKind(taskId, 'result-went-to')[0]?.targetId ?? undefined,
+    /** The captain took the task's result, on that card. */
+    recordResultChosen(taskId: string, cardId: string): void {
+      writer.write(() => {
+        if (tasks.has(taskId)) refer(taskId, 'result-went-to', { ref: cardId, targetId: null });
+      });
+    },
+
+    /** The task that a task's result went on to, or the card on which the captain took it. */
+    resultHandoffOf(taskId: string): string | undefined {
+      const [handed] = tasks.references.ofKind(taskId, 'result-went-to');
+      return handed?.targetId ?? handed?.ref;
+    },
   };
 }

@@ -72,9 +72,17 @@ export interface CrewDelegate<Call> {
   ) => Promise<{ readonly text: string; readonly refusal?: ToolRefusal }>;
   readonly closeDone?: (
     taskId: string,
-    close: { readonly why: DoneReason; readonly carriedBy?: string; readonly closingSentence?: string },
+    close: {
+      readonly why: DoneReason;
+      readonly carriedBy?: string;
+      readonly closingSentence?: string;
+      /** A pull request, such as "#65". */
+      readonly deliveredIn?: string;
+      /** The ids of messages to the crewmate. */
+      readonly dropWaiting?: readonly number[];
+    },
     call: Call,
-  ) => Promise<string>;
+  ) => Promise<{ readonly text: string; readonly refusal?: ToolRefusal }>;
   /** One task's entry, or everybody's. */
   readonly crewStatus?: (taskId: string | undefined, call: Call) => Promise<readonly CrewStatusEntry[]>;
   /** Whether the captain's own words are in the turn. */

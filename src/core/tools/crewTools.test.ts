@@ -25,7 +25,7 @@ function crew(over: Partial<CrewDelegate<string>> & { readonly commissioned?: Co
     interruptCrewmate: noting(undefined),
     moveTask: noting({ ok: true, text: 'Moving.' }),
     settleTask: noting({ text: 'Settled.' }),
-    closeDone: noting('Closed.'),
+    closeDone: noting({ text: 'Closed.' }),
     crewStatus: noting([{ taskId: 't1', title: 'Mend', times: { at: 1 } }]),
     isCaptainTurn: () => true,
     ...delegate,

@@ -139,6 +139,13 @@ function settleTool<Call>({ settleTask, closeDone }: CrewDelegate<Call>): Tool<C
         closing_sentence: closingSentence,
         why: z.enum(DONE_REASONS).optional().describe('For "done": why the work is done.'),
         carried_by: optionalText.describe('For "carried_on": the task that carries the work on.'),
+        delivered_in: optionalText.describe(
+          'For "merged": the pull request that it went in with, such as "#65", where that isn\'t its own.',
+        ),
+        drop_waiting: z
+          .array(z.int())
+          .optional()
+          .describe('For "done": the ids of waiting messages that its crewmate need not take in any more.'),
         confirm: z.boolean().optional().describe("True on the captain's yes to what a refusal asked about."),
         proceed_with_open: z.boolean().optional().describe('True settles it although parts of it are open.'),
       }),
@@ -149,13 +156,16 @@ function settleTool<Call>({ settleTask, closeDone }: CrewDelegate<Call>): Tool<C
           closing_sentence: sentence,
           why,
           carried_by,
+          delivered_in: deliveredIn,
+          drop_waiting: dropWaiting,
           confirm,
           proceed_with_open,
         } = asked;
         if (mode === 'done') {
           if (why === undefined) return 'The task was not closed: say in why how its work is done.';
           if (!sentence && !SPEAKS_FOR_ITSELF.includes(why)) return closingSentenceMissing(mode);
-          const close = givenFields({ why, carriedBy: carried_by, closingSentence: sentence });
+          const reading = { carriedBy: carried_by, deliveredIn, dropWaiting };
+          const close = givenFields({ why, closingSentence: sentence, ...reading });
           return closeDone(task_id, close, call);
         }
         if (!sentence) return closingSentenceMissing(mode);

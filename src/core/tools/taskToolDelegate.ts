@@ -75,7 +75,7 @@ export interface TaskToolDelegate<Call> {
   ) => Promise<{ readonly ok: boolean; readonly text: string }>;
   readonly drop?: (
     task: string,
-    drop: { readonly reason: string; readonly confirm?: boolean },
+    drop: { readonly reason: string; readonly confirm?: boolean; readonly carriedBy?: string },
     call: Call,
   ) => Words;
   readonly withdrawMerge?: (task: string, call: Call) => Words;

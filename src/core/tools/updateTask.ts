@@ -79,6 +79,9 @@ const parameters = z.object({
   drop: flag.describe('True drops the task, for a reason.'),
   reason: optionalText.describe('Why it is dropped.'),
   confirm: flag.describe("True on the captain's yes to what a refused drop asked about."),
+  carried_by: optionalText.describe(
+    'With drop: the task that does this work, which has not started, instead.',
+  ),
   withdraw_merge: flag.describe("True takes back the captain's kept merge approval."),
   override: overrideSchema.optional().describe("Records the captain's word that passes holds."),
   withdraw_override: flag.describe('True takes that word back.'),
@@ -150,8 +153,10 @@ function wholeTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Call> | undefin
 }
 
 /** The fields that ask for something. A flag that is false asks for nothing, but for the pin's. */
-function givenTo({ reason, confirm, ...asked }: Asked): readonly (keyof Asked)[] {
-  if (!asked.drop && (reason !== undefined || confirm)) throw new Error('reason and confirm go with drop');
+function givenTo({ reason, confirm, carried_by, ...asked }: Asked): readonly (keyof Asked)[] {
+  if (!asked.drop && (reason ?? carried_by ?? (confirm || undefined)) !== undefined) {
+    throw new Error('reason, confirm and carried_by go with drop');
+  }
   return fieldNames(asked).filter(
     (name) => asked[name] !== undefined && (asked[name] !== false || name === 'pinned'),
   );
@@ -170,7 +175,8 @@ async function actOn<Call>(
   if (hold !== undefined) return offered(delegate.hold, 'hold')(task, hold && holdOf(hold), call);
   if (asked.drop) {
     if (asked.reason === undefined) throw new Error('reason is required');
-    const drop = givenFields({ reason: asked.reason, confirm: asked.confirm });
+    const { reason, confirm, carried_by: carriedBy } = asked;
+    const drop = givenFields({ reason, confirm, carriedBy });
     return offered(delegate.drop, 'drop')(task, drop, call);
   }
   if (override) return offered(delegate.override, 'override')(task, overrideOf(override), call);

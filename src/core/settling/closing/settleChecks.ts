@@ -1,3 +1,6 @@
+import { type CardAction, mergeEffectOf } from '../../../shared/cards/actions.ts';
+import type { Card } from '../../../shared/cards/card.ts';
+import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import {
   type MergeActor,
   type TaskActor,
@@ -14,6 +17,27 @@ export function closeActor(actor: MergeActor): TaskActor {
 
 export function refused(text: string, more: Omit<SettleOutcome, 'ok' | 'text'> = {}): SettleOutcome {
   return { ok: false, text, ...more };
+}
+
+export function closedRefusal(task: TaskRecord): SettleOutcome {
+  return refused(`${taskHandle(task)} is closed already.`);
+}
+
+export function heldBySettle(task: TaskRecord, what: string): SettleOutcome {
+  return refused(`Cannot ${what} ${taskHandle(task)}: another settle of it is already in progress.`, {
+    contention: true,
+    plain: 'it is being settled already',
+  });
+}
+
+/** The card on which an agent still asks the captain something, other than to merge where `merges` leaves that out. */
+export function askingCard(
+  cards: readonly Card[],
+  { merges = false }: { readonly merges?: boolean } = {},
+): Card | undefined {
+  const asks = (action: CardAction) => !action.declines && !(merges && mergeEffectOf(action));
+  // The app's own cards ask for what a settle makes needless.
+  return cards.find(({ author, actions, ended }) => author !== 'host' && !ended && actions.some(asks));
 }
 
 /** Why the task can't be settled like this as its record stands, whoever asks. */
@@ -35,6 +59,7 @@ export function recordRefusal(
     const ways = [{ label: 'Merge it and leave its parts planned', tool: 'settle_task', args }];
     return refused(parts.text, { refusal: { ...parts, ways } });
   }
-  const blocked = mode === 'discard' ? undefined : graph.blockerRefusal(task.id);
+  const mayGo = mode === 'discard' || overridePasses(task.delivery, 'waits', task.delivery?.headSha);
+  const blocked = mayGo ? undefined : graph.blockerRefusal(task.id);
   return blocked && refused(`Cannot merge: ${blocked.text}`, { refusal: blocked });
 }

@@ -1,3 +1,4 @@
+import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import {
   isClosedTask,
   type MergeActor,
@@ -8,31 +9,37 @@ import { redactSecretWords } from '../../common/secretWords.ts';
 import { settledWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeOutcome, SettleAsk, SettleMode, SettleOutcome, Settles } from '../settlingCore.ts';
+import { CodeHostMerges } from './codeHostMerges.ts';
 import { Landings } from './landings.ts';
-import { recordRefusal, refused } from './settleChecks.ts';
+import { closedRefusal, heldBySettle, recordRefusal, refused } from './settleChecks.ts';
+import type { TaskDrop } from './taskDrop.ts';
 
 type Host = ConstructorParameters<typeof Landings>[0] &
-  Pick<SettleServiceHost, 'exclusion' | 'lease' | 'merges' | 'notify' | 'tell'>;
+  ConstructorParameters<typeof CodeHostMerges>[0] &
+  Pick<SettleServiceHost, 'exclusion' | 'lease' | 'notify' | 'tell'>;
 
 /** The one place where work is ended by a decision: the captain's, the steerwright's, or the app's own. */
 export class SettleService implements Settles {
   readonly #host: Host;
+  readonly #drops: Pick<TaskDrop, 'discard'>;
   readonly #landings: Landings;
+  readonly #merges: CodeHostMerges;
 
-  constructor(host: Host) {
+  constructor(host: Host, drops: Pick<TaskDrop, 'discard'>) {
     this.#host = host;
+    this.#drops = drops;
     this.#landings = new Landings(host);
+    this.#merges = new CodeHostMerges(host);
   }
 
   async settleTask(taskId: string, mode: SettleMode, ask: SettleAsk = {}): Promise<SettleOutcome> {
     const { tasks, exclusion, crew } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
-    if (isClosedTask(task)) return refused(`Task ${taskId} is closed already.`);
-    const claim = exclusion.claim(taskId, mode);
-    if (claim === undefined) {
-      const text = `Cannot ${mode} task ${taskId}: another settle of it is already in progress.`;
-      return refused(text, { contention: true, plain: 'it is being settled already' });
-    }
+    // What a failed attempt left on its code host is dropped after its close.
+    const isLeft = mode === 'discard' && task.closedReason === 'failed';
+    if (isClosedTask(task) && !isLeft) return closedRefusal(task);
+    const claim = exclusion.claim(task.id, mode);
+    if (claim === undefined) return heldBySettle(task, mode);
     try {
       return await this.#settle(task, mode, ask);
     } finally {
@@ -50,6 +57,8 @@ export class SettleService implements Settles {
       console.error(`[settle] The ${mode} of task ${taskId} failed:`, error);
       return refused(redactSecretWords(error instanceof Error ? error.message : String(error)));
     });
+    // An approval that waits tells of that itself.
+    if (!outcome.ok && standingAuthorization(this.#host.tasks.get(taskId)?.delivery)) return outcome;
     if (!outcome.ok) this.#host.tell(outcome.text, taskId);
     this.wakeOnSettle(taskId, mode, outcome, ask.actor);
     return outcome;
@@ -64,27 +73,45 @@ export class SettleService implements Settles {
     if (task) this.#host.notify(settledWake(task, label, outcome.text, by), taskId);
   }
 
-  async recordMerged(_taskId: string, _merged: MergeOutcome, _by: MergeActor): Promise<void> {
-    throw new Error('Merges on code hosts are not recorded yet.');
+  recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): Promise<void> {
+    return this.#merges.conclude(taskId, merged, by);
   }
 
   async #settle(task: TaskRecord, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome> {
-    const { tasks, lease } = this.#host;
-    const { id: taskId } = task;
-    const { actor = 'steerwright' } = ask;
-    const refusal = recordRefusal(tasks.graph, task, mode, ask);
-    if (refusal) return refusal;
-    if (mode !== 'land') return refused(`Nothing can ${mode} a task yet.`);
-    const wait = await lease.waitForTurnEnd(taskId, task.pendingSettle ?? this.#pending(task, mode, ask));
-    if (!wait.ended) {
-      return refused(
-        `Cannot ${mode} task ${taskId}: ${wait.reason} while it waited for its crewmate's turn to end.`,
-        { plain: `${wait.reason} while its crewmate was working` },
-      );
+    const { tasks } = this.#host;
+    const { actor = 'steerwright', confirm = false } = ask;
+    if (mode === 'discard') {
+      const refusal = recordRefusal(tasks.graph, task, mode, ask);
+      return refusal ?? this.#drops.discard(task, { actor: actor === 'app' ? 'captain' : actor, confirm });
     }
-    // The turn may have filed parts, or left its branch.
-    const now = tasks.graph.mustResolve(taskId);
-    return recordRefusal(tasks.graph, now, mode, ask) ?? this.#landings.land(now, actor);
+    const merged = mode === 'merge-pr' ? await this.#merges.closeMerged(task, actor) : undefined;
+    if (merged) return merged;
+    const early = this.#refusal(task.id, mode, ask) ?? (await this.#turnEnded(task.id, mode, ask));
+    // The turn may have filed parts, or asked the captain something.
+    const refusal = early ?? this.#refusal(task.id, mode, ask);
+    if (refusal) return refusal;
+    const now = tasks.graph.mustResolve(task.id);
+    return mode === 'land' ? this.#landings.land(now, actor) : this.#merges.merge(now, ask);
+  }
+
+  #refusal(taskId: string, mode: SettleMode, ask: SettleAsk): SettleOutcome | undefined {
+    const { graph } = this.#host.tasks;
+    const task = graph.mustResolve(taskId);
+    const refusal = recordRefusal(graph, task, mode, ask);
+    return (
+      refusal ?? (mode === 'merge-pr' ? this.#merges.refusal(task, ask.actor ?? 'steerwright') : undefined)
+    );
+  }
+
+  async #turnEnded(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome | undefined> {
+    const { tasks, lease } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    const wait = await lease.waitForTurnEnd(taskId, task.pendingSettle ?? this.#pending(task, mode, ask));
+    if (wait.ended) return undefined;
+    return refused(
+      `Cannot ${mode} task ${taskId}: ${wait.reason} while it waited for its crewmate's turn to end.`,
+      { plain: `${wait.reason} while its crewmate was working` },
+    );
   }
 
   #pending(task: TaskRecord, mode: SettleMode, ask: SettleAsk): PendingSettle {

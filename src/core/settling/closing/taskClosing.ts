@@ -18,7 +18,8 @@ export class TaskClosing implements Closings {
   closeTask(taskId: string, close: TaskClose, alongside?: () => void): Promise<boolean> {
     const said = this.#said.getStore();
     const text = close.text ?? (said?.taskId === taskId ? said.sentence : undefined);
-    return this.#host.crew.ending.end(taskId, { ...close, ...(text && { text }) }, alongside);
+    const line = close.status === 'dropped' && { line: `Dropped: ${text}` };
+    return this.#host.crew.ending.end(taskId, { ...close, ...(text && { text, ...line }) }, alongside);
   }
 
   withClosingSentence<Answer>(

@@ -1,17 +1,24 @@
 import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
+import { type SettlingToolOwners, settlingTools } from './settling.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 import { type SupervisionOwners, supervisionTools } from './supervision.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
 
 /** What the tools of every subject need. */
-export type ToolOwners = CrewToolOwners & TaskToolOwners & CardToolOwners & SupervisionOwners & AppToolOwners;
+export type ToolOwners = CrewToolOwners &
+  SettlingToolOwners &
+  TaskToolOwners &
+  CardToolOwners &
+  SupervisionOwners &
+  AppToolOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
   return [
     ...crewTools(owners),
+    ...settlingTools(owners),
     ...taskTools(owners),
     ...cardTools(owners),
     ...appTools(owners),

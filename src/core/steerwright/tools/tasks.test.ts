@@ -21,7 +21,16 @@ const owners = {
   tasks: service,
   broadcastEvent: (event: ZwEvent) => void events.push(event),
   cards: { snapshot: () => stack },
-  settling: { approvals: {}, exclusion: { mergeWasSent: () => false } },
+  settling: {
+    approvals: {},
+    exclusion: { mergeWasSent: () => false },
+    drops: {
+      drop: async (id: string) => {
+        service.close(id, { status: 'dropped', reason: 'cancelled', actor: 'steerwright' });
+        return { ok: true, text: `Dropped ${home.tasks.task(id).key}.` };
+      },
+    },
+  },
   supervisor: {
     members: {
       ...home.members,
@@ -150,7 +159,7 @@ test('a dropped task is started again as another one', async () => {
   home.tasks.file('gone', { intent });
   const old = home.tasks.task('gone').key;
   const dropped = await call('update_task', { task: 'gone', drop: true, reason: 'Not now' });
-  assert.equal(dropped.text, `Dropped ${old} "Task gone".`);
+  assert.equal(dropped.text, `Dropped ${old}.`);
   const { text, effects } = await call('update_task', { task: 'gone', start_again: true });
   const replacement = service.graph.replacementOf('gone');
   assert.equal(text, `${replacement} replaces ${old}. ${replacement} "Task gone" is starting.`);

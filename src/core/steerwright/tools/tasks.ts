@@ -16,7 +16,7 @@ import type { HoldRules } from '../../crew/holds.ts';
 import type { CrewIntake } from '../../crew/intake.ts';
 import type { HostOperations } from '../../crew/operations.ts';
 import type { CaptainOverrides } from '../../crew/overrides.ts';
-import type { Approvals, SettleExclusion } from '../../settling/settlingCore.ts';
+import type { SettlingMembers } from '../../settling/settlingCore.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../../tasks/queryTasks.ts';
@@ -31,7 +31,7 @@ import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 export interface TaskToolOwners extends QueriedTasks {
   readonly supervisor: {
     readonly members: {
-      readonly intake: Pick<CrewIntake, 'plan' | 'dropTask' | 'checkHandOff' | 'graphChanged'>;
+      readonly intake: Pick<CrewIntake, 'plan' | 'checkHandOff' | 'graphChanged'>;
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
       readonly operations: Pick<HostOperations, 'moveToBacklog' | 'takeUpAgain'>;
       readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
@@ -39,19 +39,16 @@ export interface TaskToolOwners extends QueriedTasks {
       readonly holdRules: Pick<HoldRules, 'hold'>;
     };
   };
+  readonly settling: Pick<SettlingMembers, 'approvals' | 'drops' | 'exclusion'>;
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
-  readonly settling: {
-    readonly approvals: Pick<Approvals, 'revokeMergeAuthorization'>;
-    readonly exclusion: Pick<SettleExclusion, 'mergeWasSent'>;
-  };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
-  const { supervisor, tasks, cards, broadcastEvent } = owners;
-  const { approvals, exclusion } = owners.settling;
+  const { supervisor, settling, tasks, cards, broadcastEvent } = owners;
+  const { approvals, exclusion, drops } = settling;
   const { intake, starting, operations, overrides, sessions, holdRules } = supervisor.members;
   const pages = new FieldPages();
   return createTaskTools<SteerwrightCall>({
@@ -152,9 +149,8 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
     async drop(reference, drop, call) {
       const task = tasks.graph.mustResolve(reference);
       call.tie(task.id);
-      const text = await intake.dropTask(task.id, drop);
-      if (tasks.get(task.id)?.status === 'dropped')
-        call.took({ kind: 'work', ref: task.id, work: [task.id] });
+      const { ok, text } = await drops.drop(task.id, { actor: 'steerwright', ...drop });
+      if (ok) call.took({ kind: 'work', ref: task.id, work: [task.id] });
       return text;
     },
     async link(link, call) {

@@ -1,0 +1,157 @@
+import { overridePasses } from '../../../shared/records/holdOverride.ts';
+import { candidateHead, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import { type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { softHoldWords } from '../../../shared/words/holds.ts';
+import { mergeNewsWake } from '../../wakes/settling.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { LastLook, MergeOutcome, SettleAsk, SettleOutcome } from '../settlingCore.ts';
+import { ownerRefusal } from './mergeOwner.ts';
+import { OwnPulls } from './ownPulls.ts';
+import { askingCard, closeActor, refused } from './settleChecks.ts';
+
+type Host = ConstructorParameters<typeof OwnPulls>[0] &
+  Pick<
+    SettleServiceHost,
+    | 'approvals'
+    | 'cards'
+    | 'changes'
+    | 'closings'
+    | 'crew'
+    | 'kept'
+    | 'merges'
+    | 'now'
+    | 'reviewing'
+    | 'tasks'
+  >;
+
+/** Settles work that goes in through its code host: who may merge it, and what becomes of the task behind that. */
+export class CodeHostMerges {
+  readonly #host: Host;
+  readonly #pulls: OwnPulls;
+
+  constructor(host: Host) {
+    this.#host = host;
+    this.#pulls = new OwnPulls(host);
+  }
+
+  /** Why this actor may not merge the task now. */
+  refusal(task: TaskRecord, actor: MergeActor): SettleOutcome | undefined {
+    if (actor === 'captain') return undefined;
+    const { tasks, cards } = this.#host;
+    const { autonomy } = tasks.policiesOf(task);
+    const handle = taskHandle(task);
+    if (actor === 'steerwright') {
+      const namesNoVersion = this.#pulls.forgeOf(task)?.mergeNamesNoVersion === true;
+      const refusal = ownerRefusal(task, { autonomy: autonomy.value, namesNoVersion });
+      if (refusal) return refusal;
+    }
+    const card = askingCard(cards.about(task.id), { merges: true });
+    if (card === undefined || overridePasses(task.delivery, 'decisions', task.delivery?.headSha)) {
+      return undefined;
+    }
+    return refused(
+      `Cannot merge ${handle}: its card "${card.title}" still asks the captain. ${softHoldWords('decisions', 'steerwright')}`,
+    );
+  }
+
+  /**
+   * Closes a task whose recorded reading says "merged", once the host says so of all that the task has: it may have gone
+   * on after that merge.
+   */
+  async closeMerged(task: TaskRecord, actor: MergeActor): Promise<SettleOutcome | undefined> {
+    const { prNumber: number, ci } = task.delivery ?? {};
+    const forge = ci === 'merged' && number !== undefined ? this.#pulls.forgeOf(task) : undefined;
+    if (forge === undefined || number === undefined) return undefined;
+    const { pull, label, place } = await this.#pulls.read(forge, number);
+    if (!pull?.merged || !(await this.#isAll(task, pull.headSha))) return undefined;
+    if ((await forge.changeFor(task.branch)) !== null) return undefined;
+    const text = `${label} is already merged on ${place}.`;
+    const merged = { ok: true, text, receipt: { head: pull.headSha, already: true } } as const;
+    await this.conclude(task.id, merged, actor);
+    return { ok: true, text };
+  }
+
+  /** Under the approval that stands, where one does: nothing else may be merged while it waits. */
+  async merge(task: TaskRecord, { actor = 'steerwright', after }: SettleAsk): Promise<SettleOutcome> {
+    const approved = standingAuthorization(task.delivery) && (await this.#host.kept.runClaimed(task.id));
+    if (approved) return approved;
+    const merged = await this.#host.merges.merge(task.id, undefined, this.#lastLook(task, actor));
+    const { ok, text, plain, stop, receipt } = merged;
+    if (!ok) return refused(text, { plain, stop });
+    if (receipt?.already && !(await this.#isAll(task, receipt.head))) {
+      return refused(`${text} ${taskHandle(task)} has newer work since, which no pull request carries yet.`);
+    }
+    await this.conclude(task.id, merged, actor, after === 'continue');
+    return { ok, text };
+  }
+
+  async conclude(taskId: string, merged: MergeOutcome, actor: MergeActor, goesOn = false): Promise<void> {
+    const { tasks, closings, crew } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    const by = closeActor(actor);
+    const continues = goesOn || standingAuthorization(task.delivery)?.continues === true;
+    const record = () => this.#record(tasks.graph.mustResolve(taskId), merged, actor);
+    const { mergeReviews, mergeAuthorization } = task.delivery ?? {};
+    const other = mergeReviews?.find(
+      ({ id, receipt }) => receipt === undefined && id !== mergeAuthorization?.review?.id,
+    );
+    if (!continues && other === undefined) {
+      // It can't be undone, whatever was filed under the task meanwhile.
+      const close = { status: 'done', reason: 'merged', actor: by, leavesParts: true } as const;
+      if (!(await closings.closeTask(taskId, close, record))) tasks.atomic(record);
+      return;
+    }
+    tasks.atomic(record);
+    const { changeLabel, prNumber } = task.delivery ?? {};
+    const news = {
+      what: 'stays-open',
+      merged: changeLabel ?? (prNumber === undefined ? 'Your change' : `#${prNumber}`),
+      ...(other && { open: `#${other.number}` }),
+    } as const;
+    void crew.steer.steerInternal(taskId, mergeNewsWake(news)).catch((error: unknown) => {
+      console.error(`[settle] The crewmate of task ${taskId} did not hear of its merge:`, error);
+    });
+  }
+
+  /** What a merge that happened leaves on the record. */
+  #record(task: TaskRecord, { text, receipt }: MergeOutcome, actor: MergeActor): void {
+    const { tasks, approvals, now } = this.#host;
+    const { id: taskId } = task;
+    const standing = standingAuthorization(task.delivery);
+    if (standing && receipt) {
+      if (candidateHead(standing) === receipt.head) approvals.consumeStanding(taskId, receipt);
+      else {
+        approvals.patchStanding(taskId, { attempt: undefined });
+        const reason = 'the pull request merged at a different version';
+        approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true });
+      }
+    }
+    if (standing?.review && receipt) {
+      this.#host.reviewing.storeReviewReceipt(taskId, standing.review.id, receipt);
+    } else {
+      tasks.delivery.recordChangeEvidence(taskId, { landedMode: 'pr', mergedAt: receipt?.at ?? now() });
+      tasks.delivery.recordCheckFacts(taskId, { ci: 'merged' });
+    }
+    tasks.delivery.activateRequiredActions(taskId);
+    tasks.delivery.activateAfterMergeSteps(taskId, closeActor(actor));
+    tasks.note(taskId, text, { news: true, feed: true, actor: 'host' });
+  }
+
+  /** Stops a merge whose task came under other policies while it was read. */
+  #lastLook({ id: taskId }: TaskRecord, actor: MergeActor): LastLook {
+    const { tasks } = this.#host;
+    const counted = () => {
+      const { revision, generation } = tasks.policiesOf(tasks.graph.mustResolve(taskId));
+      return actor === 'steerwright' ? revision : generation;
+    };
+    const before = counted();
+    return () => (counted() === before ? undefined : "the task's policies changed while it was read");
+  }
+
+  /** Whether the merged version holds all that the task has committed; a copy that is gone holds no more. */
+  async #isAll(task: TaskRecord, head: string): Promise<boolean> {
+    if (task.workspaceState !== 'present') return true;
+    const committed = await this.#host.changes.committedHead(task.id).catch(() => undefined);
+    return committed === undefined || committed === head;
+  }
+}

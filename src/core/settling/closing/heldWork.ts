@@ -1,0 +1,45 @@
+import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { named, type SettleRefusal } from '../../tasks/refusals.ts';
+import type { TaskWorkStatus, WorkspaceService } from '../../workspace/workspace.ts';
+
+/** What a task's working copy holds that the project doesn't have; null where it can't be read, nothing without a copy. */
+export type HeldWork = TaskWorkStatus | null | undefined;
+
+export async function heldWorkOf(
+  workspace: Pick<WorkspaceService, 'taskWorkStatus'>,
+  task: TaskRecord,
+): Promise<HeldWork> {
+  const { id: taskId, workspaceState, worktreeDir: cwd, branch, repoDir, deviceId } = task;
+  if (workspaceState !== 'present') return undefined;
+  // Nobody here can look into a copy on another computer.
+  if (deviceId !== null) return null;
+  return cwd === '' ? undefined : workspace.taskWorkStatus({ taskId, cwd, branch, repoDir });
+}
+
+/** Such as "2 commits not on the main branch and uncommitted edits"; empty where it holds nothing. */
+export function heldWorkWords({ unlandedCommits: commits, dirty }: TaskWorkStatus): string {
+  return [
+    ...(commits > 0 ? [`${commits} commit${commits === 1 ? '' : 's'} not on the main branch`] : []),
+    ...(dirty ? ['uncommitted edits'] : []),
+  ].join(' and ');
+}
+
+/** Why the steerwright may not drop the task without the captain's yes: work would go that is nowhere else. */
+export function heldWorkRefusal(task: TaskRecord, work: HeldWork): SettleRefusal | undefined {
+  if (work === undefined) return undefined;
+  const holds = work === null ? '' : heldWorkWords(work);
+  if (work !== null && holds === '') return undefined;
+  const handle = taskHandle(task);
+  const why =
+    work === null
+      ? 'its working copy can not be read now, so nobody can say that it holds nothing'
+      : `its working copy holds ${holds}`;
+  const args = { task_id: handle, mode: 'discard', confirm: true };
+  return {
+    refused: 'work-not-landed',
+    task: named(task),
+    tasks: [],
+    ways: [{ label: "Drop it with its work, on the captain's yes", tool: 'settle_task', args }],
+    text: `Cannot drop ${handle}: ${why}. Pass confirm once the captain agrees that it goes.`,
+  };
+}
