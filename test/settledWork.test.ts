@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { harbourHome } from './standins/harbourHome.ts';
+import { mergingHome } from './standins/mergingHome.ts';
 
 const projects = repositoriesFolder();
 
@@ -51,4 +52,42 @@ test("a click on a crewmate's card lands its work once its turn is over, and clo
   assert.equal(git(path, 'ls-tree', '--name-only', 'main'), 'a\nlamp\nlens');
   await home.until(() => JSON.stringify(server.requests).includes('into main.'));
   await workspace.poolSettled();
+});
+
+test('work ends with what its code host says of it, and a landing that the end of the app cut goes on', async (t) => {
+  const world = await mergingHome(t);
+  const { web, repo } = world;
+  const pull = (number: number) => web.pulls.find((one) => one.number === number) ?? assert.fail();
+  const settling = () => world.services.settling;
+  const state = (id: string) => {
+    const { status, closedReason } = world.services.tasks.graph.mustResolve(id);
+    return [status, closedReason];
+  };
+  const dropped = await world.delivers('dropped', { a: '1' });
+  const refused = await settling().settles.settleTask('dropped', 'discard');
+  assert.match(refused.text, /1 commit not on the main branch/);
+  const { text } = await settling().settles.settleTask('dropped', 'discard', { actor: 'captain' });
+  assert.match(text, /^Discarded\. Closed PR #1 on GitHub\. https:/);
+  assert.equal(pull(dropped.number).state, 'closed');
+  assert(!existsSync(dropped.task.worktreeDir));
+
+  const merged = await world.delivers('merged', { b: '1' });
+  const done = { why: 'merged' } as const;
+  const open = await settling().doneCloses.close('merged', done);
+  assert.match(open.text, /its own pull request #2 is still open/);
+  web.merge(pull(merged.number), { method: 'squash' });
+  assert.equal((await settling().doneCloses.close('merged', done)).text, 'Merged in pull request #2.');
+  assert.deepEqual(state('merged'), ['done', 'merged']);
+
+  // The click waits for a turn that the app's end cuts.
+  await world.services.repoRegistry.configure(repo.id, { delivery: 'local-only' });
+  const landing = await world.delivers('landing', { c: '1' });
+  const turn = world.server.hold();
+  void world.services.supervisor.members.steer.steerCrewmate('landing', 'Look again.', 'captain');
+  await turn.asked;
+  void settling().settles.reportCardSettle('landing', 'land', { actor: 'captain' });
+  await world.restart();
+  await world.home.until(() => state('landing')[0] === 'done');
+  assert.deepEqual(state('landing'), ['done', 'landed']);
+  assert.equal(git(repo.path, 'rev-parse', 'main'), landing.head);
 });

@@ -90,6 +90,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     repos,
     quotaGates,
     startFiled: (taskId) => starts.startFiled(taskId),
+    tellCaptain: host.tellCaptain,
   });
   const starting: CrewStarting = {
     sweepGates: (now) => {

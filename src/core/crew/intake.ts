@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { givenFields } from '../../shared/common/givenFields.ts';
+import { crewPlanSkipped } from '../../shared/i18n/messages.ts';
 import { isClosedTask, type TaskGate, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { SavedOrigin } from '../../shared/records/taskOrigin.ts';
 import { RUNS_ON_THIS_MAC } from '../../shared/records/taskPolicies.ts';
@@ -42,6 +43,7 @@ export interface IntakeHost {
   readonly assignReview: (builder: TaskRecord) => Promise<AssignedReview>;
   /** Starts a task that was just filed, behind the answer. */
   readonly startFiled: (taskId: string) => Promise<unknown>;
+  readonly tellCaptain: (text: string, taskId: string) => void;
 }
 
 /** Where work came from that the steerwright files. */
@@ -72,6 +74,8 @@ export class CrewIntake {
     const blockedBy = [...new Set([...checked.blockedBy, ...waitsFor])];
     if (!gate && blockedBy.length === 0) this.#refuseNoBranch(checked.shape);
     const task = this.#file(input, { ...checked, blockedBy }, { ...(gate && { gate }) }, from);
+    const reason = checked.shape.skipped_plan_because;
+    if (reason) this.#host.tellCaptain(crewPlanSkipped({ reason }), task.id);
     const { review } = checked;
     const assigned = review && { review: { head: review.head, uncommitted: review.uncommitted } };
     const waits = task.gate !== null || tasks.graph.waitingOn(task.id).length > 0;

@@ -72,6 +72,13 @@ export interface Settles {
   reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome>;
   /** The captain drops the task from outside a card; the steerwright hears what came of it. */
   requestDiscard(taskId: string): void;
+  /** The steerwright hears what comes of a settle that is under way. */
+  wakeOnceSettled(
+    taskId: string,
+    label: string,
+    settle: Promise<SettleOutcome>,
+    by?: MergeActor,
+  ): Promise<SettleOutcome>;
   /** The steerwright hears what came of a settle that it didn't ask for. */
   wakeOnSettle(taskId: string, label: string, outcome: SettleOutcome, by?: MergeActor): void;
   /**
@@ -97,6 +104,8 @@ export interface Drops {
 }
 
 export interface DoneAsk {
+  /** The steerwright, unless it says who. */
+  readonly actor?: 'captain' | 'steerwright';
   readonly why: DoneReason;
   /** Where the work went, in a sentence that is kept with the close. */
   readonly evidence?: string;

@@ -1,6 +1,7 @@
 import type { SettleEffect } from '../../shared/cards/actions.ts';
 import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
+import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
@@ -29,20 +30,32 @@ export function startSettling(services: StartedSettling): void {
   });
   resumePendingSettles(settling);
   followMerges(settling, services);
-  cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect } }) => {
+  cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect, label } }) => {
     const task = settling.tasks.get(taskId);
     if (effect?.kind !== 'settle' || task === undefined) return {};
     const { mode, proceedWithOpen = false } = effect;
     const ask = { actor: 'captain', confirm: true, proceedWithOpen } as const;
     return {
-      afterwards: async () =>
-        void (await settling.settles.reportCardSettle(taskId, modeOf(settling, task, mode), ask)),
+      afterwards: async () => {
+        if (mode === 'done') await closeAsDone(settling, task, `The captain chose "${label}".`);
+        else await settling.settles.reportCardSettle(taskId, modeOf(settling, task, mode), ask);
+      },
     };
   });
 }
 
+async function closeAsDone(settling: SettleServiceHost, { id }: TaskRecord, evidence: string): Promise<void> {
+  const { tasks, doneCloses, settles } = settling;
+  const why = isAnswerTask(tasks, id) ? 'answered' : 'finished';
+  await settles.wakeOnceSettled(id, 'done', doneCloses.close(id, { actor: 'captain', why, evidence }));
+}
+
 /** A card says "merge" wherever the change goes: a project without a code host takes it into its folder. */
-function modeOf({ tasks }: SettleServiceHost, task: TaskRecord, mode: SettleEffect['mode']): SettleMode {
+function modeOf(
+  { tasks }: SettleServiceHost,
+  task: TaskRecord,
+  mode: Exclude<SettleEffect['mode'], 'done'>,
+): SettleMode {
   if (mode === 'discard') return 'discard';
   return mode === 'land' || tasks.policiesOf(task).delivery.value === 'local-only' ? 'land' : 'merge-pr';
 }

@@ -12,6 +12,7 @@ const flag = z.boolean().optional();
 /** What is asked of the work. The app works the rest out, such as its model. */
 const shapeSchema = z.object({
   skipped_plan_because: optionalText.describe('Why the work needs no plan first.'),
+  internal_step: flag.describe('True for a step of your own, which the captain did not ask for.'),
   basis: optionalText.describe('The task whose answer or plan this work is built on.'),
   review_of: optionalText.describe('The task whose change this one reviews.'),
   branch_from: optionalText.describe('The task whose branch the work starts from.'),

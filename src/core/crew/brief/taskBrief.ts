@@ -44,6 +44,10 @@ export interface DescribedWork extends Pick<TaskRecord, 'shape' | 'repoId'> {
   readonly prompt?: string;
 }
 
+/** What a crewmate may show of a change that nobody but the steerwright asked for. */
+const FLEET_STARTED_CHANGE_WORDS =
+  "The user did not ask for this change: it is a step of your steerwright's. Put up its merge card all the same, and say there in one sentence why it was made. Show them nothing else of it.";
+
 /** The whole brief of a task, from everything that is known of it at this moment. */
 export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review?: BriefedReview): string {
   const { shape, repoId } = work;
@@ -60,6 +64,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
   return joinBrief(
     [
       opening(work, ending, sources, review),
+      shape?.internal_step && ending.deliverable === 'change' && FLEET_STARTED_CHANGE_WORDS,
       shape?.result_schema === undefined ? undefined : resultShape(shape.result_schema),
       shape?.branch_from && startPoint(shape.branch_from, sources),
       ...(work.id === undefined ? [] : [messageFiles(work.id, sources), replacedWork(work.id, sources)]),
@@ -146,8 +151,7 @@ function earlierAttempts(reference: string, { tasks }: TaskBriefSources): string
   const allowed = attempts.toReversed().flatMap(({ delivery }) => delivery?.captainAllowances ?? []);
   const [last] = attempts;
   return joinBrief([
-    last?.delivery?.prUrl &&
-      `${taskHandle(last)} left a pull request at ${last.delivery.prUrl}. Yours takes its place.`,
+    last && openPull(last),
     allowed.length === 0
       ? undefined
       : [
@@ -155,6 +159,13 @@ function earlierAttempts(reference: string, { tasks }: TaskBriefSources): string
           ...allowed.map(({ words, covers }) => `- "${words}" (${covers})`),
         ].join('\n'),
   ]);
+}
+
+function openPull(attempt: TaskRecord): string | undefined {
+  const { prNumber, changeLabel, prUrl, ci } = attempt.delivery ?? {};
+  if (prNumber === undefined || ci === 'merged') return undefined;
+  const [change, address] = [changeLabel ?? `#${prNumber}`, prUrl === undefined ? '' : ` at ${prUrl}`];
+  return `The pull request ${change} on branch ${attempt.branch} is still open${address}, from ${taskHandle(attempt)}. You can build on top of it or overwrite it.`;
 }
 
 function basisSection(reference: string, sources: TaskBriefSources): string | undefined {

@@ -78,19 +78,20 @@ export class DoneClose implements DoneCloses {
     const late = this.#holds(tasks.graph.mustResolve(task.id), ask);
     if (late) return late;
     if ('ok' in accepted) return accepted;
+    const { actor = 'steerwright' } = ask;
     const { reason, carrier, facts = [], text } = accepted;
     const dropped = this.#dropped(task, ask);
     const close: TaskClose = {
       status: 'done',
       reason,
-      actor: 'steerwright',
+      actor,
       ...(ask.evidence && { text: ask.evidence }),
       ...(facts.length > 0 && { facts }),
       ...(carrier && { leavesParts: true }),
     };
     await closings.closeTask(task.id, close, () => {
-      if (carrier) tasks.graph.link(task.id, carrier.id, 'replaced-by', 'steerwright');
-      for (const line of dropped) tasks.note(task.id, `Dropped guidance: ${line}`, { actor: 'steerwright' });
+      if (carrier) tasks.graph.link(task.id, carrier.id, 'replaced-by', actor);
+      for (const line of dropped) tasks.note(task.id, `Dropped guidance: ${line}`, { actor });
     });
     const pull = carrier && carrier.delivery?.prNumber !== number ? await this.#pulls.close(task) : '';
     const unread =

@@ -32,13 +32,14 @@ export class SettleService implements Settles {
     this.#merges = new CodeHostMerges(host);
   }
 
-  async settleTask(taskId: string, mode: SettleMode, ask: SettleAsk = {}): Promise<SettleOutcome> {
+  async settleTask(reference: string, mode: SettleMode, ask: SettleAsk = {}): Promise<SettleOutcome> {
     const { tasks, exclusion, crew } = this.#host;
-    const task = tasks.graph.mustResolve(taskId);
+    const task = tasks.graph.mustResolve(reference);
+    const { id: taskId } = task;
     // What a failed attempt left on its code host is dropped after its close.
     const isLeft = mode === 'discard' && task.closedReason === 'failed';
     if (isClosedTask(task) && !isLeft) return closedRefusal(task);
-    const claim = exclusion.claim(task.id, mode);
+    const claim = exclusion.claim(taskId, mode);
     if (claim === undefined) return heldBySettle(task, mode);
     try {
       return await this.#settle(task, mode, ask);
@@ -52,15 +53,27 @@ export class SettleService implements Settles {
     }
   }
 
-  async reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome> {
-    const outcome = await this.settleTask(taskId, mode, ask).catch((error: unknown) => {
-      console.error(`[settle] The ${mode} of task ${taskId} failed:`, error);
+  reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome> {
+    return this.wakeOnceSettled(taskId, mode, this.settleTask(taskId, mode, ask), ask.actor);
+  }
+
+  async wakeOnceSettled(
+    taskId: string,
+    label: string,
+    settle: Promise<SettleOutcome>,
+    by?: MergeActor,
+  ): Promise<SettleOutcome> {
+    const { crew, tasks, tell } = this.#host;
+    const outcome = await settle.catch((error: unknown) => {
+      console.error(`[settle] The ${label} of task ${taskId} failed:`, error);
       return refused(redactSecretWords(error instanceof Error ? error.message : String(error)));
     });
+    // The record may be closed by now, and the next start reads what it says.
+    if (crew.sessions.isClosing) return outcome;
     // An approval that waits tells of that itself.
-    if (!outcome.ok && standingAuthorization(this.#host.tasks.get(taskId)?.delivery)) return outcome;
-    if (!outcome.ok) this.#host.tell(outcome.text, taskId);
-    this.wakeOnSettle(taskId, mode, outcome, ask.actor);
+    if (!outcome.ok && standingAuthorization(tasks.get(taskId)?.delivery)) return outcome;
+    if (!outcome.ok) tell(outcome.text, taskId);
+    this.wakeOnSettle(taskId, label, outcome, by);
     return outcome;
   }
 
