@@ -298,6 +298,23 @@ test('a press on a revised card does nothing before its new words can be read', 
   assert.equal(asked.length, 1);
 });
 
+test('a revised body comes up although its frame is given its width late', async () => {
+  const { person, until } = page;
+  await take([card('ask')]);
+  await person.read(`window.late = new CSSStyleSheet();
+    late.replaceSync('[data-behind] iframe { width: 0 !important }');
+    document.adoptedStyleSheets.push(late);
+    window.began = 0;
+    addEventListener('message', ({ data }) => data.type === 'ready' && (began += 1)); 0`);
+  page.window.push('amx:cards', [card('ask', { body: '<p>New words.</p>', offerId: 'ask-o2' })]);
+  await until('began === 1');
+  // By now it has looked at its size.
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  assert.equal(await person.read(`document.querySelectorAll('${FRAME}').length`), 2);
+  await person.read(`late.replaceSync('')`);
+  await until(`document.querySelectorAll('${FRAME}').length === 1`);
+});
+
 test('what must be known before a press has no part in the answers, and is read before it counts', async () => {
   const { person, until } = page;
   const facts = (words: string) => `<div class="amx-facts" data-facts><p>${words}</p></div>`;

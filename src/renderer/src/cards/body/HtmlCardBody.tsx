@@ -77,6 +77,7 @@ export function HtmlCardBody({
                 key={version.source}
                 className="card-html-version"
                 data-behind={!isRead || undefined}
+                inert={!isRead}
                 data-drawn={read !== undefined}
               >
                 <PrototypeBody
