@@ -33,7 +33,11 @@ exec ${REAL_GIT} "$@"
       env,
       stdio: 'inherit',
     });
+    // The runner would wait for whoever outlives a test file that it gives up.
+    const end = () => child.kill('SIGKILL');
+    process.once('exit', end);
     const [, signal] = await once(child, 'exit');
+    process.off('exit', end);
     assert.equal(signal, 'SIGKILL', `${when} ${step}`);
   };
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
@@ -100,8 +101,6 @@ async function show(shown: Card): Promise<void> {
   await page.person.read('window.heard = []');
   page.window.push('amx:cards', [...cards]);
   await page.until(`${shownId} === '${shown.id}' && heard.some((message) => message?.initialized)`);
-  // The browser drops clicks in a frame that has just moved.
-  await pause(700);
 }
 
 /** A place in the shown body, from its start. */
@@ -112,6 +111,15 @@ async function placeAt(x: number, y: number): Promise<{ readonly x: number; read
     ),
   ).split(' ');
   return { x: Number(left) + x, y: Number(top) + y };
+}
+
+/** Rests the pointer on a key so far down until its summary shows. */
+async function restOnKey(y: number, taskId: string): Promise<void> {
+  let tries = 0;
+  await untilTaken(
+    async () => page.person.restAt(await placeAt(34 + (tries++ % 2), y)),
+    () => page.person.read(`${summary} === '${taskId}'`),
+  );
 }
 
 async function type(words: string): Promise<void> {
@@ -163,9 +171,7 @@ test('find counts title, body, fold and thread, shows each match, and gives the 
 
 test("a task's key shows its summary and opens its record, which leads back to the card", async () => {
   await show(card('keys', '<p>SCR-2</p><p>SCR-1</p><p>UTF-8</p>'));
-  const [open, old] = [await placeAt(34, 12), await placeAt(34, 46)];
-  await page.person.restAt(open);
-  await page.until(`${summary} === 't2'`);
+  await restOnKey(12, 't2');
   assert.match(
     String(await page.person.read(`document.querySelector('[data-key-summary]').textContent`)),
     /Drew the form/,
@@ -173,13 +179,12 @@ test("a task's key shows its summary and opens its record, which leads back to t
   await page.person.press('Escape');
   await page.until(`${summary} === undefined`);
   assert.equal(await page.person.read(shownId), 'keys');
-  await page.person.restAt(old);
-  await page.until(`${summary} === 't1'`);
+  await restOnKey(46, 't1');
   await page.person.restAt(await placeAt(34, 80));
   await page.until(`${summary} === undefined`);
   assert.deepEqual(keysAsked.at(-1), ['SCR-1', 'UTF-8']);
-  await (await page.person.holdAt(open))();
-  await page.until(`${shownId} === 'task:t2'`);
+  await (await page.person.holdAt(await placeAt(34, 12)))();
+  await page.until(`${shownId} === 'task:t2' && document.querySelector('${SHOWN} [data-card-leave]')`);
   await page.person.read(`document.querySelector('${SHOWN} [data-card-leave]').click()`);
   await page.until(`${shownId} === 'keys'`);
 });
@@ -188,6 +193,9 @@ test('a hostile body opens nothing, and its ten thousand keys ask the home for a
   keysAsked.length = 0;
   const keys = Array.from({ length: 10_000 }, (_, place) => `MANY-${place + 1}`).join(' ');
   await show(card('many', `<p>${keys}</p><p>${'SCR-2 '.repeat(10_000)}</p>`));
+  while (keysAsked.length === 0) await pause(50);
+  // Whatever else it asked for would follow soon.
+  await pause(700);
   assert.equal(keysAsked.length, 1);
   assert.ok((keysAsked[0]?.length ?? 0) <= 200);
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { PageStage, type ShownPage } from '../../../../test/standins/page.ts';
 import { PATIENCE_MS } from '../../../../test/standins/patience.ts';
+import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
@@ -102,32 +103,28 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 400));
 /** Picks the answer that a refused press led to, once the body has the keyboard. */
 async function pick(): Promise<void> {
   await page.until(`document.activeElement === document.querySelector('${FRAME}')`);
-  await settled();
-  await page.person.press(' ');
-  await page.until(
-    `${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1 picked')`,
+  const words = `${SHOWN}.querySelector('[data-card-questions]')?.textContent`;
+  await untilTaken(
+    () => page.person.press(' '),
+    () => page.person.read(`${words}?.startsWith('1 of 1 picked')`),
   );
 }
 
-/** Clicks in the middle of the body. The browser drops clicks in a frame that has just moved. */
-async function clickBody(isDone: () => boolean | Promise<boolean>): Promise<void> {
-  for (let clicks = 0; clicks < 10; clicks += 1) {
-    await page.person.click(FRAME);
-    await settled();
-    if (await isDone()) return;
-  }
-  assert.fail('the click did nothing');
-}
-
-/** What the page says, once it has said the same for a while. */
-async function atRest(expression: string): Promise<unknown> {
-  for (let last: unknown; ; ) {
-    const now = await page.person.read(expression);
-    if (now === last) return now;
-    last = now;
-    await settled();
-  }
-}
+/** What the page says once nothing has moved for a while. On a busy computer it may draw no frame for as long. */
+const atRest = (expression: string) =>
+  page.person.read(`new Promise((resolve) => {
+    let [last, since, frames] = [undefined, 0, 0];
+    const moves = ({ playState, effect }) =>
+      playState === 'running' && effect.getComputedTiming().endTime < Infinity;
+    const look = (now) => {
+      const value = ${expression};
+      if (value !== last || document.getAnimations().some(moves)) [last, since, frames] = [value, now, 0];
+      frames += 1;
+      if (frames > 5 && now - since > 400) resolve(value);
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  })`);
 
 /** Clicks right after something has come to hold, as the pointer of a quick person: the computer may be a busy one. */
 const clickOnce = (holds: string, selector: string) =>
@@ -138,13 +135,21 @@ const clickOnce = (holds: string, selector: string) =>
     look();
   })`);
 
-/** Clicks as a person who tries again until the home has been asked so often: what just moved takes no click yet. */
-async function clickUntilAsked(selector: string, times: number): Promise<void> {
-  for (let clicks = 0; asked.length < times && clicks < 10; clicks += 1) {
-    await page.person.click(selector);
-    await settled();
-  }
-}
+/** Clicks until the home has been asked so often: what just moved takes no click yet. */
+const clickUntilAsked = (selector: string, times: number) =>
+  untilTaken(
+    () => page.person.click(selector),
+    () => asked.length >= times,
+  );
+
+/** Leafs through the cards by their buttons, as a key presses them: the pointer could find that one has just moved. */
+const leaf = (command: 'cards.next' | 'cards.previous') =>
+  page.person.read(`document.querySelector('[data-key-command="${command}"]').click()`);
+
+/** Presses right after the card has got its new title, whose body is slow to draw. */
+const pressOnceRevised = () =>
+  page.until(`${SHOWN}.querySelector('[data-card-title]').textContent === 'Revised' &&
+    (${button('Go on')}.click(), true)`);
 
 /** Waits until the home has been asked so often. */
 async function hasAsked(times: number): Promise<void> {
@@ -163,10 +168,10 @@ test('a press takes along what was picked in the body, which waits there while t
   assert.deepEqual(asked, []);
 
   await pick();
-  await person.click('[data-key-command="cards.next"]');
+  await leaf('cards.next');
   await until(isDrawn('other'));
   await until(`document.querySelectorAll('[data-stage-entry=outgoing]').length === 0`);
-  await person.click('[data-key-command="cards.previous"]');
+  await leaf('cards.previous');
   await until(isDrawn('ask'));
   await person.read(`${button('Go on')}.click()`);
   await until(isDrawn('other'));
@@ -181,9 +186,7 @@ test('a refused press says why on its card alone, and the last card leaves the k
   refusal = 'This card was already answered.';
   await person.read(`${button('Go on')}.focus(); ${button('Go on')}.click()`);
   await until(`${SHOWN}.querySelector('[role=alert]')?.textContent === '${refusal}'`);
-  // The card grows for the words, and the pager moves with its foot.
-  await atRest(`document.querySelector('[data-key-command="cards.next"]').getBoundingClientRect().top`);
-  await person.click('[data-key-command="cards.next"]');
+  await leaf('cards.next');
   await until(isDrawn('other'));
   assert.equal(await person.read(`${SHOWN}.querySelector('[role=alert]')`), null);
   refusal = undefined;
@@ -209,9 +212,10 @@ test('an answered card leaves the keyboard to the message, and one put aside to 
 
 test('a link and a beginning of a message follow the press of the person, never one of a script', async () => {
   const { person, until } = page;
+  const clickBody = () => person.click(FRAME);
   const link = '<a href="https://example.com/a" style="display:block;height:60px">a</a>';
   await take([card('link', { body: link })]);
-  await clickBody(() => asked.length > 0);
+  await untilTaken(clickBody, () => asked.length > 0);
   assert.deepEqual(asked[0], ['open', 'https://example.com/a']);
 
   const draft =
@@ -221,7 +225,7 @@ test('a link and a beginning of a message follow the press of the person, never 
   await take([card('draft', { body: draft + scripted })]);
   await settled();
   assert.equal(await person.read(words), '');
-  await clickBody(async () => (await person.read(words)) === 'Clone the project at ');
+  await untilTaken(clickBody, () => person.read(`${words} === 'Clone the project at '`));
   await until('document.activeElement.dataset.messageField === "main-message"');
   assert.equal(await person.read(isDrawn('draft')), true);
 });
@@ -289,8 +293,7 @@ test('a press on a revised card does nothing before its new words can be read', 
   await take([card('ask')]);
   const slow = '<script>for (const end = Date.now() + 1500; Date.now() < end; );</script>';
   page.window.push('amx:cards', [card('ask', { title: 'Revised', body: slow, offerId: 'ask-o2' })]);
-  await until(`${SHOWN}.querySelector('[data-card-title]').textContent === 'Revised'`);
-  await person.read(`${button('Go on')}.click()`);
+  await pressOnceRevised();
   await until(`${SHOWN}.querySelector('[data-behind]') === null`);
   assert.deepEqual(asked, []);
   await person.read(`${button('Go on')}.click()`);
@@ -334,8 +337,7 @@ test('what must be known before a press has no part in the answers, and is read 
     title: 'Revised',
   };
   page.window.push('amx:cards', [card('settle', changed)]);
-  await until(`${SHOWN}.querySelector('[data-card-title]').textContent === 'Revised'`);
-  await person.read(`${button('Go on')}.click()`);
+  await pressOnceRevised();
   await until(`${SHOWN}.querySelector('[data-behind]') === null`);
   assert.deepEqual(asked, []);
 });
@@ -606,6 +608,7 @@ test('news on a card counts as seen once someone touches the window that shows i
   await person.press('Escape');
   await page.until(`!${home}.inert`);
   await touch();
+  await hasAsked(1);
   assert.deepEqual(asked, [['seen', 'news', 'news-1', 'u']]);
 });
 

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { after, before, test } from 'node:test';
 import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import { FRAME_CSP } from '../../../main/frames/frameCsp.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { SRCDOC_FRAME_CSP } from '../frameRealm/containment.ts';
@@ -188,10 +189,10 @@ test('a click in a body lends its script neither the network nor the clipboard',
   }, { once: true })`;
   const body = `<canvas width="400" height="200"></canvas><textarea>secret</textarea><script>${script}</script>`;
   await show(card('clicked', body));
-  for (let clicks = 0; clicks < 10 && opened.length === 0; clicks += 1) {
-    await page.person.click('[data-stage-entry=shown] iframe');
-    await pause(400);
-  }
+  await untilTaken(
+    () => page.person.click('[data-stage-entry=shown] iframe'),
+    () => opened.length > 0,
+  );
   assert.deepEqual(await said(), ['copied: false, inner document: null']);
   assert.deepEqual(opened, ['https://example.com/named']);
 });

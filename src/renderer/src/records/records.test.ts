@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import { CALM, PageStage, type ShownPage } from '../../../../test/standins/page.ts';
+import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
 
@@ -54,7 +54,6 @@ const waiting = { id: 't2', key: 'WEB-14', title: 'The other task' };
 let task = WORKING;
 let refusal: string | undefined;
 const asked: unknown[][] = [];
-const opened = Promise.withResolvers<void>();
 const board = (): TaskBoard => ({ seq: 1, at: now, projects: [], tasks: [task, OTHER], links: [] });
 const stage = new PageStage(CALM, {
   'amx:cards:list': () => [],
@@ -66,7 +65,6 @@ const stage = new PageStage(CALM, {
   },
   'amx:app:open-external': (url) => {
     asked.push([url]);
-    opened.resolve();
     return { ok: true };
   },
 });
@@ -168,12 +166,11 @@ test("the record's own document draws each view, and keeps what is open in it", 
   await press(`${SHOWN} [data-card-tab=activity]`);
   await page.until(`document.querySelector('${FRAME}[data-first]')?.offsetHeight > 200`);
   // The link stands in the first line, and its press opens the page.
-  // A frame that was drawn just now takes no key yet.
-  while (asked.length === 0) {
+  const pressLink = async () => {
     await page.person.read(`document.activeElement.blur(), document.querySelector('${FRAME}').focus()`);
     await page.person.press('Tab');
     await page.person.press('Enter');
-    await Promise.race([opened.promise, delay(300)]);
-  }
+  };
+  await untilTaken(pressLink, () => asked.length > 0);
   assert.deepEqual(asked[0], ['https://code.example/612']);
 });
