@@ -271,9 +271,14 @@ test('an answer from another window waits while the person is in its field, and 
     await take([card(id, { body })]);
     await person.read(`${button('Go on')}.click()`);
     await until(`document.activeElement === document.querySelector('${FRAME}')`);
-    await settled();
-    await person.press('a');
-    await until(`${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1')`);
+    await untilTaken(
+      async () => {
+        // A try that was taken late is typed over.
+        await person.press('Control+a');
+        await person.press('a');
+      },
+      () => person.read(`${SHOWN}.querySelector('[data-card-questions]')?.textContent.startsWith('1 of 1')`),
+    );
     const answers = [{ name: 'q', values: ['elsewhere'], changed: true }];
     const draft = { cardId: id, lifecycle: `${id}-1`, revision: 1, answers, words: null, notes: [] };
     page.window.push('amx:cards:draft', draft);
