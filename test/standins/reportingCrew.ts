@@ -27,6 +27,7 @@ export class ReportingCrew {
     this.world = world;
     this.inbox = new InboxStore(db, now);
     this.intake = new CrewReportIntake({
+      answerSteps: () => ['Show the answer on a note with answering set.'],
       now,
       tasks: service,
       cards: world.cards,

@@ -155,8 +155,10 @@ export function createCrew(ground: CrewGround) {
     runtimes: live,
     serveLane: (taskId) => turns.serveLane(taskId),
   });
+  const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined, answerSteps: () => [] };
   const reports = new CrewReportIntake({
     ...witnessed,
+    answerSteps: (taskId) => steerwright.answerSteps(taskId),
     inbox,
     decisions: ground.decisions,
     broadcast,
@@ -310,7 +312,6 @@ export function createCrew(ground: CrewGround) {
     },
   });
   const holdRules = new HoldRules({ tasks, now });
-  const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined };
   const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
   const operations = new HostOperations({
     ...{ tasks, cards, starts, heldStarts, sessions, steer, ending },

@@ -265,6 +265,8 @@ export interface CrewStarting {
 export interface SteerwrightHooks {
   /** Why the steerwright can't take a turn now, in the captain's words. */
   steerwrightCannotAnswer(): string | undefined;
+  /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
+  answerSteps(taskId: string): readonly string[];
 }
 
 /** The captain's Starts that the steerwright reads first. */

@@ -14,7 +14,7 @@ export interface HeldStartsHost {
   readonly inbox: Pick<InboxStore, 'ack' | 'allFor' | 'enqueue' | 'get'>;
   readonly cards: Pick<CardService, 'snapshot' | 'offeredAt'>;
   readonly starts: Pick<CrewStarts, 'refusal' | 'startQueuedNow'>;
-  readonly steerwright: SteerwrightHooks;
+  readonly steerwright: Pick<SteerwrightHooks, 'steerwrightCannotAnswer'>;
   readonly tellCaptain: (text: string, taskId: string) => void;
   readonly now: () => number;
 }

@@ -221,3 +221,11 @@ test("a review's verdict is the steerwright's to read, whatever else is known", 
     `${lead} 承認\nNothing is open.`,
   ]);
 });
+
+test('work that was to answer is told what it owes when it says that it is finished', async (t) => {
+  const crew = new ReportingCrew(t, { shape: { deliverable: 'answer' } });
+  assert.equal(await crew.report('It is 4.'), 'Reported.');
+  assert.match(await crew.report('It is 4.', { finished: true }), /Show the answer on a note/);
+  crew.world.emit({ answering: true, actions: [] });
+  assert.equal(await crew.report('It is 4.', { finished: true }), 'Reported.');
+});

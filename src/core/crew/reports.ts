@@ -29,6 +29,8 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly inbox: Pick<InboxStore, 'enqueue' | 'enqueueWake' | 'get' | 'outage' | 'submitResponse'>;
   readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
   readonly broadcast: (event: ZwEvent) => void;
+  /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
+  readonly answerSteps: (taskId: string) => readonly string[];
 }
 
 /** The most characters of a report that its wake carries; the record has the whole. */
@@ -93,7 +95,14 @@ export class CrewReportIntake implements CrewReports {
       const told = { filed: turn.filed.size, withdrawn: turn.withdrawn.size };
       turn.relay = { request, report: text, at: report.at, ...told };
     }
-    return ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : [])].join(' ');
+    const steps = declared.finished ? this.#stepsLeft(task) : [];
+    return ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []), ...steps].join(' ');
+  }
+
+  /** Work that was to answer the captain isn't finished before its answer is up. */
+  #stepsLeft({ id, shape }: TaskRecord): readonly string[] {
+    const isUp = this.#host.cards.about(id).some(({ answering, ended }) => answering && !ended);
+    return shape?.deliverable !== 'answer' || isUp ? [] : this.#host.answerSteps(id);
   }
 
   turnEnded(taskId: string, closingText = '', alongside: () => void = () => {}): void {

@@ -70,8 +70,6 @@ export interface Settles {
   settleTask(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
   /** For whoever doesn't wait for the outcome: the steerwright hears of it. */
   reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome>;
-  /** The captain drops the task from outside a card; the steerwright hears what came of it. */
-  requestDiscard(taskId: string): void;
   /** The steerwright hears what comes of a settle that is under way. */
   wakeOnceSettled(
     taskId: string,

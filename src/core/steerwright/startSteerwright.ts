@@ -40,7 +40,10 @@ export interface StartedSteerwright {
 export function startSteerwright(services: StartedSteerwright): void {
   const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
   const { modelsChanged, accounts, jobExits, closing } = services;
-  services.crewAsks({ steerwrightCannotAnswer: () => steerwright.steerwrightCannotAnswer() });
+  services.crewAsks({
+    steerwrightCannotAnswer: () => steerwright.steerwrightCannotAnswer(),
+    answerSteps: (taskId) => steerwright.asksEnding.crewmateStep(taskId),
+  });
   services.closingNotes.answersGoBy((taskId) => steerwright.asksEnding.closingPlace(taskId));
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));

@@ -6,6 +6,7 @@ import {
   type TaskRecord,
 } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
+import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import { settledWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeOutcome, SettleAsk, SettleMode, SettleOutcome, Settles } from '../settlingCore.ts';
@@ -13,10 +14,11 @@ import { CodeHostMerges } from './codeHostMerges.ts';
 import { Landings } from './landings.ts';
 import { closedRefusal, heldBySettle, recordRefusal, refused } from './settleChecks.ts';
 import type { TaskDrop } from './taskDrop.ts';
+import { waitingGuidance } from './waitingGuidance.ts';
 
 type Host = ConstructorParameters<typeof Landings>[0] &
   ConstructorParameters<typeof CodeHostMerges>[0] &
-  Pick<SettleServiceHost, 'exclusion' | 'lease' | 'notify' | 'tell'>;
+  Pick<SettleServiceHost, 'exclusion' | 'inbox' | 'lease' | 'notify' | 'tell'>;
 
 /** The one place where work is ended by a decision: the captain's, the steerwright's, or the app's own. */
 export class SettleService implements Settles {
@@ -77,10 +79,6 @@ export class SettleService implements Settles {
     return outcome;
   }
 
-  requestDiscard(taskId: string): void {
-    void this.reportCardSettle(taskId, 'discard', { actor: 'captain', confirm: true });
-  }
-
   wakeOnSettle(taskId: string, label: string, outcome: SettleOutcome, by: MergeActor = 'captain'): void {
     const task = this.#host.tasks.get(taskId);
     if (task) this.#host.notify(settledWake(task, label, outcome.text, by), taskId);
@@ -120,11 +118,21 @@ export class SettleService implements Settles {
     const { tasks, lease } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
     const wait = await lease.waitForTurnEnd(taskId, task.pendingSettle ?? this.#pending(task, mode, ask));
-    if (wait.ended) return undefined;
+    if (wait.ended) return this.#unheard(taskId, mode, ask);
     return refused(
       `Cannot ${mode} task ${taskId}: ${wait.reason} while it waited for its crewmate's turn to end.`,
       { plain: `${wait.reason} while its crewmate was working` },
     );
+  }
+
+  /** The captain may have asked for something else since, which its crewmate has yet to read. */
+  #unheard(taskId: string, mode: SettleMode, { actor }: SettleAsk): SettleOutcome | undefined {
+    const { tasks, inbox } = this.#host;
+    const since = actor === 'captain' ? (tasks.get(taskId)?.pendingSettle?.requestedAt ?? 0) : 0;
+    const isNews = ({ origin, createdAt }: InboxRow) => origin === 'captain' && createdAt > since;
+    if (!waitingGuidance(inbox, taskId).some(isNews)) return undefined;
+    const plain = "the captain's newer words wait for its crewmate";
+    return refused(`Cannot ${mode} task ${taskId}: ${plain}.`, { plain });
   }
 
   #pending(task: TaskRecord, mode: SettleMode, ask: SettleAsk): PendingSettle {
