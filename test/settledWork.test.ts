@@ -79,8 +79,20 @@ test('work ends with what its code host says of it, and a landing that the end o
   assert.equal((await settling().doneCloses.close('merged', done)).text, 'Merged in pull request #2.');
   assert.deepEqual(state('merged'), ['done', 'merged']);
 
+  const { repoRegistry } = world.services;
+  await repoRegistry.configure(repo.id, { autonomy: false, requireChecks: false });
+  const put = await world.delivers('put', { d: '1' });
+  assert.match(
+    (await settling().settles.settleTask('put', 'merge-pr')).text,
+    /autonomy is off for this task/,
+  );
+  const { text: said } = await settling().settles.settleTask('put', 'merge-pr', { actor: 'captain' });
+  assert.match(said, /^Merged #3 on GitHub\./);
+  assert.equal(pull(put.number).state, 'closed');
+  assert.deepEqual(state('put'), ['done', 'merged']);
+
   // The click waits for a turn that the app's end cuts.
-  await world.services.repoRegistry.configure(repo.id, { delivery: 'local-only' });
+  await repoRegistry.configure(repo.id, { delivery: 'local-only' });
   const landing = await world.delivers('landing', { c: '1' });
   const turn = world.server.hold();
   void world.services.supervisor.members.steer.steerCrewmate('landing', 'Look again.', 'captain');

@@ -222,13 +222,13 @@ export class ChangeMerge implements ChangeMerges {
 
   /** Answers what the commit says under its title. */
   #requireStory({ task, forge }: LocatedChange, change: ForgeChange): string | undefined {
-    const { tasks, stories } = this.#host;
+    const { tasks } = this.#host;
     const { delivery } = tasks.get(task.id) ?? {};
     if ((delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
     if (overridePasses(delivery, 'story', change.headSha)) return change.body;
     try {
-      stories.assertPublished(task.id, change, forge);
-      return stories.commitMessage(task.id);
+      this.#host.stories.assertPublished(task.id, change, forge);
+      return this.#host.stories.commitMessage(task.id);
     } catch (error) {
       throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
         stop: 'story',
