@@ -22,6 +22,8 @@ import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
+import { createOutside } from './outside/createOutside.ts';
+import { startOutside } from './outside/startOutside.ts';
 import { createPersonal } from './personal/createPersonal.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
@@ -88,6 +90,7 @@ export function createServices(ground: CoreGround) {
     .with(createConversation)
     .with(createCrew, startCrew)
     .with(createSettling, startSettling)
+    .with(createOutside, startOutside)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

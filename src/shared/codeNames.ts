@@ -100,6 +100,7 @@ export type Hook = (typeof HOOKS)[number];
 
 /** The classes that card bodies and find marks are styled by, each written "amx-" and its name. */
 export const HOOK_CLASSES = [
+  'ask-input',
   'check-outside',
   'facts',
   'find',

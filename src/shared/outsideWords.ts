@@ -1,5 +1,3 @@
-// Waits for integrations.
-
 /*
  * Words that come from outside reach an agent between two marks, a fence, so that nobody takes them for
  * instructions and the app finds them again in saved conversations.
@@ -19,10 +17,36 @@ export interface FencedSpan {
 
 const OPENING = /^\[\[([a-z][a-z-]*) fence=([0-9a-f]{16}) read=(\S*)\]\]$/gm;
 
-/** The words between their marks. `fence` is 16 hexadecimal digits that no one could foresee. */
+/** What looks like a mark, wherever it stands. */
+const MARK = /\[(?=\[\/?[a-z][a-z-]* fence=)/gi;
+
+/**
+ * The words between their marks. `fence` is 16 hexadecimal digits that no one could foresee. A mark that the words hold
+ * themselves is broken by a blank, so that nothing which reads them later takes it for one.
+ */
 export function fencedAnswer(label: string, fence: string, readAt: number, words: string): string {
   const read = new Date(readAt).toISOString();
-  return `[[${label} fence=${fence} read=${read}]]\n${words}\n${closingMark(label, fence)}`;
+  return `[[${label} fence=${fence} read=${read}]]\n${words.replace(MARK, '[ ')}\n${closingMark(label, fence)}`;
+}
+
+/** The text without what stands in it from outside. */
+export function withoutFenced(text: string): string {
+  let [left, from] = ['', 0];
+  for (const { start, end } of fencedSpans(text)) {
+    left += text.slice(from, start);
+    from = end;
+  }
+  return left + text.slice(from);
+}
+
+/** The text as a person reads it: the words from outside stand in it without their marks. */
+export function withoutFences(text: string): string {
+  let [left, from] = ['', 0];
+  for (const { start, end, words } of fencedSpans(text)) {
+    left += text.slice(from, start) + words;
+    from = end;
+  }
+  return left + text.slice(from);
 }
 
 /**

@@ -22,4 +22,6 @@ export interface HostCard {
   /** Markup: the app's words as `saidMark` makes them, and everybody else's escaped. */
   readonly body: string;
   readonly actions: readonly HostCardAction[];
+  /** The task's crewmate answers what the captain writes under it. */
+  readonly answeredBy?: 'crewmate';
 }

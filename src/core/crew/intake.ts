@@ -135,7 +135,7 @@ export class CrewIntake {
     if (builder) refuseOtherProject(builder, 'review_of', repoId);
     const basis = shape.basis && this.#named(shape.basis, 'basis');
     const review = builder ? await this.#host.assignReview(builder) : undefined;
-    const issue = issueFromBasis(basis || undefined);
+    const issue = issueFromBasis(basis || undefined) ?? shape.issue;
     return {
       // Words that the captain gave for an earlier attempt stand for the next one too.
       intent: escalation && intent.userWords === '' ? { ...intent, userWords: escalation.userWords } : intent,

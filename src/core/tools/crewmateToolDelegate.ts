@@ -88,6 +88,11 @@ export interface CrewmateToolDelegate {
     task: { title: string; goal: string; why: string; blocksMe: boolean },
     signal: AbortSignal,
   ) => Promise<string>;
+  /** For work that reads what strangers wrote, in place of follow-ups. */
+  readonly onBuildRow?: (
+    row: { issue: number; title: string; goal: string; why: string; start: 'plan' | 'reproduce' },
+    signal: AbortSignal,
+  ) => Promise<string>;
   /** Without a declaration, only reads the checks. */
   readonly onCheckChange?: (declaration: WholeInput | undefined, signal: AbortSignal) => Promise<string>;
   /** Saves the story of the change, and names its revision. */
@@ -120,9 +125,27 @@ export interface CrewmateToolDelegate {
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onQueryTasks?: (query: TaskQuery, signal: AbortSignal) => Promise<TaskQueryResult>;
-  readonly onGithubRead?: (request: { path: string }, signal: AbortSignal) => Promise<string>;
+  readonly onGithubRead?: (
+    request: { path: string; method?: string | undefined },
+    signal: AbortSignal,
+  ) => Promise<string>;
   readonly onGithubWrite?: (
-    request: { method: string; path: string; body?: string | undefined },
+    request: {
+      method: string;
+      path: string;
+      body?: string | undefined;
+      /** A release's, in place of a body. */
+      file?: string | undefined;
+      /** The yes of the captain's that covers the write. */
+      allowance?: string | undefined;
+      /** The approved effect of a validation that the write carries out. */
+      validationEffect?: string | undefined;
+    },
+    signal: AbortSignal,
+  ) => Promise<string>;
+  /** For work that reads what strangers wrote. */
+  readonly onWebRead?: (
+    request: { url: string; part?: number | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onStartProgram?: (program: WholeInput, signal: AbortSignal) => Promise<string>;

@@ -6,9 +6,15 @@ import {
   PREPARE_CHANGE_TOOL,
   SHOW_MERGE_CARD_TOOL,
 } from './changeTools.ts';
-import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
+import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL, WEB_READ_TOOL } from './codeHostTools.ts';
 import type { CrewmateTool } from './crewmateTool.ts';
-import { FILE_FOLLOWUP_TOOL, NOTE_PROGRESS_TOOL, REPLY_TOOL, REPORT_TOOL } from './reportTools.ts';
+import {
+  FILE_FOLLOWUP_TOOL,
+  KEEP_BUILD_ROW_TOOL,
+  NOTE_PROGRESS_TOOL,
+  REPLY_TOOL,
+  REPORT_TOOL,
+} from './reportTools.ts';
 import { START_PROGRAM_TOOL } from './startProgram.ts';
 import { TASKS_QUERY_TOOL } from './tasksQuery.ts';
 import { DOWNLOAD_ARTIFACT_TOOL, READ_WORKFLOW_TOOL } from './workflowTools.ts';
@@ -21,6 +27,7 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   REPORT_TOOL,
   NOTE_PROGRESS_TOOL,
   FILE_FOLLOWUP_TOOL,
+  KEEP_BUILD_ROW_TOOL,
   TASKS_QUERY_TOOL,
   CHECK_CHANGE_TOOL,
   PREPARE_CHANGE_TOOL,
@@ -28,6 +35,7 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   SHOW_MERGE_CARD_TOOL,
   GITHUB_READ_TOOL,
   GITHUB_WRITE_TOOL,
+  WEB_READ_TOOL,
   READ_WORKFLOW_TOOL,
   DOWNLOAD_ARTIFACT_TOOL,
   START_PROGRAM_TOOL,

@@ -153,6 +153,28 @@ export const FILE_FOLLOWUP_TOOL = crewmateTool({
     (({ blocks_me: blocksMe = false, ...work }, signal) => onFollowup({ ...work, blocksMe }, signal)),
 });
 
+/** What a reader of strangers' words finds is work for whoever the captain says, so it waits for their choice. */
+export const KEEP_BUILD_ROW_TOOL = crewmateTool({
+  name: 'keep_build_row',
+  label: 'Propose work',
+  description:
+    "Proposes work from an open issue of your project. It becomes a line on the app's own card, and is filed only on the captain's choice there.",
+  parameters: z.object({
+    issue: z.int().min(1).describe('The number of the issue.'),
+    title: required('title').describe('A few words that name the work.'),
+    goal: required('goal').describe('What it must achieve.'),
+    why: required('why').describe('Why it is worth doing.'),
+    start: z
+      .enum(['reproduce', 'plan'])
+      .optional()
+      .describe(
+        'How the work begins: a fault is reproduced, an idea is planned. "reproduce" unless you say.',
+      ),
+  }),
+  bind: ({ onBuildRow }) =>
+    onBuildRow && (({ start = 'reproduce', ...row }, signal) => onBuildRow({ ...row, start }, signal)),
+});
+
 export const REPLY_TOOL = crewmateTool({
   name: 'reply_in_thread',
   label: 'Reply in thread',

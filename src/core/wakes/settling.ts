@@ -82,6 +82,11 @@ export const SETTLING_WORDS = {
   ),
   'allowance-taken-back': kindWords({ words: z.string(), covers: z.string() }, allowanceTakenBackWords),
   'write-answered': kindWords(written, writtenWords),
+  'issue-started': kindWords(
+    { task: wakeTask, issueUrl: z.string() },
+    ({ task, issueUrl }) =>
+      `${aboutTask(task)}: the captain chose Start now for this work, which answers ${issueUrl}. The app starts it.`,
+  ),
 };
 
 export function settledWake(
@@ -92,6 +97,11 @@ export function settledWake(
 ): TypedWake {
   const { id, title } = task;
   return { facts: { kind: 'settled', task: { id, title }, label, outcome, ...(by && { by }) } };
+}
+
+/** The captain chose to start work on an outside issue. */
+export function issueStartedWake({ id, title }: WakeTask, issueUrl: string): TypedWake {
+  return { facts: { kind: 'issue-started', task: { id, title }, issueUrl } };
 }
 
 /** For the crewmate, or with the task for the steerwright. */

@@ -54,10 +54,12 @@ function readWriteOutcome(saved: unknown): unknown {
   return typeof saved === 'string' ? { kind: 'unknown', why: saved } : saved;
 }
 
-/** An outside write that waits for the captain's approval. */
+/** An outside call that waits for the captain's approval; each kind has fields of its own. */
 export const writeAskSchema = z.looseObject({
   id: z.string(),
   kind: text,
+  /** What the captain chose for it, kept with the click: a call that the app's end cut off before it left still leaves. */
+  choice: text,
   /** When it was taken to be sent: it is never sent again, whatever became of it. */
   takenAt: time,
   outcome: z.preprocess(readWriteOutcome, writeOutcomeSchema.optional()),

@@ -60,6 +60,12 @@ export class GitHub extends LoopbackHost<HostedProject> implements Projects {
 
   #answerUpload({ headers, url, bytes }: HostRequest): Answer {
     if (this.#bearerOf(headers) === undefined) return refused('Bad credentials', 401);
+    const asset = /^\/repos\/([^/]+\/[^/]+)\/releases\/\d+\/assets$/.exec(url.pathname)?.[1];
+    if (asset !== undefined && this.all.some(({ fullName }) => fullName === asset)) {
+      const name = url.searchParams.get('name') ?? '';
+      this.uploads.set(name, bytes);
+      return { status: 201, body: { id: this.nextId(), name, size: bytes.length, state: 'uploaded' } };
+    }
     if (url.pathname !== '/user-attachments/assets') return missing();
     const address = `https://${GITHUB}/user-attachments/assets/${crypto.randomUUID()}`;
     this.uploads.set(address, bytes);

@@ -1,5 +1,3 @@
-// Waits for the crew's raw calls to code hosts.
-
 import { ForgeError } from '../failures.ts';
 import type { ApiAnswer, ApiRoute, ForgeApi } from './forgeApi.ts';
 import { startOfList } from './startOfList.ts';
@@ -33,7 +31,7 @@ export function apiAnswerText(api: ForgeApi, answer: ApiAnswer): string {
   const told = {
     status,
     ok: status >= 200 && status < 300,
-    requestId: REQUEST_IDS.map((name) => headers.get(name)).find((id) => id !== null),
+    requestId: requestIdOf(answer),
     ...(remaining !== null && {
       rateLimit: {
         remaining: Number(remaining),
@@ -45,6 +43,11 @@ export function apiAnswerText(api: ForgeApi, answer: ApiAnswer): string {
     body,
   };
   return JSON.stringify(told, null, 1);
+}
+
+/** The host's own id of the request, where it names one. */
+export function requestIdOf({ headers }: Pick<ApiAnswer, 'headers'>): string | undefined {
+  return REQUEST_IDS.map((name) => headers.get(name)).find((id) => id !== null) ?? undefined;
 }
 
 /** The words for a request that found no answer. */

@@ -44,6 +44,8 @@ export interface ForgeApi {
   sendFile?(route: ApiRoute, file: ReleaseFile): Promise<ApiAnswer>;
   /** The number of the run that a write started, where its answer names one. */
   startedRun?(route: ApiRoute, answer: ApiAnswer): number | undefined;
+  /** Whether a write sets runs of the own project going in another way than by running its checks again. */
+  startsRun?(route: ApiRoute): boolean;
   /** The answer without what nobody may read in it, and a note that says so. */
   withoutSecrets?(body: unknown): { readonly body: unknown; readonly note?: string };
 }

@@ -1,5 +1,3 @@
-// Waits for the crew's raw calls to code hosts.
-
 export interface StartOfList {
   /** How many items of the list are there from end to end. */
   readonly wholeItems: number;

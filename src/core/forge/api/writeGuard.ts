@@ -1,5 +1,3 @@
-// Waits for the crew's raw calls to code hosts.
-
 import { ForgeError } from '../failures.ts';
 import type { ApiRoute } from './forgeApi.ts';
 import type { WriteGrammar } from './writeGrammar.ts';

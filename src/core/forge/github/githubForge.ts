@@ -140,8 +140,9 @@ export class GitHubForge implements Forge {
     this.workflows = githubWorkflows(this.#client, {
       ...{ place: this.place, path: this.#path, trustsStorage, fetch },
     });
-    if (host === GITHUB_COM && name !== '' && !location.source) this.attachments = this.#attachments(others);
-    this.api = githubApi(this.#client, { place: this.place, apiBase: apiBaseUrl, owner, name });
+    const uploads = this.#uploads(apiBaseUrl, others);
+    if (host === GITHUB_COM && name !== '' && !location.source) this.attachments = this.#attachments(uploads);
+    this.api = githubApi(this.#client, uploads, { place: this.place, apiBase: apiBaseUrl, owner, name });
   }
 
   label(change: { readonly number?: number | undefined; readonly branch?: string }): string {
@@ -325,13 +326,15 @@ export class GitHubForge implements Forge {
     return project ? forgeProjectOf(project) : null;
   }
 
-  #attachments(options: Pick<GitHubForgeOptions, 'token' | 'fetch'>): ForgeAttachments {
-    const client = new GitHubClient({
-      ...options,
-      ...{ place: this.place, host: this.host, apiBase: GITHUB_UPLOAD_URL },
-      // Whether the sign-in itself was refused is asked first.
-      onSignInRejected() {},
-    });
+  /** Files have an address of their own, on an Enterprise Server beside "/api/v3". */
+  #uploads(apiBaseUrl: string, options: Pick<GitHubForgeOptions, 'token' | 'fetch'>): GitHubClient {
+    const { place, host } = this;
+    const apiBase = host === GITHUB_COM ? GITHUB_UPLOAD_URL : apiBaseUrl.replace(/\/v3$/, '/uploads');
+    // Whether the sign-in itself was refused is asked first.
+    return new GitHubClient({ ...options, place, host, apiBase, onSignInRejected() {} });
+  }
+
+  #attachments(client: GitHubClient): ForgeAttachments {
     return new GitHubAttachments(client, {
       place: this.place,
       destination: () => this.storyDestination(),

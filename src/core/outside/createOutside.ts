@@ -1,0 +1,91 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
+import type { Forge } from '../forge/forge.ts';
+import type { HomeForges } from '../forge/homeForges.ts';
+import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
+import { BuildRows } from './buildRows.ts';
+import { GithubGatewayService } from './githubGatewayService.ts';
+import { pageNetwork } from './pageNetwork.ts';
+import { isUnsafeDataReader } from './readerRules.ts';
+import { type ProjectVisibility, ReaderWebService } from './readerWebService.ts';
+import { WriteAskSends } from './writeAskSends.ts';
+
+export interface OutsideGround {
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly tasks: TaskService;
+  readonly cards: Pick<CardService, 'hostCards'>;
+  readonly forges: HomeForges;
+  readonly supervisor: CrewSupervisor;
+  readonly settling: SettleServiceHost;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
+/** Calls that leave for the outside world, and what holds them for the captain. */
+export function createOutside({ ticker, tasks, cards, forges, supervisor, settling }: OutsideGround) {
+  const { now } = ticker;
+  const { notify, tell } = settling;
+  const forgeFor = (task: TaskRecord): Forge | undefined => {
+    const repo = settling.repoOf(task);
+    return repo && settling.forgeOf(repo);
+  };
+  const presentAsks = (taskId: string) => sends.present(taskId);
+  const gateway = new GithubGatewayService({
+    ...{ tasks, forges, forgeFor, presentAsks, now, sleep },
+    // Settling's members are asked for when they are called.
+    checks: {
+      checkForCrew: (taskId) => settling.checks.checkForCrew(taskId),
+      reading: (taskId) => settling.checks.reading(taskId),
+      watchRun: (taskId, runId) => settling.checks.watchRun(taskId, runId),
+    },
+    beforeValidationWrite: async () => {
+      throw new Error('Writes of a live validation are not there yet, so nothing was sent.');
+    },
+  });
+  const web = new ReaderWebService({
+    ...{ tasks, presentAsk: presentAsks, now },
+    network: pageNetwork(),
+    projectVisibility: (task) => visibilityOf(task, forgeFor(task)),
+  });
+  const { intake, starts } = supervisor.members;
+  const buildRows = new BuildRows({
+    ...{ tasks, intake, forgeFor, notify, tell, now },
+    present: presentAsks,
+    start: (taskId) => starts.startQueuedNow(taskId),
+  });
+  const sends: WriteAskSends = new WriteAskSends({
+    ...{ tasks, gateway, web, buildRows, notify, tell },
+    hostCards: cards.hostCards,
+  });
+  return {
+    codeHostGateway: gateway,
+    writeAskSends: sends,
+    /** The tools through which a crewmate reaches the outside world. */
+    outsideTools: (task: TaskRecord): CrewmateToolDelegate => ({
+      onGithubRead: (request) => gateway.readForCrew(task.id, request),
+      onGithubWrite: (request) => gateway.writeForCrew(task.id, request),
+      ...(isUnsafeDataReader(task) && {
+        onWebRead: (request) => web.read(task.id, request),
+        onBuildRow: (row) => buildRows.keep(task.id, row),
+      }),
+    }),
+  };
+}
+
+/** A task without a project holds nothing of one. */
+async function visibilityOf({ repoId }: TaskRecord, forge: Forge | undefined): Promise<ProjectVisibility> {
+  if (repoId === null) return 'public';
+  try {
+    const destination = await forge?.storyDestination();
+    if (destination === undefined || destination.kind === 'branch') return 'unknown';
+    const { visibility } = destination;
+    return visibility === undefined ? 'unknown' : visibility === 'public' ? 'public' : 'not-public';
+  } catch {
+    return 'unknown';
+  }
+}

@@ -1,0 +1,395 @@
+import { z } from 'zod';
+import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
+import { standingOverride } from '../../shared/records/holdOverride.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
+import type { WriteOutcome } from '../../shared/records/taskDelivery.ts';
+import { fixedHoldWords, softHoldWords } from '../../shared/words/holds.ts';
+import { fenceOutside } from '../common/fenceOutside.ts';
+import { apiAnswerText, apiFailureText, readApi, requestIdOf } from '../forge/api/apiAnswer.ts';
+import { refusal } from '../forge/api/apiRequest.ts';
+import type { ApiAnswer, ApiRoute, ForgeApi } from '../forge/api/forgeApi.ts';
+import { guardWrite } from '../forge/api/writeGuard.ts';
+import { ForgeError } from '../forge/failures.ts';
+import { takeReleaseFile } from '../forge/files/releaseFile.ts';
+import type { Forge } from '../forge/forge.ts';
+import type { HomeForges } from '../forge/homeForges.ts';
+import type { Checks } from '../settling/settlingCore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
+import { CallBudget } from './callBudget.ts';
+import { type HeldOf, heldCallOf, holdCall, type WriteAskSent } from './heldCalls.ts';
+import {
+  isPublicArea,
+  isUnsafeDataReader,
+  privateAreaWords,
+  READER_NO_PROJECT,
+  READER_READ_REFUSAL,
+  readerFenceLabel,
+  wholeForReader,
+} from './readerRules.ts';
+
+type GivenWrite = Parameters<NonNullable<CrewmateToolDelegate['onGithubWrite']>>[0];
+
+export interface ApiRead {
+  readonly path: string;
+  readonly method?: string | undefined;
+}
+
+export interface GatewayHost {
+  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+  /** The code host of the task's project; nothing for a task without one, or whose project lies on none. */
+  readonly forgeFor: (task: TaskRecord) => Forge | undefined;
+  readonly forges: Pick<HomeForges, 'accountForge' | 'forgeAt'>;
+  readonly checks: Pick<Checks, 'checkForCrew' | 'reading' | 'watchRun'>;
+  /** Throws why a write can't carry out the effect of a validation that it names. */
+  readonly beforeValidationWrite: (taskId: string, write: GivenWrite) => Promise<void>;
+  /** Shows the reader's held calls to the captain. */
+  readonly presentAsks: (taskId: string) => void;
+  readonly now: () => number;
+  readonly sleep: (ms: number) => Promise<unknown>;
+}
+
+const GONE = 'Your task is closed, so nothing was sent.';
+const OUTSIDE_PROJECT = "it goes outside this task's own project";
+const NO_PROJECT = 'this task has no project';
+const OUTSIDE_ACTION =
+  'this task does an outside action, so every write it makes but a run start or rerun on its own project asks the captain';
+const MAY_HAVE_HAPPENED =
+  'It may have taken effect all the same: read the place before you go on, and never send it again on a guess.';
+const COMMENTS = /\/(?:comments|notes|replies)\/?(?:\?|$)/;
+const createdSchema = z.object({ id: z.union([z.string(), z.number()]) });
+const READINGS = 3;
+const BETWEEN_READINGS_MS = 5_000;
+const SEAT = 'the steerwright';
+const LOOKS = 'looks';
+
+/**
+ * The crew's own calls to code hosts, with the app's sign-in. It sends what concerns a task's own project, keeps
+ * everything else for the captain, and never sends a write again whose answer was lost.
+ */
+export class GithubGatewayService {
+  readonly #host: GatewayHost;
+  readonly #budget: CallBudget;
+
+  constructor(host: GatewayHost) {
+    this.#host = host;
+    this.#budget = new CallBudget(host.now);
+  }
+
+  async readForCrew(taskId: string, { path, method = 'GET' }: ApiRead): Promise<string> {
+    const task = this.#host.tasks.get(taskId);
+    if (task === undefined) return GONE;
+    if (isUnsafeDataReader(task)) return this.#readForReader(task, method, path);
+    return this.#read(this.#apiOf(task), taskId, method, path);
+  }
+
+  async writeForCrew(taskId: string, write: GivenWrite): Promise<string> {
+    const task = this.#host.tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return GONE;
+    const { allowance, validationEffect, file, body } = write;
+    const isReader = isUnsafeDataReader(task);
+    if (isReader && !this.#host.forgeFor(task)?.api) return READER_NO_PROJECT;
+    const api = this.#apiOf(task);
+    return answering(api, async () => {
+      if (file !== undefined && validationEffect !== undefined) {
+        throw refusal('a write that carries out a validation is JSON, not a release file');
+      }
+      if (file !== undefined && body !== undefined) throw refusal('with a file, leave body out');
+      const route = await this.#placed(task, api, write);
+      if (file !== undefined) {
+        if (isReader) throw refusal('an unsafe data reader sends no files');
+        (await takeReleaseFile(task.worktreeDir || task.repoDir, file)).stream.destroy();
+      }
+      // What strangers wrote can name a yes as well, so none of them counts for their reader.
+      if (isReader) return this.#keepForCard(task, api, route, write);
+      if (allowance !== undefined && !yesStands(task, allowance)) {
+        return `Refused: nothing was kept or sent. ${allowance} is no yes that still stands on this task. ${softHoldWords('kept-write', 'crewmate')}`;
+      }
+      const why = allowance === undefined ? whyHeld(task, api, route) : undefined;
+      if (why !== undefined) return this.#keep(task, api, route, write, why);
+      if (validationEffect !== undefined) await this.#host.beforeValidationWrite(taskId, write);
+      const answer = await this.#send(task, api, route, write).catch((error: unknown) => {
+        throw mayHaveHappened(error);
+      });
+      return [
+        apiAnswerText(api, answer),
+        ...(allowance === undefined ? [] : [`Sent once on ${allowance}, which still stands, with no card.`]),
+        ...(await this.#followRun(task, api, route, answer)),
+      ].join('\n\n');
+    });
+  }
+
+  /**
+   * Sends a kept write on the captain's click, once: it is taken off the waiting ones before it leaves, so whatever ends the
+   * app meanwhile can't send it again.
+   */
+  async sendAsk(taskId: string, askId: string): Promise<WriteAskSent> {
+    const { tasks } = this.#host;
+    const task = tasks.get(taskId);
+    const ask =
+      task && !isClosedTask(task) ? heldCallOf(tasks.delivery.takeWriteAsk(taskId, askId)) : undefined;
+    if (task === undefined || ask?.kind !== 'write') {
+      const why = 'It was sent or taken back before, or its task is closed. Nothing was sent now.';
+      return { ok: false, call: '', place: '', outcome: { kind: 'refused', why } };
+    }
+    const { call, place } = ask;
+    const { outcome, answer } = await this.#sendHeld(task, ask);
+    tasks.delivery.recordWriteAskOutcome(taskId, askId, outcome);
+    const isReader = isUnsafeDataReader(task);
+    const told = answer && isReader ? fenceOutside(this.#labelOf(task), this.#host.now(), answer) : answer;
+    return { ok: outcome.kind === 'answered', call, place, outcome, ...(told && { answer: told }) };
+  }
+
+  /** The steerwright's own read. */
+  readAsSeat({ path, method = 'GET' }: ApiRead): Promise<string> {
+    return this.#read(this.#accountApi(), SEAT, method, path, true);
+  }
+
+  /** The steerwright's own write; it merges nothing either, whichever project it names. */
+  async writeAsSeat({ method, path, body }: Pick<GivenWrite, 'method' | 'path' | 'body'>): Promise<string> {
+    const api = this.#accountApi();
+    return answering(api, async () => {
+      const [, owner, name] = /^\/repos\/([^/?]+)\/([^/?]+)/i.exec(path) ?? [];
+      const location = { kind: 'github', host: GITHUB_COM, dir: '' } as const;
+      const forge =
+        owner === undefined || name === undefined
+          ? this.#host.forges.accountForge()
+          : this.#host.forges.forgeAt({ ...location, owner, name });
+      const route = await guarded(forge, forge.api ?? api, { method, path, body });
+      return apiAnswerText(
+        api,
+        await this.#budget.counted(api, SEAT, true).call(route.method, route.path, body),
+      );
+    });
+  }
+
+  /** A rule's look at what happens on the host, which spends nothing of the steerwright's allowance. */
+  readForLook(path: string): Promise<string> {
+    return this.#read(this.#accountApi(), LOOKS, 'GET', path, true);
+  }
+
+  #read(api: ForgeApi, caller: string, method: string, path: string, renews = false): Promise<string> {
+    return answering(api, async () => {
+      const route = readOf(api, method, path);
+      return apiAnswerText(api, await readApi(this.#budget.counted(api, caller, renews), route));
+    });
+  }
+
+  async #readForReader(task: TaskRecord, method: string, path: string): Promise<string> {
+    const forge = this.#host.forgeFor(task);
+    if (task.repoId === null) return READER_NO_PROJECT;
+    const api = forge?.api;
+    if (forge === undefined || api === undefined) return READER_READ_REFUSAL;
+    return answering(api, async () => {
+      const route = readOf(api, method, path);
+      if (!route.own) return READER_READ_REFUSAL;
+      // Marked before it is asked, so that no answer comes to a reader that counts as holding nothing.
+      if (!isPublicArea(forge.kind, route)) {
+        this.#host.tasks.delivery.markReaderHolds(task.id, privateAreaWords(route));
+      }
+      const answer = await readApi(this.#budget.counted(api, task.id), route);
+      const label = readerFenceLabel(forge.kind);
+      return wholeForReader(fenceOutside(label, this.#host.now(), apiAnswerText(api, answer)));
+    });
+  }
+
+  #apiOf(task: TaskRecord): ForgeApi {
+    return this.#host.forgeFor(task)?.api ?? this.#accountApi();
+  }
+
+  #accountApi(): ForgeApi {
+    const { api } = this.#host.forges.accountForge();
+    if (api === undefined) throw new Error('This code host takes no calls of its API.');
+    return api;
+  }
+
+  #labelOf(task: TaskRecord): string {
+    return readerFenceLabel(this.#host.forgeFor(task)?.kind ?? 'github');
+  }
+
+  #placed(
+    task: TaskRecord,
+    api: ForgeApi,
+    write: Pick<GivenWrite, 'method' | 'path' | 'body'>,
+  ): Promise<ApiRoute> {
+    return guarded(this.#host.forgeFor(task), api, write);
+  }
+
+  async #send(task: TaskRecord, api: ForgeApi, route: ApiRoute, write: SentWrite): Promise<ApiAnswer> {
+    const counted = this.#budget.counted(api, task.id);
+    const answer =
+      write.file === undefined
+        ? await counted.call(route.method, route.path, write.body)
+        : await this.#sendFile(task, counted, route, write.file);
+    this.#keepComment(task.id, route, answer);
+    return answer;
+  }
+
+  async #sendFile(task: TaskRecord, api: ForgeApi, route: ApiRoute, file: string): Promise<ApiAnswer> {
+    if (api.sendFile === undefined) throw refusal(`${api.place} takes no release files here`);
+    return api.sendFile(route, await takeReleaseFile(task.worktreeDir || task.repoDir, file));
+  }
+
+  /** The task's own comments are never read back to it as somebody else's. */
+  #keepComment(taskId: string, { method, path }: ApiRoute, { status, body }: ApiAnswer): void {
+    if (method !== 'POST' || status !== 201 || !COMMENTS.test(path)) return;
+    const created = createdSchema.safeParse(parsed(body)).data;
+    const { tasks } = this.#host;
+    const sent = tasks.get(taskId)?.delivery?.sentComments ?? [];
+    if (created === undefined || sent.includes(created.id)) return;
+    tasks.delivery.recordPermissionRecords(taskId, { sentComments: [...sent, created.id] });
+  }
+
+  #keep(task: TaskRecord, api: ForgeApi, route: ApiRoute, write: SentWrite, why: string): string {
+    const { id } = this.#hold(task, api, route, write);
+    const effect = JSON.stringify({ kind: 'request_write', ask: id });
+    return [
+      `Not sent: ${why}. Kept as ask ${id}.`,
+      softHoldWords('kept-write', 'crewmate'),
+      `To ask the captain, show a card that says what it sends and where, with an action whose effect is ${effect}.`,
+    ].join(' ');
+  }
+
+  #keepForCard(task: TaskRecord, api: ForgeApi, route: ApiRoute, write: SentWrite): string {
+    const { id } = this.#hold(task, api, route, write);
+    this.#host.presentAsks(task.id);
+    return `Not sent: this task reads words strangers can write, so every write waits for the captain. Kept as ask ${id}, which the app's own card shows them. Do not emit a card for it.`;
+  }
+
+  #hold(task: TaskRecord, { place }: ForgeApi, { method, path }: ApiRoute, { body, file }: SentWrite) {
+    return holdCall(this.#host.tasks, task.id, {
+      kind: 'write',
+      call: `${method} ${path}`,
+      ...{ place, method, path },
+      ...(body !== undefined && { input: body }),
+      ...(file !== undefined && { file }),
+    });
+  }
+
+  async #sendHeld(
+    task: TaskRecord,
+    { method, path, input: body, file }: HeldOf<'write'>,
+  ): Promise<{ readonly outcome: WriteOutcome; readonly answer?: string }> {
+    const write = { method, path, body, file };
+    const api = this.#apiOf(task);
+    let hasLeft = false;
+    try {
+      const route = await this.#placed(task, api, write);
+      hasLeft = true;
+      const answer = await this.#send(task, api, route, write);
+      const outcome = {
+        kind: 'answered',
+        status: answer.status,
+        requestId: requestIdOf(answer) ?? null,
+      } as const;
+      return { outcome, answer: apiAnswerText(api, answer) };
+    } catch (error) {
+      const why = error instanceof Error ? error.message : String(error);
+      return { outcome: { kind: hasLeft && !hadNoEffect(error) ? 'unknown' : 'refused', why } };
+    }
+  }
+
+  /** Has the app watch what a write set going on the task's own project; answers what the crewmate reads of it. */
+  async #followRun(
+    { id: taskId }: TaskRecord,
+    api: ForgeApi,
+    route: ApiRoute,
+    answer: ApiAnswer,
+  ): Promise<readonly string[]> {
+    const { checks, sleep, now, tasks } = this.#host;
+    if (answer.status < 200 || answer.status >= 300) return [];
+    const told: string[] = [];
+    const run = api.startedRun?.(route, answer);
+    if (run !== undefined) told.push(checks.watchRun(taskId, run));
+    if (!route.rerun) return told;
+    const startedAt = now();
+    markRerunStarted(tasks, taskId, startedAt);
+    for (let reading = 1; ; reading += 1) {
+      const words = await checks.checkForCrew(taskId).catch((error: Error) => error.message);
+      const isRunning = checks.reading(taskId)?.overall === 'pending';
+      if (isRunning || reading === READINGS) {
+        const late = isRunning ? '' : ' The rerun did not read as running yet.';
+        return [...told, `The checks after it, reading ${reading}:${late}\n${words}`];
+      }
+      await sleep(BETWEEN_READINGS_MS);
+    }
+  }
+}
+
+type SentWrite = Pick<GivenWrite, 'body' | 'file'>;
+
+function readOf(api: ForgeApi, method: string, path: string): ApiRoute {
+  const route = api.route(method, path, 0);
+  if (route.write) throw refusal('github_read only reads: github_write writes');
+  return route;
+}
+
+/** The write as its host's dialect places it, unless it is one that only a merge card may make. */
+async function guarded(
+  forge: Forge | undefined,
+  api: ForgeApi,
+  { method, path, body }: Pick<GivenWrite, 'method' | 'path' | 'body'>,
+): Promise<ApiRoute> {
+  const route = api.route(method, path, Buffer.byteLength(body ?? ''));
+  if (!route.write) throw refusal('github_write only writes: github_read reads');
+  await guardWrite(route, body, {
+    grammar: api.writes,
+    defaultBranch: async () => (await forge?.defaultBranch()) ?? '',
+    holdWords: fixedHoldWords('recorded-path'),
+  });
+  return route;
+}
+
+/** Why the captain decides on a write that names no yes. */
+function whyHeld({ repoId, shape }: TaskRecord, api: ForgeApi, route: ApiRoute): string | undefined {
+  if (repoId === null) return NO_PROJECT;
+  if (!route.own) return OUTSIDE_PROJECT;
+  const startsRun = route.rerun || api.startsRun?.(route) === true;
+  return shape?.side_effect && !startsRun ? OUTSIDE_ACTION : undefined;
+}
+
+function yesStands({ delivery }: TaskRecord, allowance: string): boolean {
+  if (allowance === 'standing') return standingOverride(delivery, delivery?.headSha) !== undefined;
+  return delivery?.captainAllowances?.some(({ card }) => card === allowance) ?? false;
+}
+
+/** A rerun that the crewmate had reserved for this version has begun; one for an older version isn't spent. */
+function markRerunStarted(
+  tasks: Pick<TaskService, 'delivery' | 'get'>,
+  taskId: string,
+  startedAt: number,
+): void {
+  const { ciRepair, headSha } = tasks.get(taskId)?.delivery ?? {};
+  const rerun = ciRepair?.rerun;
+  if (!ciRepair || !rerun || rerun.headSha !== headSha || rerun.startedAt !== undefined) return;
+  tasks.delivery.recordCheckFacts(taskId, { ciRepair: { ...ciRepair, rerun: { ...rerun, startedAt } } });
+}
+
+/** Answers a failure in words. */
+async function answering(api: ForgeApi, call: () => Promise<string>): Promise<string> {
+  try {
+    return await call();
+  } catch (error) {
+    if (!(error instanceof ForgeError)) throw error;
+    return apiFailureText(api, error);
+  }
+}
+
+/** Whether a write that failed certainly took no effect: it never left, or the host refused it. */
+function hadNoEffect(error: unknown): boolean {
+  if (!(error instanceof ForgeError)) return false;
+  return error.beforeSend || (error.status !== undefined && error.status < 500);
+}
+
+function mayHaveHappened(error: unknown): unknown {
+  if (hadNoEffect(error) || !(error instanceof ForgeError)) return error;
+  return new ForgeError(error.failure, `${error.message} ${MAY_HAVE_HAPPENED}`, { cause: error });
+}
+
+function parsed(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { type WriteAsk, type WriteOutcome, writeAskSchema } from '../../shared/records/taskDelivery.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+
+const held = {
+  id: z.string(),
+  /** What it would send, such as "POST /repos/acme/web/issues/1/comments". */
+  call: z.string(),
+  /** Where it goes, as a person calls it. */
+  place: z.string(),
+};
+
+/** A call that waits for the captain, as its task's record keeps it. */
+const heldCallSchema = z.discriminatedUnion('kind', [
+  z.looseObject({
+    ...held,
+    kind: z.literal('write'),
+    method: z.string(),
+    path: z.string(),
+    /** As the crewmate gave it. */
+    input: z.string().optional(),
+    file: z.string().optional(),
+  }),
+  z.looseObject({ ...held, kind: z.literal('web'), url: z.string() }),
+  z.looseObject({
+    ...held,
+    kind: z.literal('build'),
+    issue: z.number(),
+    issueUrl: z.string(),
+    start: z.enum(['plan', 'reproduce']),
+    title: z.string(),
+    goal: z.string(),
+    why: z.string(),
+  }),
+]);
+export type HeldCall = z.infer<typeof heldCallSchema>;
+export type HeldOf<Kind extends HeldCall['kind']> = Extract<HeldCall, { kind: Kind }>;
+
+/** What sending a held call came to. */
+export interface WriteAskSent {
+  readonly ok: boolean;
+  readonly call: string;
+  readonly place: string;
+  readonly outcome: WriteOutcome;
+  /** Words from outside, fenced. */
+  readonly answer?: string;
+}
+
+/** The most calls that wait on one task. Older ones give way to a new one. */
+const WAITING_MAX = 20;
+const GAVE_WAY = 'Newer calls of the task took its place on the card. Nothing was sent.';
+
+type Kept = Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+
+/** The calls of a task that wait for the captain's choice, oldest first. */
+export function waitingCalls(tasks: Pick<Kept, 'get'>, taskId: string): readonly HeldCall[] {
+  return (tasks.get(taskId)?.delivery?.writeAsks ?? []).flatMap((ask) => {
+    const isWaiting = ask.takenAt === undefined && ask.outcome === undefined && ask.choice === undefined;
+    return (isWaiting && heldCallOf(ask)) || [];
+  });
+}
+
+/** The call that an ask keeps; nothing for one that this build can't read. */
+export function heldCallOf(ask: WriteAsk | undefined): HeldCall | undefined {
+  return heldCallSchema.safeParse(ask).data;
+}
+
+/** Keeps a call, and answers it with its id. The same call isn't kept twice while it waits. */
+export function holdCall(tasks: Kept, taskId: string, call: NewHeldCall): HeldCall {
+  return tasks.atomic(() => {
+    const waiting = waitingCalls(tasks, taskId);
+    const same = waiting.find((one) => isSame(one, call));
+    if (same) return same;
+    for (const { id } of waiting.slice(0, Math.max(0, waiting.length + 1 - WAITING_MAX))) {
+      tasks.delivery.recordWriteAskOutcome(taskId, id, { kind: 'refused', why: GAVE_WAY });
+    }
+    const kept = heldCallSchema.parse({ ...call, id: randomUUID() });
+    tasks.delivery.keepWriteAsk(taskId, writeAskSchema.parse(kept));
+    return kept;
+  });
+}
+
+export type NewHeldCall = {
+  [Kind in HeldCall['kind']]: Omit<HeldOf<Kind>, 'id'> & { readonly kind: Kind };
+}[HeldCall['kind']];
+
+function isSame(one: HeldCall, call: NewHeldCall): boolean {
+  return Object.entries(call).every(([field, value]) => value === undefined || one[field] === value);
+}
