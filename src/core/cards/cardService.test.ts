@@ -101,6 +101,18 @@ test('a choice is kept whole or not at all, and leaves its traces', (t) => {
   assert.equal(world.cards.captainResolutionsSince(0, 5).length, 0);
 });
 
+test('an accepted answer and the close of its task are kept together or not at all', (t) => {
+  const closeAnsweredTask = () => {
+    throw new Error('no room');
+  };
+  const world = new TestCards(t, { closeAnsweredTask });
+  world.tasks.file('t1', { shape: { deliverable: 'answer' } });
+  world.emit({ answering: true });
+  const card = world.cards.get(CARD) ?? assert.fail();
+  assert.throws(() => world.cards.resolve(card, { actionId: 'one' }), /no room/);
+  assert.ok(world.cards.has(CARD) && world.store.chosenAction(CARD) === undefined);
+});
+
 test('a decision is drawn with its buttons in order, and a merge card says what the merge does', (t) => {
   const { cards, emit, tasks } = bound(new TestCards(t));
   tasks.file('t1');

@@ -64,7 +64,9 @@ export class CodeHostMerges {
     if (forge === undefined || number === undefined) return undefined;
     const { pull, label, place } = await this.#pulls.read(forge, number);
     if (!pull?.merged || !(await this.#isAll(task, pull.headSha))) return undefined;
-    if ((await forge.changeFor(task.branch)) !== null) return undefined;
+    // Unread, there may be another one: the merge itself asks again.
+    const open = await forge.changeFor(task.branch).catch(() => undefined);
+    if (open !== null) return undefined;
     const text = `${label} is already merged on ${place}.`;
     const merged = { ok: true, text, receipt: { head: pull.headSha, already: true } } as const;
     await this.conclude(task.id, merged, actor);

@@ -35,17 +35,17 @@ export class Landings {
         { plain: 'its work is not committed' },
       );
     }
-    try {
-      const { into, mode } = await workspace.landTaskWork(copy, { subject: this.storyOf(task)?.title });
-      await this.#close(taskId, mode, actor);
-      const left = work?.dirty
-        ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
-        : '';
-      return { ok: true, text: `Merged ${handle} "${task.title}" into ${into}.${left}` };
-    } catch (error) {
-      const message = redactSecretWords(error instanceof Error ? error.message : String(error));
-      return refused(`Cannot merge: ${message}`, { plain: firstGitError(message) || message });
+    const landed = await workspace
+      .landTaskWork(copy, { subject: this.storyOf(task)?.title })
+      .catch((error: unknown) => redactSecretWords(error instanceof Error ? error.message : String(error)));
+    if (typeof landed === 'string') {
+      return refused(`Cannot merge: ${landed}`, { plain: firstGitError(landed) || landed });
     }
+    await this.#close(taskId, landed.mode, actor);
+    const left = work?.dirty
+      ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
+      : '';
+    return { ok: true, text: `Merged ${handle} "${task.title}" into ${landed.into}.${left}` };
   }
 
   /** The story that the work goes in under, where no change of a code host carries one. */
