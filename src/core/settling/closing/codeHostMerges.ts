@@ -3,6 +3,7 @@ import { candidateHead, standingAuthorization } from '../../../shared/records/me
 import { type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { softHoldWords } from '../../../shared/words/holds.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
+import { approveByWords } from '../merging/wordsApproval.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LastLook, MergeOutcome, SettleAsk, SettleOutcome } from '../settlingCore.ts';
 import { ownerRefusal } from './mergeOwner.ts';
@@ -75,7 +76,11 @@ export class CodeHostMerges {
 
   /** Under the approval that stands, where one does: nothing else may be merged while it waits. */
   async merge(task: TaskRecord, { actor = 'steerwright', after }: SettleAsk): Promise<SettleOutcome> {
-    const approved = standingAuthorization(task.delivery) && (await this.#host.kept.runClaimed(task.id));
+    const { kept, tasks } = this.#host;
+    const held = actor === 'steerwright' && approveByWords(this.#host, task, after === 'continue');
+    if (held) return refused(held);
+    const isApproved = standingAuthorization(tasks.get(task.id)?.delivery) !== undefined;
+    const approved = isApproved && (await kept.runClaimed(task.id));
     if (approved) return approved;
     const merged = await this.#host.merges.merge(task.id, undefined, this.#lastLook(task, actor));
     const { ok, text, plain, stop, receipt } = merged;

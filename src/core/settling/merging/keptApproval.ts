@@ -53,7 +53,9 @@ export class KeptApproval implements Approvals {
     const offered = task.delivery?.completionOffers?.findLast(({ cardId }) => cardId === id)?.headSha;
     const approvedHead = review?.headSha ?? offered ?? task.delivery?.headSha;
     if (approvedHead === undefined) return 'This card names no version that could be merged.';
-    const passedChecks = action.label === ANYWAY ? redAt(task, approvedHead) : [];
+    // Only who clicks the button accepts what it says.
+    const isClick = issuer === 'captain' && !fromWords;
+    const passedChecks = isClick && action.label === ANYWAY ? redAt(task, approvedHead) : [];
     return {
       id: randomUUID(),
       version: 1,
