@@ -31,10 +31,7 @@ export function agentCard(card: EmittedCardInput): AgentFields {
       sinceSeen: card.sinceSeen,
       risk: card.riskDeclaration,
       attachment: card.attachment,
-      allows: card.allows,
     }),
-    // Its answer lets the work go on, and is no result.
-    ...(card.allows && { continues: true }),
   };
 }
 

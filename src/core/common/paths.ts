@@ -80,11 +80,6 @@ export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');
 }
 
-/** The pictures and recordings of the story of a task's change, as they were when it was told. */
-export function crewmateStoryDir(paths: AppPaths, taskId: string): string {
-  return join(paths.crewmatesDir, pathSegment(taskId), 'story');
-}
-
 /** What is kept of a task's work on another computer. */
 export function crewmatePlacedDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'placed');

@@ -1,9 +1,10 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
-import { type AppPaths, crewmateStoryDir } from '../common/paths.ts';
+import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import type { HostCapabilities } from '../host.ts';
 import { repoLocation } from '../projects/repoLocation.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -22,8 +23,11 @@ import { ChangeMerge } from './merging/changeMerge.ts';
 import { KeptApproval } from './merging/keptApproval.ts';
 import { KeptMerge } from './merging/keptMerge.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
+import { ChangePresentations } from './story/changePresentations.ts';
+import { ChangePublication } from './story/changePublication.ts';
 
 export interface SettlingGround {
+  readonly host: Pick<HostCapabilities, 'mediaProbe'>;
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
@@ -52,7 +56,7 @@ export function createSettling(ground: SettlingGround) {
       broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) }),
     // No runbook names changes yet.
     namingRule: () => null,
-    mediaDir: (taskId) => crewmateStoryDir(paths, taskId),
+    mediaDir: (taskId) => crewmateCardPicturesDir(paths, taskId),
     now: ticker.now,
     get settles() {
       return settles;
@@ -89,10 +93,10 @@ export function createSettling(ground: SettlingGround) {
       return checks;
     },
     get stories() {
-      return missing('The story of changes');
+      return stories;
     },
     get publishing() {
-      return missing('The story of changes');
+      return publishing;
     },
     get mergeCards() {
       return missing('The merge card');
@@ -108,6 +112,8 @@ export function createSettling(ground: SettlingGround) {
   const approvals = new KeptApproval(settling);
   const kept = new KeptMerge(settling);
   const merges = new ChangeMerge(settling);
+  const stories = new ChangePresentations(settling);
+  const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   return { settling, closingNotes: new ClosingNotes(settling) };
 }
 

@@ -318,6 +318,11 @@ export interface Stories {
   assertPublished(taskId: string, change: ForgeChange, forge: Forge): void;
   /** What the commit of a squashed merge says under its title; nothing where the change has no saved story. */
   commitMessage(taskId: string): string | undefined;
+  /**
+   * The revision that tells of the change's own version. After a push the published story is published anew there; one
+   * whose words changed is not. Throws while the committed version isn't pushed.
+   */
+  revisionAt(taskId: string, change: ForgeChange, revision: number, forge: Forge): Promise<number>;
   /** The newest story of a change that no code host carries, once it may go in. */
   readyPresentation(taskId: string): ChangePresentation | undefined;
 }

@@ -3,16 +3,19 @@ import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
+import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import type { SettleMode } from './settlingCore.ts';
+import { storyTools } from './story/storyTools.ts';
 
 export interface StartedSettling extends MergesFollow {
   readonly settling: SettleServiceHost;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
+  readonly crewServes: (part: CrewToolPart) => void;
   readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
   readonly closingNotes: Pick<ClosingNotes, 'place'>;
 }
@@ -30,6 +33,7 @@ export function startSettling(services: StartedSettling): void {
   });
   resumePendingSettles(settling);
   followMerges(settling, services);
+  services.crewServes(storyTools(settling));
   cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect, label } }) => {
     const task = settling.tasks.get(taskId);
     if (effect?.kind !== 'settle' || task === undefined) return {};

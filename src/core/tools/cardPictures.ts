@@ -3,7 +3,6 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { isAbsolute, join, win32 } from 'node:path';
 import {
   CARD_MEDIA_HOST,
-  CARD_MEDIA_TYPES,
   CARD_PICTURE_HOST,
   type CardFile,
   cardFileAddress,
@@ -25,9 +24,9 @@ import {
 import { keepContentFile } from '../common/keepContentFile.ts';
 import { pathWithin } from '../common/pathWithin.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
-import { isGif, readDemoGif } from '../media/demoGif.ts';
-import { readDemoVideo } from '../media/demoVideo.ts';
-import { type MediaProbe, probeAgrees, type RecordingFacts } from '../media/mediaProbe.ts';
+import { checkedRecording, type Recording } from '../media/checkedRecording.ts';
+import { isGif } from '../media/demoGif.ts';
+import type { MediaProbe } from '../media/mediaProbe.ts';
 import { type Picture, readPicture } from '../media/picture.ts';
 import { MarkupEdits } from './cardMarkup.ts';
 
@@ -54,10 +53,6 @@ interface NamedFile<Facts> {
   readonly copy: string;
   /** The copy is there already, from an earlier version of the card. */
   readonly isKept: boolean;
-}
-
-interface Recording extends RecordingFacts {
-  readonly kind: 'mp4' | 'gif';
 }
 
 /**
@@ -192,47 +187,8 @@ async function recordingOf(
   const source = demoSourceOf(figure);
   const kept = servedNameIn(source, CARD_MEDIA_HOST);
   const { bytes, copy } = await fileAt(source, kept && parseCardMediaFileName(kept), place);
-  const kind = isGif(bytes) ? 'gif' : 'mp4';
-  const stated = kind === 'gif' ? readDemoGif(bytes) : readDemoVideo(bytes);
-  if ('refused' in stated) return refuse(`${source} ${stated.refused}`);
-  const { width, height, durationMs } = stated;
-  if (!hasShapeOf(poster, stated)) {
-    refuse(
-      `its poster is ${poster.width} × ${poster.height}, which is not the shape of ${source} (${width} × ${height}): take the poster from the recording`,
-    );
-  }
-  const played = await play(source, { bytes, contentType: CARD_MEDIA_TYPES[kind] }, place.probe);
-  if (!probeAgrees(stated, played)) {
-    refuse(
-      `${source} plays as ${played.width} × ${played.height} for ${played.durationMs} ms, but states ${width} × ${height} and ${durationMs} ms: save it anew`,
-    );
-  }
-  return { bytes, facts: { ...played, kind }, ...namedCopy(copy, place.taskId, kind) };
-}
-
-async function play(
-  source: string,
-  file: Parameters<MediaProbe>[0],
-  probe: MediaProbe | undefined,
-): Promise<RecordingFacts> {
-  if (probe === undefined) {
-    return refuse(
-      `${source} can't be checked, since this computer has nothing that plays recordings: show pictures`,
-    );
-  }
-  try {
-    return await probe(file);
-  } catch (error) {
-    console.error('[cards] a recording could not be played:', error);
-    return refuse(`${source} can't be played: save it as an MP4 with H.264 video, or show pictures`);
-  }
-}
-
-/** How far the sides of a poster may be off the recording's ratio, which whole pixels can't always keep. */
-const SHAPE_OFF = 0.02;
-
-function hasShapeOf(poster: Picture, { width, height }: RecordingFacts): boolean {
-  return Math.abs((poster.width * height) / (poster.height * width) - 1) <= SHAPE_OFF;
+  const facts = await checkedRecording(source, bytes, poster, place.probe);
+  return { bytes, facts, ...namedCopy(copy, place.taskId, facts.kind) };
 }
 
 /** A file of the working copy, or a copy that an earlier version of one of the task's cards names. */

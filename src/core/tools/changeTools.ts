@@ -107,7 +107,9 @@ const storySchema = z.object({
   verification: paragraphs.optional().describe('How you know that it works.'),
   views: z
     .array(wholeValue)
-    .describe('The pictures and recordings, each naming its file in your working copy.'),
+    .describe(
+      'The pictures and recordings, each { file, caption, side }: a file of your working copy, what is to be seen, and "before" or "after". A recording also names in poster a picture of one of its moments.',
+    ),
   noPicture: optionalText.describe('Why there is nothing to show; needed when views is empty.'),
   afterMerge: z
     .array(wholeValue)
@@ -143,6 +145,14 @@ export const OPEN_CHANGE_TOOL = crewmateTool({
       .object({ from: z.string(), to: z.string() })
       .optional()
       .describe('Words to change outside the story of an open pull request.'),
+    retryOpening: z
+      .boolean()
+      .optional()
+      .describe('True to open again after an opening that was never answered, once you looked for it there.'),
+    retryUploads: z
+      .array(z.string())
+      .optional()
+      .describe('The digests of pictures to send again after an upload that was never answered.'),
   }),
   bind: ({ onOpenChange }) => onOpenChange && ((change, signal) => onOpenChange(givenFields(change), signal)),
 });

@@ -1,11 +1,5 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
-import type {
-  Card,
-  CardPicture,
-  CardWidth,
-  LiveAttachment,
-  RiskDeclaration,
-} from '../../shared/cards/card.ts';
+import type { CardPicture, CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
 import type { TaskPlan } from '../../shared/records/task.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
@@ -30,8 +24,6 @@ export interface EmittedCardInput {
   readonly reviewTaskId?: string;
   readonly relatedTaskIds?: readonly string[];
   readonly answering?: true;
-  /** The action whose yes outlasts the card, and what that covers. */
-  readonly allows?: Card['allows'];
   readonly attachment?: LiveAttachment;
   /** What the body shows, by the names of the app's own copies. */
   readonly pictures?: readonly CardPicture[];
@@ -104,6 +96,8 @@ export interface CrewmateToolDelegate {
       presentation?: number | undefined;
       branch?: string | undefined;
       around?: { from: string; to: string } | undefined;
+      retryOpening?: boolean | undefined;
+      retryUploads?: readonly string[] | undefined;
     },
     signal: AbortSignal,
   ) => Promise<string>;

@@ -1,10 +1,9 @@
 import { z } from 'zod';
 import { holdOverrideSchema } from '../../shared/records/holdOverride.ts';
 import { MERGE_ACTORS } from '../../shared/records/task.ts';
-import { allowanceTakenBackWords } from '../../shared/words/allowances.ts';
 import {
-  directionOverrideEndedWords,
-  directionOverrideWords,
+  allowanceTakenBackWords,
+  overrideEndedWords,
   overrideTakenBackWords,
   standingOverrideWords,
 } from '../../shared/words/overrides.ts';
@@ -73,11 +72,8 @@ export const SETTLING_WORDS = {
       directionChanged: z.boolean().optional(),
     },
     ({ override, withdrawn, directionChanged }) => {
-      const { holds, direction } = override;
-      if (directionChanged && direction) return directionOverrideEndedWords(holds, direction);
-      if (withdrawn || directionChanged) return overrideTakenBackWords(holds);
-      const words = standingOverrideWords(override);
-      return direction ? `${words} ${directionOverrideWords(direction)}` : words;
+      if (directionChanged) return overrideEndedWords(override);
+      return withdrawn ? overrideTakenBackWords(override) : standingOverrideWords(override);
     },
   ),
   'allowance-taken-back': kindWords({ words: z.string(), covers: z.string() }, allowanceTakenBackWords),

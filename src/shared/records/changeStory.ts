@@ -17,6 +17,8 @@ const storyViewSchema = z.looseObject({
   duration: z.number().optional(),
   width: z.number().optional(),
   height: z.number().optional(),
+  /** The picture that stands for a recording until it plays, with its kept copy. */
+  poster: z.looseObject({ file: z.string(), asset: z.string(), sha256: z.string() }).optional(),
   /** The part of the map that it draws in. */
   map: z.string().optional(),
 });
@@ -31,6 +33,10 @@ export const savedDestinationSchema = z.looseObject({
   format: z.string().optional(),
   visibility: z.enum(['public', 'internal', 'private']).optional(),
   media: z.literal('card-only').optional(),
+  /** What the host said of the project that keeps the media, and of the sign-in's part in it. */
+  uploads: z
+    .object({ projectId: z.number(), roles: z.object({ project: z.number(), group: z.number() }) })
+    .optional(),
 });
 
 const storyWords = {
@@ -110,7 +116,14 @@ export const changePresentationRecordSchema = z.looseObject({
       refreshOf: z.number().optional(),
     })
     .optional(),
-  opening: z.looseObject({ selectedRequest: z.number().optional() }).optional(),
+  opening: z
+    .looseObject({
+      /** The pull request that the story was meant for. */
+      selectedRequest: z.number().optional(),
+      /** One without a story was sent, and nobody knows yet what came of it. */
+      plain: z.boolean().optional(),
+    })
+    .optional(),
 });
 export type ChangePresentationRecord = z.infer<typeof changePresentationRecordSchema>;
 
