@@ -335,6 +335,13 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
   assert.match((await merge('answer', { confirm: true })).text, /delivers an answer, not a change/);
   assert.match((await merge('answer', {}, 'land')).text, /delivers an answer, not a change/);
 
+  home.begin('asked', 'local');
+  home.ask('asked', 'Which lamp?', CHOICE);
+  assert.match(
+    (await merge('asked', { actor: 'app' }, 'land')).text,
+    /"Which lamp\?" still asks the captain/,
+  );
+
   home.begin('told');
   home.inbox.enqueue('told', 'Not yet.', 'told', 'captain');
   assert.match((await merge('told')).text, /the captain's newer words wait for its crewmate/);

@@ -38,20 +38,23 @@ export class CodeHostMerges {
   /** Why this actor may not merge the task now. */
   refusal(task: TaskRecord, actor: MergeActor): SettleOutcome | undefined {
     if (actor === 'captain') return undefined;
-    const { tasks, cards } = this.#host;
-    const { autonomy } = tasks.policiesOf(task);
-    const handle = taskHandle(task);
     if (actor === 'steerwright') {
+      const autonomy = this.#host.tasks.policiesOf(task).autonomy.value;
       const namesNoVersion = this.#pulls.forgeOf(task)?.mergeNamesNoVersion === true;
-      const refusal = ownerRefusal(task, { autonomy: autonomy.value, namesNoVersion });
+      const refusal = ownerRefusal(task, { autonomy, namesNoVersion });
       if (refusal) return refusal;
     }
-    const card = askingCard(cards.about(task.id), { merges: true });
+    return this.undecided(task);
+  }
+
+  /** What the captain is still asked about the task, which holds every merge but their own. */
+  undecided(task: TaskRecord): SettleOutcome | undefined {
+    const card = askingCard(this.#host.cards.about(task.id), { merges: true });
     if (card === undefined || overridePasses(task.delivery, 'decisions', task.delivery?.headSha)) {
       return undefined;
     }
     return refused(
-      `Cannot merge ${handle}: its card "${card.title}" still asks the captain. ${softHoldWords('decisions', 'steerwright')}`,
+      `Cannot merge ${taskHandle(task)}: its card "${card.title}" still asks the captain. ${softHoldWords('decisions', 'steerwright')}`,
     );
   }
 

@@ -1,4 +1,4 @@
-import { type CardAction, mergeEffectOf } from '../../../shared/cards/actions.ts';
+import { type CardAction, mergeEffectOf, settleEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import {
@@ -35,7 +35,8 @@ export function askingCard(
   cards: readonly Card[],
   { merges = false }: { readonly merges?: boolean } = {},
 ): Card | undefined {
-  const asks = (action: CardAction) => !action.declines && !(merges && mergeEffectOf(action));
+  const putsIn = (action: CardAction) => mergeEffectOf(action) ?? settleEffectOf(action)?.mode === 'land';
+  const asks = (action: CardAction) => !action.declines && !(merges && putsIn(action));
   // The app's own cards ask for what a settle makes needless.
   return cards.find(({ author, actions, ended }) => author !== 'host' && !ended && actions.some(asks));
 }

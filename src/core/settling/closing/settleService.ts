@@ -107,11 +107,12 @@ export class SettleService implements Settles {
 
   #refusal(taskId: string, mode: SettleMode, ask: SettleAsk): SettleOutcome | undefined {
     const { graph } = this.#host.tasks;
+    const { actor = 'steerwright' } = ask;
     const task = graph.mustResolve(taskId);
     const refusal = recordRefusal(graph, task, mode, ask);
-    return (
-      refusal ?? (mode === 'merge-pr' ? this.#merges.refusal(task, ask.actor ?? 'steerwright') : undefined)
-    );
+    if (refusal) return refusal;
+    if (mode === 'merge-pr') return this.#merges.refusal(task, actor);
+    return actor === 'app' ? this.#merges.undecided(task) : undefined;
   }
 
   async #turnEnded(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome | undefined> {
