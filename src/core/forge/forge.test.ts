@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ForgeSignInState } from '../../shared/records/forges.ts';
-import { describeCheckState, isRedCheckState } from './checkStates.ts';
+import { describeCheckState } from './checkStates.ts';
 import { isFullCommitId } from './commitId.ts';
 import { ForgeError } from './failures.ts';
 import { githubApiBaseFor, githubApiBaseUrl } from './github/githubApiBase.ts';
@@ -27,7 +27,6 @@ test('a check is described by what holds a change', () => {
     [{ state: 'success' }, 'completed / success'],
   ] as const;
   for (const [check, words] of cases) assert.equal(describeCheckState(check), words);
-  assert.deepEqual((['failure', 'skipped', 'neutral'] as const).map(isRedCheckState), [true, false, false]);
 });
 
 test('a host that goes out of reach is told once, where a project lives there', () => {

@@ -76,6 +76,10 @@ export interface ForgeCheck {
   readonly statusId?: number | string;
   readonly detail?: string;
   readonly link?: string;
+  /** By the host's own clock. */
+  readonly startedAt?: number;
+  /** Only of one that has ended. */
+  readonly endedAt?: number;
 }
 
 export interface ForgeChecks {
@@ -233,5 +237,7 @@ export interface Forge {
   readonly contributions?: ForgeContributions;
   readonly attachments?: ForgeAttachments;
   readonly workflows?: ForgeWorkflows;
+  /** Runs that can be followed where nothing of what they left can be read. */
+  readonly runs?: Pick<ForgeWorkflows, 'run'>;
   readonly api?: ForgeApi;
 }

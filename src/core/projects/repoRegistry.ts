@@ -171,6 +171,13 @@ export class RepoRegistry {
     return after;
   }
 
+  /** A crewmate found that no checks run here. What the captain said of them before stays as they said it. */
+  declareNoChecks(id: string, by: NonNullable<RepoView['noChecks']>['by']): void {
+    const { repos, now, emit } = this.#options;
+    if (this.mustGet(id).noChecks !== undefined) return;
+    emit(repoConfiguredEvent(repos.update(id, { noChecks: { at: now(), by } })));
+  }
+
   /** Forgets a repository and its name in the app's folder of projects. Its own folder stays as it is. */
   async unregister(id: string): Promise<void> {
     const repo = this.changeable(id);

@@ -34,7 +34,7 @@ export interface SettlingGround {
   readonly cards: CardService;
   readonly inbox: InboxStore;
   readonly workspace: WorkspaceService;
-  readonly repoRegistry: Pick<RepoRegistry, 'get'>;
+  readonly repoRegistry: Pick<RepoRegistry, 'declareNoChecks' | 'get'>;
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly supervisor: CrewSupervisor;
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -51,6 +51,7 @@ export function createSettling(ground: SettlingGround) {
       const location = repoLocation(repo);
       return location && forges.forgeAt(location);
     },
+    declareNoChecks: (repoId, by) => repoRegistry.declareNoChecks(repoId, by),
     notify: (wake, taskId) => inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId),
     tell: (text, taskId) =>
       broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) }),
@@ -114,7 +115,7 @@ export function createSettling(ground: SettlingGround) {
   const merges = new ChangeMerge(settling);
   const stories = new ChangePresentations(settling);
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
-  return { settling, closingNotes: new ClosingNotes(settling) };
+  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks };
 }
 
 /** Stands where a member will. */

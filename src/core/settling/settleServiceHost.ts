@@ -21,6 +21,8 @@ export interface SettleServiceHost extends SettlingMembers {
   /** The code host of a project; nothing for one that lies on none with change requests. */
   readonly forgeOf: (repo: RepoView) => Forge | undefined;
   readonly crew: CrewMembers;
+  /** Records that no checks run in a project, and whose task said so at which version. */
+  readonly declareNoChecks: (repoId: string, by: NonNullable<RepoView['noChecks']>['by']) => void;
   /** The steerwright hears of it. */
   readonly notify: (wake: TypedWake, taskId?: string) => void;
   /** A line in Activity. */

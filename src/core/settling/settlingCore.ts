@@ -291,15 +291,26 @@ export interface Reviewing {
   declareGuidance(taskId: string, declared: Readonly<Record<string, unknown>>): string;
 }
 
+/** A crewmate's own reading of its checks. */
+export interface CheckRun {
+  /** It is on the record: the checks of the version named here, or that the change is merged. */
+  readonly recorded: boolean;
+  readonly checked?: Pick<ForgeChange, 'branch' | 'headSha' | 'url'>;
+  /** The whole answer, also of why there is nothing to read. */
+  readonly text: string;
+}
+
 /** Reads and keeps the checks of changes. */
 export interface Checks {
   /** Reads the checks of a change as its host has them now, and keeps them: a merge trusts nothing older. */
   readAt(
     taskId: string,
-    change: ForgeChange,
+    change: Pick<ForgeChange, 'branch' | 'headSha' | 'number' | 'url'>,
     forge: Forge,
   ): Promise<CheckReading & { readonly overall: ChecksOverall }>;
   checkOverall(taskId: string): Promise<ChecksOverall | 'merged' | undefined>;
+  /** Reads for the task's crewmate, which is woken once what still runs has finished. */
+  run(taskId: string): Promise<CheckRun>;
   /** The last reading, with its time. */
   reading(
     taskId: string,
@@ -309,6 +320,8 @@ export interface Checks {
   checkForCrew(taskId: string, declared?: Readonly<Record<string, unknown>>): Promise<string>;
   /** Watches a run that a crewmate's own write started; the sentence goes into that write's answer. */
   watchRun(taskId: string, runId: number): string;
+  /** The host took a rerun that a crewmate sent, of a run or of one job: the reservation made for it is dated. */
+  rerunAccepted(taskId: string, rerun: { readonly run?: number; readonly job?: number }): void;
 }
 
 /** What a saved story is published with: the task's change, where there is one by now. */

@@ -5,6 +5,7 @@ import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
+import { type ChecksStart, startChecks } from './checks/startChecks.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
@@ -12,7 +13,7 @@ import type { SettleServiceHost } from './settleServiceHost.ts';
 import type { SettleMode } from './settlingCore.ts';
 import { storyTools } from './story/storyTools.ts';
 
-export interface StartedSettling extends MergesFollow {
+export interface StartedSettling extends MergesFollow, ChecksStart {
   readonly settling: SettleServiceHost;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
   readonly crewServes: (part: CrewToolPart) => void;
@@ -34,6 +35,7 @@ export function startSettling(services: StartedSettling): void {
   resumePendingSettles(settling);
   followMerges(settling, services);
   services.crewServes(storyTools(settling));
+  startChecks(settling, services);
   cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect, label } }) => {
     const task = settling.tasks.get(taskId);
     if (effect?.kind !== 'settle' || task === undefined) return {};

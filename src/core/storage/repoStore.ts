@@ -38,8 +38,11 @@ const COLUMNS = {
   scope: 'scope',
   contribution: 'contribution_json',
   noChecksAt: 'no_checks_at',
+  noChecksBy: 'no_checks_by',
   batchGap: 'batch_gap',
 };
+
+const noChecksBySchema = repoViewSchema.shape.noChecks.unwrap().shape.by.unwrap();
 
 /** Limits lie together, whether they are a repository's or a task's. */
 const REPOS = `SELECT repos.*, cost_limits.limit_json FROM repos
@@ -98,7 +101,10 @@ export class RepoStore {
     updateRow(this.#db, 'repos', { column: 'id', value: id }, COLUMNS, {
       ...fields,
       ...(host !== undefined && { forgeKind: host?.kind ?? null, forgeHost: host?.name ?? null }),
-      ...(noChecks !== undefined && { noChecksAt: noChecks?.at ?? null }),
+      ...(noChecks !== undefined && {
+        noChecksAt: noChecks?.at ?? null,
+        noChecksBy: noChecks?.by ? JSON.stringify(noChecks.by) : null,
+      }),
     });
   }
 
@@ -115,6 +121,7 @@ function readRepo(row: Row): RepoView {
   const setupKind = knownWord(repoSetupKindSchema.options, row, 'setup_kind');
   const contribution = jsonColumn(row, 'contribution_json', contributionRouteSchema);
   const noChecksAt = optionalNumber(row, 'no_checks_at');
+  const noChecksBy = jsonColumn(row, 'no_checks_by', noChecksBySchema);
   const batchGap = optionalNumber(row, 'batch_gap');
   return {
     id,
@@ -132,7 +139,9 @@ function readRepo(row: Row): RepoView {
     scope: textOrNull(row, 'scope'),
     ...(setupKind && { setupKind }),
     ...(contribution && { contribution }),
-    ...(noChecksAt !== undefined && { noChecks: { at: noChecksAt } }),
+    ...(noChecksAt !== undefined && {
+      noChecks: { at: noChecksAt, ...(noChecksBy && { by: noChecksBy }) },
+    }),
     ...(batchGap !== undefined && { batchGap }),
   };
 }

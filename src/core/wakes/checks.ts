@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { formatDurationShort } from '../../shared/common/duration.ts';
 import { kindWords } from './kindWords.ts';
-import type { TypedWake } from './wake.ts';
+import type { OnceWake, TypedWake } from './wake.ts';
 
 /** Opens what is newly read of the checks while they are watched. */
 export const CHECK_OBSERVATIONS_LEAD = 'New check observations for';
@@ -23,10 +23,26 @@ const settled = {
   noneStarted: z.boolean().optional(),
   /** They are the checks of the batch that the change is in. */
   batch: z.boolean().optional(),
+  /** How many still run beside those that failed. */
+  running: z.number().optional(),
   /** Why they can't be read. */
   problem: z.string().optional(),
+  /** The captain's approval that covers the version, with what it asks of the crewmate. */
+  approval: z.string().optional(),
 };
 type Settled = z.infer<z.ZodObject<typeof settled>>;
+
+const runEnded = {
+  /** The run as its host calls it, such as "pipeline 57". */
+  run: z.string(),
+  outcome: z.enum(['ended', 'timed-out', 'unreadable']),
+  state: z.string().optional(),
+  /** The jobs that failed. */
+  failed: z.array(z.string()).readonly(),
+  waitedMs: z.number(),
+  problem: z.string().optional(),
+};
+type RunEnded = z.infer<z.ZodObject<typeof runEnded>>;
 
 const comment = z.object({
   by: z.string(),
@@ -37,7 +53,10 @@ const comment = z.object({
 
 /** What the app reads of a change where the project lives, for the crewmate whose change it is. */
 export const CHECK_WORDS = {
-  'checks-settled': kindWords(settled, settledWords),
+  'checks-settled': kindWords(settled, (facts) =>
+    [settledWords(facts), ...(facts.approval ? [facts.approval] : [])].join(' '),
+  ),
+  'run-ended': kindWords(runEnded, runEndedWords),
   'change-comments': kindWords(
     { change: z.string(), comments: z.array(comment).readonly() },
     ({ change, comments }) =>
@@ -57,12 +76,17 @@ export const CHECK_WORDS = {
 export function checksSettledWake(
   watch: { readonly head: string; readonly since: number },
   reading: Settled,
-): TypedWake {
+): OnceWake {
   const end = reading.outcome === 'timed-out' ? ':end' : '';
   return {
     facts: { kind: 'checks-settled', ...reading },
     once: `check-watch:${watch.head}:${watch.since}${end}`,
   };
+}
+
+/** Told once for each start of a run that its crewmate asked for. */
+export function runEndedWake(ended: RunEnded, once: string): TypedWake {
+  return { facts: { kind: 'run-ended', ...ended }, once };
 }
 
 /** A steer that tells what moved while the watch goes on. */
@@ -96,6 +120,7 @@ function settledWords({
   waitedMs,
   noneStarted,
   batch,
+  running = 0,
   problem,
 }: Settled) {
   const of = batch ? "your change's batch" : (change ?? 'your change');
@@ -105,8 +130,14 @@ function settledWords({
         ? `No checks were started for ${of} at ${short(head)}, so there are none to wait for. Carry on.`
         : `All ${count} checks on ${of} finished at ${short(head)} and passed. Carry on.`;
     case 'finished':
+      if (running > 0) {
+        return `The checks on ${of} failed at ${short(head)}, while ${running} still ${running === 1 ? 'runs' : 'run'}: ${listed(checks)}. Read them with check_change and carry on from there.`;
+      }
       return `The checks on ${of} finished at ${short(head)}: ${listed(checks)}. Read them with check_change and carry on from there.`;
     case 'timed-out':
+      if (noneStarted) {
+        return `No check on ${of} has started at ${short(head)} after ${formatDurationShort(waitedMs)}. The app stopped watching them: read them with check_change, and say with absentChecks if none run.`;
+      }
       return (
         `The checks on ${of} at ${short(head)} are still running after ${formatDurationShort(waitedMs)}: ${listed(checks)}. ` +
         'The app stopped watching them: read them with check_change, and report a blocker if they never finish.'
@@ -118,6 +149,19 @@ function settledWords({
       );
     case 'gone':
       return 'Your pull request is no longer open where the project lives, so the app stopped watching its checks. Read it with check_change and carry on.';
+  }
+}
+
+function runEndedWords({ run, outcome, state, failed, waitedMs, problem }: RunEnded): string {
+  switch (outcome) {
+    case 'ended': {
+      const jobs = failed.length > 0 ? ` Failed: ${failed.join(', ')}.` : '';
+      return `The ${run} that you started ended: ${state ?? 'its state is not known'}.${jobs} Read it with read_workflow where you need more.`;
+    }
+    case 'timed-out':
+      return `The ${run} that you started still goes on after ${formatDurationShort(waitedMs)}. The app stopped watching it: read it yourself, and report a blocker if it never ends.`;
+    case 'unreadable':
+      return `The app could not read the ${run} that you started, so it stopped watching it: ${problem ?? 'no reason is known'}. Read it yourself.`;
   }
 }
 

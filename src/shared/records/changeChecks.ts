@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { forgeCheckStateSchema } from '../forge/forgeKinds.ts';
+import { type ForgeCheckState, forgeCheckStateSchema } from '../forge/forgeKinds.ts';
+
+/** The check of a batch. On a change's own version it only says that the change waits in line. */
+export const BATCH_CHECK = 'ambrovex/batch';
+/** What an earlier team queue left on the versions that waited in it. */
+const TEAM_QUEUE_CHECK = 'ambrovex/queue';
 
 export const changeCheckSchema = z.looseObject({
   name: z.string(),
@@ -8,6 +13,8 @@ export const changeCheckSchema = z.looseObject({
   manual: z.boolean().optional(),
   /** Its failure holds nothing. */
   failureAllowed: z.boolean().optional(),
+  /** How one that may fail ended, in the host's words. */
+  status: z.string().optional(),
 });
 export type ChangeCheck = z.infer<typeof changeCheckSchema>;
 
@@ -30,12 +37,21 @@ export type CheckReading = z.infer<typeof checkReadingSchema>;
 /** What the checks of a version come to together. */
 export type ChecksOverall = 'green' | 'red' | 'pending';
 
+/** Whether a check says anything of the change itself. The app's own marks on a version don't. */
+export function isChangesOwnCheck({ name }: Pick<ChangeCheck, 'name'>): boolean {
+  return name !== BATCH_CHECK && name !== TEAM_QUEUE_CHECK;
+}
+
 /** One that was cancelled said nothing about the change, but let nothing pass. */
+export function isRedCheckState(state: ForgeCheckState): boolean {
+  return state === 'failure' || state === 'cancelled';
+}
+
 export function isRedCheck({
   state,
   failureAllowed,
 }: Pick<ChangeCheck, 'state' | 'failureAllowed'>): boolean {
-  return !failureAllowed && (state === 'failure' || state === 'cancelled');
+  return !failureAllowed && isRedCheckState(state);
 }
 
 /** Whether something is still to come of the check: from the host, or from a person who has to start it. */
@@ -108,7 +124,9 @@ export const ciRepairSchema = z.looseObject({
     .looseObject({
       ...decision,
       check: z.string(),
+      /** The run that the crew read, with its jobs: only their rerun dates it. */
       runId: z.number().optional(),
+      jobs: z.array(z.number()).optional(),
       startedAt: z.number().optional(),
     })
     .optional(),
@@ -120,6 +138,8 @@ export const mainChecksSchema = z.looseObject({
   sha: z.string(),
   items: z.array(changeCheckSchema),
   at: z.number(),
+  /** The change's version beside which they were read. */
+  beside: z.string().optional(),
 });
 export type MainChecks = z.infer<typeof mainChecksSchema>;
 
@@ -130,5 +150,7 @@ export const runWatchSchema = z.looseObject({
   nextAt: z.number(),
   tries: z.number().optional(),
   headSha: z.string().optional(),
+  /** How the run stood when it was last read. */
+  state: z.string().optional(),
 });
 export type RunWatch = z.infer<typeof runWatchSchema>;

@@ -62,8 +62,13 @@ export const repoViewSchema = z.object({
   /** The captain's words on what belongs to the project. */
   scope: z.string().nullable(),
   contribution: contributionRouteSchema.optional(),
-  /** There while the captain has switched required pull request checks off. */
-  noChecks: z.object({ at: z.number() }).optional(),
+  /**
+   * There while pull requests merge without checks: since the captain said so, or since a task's crewmate declared, at a
+   * version of its change, that none run here.
+   */
+  noChecks: z
+    .object({ at: z.number(), by: z.object({ task: z.string(), head: z.string() }).optional() })
+    .optional(),
   /** How long the oldest approved change waits before a batch starts; absent for none. */
   batchGap: z.number().optional(),
 });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { BITBUCKET_ORG, type ForgeCheckState } from '../../../shared/forge/forgeKinds.ts';
 import type { ContributionProject } from '../../../shared/records/repo.ts';
+import { checkTimes } from '../checkTimes.ts';
 import type { ForgeChange, ForgeCheck } from '../forge.ts';
 
 // What the app reads of Bitbucket Cloud's answers.
@@ -35,6 +36,8 @@ export const statusSchema = z.object({
   name: z.string().nullish(),
   state: z.enum(['SUCCESSFUL', 'FAILED', 'INPROGRESS', 'STOPPED']),
   url: z.string().nullish(),
+  created_on: z.string().nullish(),
+  updated_on: z.string().nullish(),
 });
 export type BitbucketStatus = z.infer<typeof statusSchema>;
 
@@ -68,8 +71,11 @@ const STATES: Readonly<Record<BitbucketStatus['state'], ForgeCheckState>> = {
   STOPPED: 'cancelled',
 };
 
-export function checkOf({ key, name, state, url: link }: BitbucketStatus): ForgeCheck {
-  return { name: name || key, state: STATES[state], ...(link && { link }) };
+export function checkOf(status: BitbucketStatus): ForgeCheck {
+  const { key, name, url: link } = status;
+  const state = STATES[status.state];
+  const times = checkTimes(state, status.created_on, status.updated_on);
+  return { name: name || key, state, ...times, ...(link && { link }) };
 }
 
 export function contributionProjectOf(project: z.infer<typeof projectIdentitySchema>): ContributionProject {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ForgeCheckState, ForgeProject } from '../../../shared/forge/forgeKinds.ts';
 import type { ContributionProject } from '../../../shared/records/repo.ts';
+import { checkTimes } from '../checkTimes.ts';
 import type { ForgeChange, ForgeCheck } from '../forge.ts';
 
 // What the app reads of a Bitbucket Data Center server's answers.
@@ -57,6 +58,8 @@ export const buildSchema = z.object({
   name: z.string().nullish(),
   state: z.enum(['SUCCESSFUL', 'FAILED', 'INPROGRESS', 'CANCELLED', 'UNKNOWN']),
   url: z.string().nullish(),
+  createdDate: z.number().nullish(),
+  updatedDate: z.number().nullish(),
 });
 
 export function isOpen({ state }: DataCenterPull): boolean {
@@ -86,8 +89,11 @@ const STATES: Readonly<Record<z.infer<typeof buildSchema>['state'], ForgeCheckSt
   UNKNOWN: 'pending',
 };
 
-export function checkOf({ key, name, state, url: link }: z.infer<typeof buildSchema>): ForgeCheck {
-  return { name: name || key, state: STATES[state], ...(link && { link }) };
+export function checkOf(build: z.infer<typeof buildSchema>): ForgeCheck {
+  const { key, name, url: link } = build;
+  const state = STATES[build.state];
+  const times = checkTimes(state, build.createdDate, build.updatedDate);
+  return { name: name || key, state, ...times, ...(link && { link }) };
 }
 
 /** As clone addresses have it. */

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ForgeCheckState } from '../../../shared/forge/forgeKinds.ts';
+import { checkTimes } from '../checkTimes.ts';
 import type { ForgeCheck, ForgeChecks } from '../forge.ts';
 import type { GitHubClient } from './githubClient.ts';
 
@@ -13,6 +14,8 @@ const checkRunSchema = z.object({
   status: z.string(),
   conclusion: z.string().nullable(),
   html_url: z.string().nullish(),
+  started_at: z.string().nullish(),
+  completed_at: z.string().nullish(),
   output: z.object({ title: z.string().nullish() }).nullish(),
   check_suite: z.object({ id: z.number() }).nullish(),
 });
@@ -25,6 +28,8 @@ const statusSchema = z.object({
   state: z.string(),
   description: z.string().nullish(),
   target_url: z.string().nullish(),
+  created_at: z.string().nullish(),
+  updated_at: z.string().nullish(),
 });
 const statusesSchema = z.object({ total_count: z.number(), statuses: z.array(statusSchema) });
 
@@ -88,6 +93,7 @@ export async function readGitHubChecks(
       ...statuses.items.map((status) => ({
         name: status.context,
         state: stateOf(status.state),
+        ...checkTimes(stateOf(status.state), status.created_at, status.updated_at),
         statusId: status.id,
         ...(status.description && { detail: status.description }),
         ...(status.target_url && { link: status.target_url }),
@@ -112,10 +118,13 @@ async function readAll<Page extends { readonly total_count: number }, Item>(
   return { items, complete: true };
 }
 
-function checkOf({ name, status, conclusion, html_url, output }: CheckRun): ForgeCheck {
+function checkOf(check: CheckRun): ForgeCheck {
+  const { name, status, conclusion, html_url, output } = check;
+  const state = status === 'completed' ? stateOf(conclusion) : 'pending';
   return {
     name,
-    state: status === 'completed' ? stateOf(conclusion) : 'pending',
+    state,
+    ...checkTimes(state, check.started_at, check.completed_at),
     ...(output?.title && { detail: output.title }),
     ...(html_url && { link: html_url }),
   };

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ForgeCheckState } from '../../../shared/forge/forgeKinds.ts';
+import { checkTimes } from '../checkTimes.ts';
 import type { ForgeCheck, ForgeChecks } from '../forge.ts';
 import { PAGE_LENGTH } from '../pagedClient.ts';
 import type { GitLabClient } from './gitlabClient.ts';
@@ -14,6 +15,8 @@ const jobSchema = z.object({
   status: z.string(),
   allow_failure: z.boolean().optional(),
   web_url: z.string().nullish(),
+  started_at: z.string().nullish(),
+  finished_at: z.string().nullish(),
 });
 const jobsSchema = z.array(jobSchema);
 type Job = z.infer<typeof jobSchema>;
@@ -83,12 +86,14 @@ async function readAll<Item>(
   return { items, complete: true };
 }
 
-function checkOf({ name, status, allow_failure: mayFail, web_url: link }: Job): ForgeCheck {
+function checkOf(job: Job): ForgeCheck {
+  const { name, status, allow_failure: mayFail, web_url: link } = job;
   const state = STATES[status] ?? 'pending';
   const holdsNothing = mayFail && state !== 'pending' && state !== 'success' && state !== 'skipped';
   return {
     name,
     state,
+    ...checkTimes(state, job.started_at, job.finished_at),
     ...(status === 'manual' && { manual: true }),
     ...(holdsNothing && { failureAllowed: true, status }),
     ...(link && { link }),

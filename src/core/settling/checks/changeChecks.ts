@@ -1,59 +1,60 @@
 import {
   type CheckReading,
   type ChecksOverall,
-  checksOverall,
+  isOpenCheck,
   isRedCheck,
 } from '../../../shared/records/changeChecks.ts';
-import type { TaskDelivery } from '../../../shared/records/taskDelivery.ts';
-import type { Forge, ForgeChange, ForgeCheck } from '../../forge/forge.ts';
-import type { SettleServiceHost } from '../settleServiceHost.ts';
-import type { Checks } from '../settlingCore.ts';
+import { allowanceResetOf, ForgeError, isTransientForgeFailure } from '../../forge/failures.ts';
+import type { Forge, ForgeChange, ForgePull } from '../../forge/forge.ts';
+import type { CheckRun, Checks, LocatedChange } from '../settlingCore.ts';
+import { CheckChangeTool } from './checkChangeTool.ts';
+import { type CheckedChange, changeWords, readingOf, type TakenReading } from './checkReadings.ts';
+import { type CheckReader, CheckRecord, type ReadingAim } from './checkRecord.ts';
+import type { ChecksHost } from './checksHost.ts';
+import { armWatch, type PendingCheck, runningCheck, type WatchedReading } from './checkWatch.ts';
+import { mergedWords, noChangeWords, readingWords, signInWords, uncheckedWords } from './checkWords.ts';
+import { RerunRecords } from './rerunRecords.ts';
+import { RunWatcher } from './runWatcher.ts';
 
-type Host = Pick<SettleServiceHost, 'changes' | 'now' | 'repoOf' | 'tasks'>;
+/** How often the default branch's own checks are read beside failed ones. */
+const MAIN_CHECKS_MS = 5 * 60_000;
 
-/** What the app itself leaves on a version says nothing of the change: a batch's check, and an older queue's. */
-const OWN_STATUSES: ReadonlySet<string> = new Set(['ambrovex/batch', 'ambrovex/queue']);
+interface OwnReading {
+  readonly change: CheckedChange;
+  readonly reading: TakenReading;
+  /** Absent where the task's change moved on while it was read. */
+  readonly observation: { readonly id: string } | undefined;
+}
 
 /** Reads the checks of changes where they run, and keeps on each task's record what was read last. */
 export class ChangeChecks implements Checks {
-  readonly #host: Host;
+  readonly runs: RunWatcher;
+  readonly reruns: RerunRecords;
+  readonly #host: ChecksHost;
+  readonly #record: CheckRecord;
+  readonly #tool: CheckChangeTool;
 
-  constructor(host: Host) {
+  constructor(host: ChecksHost) {
     this.#host = host;
+    this.#record = new CheckRecord(host);
+    this.runs = new RunWatcher(host);
+    this.reruns = new RerunRecords(host);
+    this.#tool = new CheckChangeTool(host, { checks: this, reruns: this.reruns });
   }
 
   async readAt(
     taskId: string,
-    change: ForgeChange,
+    change: CheckedChange,
     forge: Forge,
   ): Promise<CheckReading & { readonly overall: ChecksOverall }> {
-    const { items, complete, problem } = await forge.checks(change);
-    const { headSha, number: prNumber } = change;
-    const own = items.filter(({ name }) => !OWN_STATUSES.has(name));
-    const absenceDeclared = this.declaredAbsent(taskId, headSha);
-    const reading: CheckReading = {
-      headSha,
-      ...(prNumber !== undefined && { prNumber }),
-      items: own.map(kept),
-      complete,
-      ...(problem !== undefined && { problem }),
-      absenceDeclared,
-    };
-    const overall = checksOverall(reading);
-    this.#keep(taskId, reading, overall);
-    return { ...reading, overall };
+    return (await this.#take(taskId, change, forge, 'host')).reading;
   }
 
   async checkOverall(taskId: string): Promise<ChecksOverall | 'merged' | undefined> {
     const located = this.#host.changes.locate(taskId);
     if (typeof located === 'string') return undefined;
-    const { forge, branch } = located;
-    const change = await forge.changeFor(branch);
-    if (change) return (await this.readAt(taskId, change, forge)).overall;
-    const number = this.#host.tasks.get(taskId)?.delivery?.prNumber;
-    if (number === undefined || !(await forge.pull(number)).merged) return undefined;
-    this.#record(taskId, { ci: 'merged', ciAt: this.#host.now() });
-    return 'merged';
+    const read = await this.#readOwn(located, 'host');
+    return read === 'merged' ? read : read?.reading.overall;
   }
 
   reading(taskId: string): ReturnType<Checks['reading']> {
@@ -71,48 +72,190 @@ export class ChangeChecks implements Checks {
     );
   }
 
-  async checkForCrew(): Promise<string> {
-    throw new Error('The checks can not be read with this tool yet.');
+  async run(taskId: string): Promise<CheckRun> {
+    const located = this.#host.changes.locate(taskId);
+    if (typeof located === 'string')
+      return { recorded: false, text: uncheckedWords(this.#host, taskId, located) };
+    try {
+      return await this.#runAt(located);
+    } catch (error) {
+      if (!(error instanceof ForgeError)) throw error;
+      const text = error.failure === 'sign-in' ? signInWords(located.forge) : unreadWords(error);
+      return { recorded: false, text };
+    }
   }
 
-  watchRun(): string {
-    return 'The app does not watch runs yet: read this one yourself.';
+  async readWatched(taskId: string): Promise<WatchedReading> {
+    const located = this.#host.changes.locate(taskId);
+    if (typeof located === 'string') return { kind: 'gone' };
+    try {
+      const read = await this.#readOwn(located, 'watch');
+      if (read === undefined || read === 'merged') return { kind: 'gone' };
+      return watchedReading(read, changeWords(located.forge, read.change));
+    } catch (error) {
+      if (!(error instanceof ForgeError)) throw error;
+      return {
+        kind: 'failed',
+        transient: isTransientForgeFailure(error),
+        problem: error.message,
+        resetAt: allowanceResetOf(error),
+        ...(error.failure === 'sign-in' && { signIn: true }),
+      };
+    }
   }
 
-  #keep(taskId: string, reading: CheckReading, ci: ChecksOverall): void {
+  checkForCrew(taskId: string, declared?: Readonly<Record<string, unknown>>): Promise<string> {
+    return this.#tool.checkForCrew(taskId, declared);
+  }
+
+  watchRun(taskId: string, runId: number): string {
+    return this.runs.watchRun(taskId, runId);
+  }
+
+  rerunAccepted(taskId: string, rerun: { readonly run?: number; readonly job?: number }): void {
+    this.reruns.accepted(taskId, rerun);
+  }
+
+  async #runAt(located: LocatedChange): Promise<CheckRun> {
+    const { task, forge } = located;
+    const read = await this.#readOwn(located, 'crewmate');
+    if (read === undefined) return { recorded: false, text: noChangeWords(located) };
+    if (read === 'merged') {
+      this.#record.write(task.id, { ciWatch: undefined });
+      return { recorded: true, text: mergedWords(located, this.#host.tasks.get(task.id)?.delivery) };
+    }
+    const { change, reading } = read;
+    const { branch, headSha, url } = change;
+    const isWatched = read.observation !== undefined && this.#watch(task.id, reading);
+    const { delivery } = this.#host.tasks.get(task.id) ?? {};
+    const text = readingWords(change, reading, {
+      name: changeWords(forge, change),
+      place: forge.place,
+      isWatched,
+      mainChecks: delivery?.mainChecks,
+      now: this.#host.now(),
+    });
+    return { recorded: true, checked: { branch, headSha, url }, text };
+  }
+
+  /** Watches for a crewmate what will end by itself, and ends the watch on what it has seen end. */
+  #watch(taskId: string, reading: TakenReading): boolean {
     const { tasks, now } = this.#host;
-    const { delivery } = tasks.get(taskId) ?? {};
-    const { headSha = '' } = reading;
-    // Another change was chosen meanwhile: its reading is the newer one.
-    const { checkTarget } = delivery ?? {};
-    if (checkTarget?.prNumber !== undefined && checkTarget.prNumber !== reading.prNumber) return;
-    const red = reading.items.filter(isRedCheck).map(({ name }) => name);
-    const { ciRepair = {} } = delivery ?? {};
-    const failures = ciRepair.failures ?? [];
-    const isKnown = failures.some((one) => one.headSha === headSha && sameNames(one.checks, red));
-    const failed = red.length > 0 && !isKnown && { headSha, checks: red, at: now() };
-    const facts = {
-      headSha,
-      ci,
-      ciAt: now(),
-      checks: reading,
-      ...(failed && { ciRepair: { ...ciRepair, failures: [...failures, failed] } }),
-    };
-    const isNews = delivery?.ci !== ci || delivery.headSha !== headSha || delivery.checks === undefined;
-    this.#record(taskId, facts, isNews ? reading : undefined);
+    const { ciWatch } = tasks.get(taskId)?.delivery ?? {};
+    const pending = reading.items.filter(isOpenCheck);
+    const noneStarted = reading.items.length === 0;
+    const runs = reading.overall === 'pending' && (noneStarted || runningCheck({ pending }));
+    const next = runs ? armWatch(ciWatch, reading.headSha, now()) : undefined;
+    if (next !== ciWatch) this.#record.write(taskId, { ciWatch: next });
+    return runs;
   }
 
-  #record(taskId: string, facts: Partial<TaskDelivery>, news?: CheckReading): void {
-    const data = { ci: facts.ci, checks: news };
-    const event = news && ({ kind: 'ci', actor: 'host', text: `Checks: ${facts.ci}.`, data } as const);
-    this.#host.tasks.delivery.recordCheckFacts(taskId, facts, event);
+  /** The checks of the change that the task has open; nothing where it has none. */
+  async #readOwn(located: LocatedChange, reader: CheckReader): Promise<OwnReading | 'merged' | undefined> {
+    const { task, forge } = located;
+    const { delivery } = this.#host.tasks.get(task.id) ?? {};
+    const selected = delivery?.checkTarget?.prNumber;
+    if (selected !== undefined) {
+      const pull = await forge.pull(selected);
+      if (pull.state === 'open') return this.#take(task.id, changeOf(pull), forge, reader);
+      // What was reviewed is over, so the task's own change counts again.
+      this.#record.write(task.id, { checkTarget: undefined });
+    }
+    const change = await openChange(located);
+    if (change !== undefined) {
+      this.#recordChange(located, change);
+      return this.#take(task.id, change, forge, reader);
+    }
+    const number = delivery?.prNumber;
+    if (number === undefined || !(await forge.pull(number)).merged) return undefined;
+    this.#record.keepMerged(task.id, forge.label({ number }));
+    return 'merged';
+  }
+
+  async #take(taskId: string, change: CheckedChange, forge: Forge, reader: CheckReader): Promise<OwnReading> {
+    const aim: ReadingAim = this.#record.aimOf(taskId);
+    const read = await forge.checks(change);
+    const reading = readingOf(change, read, this.declaredAbsent(taskId, change.headSha));
+    const observation = this.#record.keep(taskId, reading, reader, aim);
+    if (observation && reading.overall === 'red' && reader !== 'host') {
+      await this.#readMain(taskId, change.headSha, forge);
+    }
+    return { change, reading, observation };
+  }
+
+  /** Whether the default branch fails the same checks is worth knowing, and no reason for the reading to fail. */
+  async #readMain(taskId: string, beside: string, forge: Forge): Promise<void> {
+    const { tasks, now } = this.#host;
+    const known = tasks.get(taskId)?.delivery?.mainChecks;
+    if (!forge.branchChecks || (known?.beside === beside && now() - known.at < MAIN_CHECKS_MS)) return;
+    try {
+      const { sha, checks } = await forge.branchChecks();
+      const items = checks.items.map(({ name, state }) => ({ name, state }));
+      this.#record.write(taskId, { mainChecks: { sha, items, at: now(), beside } });
+    } catch (error) {
+      if (!(error instanceof ForgeError)) throw error;
+    }
+  }
+
+  /** Tells once of the change that the task's branch got. */
+  #recordChange({ task, forge }: LocatedChange, change: CheckedChange): void {
+    const { delivery } = this.#host.tasks.get(task.id) ?? {};
+    const { number: prNumber, url } = change;
+    const changeLabel = forge.label(change);
+    const prUrl = url ?? undefined;
+    const isKnown =
+      prNumber === undefined ? delivery?.changeLabel !== undefined : delivery?.prNumber === prNumber;
+    if (isKnown && delivery?.changeLabel === changeLabel && delivery.prUrl === prUrl) return;
+    const facts = { prNumber, prUrl, changeLabel };
+    const text =
+      prNumber === undefined ? `Pushed the branch ${changeLabel}.` : `Opened pull request ${changeLabel}.`;
+    const event = { kind: 'pr_opened', actor: 'crewmate', text, data: facts } as const;
+    this.#host.tasks.delivery.recordChangeEvidence(task.id, facts, isKnown ? undefined : event);
   }
 }
 
-function kept({ name, state, manual, failureAllowed }: ForgeCheck): CheckReading['items'][number] {
-  return { name, state, ...(manual && { manual }), ...(failureAllowed && { failureAllowed }) };
+/** Where changes go in together, each is a pushed branch, read by its commit. */
+async function openChange({ forge, branch, delivery }: LocatedChange): Promise<CheckedChange | undefined> {
+  if (branch === '') return undefined;
+  const change = await forge.changeFor(branch);
+  if (change !== null || delivery !== 'queue-pr') return change ?? undefined;
+  try {
+    return { branch, headSha: await forge.branchHead(branch), url: await forge.branchPage(branch) };
+  } catch (error) {
+    if (error instanceof ForgeError && error.failure === 'not-found') return undefined;
+    throw error;
+  }
 }
 
-function sameNames(one: readonly string[], other: readonly string[]): boolean {
-  return one.length === other.length && one.every((name) => other.includes(name));
+function changeOf({
+  branch,
+  headSha,
+  number,
+}: ForgePull): Pick<ForgeChange, 'branch' | 'headSha' | 'number' | 'url'> {
+  return { branch, headSha, number, url: null };
+}
+
+function watchedReading({ reading, observation }: OwnReading, change: string): WatchedReading {
+  const { headSha: head, items, complete, problem, overall } = reading;
+  const observationId = observation?.id;
+  const open = items.filter(isOpenCheck);
+  // What the host doesn't list can't be waited for.
+  if (!complete && problem && open.length === 0 && overall === 'pending') {
+    return { kind: 'failed', transient: false, problem, observationId };
+  }
+  if (overall === 'pending') {
+    const noneStarted = items.length === 0;
+    return { kind: 'pending', observationId, head, change, pending: open.map(named), noneStarted };
+  }
+  const checks = items.map(named);
+  // Others may still run beside one that has failed: the crewmate can begin with that one.
+  return { kind: 'finished', observationId, head, change, checks, passed: !items.some(isRedCheck) };
+}
+
+function named({ name, state, manual }: CheckReading['items'][number]): PendingCheck {
+  return { name, state, ...(manual && { manual }) };
+}
+
+function unreadWords({ message }: ForgeError): string {
+  return `The checks could not be read: ${message.replace(/\.$/, '')}. Nothing was recorded. Try again, and report it as a blocker if it stays so.`;
 }

@@ -1,3 +1,4 @@
+import { absentChecks } from './absentChecks.ts';
 import { activityTasks } from './activityTasks.ts';
 import { answersAndTags } from './answersAndTags.ts';
 import { besideTasks } from './besideTasks.ts';
@@ -51,6 +52,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...filings,
   ...holds,
   ...reviewedChanges,
+  ...absentChecks,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -1,0 +1,117 @@
+import { taskHandle } from '../../../shared/records/task.ts';
+import { deliverableOf } from '../../crew/workShape.ts';
+import type { CheckRun } from '../settlingCore.ts';
+import { type CheckChangeInput, checkChangeInputSchema, declareCheckAction } from './checkDeclarations.ts';
+import type { ChecksHost } from './checksHost.ts';
+import { PROJECT_ABSENCE_WORDS } from './checkWords.ts';
+import type { RerunRecords } from './rerunRecords.ts';
+
+type Host = Pick<ChecksHost, 'approvals' | 'declareNoChecks' | 'now' | 'repoOf' | 'reviewing' | 'tasks'>;
+
+interface CheckAnswers {
+  readonly checks: { run(taskId: string): Promise<CheckRun> };
+  readonly reruns: Pick<RerunRecords, 'runOf'>;
+}
+
+const EFFECT_ONLY = 'this task makes an effect and ships no change';
+const CONFLICT_REPAIR_ALONE =
+  'Check declaration refused: send a conflictRepair on its own, not beside a diagnosis, repair or rerun.';
+
+/** What crewmates hear when they read their checks, or say what they know of them. */
+export class CheckChangeTool {
+  readonly #host: Host;
+  readonly #answers: CheckAnswers;
+
+  constructor(host: Host, answers: CheckAnswers) {
+    this.#host = host;
+    this.#answers = answers;
+  }
+
+  async checkForCrew(taskId: string, declared: Readonly<Record<string, unknown>> = {}): Promise<string> {
+    const input = checkChangeInputSchema.parse(declared);
+    const task = this.#host.tasks.get(taskId);
+    if (task === undefined) return `Task ${taskId} is no longer available.`;
+    const isEffect = deliverableOf(task) === 'operation';
+    if (isEffect && (input.pull ?? input.absentChecks ?? input.conflictRepair) !== undefined) {
+      return `check_change refused: ${EFFECT_ONLY}, so there is nothing of it to review or to merge.`;
+    }
+    if (input.batch) return batchWords(input);
+    if (input.pull !== undefined) return this.#review(taskId, input.pull, input);
+    if (input.skipRules)
+      return 'check_change refused: skipRules goes beside pull, the pull request it is about.';
+    const lines = [
+      ...(input.absentChecks ? [await this.#declareAbsence(taskId, input.absentChecks)] : []),
+      ...(await this.#declare(taskId, input)),
+    ];
+    if (lines.length > 0) return lines.join('\n');
+    if (isEffect) {
+      return `${taskHandle(task)}: ${EFFECT_ONLY}, so this task has no pull request. Read its runs with read_workflow.`;
+    }
+    return (await this.#answers.checks.run(taskId)).text;
+  }
+
+  async #review(
+    taskId: string,
+    pull: number,
+    { absentChecks, skipRules }: CheckChangeInput,
+  ): Promise<string> {
+    if (absentChecks?.project) return PROJECT_ABSENCE_WORDS.withPull;
+    return this.#host.reviewing.prepareReview(taskId, { pull, ...(skipRules && { skipRules }) });
+  }
+
+  async #declare(taskId: string, input: CheckChangeInput): Promise<readonly string[]> {
+    const { tasks, now, reviewing, approvals } = this.#host;
+    const { conflictRepair, captainGuidance, declaration, diagnosis, repair, rerun } = input;
+    const action = declaration ?? diagnosis ?? repair ?? rerun;
+    if (conflictRepair && action) return [CONFLICT_REPAIR_ALONE];
+    const lines: string[] = [];
+    if (action) {
+      const run = rerun && this.#answers.reruns.runOf(taskId, rerun.headSha);
+      lines.push(declareCheckAction(tasks, taskId, input, now(), run).text);
+    }
+    if (conflictRepair) lines.push(await reviewing.declareRepair(taskId, conflictRepair));
+    if (captainGuidance) lines.push(reviewing.declareGuidance(taskId, captainGuidance));
+    // What was declared may have ended the approval in front, and the next one waits for nothing else.
+    if (conflictRepair || captainGuidance) approvals.promoteQueued(taskId);
+    return lines;
+  }
+
+  async #declareAbsence(
+    taskId: string,
+    { headSha, evidence, localGate, project }: NonNullable<CheckChangeInput['absentChecks']>,
+  ): Promise<string> {
+    const { checks } = this.#answers;
+    const { tasks, now, repoOf, declareNoChecks } = this.#host;
+    const refused = (why: string) => `Absence declaration refused: ${why}`;
+    if (evidence.trim() === '' || localGate.trim() === '') {
+      return refused('say what shows that none run, and what you ran in their place.');
+    }
+    const read = await checks.run(taskId);
+    if (read.checked === undefined) return refused(`the task has no open pull request. ${read.text}`);
+    if (read.checked.headSha !== headSha) {
+      return refused(`the change is at ${read.checked.headSha}, not at ${headSha}.`);
+    }
+    const task = tasks.get(taskId);
+    const { checks: reading, ciRepair } = task?.delivery ?? {};
+    if (task === undefined || reading?.headSha !== headSha) return refused('the change moved on meanwhile.');
+    const ran = reading.items.map(({ name }) => name);
+    if (project && ran.length > 0) return `${PROJECT_ABSENCE_WORDS.ran(ran)}\n${read.text}`;
+    const declared = { headSha, verdict: 'no-checks', evidence, localGate, at: now() };
+    const repo = project && repoOf(task);
+    tasks.atomic(() => {
+      tasks.delivery.recordCheckFacts(taskId, {
+        checks: { ...reading, absenceDeclared: true },
+        ciRepair: { ...ciRepair, declarations: [...(ciRepair?.declarations ?? []), declared] },
+      });
+      if (repo) declareNoChecks(repo.id, { task: taskHandle(task), head: headSha });
+    });
+    const { text } = await checks.run(taskId);
+    return project ? `${PROJECT_ABSENCE_WORDS.recorded}\n${text}` : text;
+  }
+}
+
+function batchWords(input: CheckChangeInput): string {
+  const [other] = Object.keys(input).filter((field) => field !== 'batch');
+  if (other !== undefined) return `Batch declaration refused: send batch on its own, not beside ${other}.`;
+  return 'Batch declaration refused: this app merges each change by itself, so no batch holds yours.';
+}
