@@ -31,7 +31,10 @@ export function agentCard(card: EmittedCardInput): AgentFields {
       sinceSeen: card.sinceSeen,
       risk: card.riskDeclaration,
       attachment: card.attachment,
+      allows: card.allows,
     }),
+    // Its answer lets the work go on, and is no result.
+    ...(card.allows && { continues: true }),
   };
 }
 

@@ -37,6 +37,8 @@ export interface CrewCardReader {
   readonly steer: ClickOwner;
   readonly reply: ReplyReader;
   readonly closed?: ((card: Card, isRead: boolean) => void) | undefined;
+  /** Hears of every choice on them, also of one that the app carries out, within the write that keeps it. */
+  readonly chosen?: ((click: CardClick) => void) | undefined;
 }
 
 /**
@@ -51,6 +53,7 @@ export class CardActions {
   readonly #replies: CardReplies;
   #steerCrewmate: ClickOwner | undefined;
   #crewmateCardClosed: CrewCardReader['closed'];
+  #crewmateCardChosen: CrewCardReader['chosen'];
 
   constructor(options: CardActionsOptions) {
     this.#options = options;
@@ -101,10 +104,11 @@ export class CardActions {
   }
 
   /** Takes what the captain chooses and writes on crewmates' cards, and hears which of them they close. */
-  crewReads({ steer, reply, closed }: CrewCardReader): void {
+  crewReads({ steer, reply, closed, chosen }: CrewCardReader): void {
     this.#steerCrewmate = steer;
     this.#replies.readBy('crewmate', reply);
     this.#crewmateCardClosed = closed;
+    this.#crewmateCardChosen = chosen;
   }
 
   /** The captain closed a crewmate's card; within the write that closes it. */
@@ -143,17 +147,21 @@ export class CardActions {
       throw new Error(cardOnlyFromControls());
     }
     const sent = this.#keep(press, refs);
-    const outcome = this.#outcomeOf({
+    const click: CardClick = {
       card: shown,
       action,
       by,
       value: scriptValue,
       sent,
       pressedOffer: pressedOffer(submission),
-    });
+    };
+    const outcome = this.#outcomeOf(click);
     const { fileWords: _, ...carried } = sent;
     const choice = { actionId, value: scriptValue, carried, submission };
-    cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, outcome.alongside);
+    cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, () => {
+      outcome.alongside?.();
+      if (card.author === 'crewmate') this.#crewmateCardChosen?.(click);
+    });
     if (by === 'captain') broadcastEvent(choseLine(card, action));
     void runAfter(outcome);
     return outcome.effect ? { effect: outcome.effect } : {};

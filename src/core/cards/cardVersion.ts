@@ -6,7 +6,7 @@ import { sameValue } from '../../shared/common/sameValue.ts';
 /** What the captain reads of a card. */
 const READ = { title: true, titleSaid: true, body: true, actions: true, pictures: true } as const;
 
-/** What goes with it: what else is drawn on the card, and what its body may reach. */
+/** What goes with it: what else is drawn on the card, what its body may reach, and what a yes on it covers. */
 const DRAWN = {
   width: true,
   attachment: true,
@@ -17,6 +17,8 @@ const DRAWN = {
   afterMerge: true,
   presentationRevision: true,
   sinceSeen: true,
+  allows: true,
+  validationDecision: true,
 } as const;
 
 /** A version of a card as it is offered to the captain: everything of it that its author can change on the stage. */

@@ -1,6 +1,7 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { cardCrewmateGone } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
+import { choiceWords } from '../../shared/words/allowances.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import { type CardClick, type ClickOwner, choiceWake } from '../cards/cardClick.ts';
@@ -13,7 +14,7 @@ import type { CrewSteering, SteerSource } from './crewCore.ts';
 
 export interface CardReadersHost {
   readonly steer: Pick<CrewSteering, 'keep'>;
-  readonly tasks: Pick<TaskService, 'get' | 'resolve'>;
+  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'resolve'>;
   readonly attachments: Pick<Attachments, 'keepImages'>;
 }
 
@@ -75,6 +76,14 @@ export class CrewCardReaders {
     const handOver = this.#keep(reader, card, { facts }, 'captain');
     // The close is kept by then.
     queueMicrotask(() => void handOver());
+  };
+
+  /** The captain's own yes, on a card that says what a yes covers, outlasts the card. */
+  readonly chosen = ({ card, action, by }: CardClick): void => {
+    const { id, taskId, title, allows } = card;
+    if (by !== 'captain' || taskId === undefined || allows?.action !== action.id) return;
+    const yes = { words: choiceWords(action.label, title), covers: allows.covers, card: id };
+    this.#host.tasks.delivery.recordAllowance(taskId, yes);
   };
 
   /** The task's id while it has, or will have, a crewmate. */

@@ -52,7 +52,7 @@ import { picturesOf } from './lanePictures.ts';
 import { LeftRunning } from './leftRunning.ts';
 import { NextMove, type NextMoveHost } from './nextMove.ts';
 import { HostOperations } from './operations.ts';
-import { CaptainOverrides } from './overrides.ts';
+import { CaptainOverrides, type OverridesHost } from './overrides.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewReportIntake } from './reports.ts';
@@ -79,6 +79,7 @@ export interface CrewGround extends StartsGround {
   readonly cards: CardService;
   readonly cardStore: StartsGround['cardStore'] &
     CrewFactsHost['cards'] &
+    OverridesHost['cardStore'] &
     QueriedTasks['cardStore'] &
     NextMoveHost['cardStore'];
   readonly repos: StartsGround['repos'] &
@@ -333,7 +334,7 @@ export function createCrew(ground: CrewGround) {
     {
       ...{ live, sessions, steer, turns, watch, watchdog, ladder, reports, ending, lease, facts, postures },
       ...{ starts, intake, starting, heldStarts, operations },
-      overrides: new CaptainOverrides(tasks, now),
+      overrides: new CaptainOverrides({ tasks, cards, cardStore: ground.cardStore, inbox, steer, now }),
       ...{ gates, holdRules },
       costLimits: holds,
       nextMove,

@@ -6,7 +6,6 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import { CardStore } from '../storage/cards/cardStore.ts';
 import { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { CrewFacts, SERVABLE_BOUND_MS } from './facts.ts';
-import { CaptainOverrides } from './overrides.ts';
 
 function crew() {
   const tasks = new TestTasks();
@@ -52,9 +51,10 @@ test('the crew is what runs and what starts by itself, and anything else by its 
   tasks.service.delivery.recordCourse('later', { captainWait: { at: 1 } });
   tasks.service.placement.settleGate('later');
   assert.equal(facts.crewStatus('later')[0]?.gate, 'waits for the captain');
-  const overrides = new CaptainOverrides(tasks.service, () => tasks.now);
   tasks.service.delivery.recordCheckFacts('later', { headSha: 'a' });
-  overrides.declare(tasks.task('later'), { words: 'Merge it as is', holds: ['checks'], until: 'version' });
+  tasks.service.delivery.recordPermissionRecords('later', {
+    override: { words: 'Merge it as is', holds: ['checks'], until: 'version', head: 'a' },
+  });
   const override = { passes: 'the checks for this version', words: 'Merge it as is' };
   assert.deepEqual(facts.crewStatus('later')[0]?.override, override);
   tasks.service.delivery.recordCheckFacts('later', { headSha: 'b' });

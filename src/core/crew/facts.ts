@@ -4,7 +4,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import { standingOverride } from '../../shared/records/holdOverride.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { Delivery } from '../../shared/records/workShape.ts';
-import { passesOf } from '../../shared/words/overrides.ts';
+import { passedPhrases, passesOf } from '../../shared/words/overrides.ts';
 import type { AccountReader } from '../accounts/accountReader.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -160,7 +160,10 @@ export class CrewFacts {
       ...(outcome && { lastReport: outcome }),
       ...(gate && { gate }),
       ...(thread && { thread }),
-      ...(override && { override: { passes: passesOf(override), words: override.words } }),
+      ...(override &&
+        passedPhrases(override.holds).length > 0 && {
+          override: { passes: passesOf(override), words: override.words },
+        }),
       ...(task.status === 'active' && isStalled(task) && { stalled: true }),
       times: { filed: createdAt, changed: updatedAt },
     };

@@ -101,7 +101,8 @@ test('work takes the delivery of its project, unless the task asks for another',
 test('a retry goes up a level with the words and the yes of the attempt before it', async () => {
   const first = await intake.commission(work);
   await first.started;
-  service.delivery.recordAllowance(first.taskId, { words: 'Yes, drop the table', covers: 'the old table' });
+  const yes = { words: 'Yes, drop the table', covers: 'the old table', card: 'card-drop' };
+  service.delivery.recordAllowance(first.taskId, yes);
   const wordless = { ...shaped({ escalate_from: first.taskId, premium_ask: true }), title: 'Again' };
   const { taskId, started } = await intake.commission({
     ...wordless,
@@ -116,7 +117,9 @@ test('a retry goes up a level with the words and the yes of the attempt before i
   });
   const brief = home.brief(taskId);
   assert.match(brief, /^The user's words, verbatim.*\nit is broken\n\nGoal: Mend it\n/);
-  assert.match(brief, /attempt 1 at the premium tier[\s\S]*"Yes, drop the table" \(the old table\)/);
+  assert.match(brief, /attempt 1 at the premium tier/);
+  const allowed = `- Yes, drop the table: covers the old table (card card-drop, given on ${earlier?.key} "${earlier?.title}")`;
+  assert.ok(brief.includes(allowed), brief);
   assert.equal(
     home.tasks.lastLine(first.taskId),
     `Moved to a stronger model: Premium; continues as ${service.get(taskId)?.key}`,

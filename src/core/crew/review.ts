@@ -1,4 +1,7 @@
+import { joinedWords } from '../../shared/common/joinedWords.ts';
+import { standingOverride } from '../../shared/records/holdOverride.ts';
 import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import { passedPhrases } from '../../shared/words/overrides.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import type { BriefedReview } from './brief/intentBrief.ts';
 
@@ -21,11 +24,17 @@ export async function assignReview(
   if (head === null) throw new Error(`${taskHandle(builder)} has committed nothing that could be reviewed.`);
   const status =
     worktreeDir === '' ? null : await workspace.taskWorkStatus({ taskId, cwd: worktreeDir, branch, repoDir });
+  const override = standingOverride(delivery, head);
+  const phrases = passedPhrases(override?.holds ?? []);
   return {
     branch,
     head,
     files: await workspace.reviewChangedFiles(repoDir, head),
     ...(delivery?.prUrl && { pullRequest: delivery.prUrl }),
+    ...(override &&
+      phrases.length > 0 && {
+        override: { words: override.words, holds: joinedWords(phrases), until: override.until },
+      }),
     uncommitted: status?.dirty ?? null,
   };
 }

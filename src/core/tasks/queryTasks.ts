@@ -17,7 +17,7 @@ const MOST_ROWS = 200;
 export interface QueriedTasks {
   readonly tasks: Pick<
     TaskService,
-    'archive' | 'get' | 'graph' | 'projects' | 'resolve' | 'timeline' | 'turns'
+    'allowances' | 'archive' | 'get' | 'graph' | 'projects' | 'resolve' | 'timeline' | 'turns'
   >;
   readonly taskTimeline: Pick<TaskTimeline, 'sources'>;
   readonly recordReader: Pick<RecordReader, 'tasks'>;
@@ -107,6 +107,9 @@ async function wholeRow(task: TaskRecord, over: QueriedTasks): Promise<Row> {
   const parent = parentId === null ? undefined : tasks.get(parentId);
   const waits = tasks.graph.waitingOn(task.id).map(taskHandle);
   const reported = tasks.turns.latestResult(task.id);
+  const allowed = tasks.allowances.alreadyAllowed(task).map(({ words, covers, card, from }) => {
+    return { words, covers, card, given_on: from.key };
+  });
   const result = latestResultOf(reported && { at: reported.at, result: reported.value }, legacyResult(task));
   return {
     ...indexRow(task, over),
@@ -114,6 +117,7 @@ async function wholeRow(task: TaskRecord, over: QueriedTasks): Promise<Row> {
     ...(goal && { goal }),
     ...(parent && { parent: taskHandle(parent) }),
     ...(waits.length > 0 && { blocked_by: waits }),
+    ...(allowed.length > 0 && { already_allowed: allowed }),
     ...(plan && { plan: plan.items }),
     ...(outcome && (isAnswer(task) ? { report: outcome } : { outcome })),
     ...(isAnswer(task) && answerCard(task, over)),

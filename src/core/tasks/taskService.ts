@@ -6,6 +6,7 @@ import type { AppDatabase } from '../storage/database.ts';
 import type { TaskCardClick } from '../storage/tasks/cardClickStore.ts';
 import type { RestartObservation } from '../storage/tasks/eventStore.ts';
 import { AfterMerge } from './afterMerge.ts';
+import { TaskAllowances } from './allowances.ts';
 import { TaskArchive } from './archive.ts';
 import { TaskBoardReads } from './boardReads.ts';
 import { createCapture, type TaskCapture } from './capture.ts';
@@ -59,6 +60,7 @@ export interface NoteOptions {
  */
 export class TaskService {
   readonly graph: TaskGraph;
+  readonly allowances: TaskAllowances;
   readonly starts: TaskStarts;
   readonly placement: TaskPlacements;
   readonly delivery: TaskDeliveries & ReturnType<typeof requiredActionOperations>;
@@ -99,6 +101,7 @@ export class TaskService {
     this.#reads = new TaskReads(writer);
     this.projects = new TaskProjects(writer, repos);
     this.graph = new TaskGraph(writer, waits);
+    this.allowances = new TaskAllowances(writer);
     this.board = new TaskBoardReads(writer);
     this.#filing = new TaskFiling(writer, this.graph, this.projects);
     this.filings = this.#filing;

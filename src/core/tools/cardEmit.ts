@@ -18,8 +18,8 @@ import { lintCrewmateCard } from './cardLint.ts';
 import { verifyCardImages } from './cardPictures.ts';
 import { CardRefusedError } from './cardRefusedError.ts';
 import { crewmateTool } from './crewmateTool.ts';
-import type { CrewmateToolDelegate, EmittedCardInput } from './crewmateToolDelegate.ts';
-import { optionalText } from './fields.ts';
+import type { CrewmateToolDelegate, EmittedAction, EmittedCardInput } from './crewmateToolDelegate.ts';
+import { optionalText, required } from './fields.ts';
 
 const BODY_REFUSAL =
   'give exactly one of body or body_file. A saved-story merge card gives presentation: the newest revision prepare_change returned at the committed version. Publish it with open_change before the card, except on local-only work, which skips publication. After a push the host republishes the published story; a story whose words changed needs a new revision.';
@@ -33,6 +33,17 @@ const plainCard = z.object({
     .boolean()
     .optional()
     .describe('True on the card that gives the answer which your task is for.'),
+  allows: z
+    .object({
+      action: required('action').describe('The id of the action that says yes.'),
+      covers: required('covers').describe(
+        'What that yes covers, as the body says it: what, where and how much.',
+      ),
+    })
+    .optional()
+    .describe(
+      'On a card that asks for a consent which is to last: the yes then stands for this work and its retries until the captain takes it back.',
+    ),
 });
 
 /** The card of a crewmate that can save the story of its change. */
@@ -96,11 +107,16 @@ async function readyCard(
   card: Omit<EmittedCardInput, 'body'>,
   { taskId, cwd, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
 ): Promise<EmittedCardInput> {
-  const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
+  const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering, allows } = given;
   const bodies = [body, file, presentation].filter((each) => each !== undefined).length;
   const isStory = presentation !== undefined;
   const mayTellStory = card.actions.some(mergeEffectOf) || (contributionNotes && card.actions.length === 0);
   if (bodies !== 1 || (isStory && !mayTellStory)) throw cardRefused(BODY_REFUSAL);
+  if (allows && !card.actions.some((action) => action.id === allows.action && saysYes(action))) {
+    throw cardRefused(
+      `allows names "${allows.action}", which must be the action of this card that says yes, without a merge.`,
+    );
+  }
   const written: EmittedCardInput = {
     ...card,
     body: file === undefined ? (body ?? '') : await bodyIn(file, cardBodiesDir),
@@ -108,6 +124,7 @@ async function readyCard(
       presentationRevision: presentation,
       sinceSeen,
       riskDeclaration: risk && { declared: risk },
+      allows,
     }),
     ...(answering && { answering: true }),
   };
@@ -119,6 +136,11 @@ async function readyCard(
   } catch (error) {
     throw error instanceof Error ? cardRefused(error.message) : error;
   }
+}
+
+/** A merge is approved for itself alone, and a put-off or a no allows nothing. */
+function saysYes(action: EmittedAction): boolean {
+  return !action.declines && !action.until && !mergeEffectOf(action) && !settleEffectOf(action);
 }
 
 async function bodyIn(file: string, folder: string | undefined): Promise<string> {

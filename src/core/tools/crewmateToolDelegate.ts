@@ -1,5 +1,11 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
-import type { CardPicture, CardWidth, LiveAttachment, RiskDeclaration } from '../../shared/cards/card.ts';
+import type {
+  Card,
+  CardPicture,
+  CardWidth,
+  LiveAttachment,
+  RiskDeclaration,
+} from '../../shared/cards/card.ts';
 import type { TaskPlan } from '../../shared/records/task.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
@@ -24,6 +30,8 @@ export interface EmittedCardInput {
   readonly reviewTaskId?: string;
   readonly relatedTaskIds?: readonly string[];
   readonly answering?: true;
+  /** The action whose yes outlasts the card, and what that covers. */
+  readonly allows?: Card['allows'];
   readonly attachment?: LiveAttachment;
   /** What the body shows, by the names of the app's own copies. */
   readonly pictures?: readonly CardPicture[];

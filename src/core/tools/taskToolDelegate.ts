@@ -56,8 +56,8 @@ export interface OverrideAsk {
   readonly until: 'task' | 'version';
   /** Where their words stand; without it, in the running turn. */
   readonly from?: string;
-  /** The standing direction that it rests on. */
-  readonly direction?: string;
+  /** The project direction that it rests on, at the revision that was read. */
+  readonly direction?: { readonly id: string; readonly revision: number };
 }
 
 type Words = Promise<string>;

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import { holdOverrideSchema } from '../../shared/records/holdOverride.ts';
 import { MERGE_ACTORS } from '../../shared/records/task.ts';
+import { allowanceTakenBackWords } from '../../shared/words/allowances.ts';
 import {
-  allowanceTakenBackWords,
-  overrideEndedWords,
+  directionOverrideEndedWords,
+  directionOverrideWords,
   overrideTakenBackWords,
   standingOverrideWords,
 } from '../../shared/words/overrides.ts';
@@ -72,8 +73,11 @@ export const SETTLING_WORDS = {
       directionChanged: z.boolean().optional(),
     },
     ({ override, withdrawn, directionChanged }) => {
-      if (directionChanged) return overrideEndedWords(override);
-      return withdrawn ? overrideTakenBackWords(override) : standingOverrideWords(override);
+      const { holds, direction } = override;
+      if (directionChanged && direction) return directionOverrideEndedWords(holds, direction);
+      if (withdrawn || directionChanged) return overrideTakenBackWords(holds);
+      const words = standingOverrideWords(override);
+      return direction ? `${words} ${directionOverrideWords(direction)}` : words;
     },
   ),
   'allowance-taken-back': kindWords({ words: z.string(), covers: z.string() }, allowanceTakenBackWords),

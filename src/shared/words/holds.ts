@@ -1,4 +1,5 @@
 import { fieldNames } from '../common/fieldNames.ts';
+import { passedPhrases } from './overrides.ts';
 
 /*
  * What holds a merge, a start or a write, and how each hold passes. A refusal ends in such a sentence for the model that
@@ -53,6 +54,9 @@ const FIXED_HOLDS = {
 } as const;
 export type FixedHold = keyof typeof FIXED_HOLDS;
 
+/** Opens every refusal of an override. */
+export const OVERRIDE_REFUSED = 'Override refused: nothing was recorded.';
+
 /** Holds of earlier versions. Saved records may still name them. */
 const RETIRED_HOLDS = ['review', 'live-proof'];
 
@@ -66,14 +70,14 @@ export function fixedHoldWords(hold: FixedHold): string {
 
 /** Why an override of the captain's can't name these holds; nothing when it can. */
 export function overrideRefusal(holds: readonly string[]): string | undefined {
+  if (holds.includes('kept-write')) {
+    return `${OVERRIDE_REFUSED} ${softHoldWords('kept-write', 'steerwright')}`;
+  }
   const refusals = [...new Set(holds)].flatMap((hold) => {
-    if (hold === 'kept-write') {
-      return `Override refused: nothing was recorded. ${softHoldWords(hold, 'steerwright')}`;
-    }
     if (RETIRED_HOLDS.includes(hold)) {
       return `${hold} is a retired hold: nothing holds on it now, so leave it out.`;
     }
-    return Object.hasOwn(SOFT_HOLDS, hold) ? [] : `${hold} is no hold that an override passes.`;
+    return passedPhrases([hold]).length > 0 ? [] : `${hold} is no hold that an override passes.`;
   });
   return refusals.length === 0 ? undefined : refusals.join(' ');
 }

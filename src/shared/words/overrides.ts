@@ -11,40 +11,42 @@ const PHRASES: Readonly<Record<string, string>> = {
 };
 const SCOPES = { task: 'for the rest of this task', version: 'for this version' } as const;
 
+type Holds = HoldOverride['holds'];
+type Direction = NonNullable<HoldOverride['direction']>;
+
 /** The holds that an override passes, without those that hold nothing any more. */
-export function passedPhrases({ holds }: Pick<HoldOverride, 'holds'>): readonly string[] {
+export function passedPhrases(holds: Holds): readonly string[] {
   return holds.flatMap((hold) => (Object.hasOwn(PHRASES, hold) ? (PHRASES[hold] ?? []) : []));
 }
 
 export function passesOf({ holds, until }: Pick<HoldOverride, 'holds' | 'until'>): string {
-  return `${joinedWords(passedPhrases({ holds }))} ${SCOPES[until]}`;
+  return `${joinedWords(passedPhrases(holds))} ${SCOPES[until]}`;
 }
-
-type StandingWords = Pick<HoldOverride, 'words' | 'holds' | 'until'>;
 
 /** What a crewmate hears of the captain's word that passes holds on its task. */
-export function standingOverrideWords(override: StandingWords): string {
-  if (passedPhrases(override).length === 0) {
-    return `The captain said "${override.words}". It passes nothing now: the holds that it named are retired.`;
+export function standingOverrideWords(override: Pick<HoldOverride, 'words' | 'holds' | 'until'>): string {
+  const { words, holds } = override;
+  if (passedPhrases(holds).length === 0) {
+    return `The captain said "${words}". It passes nothing now: count holds are retired, like those on reviews and on live proof.`;
   }
-  return `The captain's own words pass ${passesOf(override)}: "${override.words}"`;
+  return `The captain's own words pass ${passesOf(override)}: "${words}"`;
 }
 
-export function overrideTakenBackWords(override: StandingWords): string {
-  return `The captain took back the word that passed ${joinedWords(passedPhrases(override))}. They hold again.`;
+/** Follows them where they rest on a direction. */
+export function directionOverrideWords({ id }: Direction): string {
+  return `They rest on the project's direction d:${id}, and end when it changes.`;
 }
 
-/** The direction that it rested on says something else now. */
-export function overrideEndedWords(override: StandingWords): string {
-  return `The direction changed on which the captain's word rested that passed ${joinedWords(passedPhrases(override))}. They hold again.`;
+export function overrideTakenBackWords(holds: Holds): string {
+  return `The captain took back the word that passed ${holdsAgain(holds)}`;
 }
 
-export function allowanceTakenBackWords({
-  words,
-  covers,
-}: {
-  readonly words: string;
-  readonly covers: string;
-}): string {
-  return `The captain's yes "${words}" no longer stands. It covered ${covers}: ask again before you use that.`;
+/** The direction says something else now. */
+export function directionOverrideEndedWords(holds: Holds, { id }: Direction): string {
+  return `The project's direction d:${id} changed, so the captain's word no longer stands that passed ${holdsAgain(holds)}`;
+}
+
+function holdsAgain(holds: Holds): string {
+  const phrases = passedPhrases(holds);
+  return phrases.length === 0 ? 'only retired holds.' : `${joinedWords(phrases)}. They hold again.`;
 }

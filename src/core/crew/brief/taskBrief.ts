@@ -5,6 +5,7 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/recor
 import type { SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import { effectiveTaskPolicies } from '../../../shared/records/taskPolicies.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
+import { alreadyAllowedWords } from '../../../shared/words/allowances.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { deliverableOf, isInPlace } from '../workShape.ts';
@@ -20,7 +21,10 @@ import {
 import { renderSideEffectSection } from './sideEffectSection.ts';
 
 export interface TaskBriefSources {
-  readonly tasks: Pick<TaskService, 'capture' | 'get' | 'graph' | 'resolve' | 'timeline' | 'turns'>;
+  readonly tasks: Pick<
+    TaskService,
+    'allowances' | 'capture' | 'get' | 'graph' | 'resolve' | 'timeline' | 'turns'
+  >;
   readonly repos: { get(repoId: string): TaskRepo | undefined };
   readonly cards: {
     newestAnswerForTask(taskId: string): Card | undefined;
@@ -68,7 +72,8 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.result_schema === undefined ? undefined : resultShape(shape.result_schema),
       shape?.branch_from && startPoint(shape.branch_from, sources),
       ...(work.id === undefined ? [] : [messageFiles(work.id, sources), replacedWork(work.id, sources)]),
-      shape?.escalate_from && earlierAttempts(shape.escalate_from, sources),
+      shape?.escalate_from && earlierChange(shape.escalate_from, sources),
+      allowedBefore(work, sources),
       shape?.basis_verified && shape.basis && basisSection(shape.basis, sources),
       shape?.side_effect && work.id !== undefined && sideEffectSection(work.id, sources),
     ].map((part) => part || undefined),
@@ -141,24 +146,16 @@ function replacedWork(id: string, { tasks }: TaskBriefSources): string | undefin
   );
 }
 
-/** What holds from the attempts before this one: the captain's yes, and a change that the last one left open. */
-function earlierAttempts(reference: string, { tasks }: TaskBriefSources): string | undefined {
-  const attempts: TaskRecord[] = [];
-  for (let next = tasks.resolve(reference); next && !attempts.some(({ id }) => id === next?.id); ) {
-    attempts.push(next);
-    next = next.shape?.escalate_from ? tasks.resolve(next.shape.escalate_from) : undefined;
-  }
-  const allowed = attempts.toReversed().flatMap(({ delivery }) => delivery?.captainAllowances ?? []);
-  const [last] = attempts;
-  return joinBrief([
-    last && openPull(last),
-    allowed.length === 0
-      ? undefined
-      : [
-          'What the user allowed the earlier attempts holds for this one too:',
-          ...allowed.map(({ words, covers }) => `- "${words}" (${covers})`),
-        ].join('\n'),
-  ]);
+/** What the captain allowed to this work, and to what it takes over. */
+function allowedBefore({ id, shape }: DescribedWork, { tasks }: TaskBriefSources): string | undefined {
+  const task = id ?? tasks.resolve(shape?.escalate_from ?? '')?.id;
+  return task === undefined ? undefined : alreadyAllowedWords(tasks.allowances.alreadyAllowed({ id: task }));
+}
+
+/** A change that the last attempt left open. */
+function earlierChange(reference: string, { tasks }: TaskBriefSources): string | undefined {
+  const attempt = tasks.resolve(reference);
+  return attempt && openPull(attempt);
 }
 
 function openPull(attempt: TaskRecord): string | undefined {

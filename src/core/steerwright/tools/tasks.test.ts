@@ -6,7 +6,7 @@ import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { HoldRules } from '../../crew/holds.ts';
-import { CaptainOverrides } from '../../crew/overrides.ts';
+import { CaptainOverrides, type OverridesHost } from '../../crew/overrides.ts';
 import type { ToolEffect } from './callSteps.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
@@ -16,6 +16,7 @@ const home = new StartingCrew(join(repositoriesFolder(), 'home'));
 const { service } = home.tasks;
 const stack: Card[] = [];
 const aside: string[] = [];
+const kept: string[] = [];
 const events: ZwEvent[] = [];
 const owners = {
   tasks: service,
@@ -24,6 +25,7 @@ const owners = {
   settling: {
     approvals: {},
     exclusion: { mergeWasSent: () => false },
+    kept: { runMergeAuthorization: async (id: string) => void kept.push(id) },
     drops: {
       drop: async (id: string) => {
         service.close(id, { status: 'dropped', reason: 'cancelled', actor: 'steerwright' });
@@ -35,7 +37,12 @@ const owners = {
     members: {
       ...home.members,
       holdRules: new HoldRules({ tasks: service, now: () => home.tasks.now }),
-      overrides: new CaptainOverrides(service, () => home.tasks.now),
+      overrides: new CaptainOverrides({
+        tasks: service,
+        inbox: home.inbox,
+        steer: { keep: () => async () => 'recorded-queued' },
+        now: () => home.tasks.now,
+      } as unknown as OverridesHost),
       sessions: { conversationHeld: (id: string) => id === 'p' },
       operations: {
         async moveToBacklog(id: string) {
@@ -193,15 +200,16 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
     [override(['checks', 'kept-write']), /Soft hold kept-write: it passes when the captain clicks/],
     [override(['weather']), /weather is no hold/],
     [override(['checks'], 'version'), /no version yet/],
-    [override(['checks']), /carries no words of the captain/, false],
+    [override(['checks']), /no words of the captain/, false],
   ];
   for (const [edit, reason, isAsked] of refusals) {
     const text = await update(edit, isAsked);
     assert.match(text, /^Override refused: nothing was recorded\. /);
     assert.match(text, reason);
   }
-  assert.equal(home.tasks.task('p').delivery?.override, undefined);
+  assert.deepEqual([home.tasks.task('p').delivery?.override, kept], [undefined, []]);
   assert.match(await update(override(['checks'])), /^Recorded the captain's override/);
+  assert.deepEqual(kept, ['p'], 'a merge that waited for it goes on');
   const { words, holds, until } = home.tasks.task('p').delivery?.override ?? {};
   assert.deepEqual([words, holds, until], ['Rerun them, and merge if they pass.', ['checks'], 'task']);
   await update({ withdraw_override: true });

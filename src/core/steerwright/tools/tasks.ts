@@ -34,12 +34,15 @@ export interface TaskToolOwners extends QueriedTasks {
       readonly intake: Pick<CrewIntake, 'plan' | 'checkHandOff' | 'graphChanged'>;
       readonly starting: Pick<CrewStarting, 'startQueuedNow' | 'startAgain'>;
       readonly operations: Pick<HostOperations, 'moveToBacklog' | 'takeUpAgain'>;
-      readonly overrides: Pick<CaptainOverrides, 'declare' | 'withdraw'>;
+      readonly overrides: Pick<
+        CaptainOverrides,
+        'citedCaptainWords' | 'declareOverride' | 'withdrawAllowance' | 'withdrawOverride'
+      >;
       readonly sessions: Pick<CrewConversations, 'conversationHeld'>;
       readonly holdRules: Pick<HoldRules, 'hold'>;
     };
   };
-  readonly settling: Pick<SettlingMembers, 'approvals' | 'drops' | 'exclusion'>;
+  readonly settling: Pick<SettlingMembers, 'approvals' | 'drops' | 'exclusion' | 'kept'>;
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -128,22 +131,35 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       const sent = exclusion.mergeWasSent(task.id) ? ' Its merge was already sent and may still happen.' : '';
       return `Withdrew the captain's kept merge approval on ${taskHandle(task)}.${sent}`;
     },
-    async override(reference, { holds, until, from, direction }, { tie, took, turn }) {
-      const task = tasks.graph.mustResolve(reference);
-      tie(task.id);
-      if (from !== undefined || direction !== undefined) {
-        return 'Override refused: nothing was recorded. Only what the captain says in this turn can be cited so far.';
-      }
-      const words = turn.heardByNow.join('\n').trim();
-      const { ok, text } = overrides.declare(task, { words, holds, until });
-      if (ok) took({ kind: 'work', ref: task.id, work: [task.id] });
+    async override(reference, { from, ...asked }, { tie, took, turn }) {
+      const { id } = tasks.graph.mustResolve(reference);
+      tie(id);
+      const cited =
+        from === undefined
+          ? ({ ok: true, words: turn.heardByNow.join('\n') } as const)
+          : overrides.citedCaptainWords(id, from);
+      if (!cited.ok) return cited.text;
+      const { ok, text } = overrides.declareOverride(id, { ...asked, ...cited });
+      if (!ok) return text;
+      took({ kind: 'work', ref: id, work: [id] });
+      // A merge that the captain approved may have waited for nothing else.
+      settling.kept
+        .runMergeAuthorization(id)
+        .catch((error: unknown) => console.error('[settle] a kept merge approval could not run:', error));
       return text;
     },
     async withdrawOverride(reference, { tie, took }) {
-      const task = tasks.graph.mustResolve(reference);
-      tie(task.id);
-      const { ok, text } = overrides.withdraw(task);
-      if (ok) took({ kind: 'work', ref: task.id, work: [task.id] });
+      const { id } = tasks.graph.mustResolve(reference);
+      tie(id);
+      const { ok, text } = overrides.withdrawOverride(id);
+      if (ok) took({ kind: 'work', ref: id, work: [id] });
+      return text;
+    },
+    async withdrawAllowance(reference, card, { tie, took }) {
+      const { id } = tasks.graph.mustResolve(reference);
+      tie(id);
+      const { ok, text } = overrides.withdrawAllowance(id, card);
+      if (ok) took({ kind: 'work', ref: id, work: [id] });
       return text;
     },
     async drop(reference, drop, call) {
