@@ -22,6 +22,7 @@ import { ChangeContext } from './merging/changeContext.ts';
 import { ChangeMerge } from './merging/changeMerge.ts';
 import { KeptApproval } from './merging/keptApproval.ts';
 import { KeptMerge } from './merging/keptMerge.ts';
+import { ChangeReviewing } from './reviews/changeReviewing.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
@@ -88,7 +89,7 @@ export function createSettling(ground: SettlingGround) {
       return merges;
     },
     get reviewing() {
-      return missing('The merging of reviewed changes');
+      return reviewing;
     },
     get checks() {
       return checks;
@@ -116,6 +117,8 @@ export function createSettling(ground: SettlingGround) {
   const stories = new ChangePresentations(settling);
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks };
+  const reviewing = new ChangeReviewing(settling);
+  return { settling, closingNotes: new ClosingNotes(settling) };
 }
 
 /** Stands where a member will. */

@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import type { MergeWay } from '../../shared/forge/forgeKinds.ts';
 import type { Said } from '../../shared/i18n/said.ts';
 import type { CheckReading, ChecksOverall } from '../../shared/records/changeChecks.ts';
 import type { ChangePresentation, ChangePresentationRecord } from '../../shared/records/changeStory.ts';
@@ -38,7 +39,9 @@ export type MergeStop =
   /** It waits in a line: the code host's, or the project's own. */
   | 'queue'
   | 'story'
-  | 'name';
+  | 'name'
+  /** A merge that may leave only once has left, and did not happen. */
+  | 'spent';
 
 /** What became of a settle, in words for whoever asked for it. */
 export interface SettleOutcome {
@@ -185,6 +188,8 @@ export interface Approvals {
   patchStanding(taskId: string, fields: Partial<MergeAuthorization>): boolean;
   /** Newer words of the captain's to the crewmate hold every approval of the task; answers their mark's number. */
   holdForGuidance(taskId: string): number | undefined;
+  /** The captain's words through this mark of the approval in front changed nothing of the approved work. */
+  declareGuidance(taskId: string, mark: number): void;
   /** The one in front has ended: the next goes in front, or all end with it where that one holds. */
   promoteQueued(taskId: string): void;
   queueMarksSettled(taskId: string): Promise<void>;
@@ -246,9 +251,18 @@ export interface MergeOutcome {
   readonly receipt?: MergeReceipt | undefined;
 }
 
+/** Another pull request of the task's project, at the version that was reviewed. */
+export interface ReviewedMerge {
+  readonly change: ForgeChange;
+  /** It goes in past the branch's rules; `sent` is called as the request leaves. */
+  readonly pastRules?: { readonly way: MergeWay; readonly sent: () => void } | undefined;
+}
+
 /** Puts changes in through their code hosts, and never trusts what was read before. */
 export interface ChangeMerges {
   merge(taskId: string, guard?: MergeGuard, boundary?: LastLook): Promise<MergeOutcome>;
+  /** Sends one request at most. */
+  mergeReviewed(taskId: string, reviewed: ReviewedMerge, guard?: MergeGuard): Promise<MergeOutcome>;
   /** Takes an approval's change out of the line that it waits in. */
   removeQueuedApproval(taskId: string, removal: QueueApprovalRemoval): Promise<void>;
   /** Closes the task whose pull request was merged outside the app; answers whether it did. */
@@ -289,6 +303,8 @@ export interface Reviewing {
   /** The crewmate's word on a repair of an approved change, and on the captain's newer words. */
   declareRepair(taskId: string, declared: Readonly<Record<string, unknown>>): Promise<string>;
   declareGuidance(taskId: string, declared: Readonly<Record<string, unknown>>): string;
+  /** Takes the verdict on a repair of unknown impact, or ends the approval where none came in time. */
+  settleRepair(taskId: string): void;
 }
 
 /** A crewmate's own reading of its checks. */

@@ -104,7 +104,15 @@ const approvalFields = {
   guidance: z.looseObject({ latest: z.number(), declared: z.number(), at: z.number().optional() }).optional(),
   /** A repair of unknown impact, and who judges it. */
   undecided: z
-    .looseObject({ assessment: z.looseObject({ taskId: z.string(), verdict: z.string().optional() }) })
+    .looseObject({
+      /** What joins the lineage once the work is found to be as it was. */
+      repair: mergeRepairStepSchema.optional(),
+      assessment: z.looseObject({
+        taskId: z.string(),
+        at: z.number().optional(),
+        verdict: z.string().optional(),
+      }),
+    })
     .optional(),
   receipt: z.looseObject({ head: z.string(), sha: z.string().optional() }).optional(),
   /** Its end leaves the task's merges to the captain's next click. */

@@ -15,6 +15,7 @@ import type {
   MergeGuard,
   MergeOutcome,
   MergeStop,
+  ReviewedMerge,
 } from '../settlingCore.ts';
 import { OutsideMerges } from './outsideMerges.ts';
 
@@ -41,6 +42,11 @@ class MergeHeld extends Error {
   }
 }
 
+/** What is merged: the task's own change, unless another one was reviewed for it. */
+interface MergedChange extends LocatedChange {
+  readonly reviewed?: ReviewedMerge;
+}
+
 /** Puts a task's change in through its code host, at exactly the version whose checks and story it has just read. */
 export class ChangeMerge implements ChangeMerges {
   readonly #host: Host;
@@ -59,7 +65,21 @@ export class ChangeMerge implements ChangeMerges {
       return { ok: false, text, plain: 'its project merges in batches, which the app can not do yet' };
     }
     // A request under an approval leaves once. Without one, what only failed in passing is tried again from the start.
-    const attempts = guard === undefined ? ATTEMPTS : 1;
+    return this.#send(located, guard === undefined ? ATTEMPTS : 1, guard, boundary);
+  }
+
+  async mergeReviewed(taskId: string, reviewed: ReviewedMerge, guard?: MergeGuard): Promise<MergeOutcome> {
+    const located = this.#host.changes.locate(taskId);
+    if (typeof located === 'string') return { ok: false, text: `Cannot merge: ${located}` };
+    return this.#send({ ...located, reviewed }, 1, guard);
+  }
+
+  async #send(
+    located: MergedChange,
+    attempts: number,
+    guard: MergeGuard | undefined,
+    boundary?: LastLook,
+  ): Promise<MergeOutcome> {
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.#attempt(located, guard, boundary);
@@ -83,18 +103,19 @@ export class ChangeMerge implements ChangeMerges {
   }
 
   async #attempt(
-    located: LocatedChange,
+    located: MergedChange,
     guard: MergeGuard | undefined,
     boundary: LastLook | undefined,
   ): Promise<MergeOutcome> {
-    const { forge, branch } = located;
-    const change = await forge.changeFor(branch);
+    const { forge, branch, reviewed } = located;
+    const change = reviewed?.change ?? (await forge.changeFor(branch));
     if (change === null) return this.#withoutOpenChange(located, guard);
     if (guard) this.#requireApproved(located, change, guard);
-    await this.#requireChecks(located, change, guard);
+    // Checks may be among the rules that the captain said to skip.
+    if (!reviewed?.pastRules) await this.#requireChecks(located, change, guard);
     this.#requireName(change);
     this.#requireStory(located, change);
-    const way = wayOf(await forge.mergeWays());
+    const way = reviewed?.pastRules?.way ?? wayOf(await forge.mergeWays());
     if (guard?.prNumber !== undefined) {
       const pull = await forge.pull(guard.prNumber);
       if (pull.merged || pull.state === 'closed') return this.#withoutOpenChange(located, guard);
@@ -102,12 +123,15 @@ export class ChangeMerge implements ChangeMerges {
     }
     // The captain may have taken back meanwhile what let an unpublished story pass.
     const squashMessage = this.#requireStory(located, change);
-    const put = await forge.putIn(
-      { ...change, ...(squashMessage !== undefined && { squashMessage }) },
-      change.headSha,
-      way,
-      () => this.#lastLook(located.task.id, change.headSha, guard, boundary),
-    );
+    const lastCheck = () => {
+      this.#lastLook(located.task.id, change.headSha, guard, boundary);
+      reviewed?.pastRules?.sent();
+    };
+    const worded = { ...change, ...(squashMessage !== undefined && { squashMessage }) };
+    const put =
+      reviewed?.pastRules && way && forge.putInSkippingRules
+        ? await forge.putInSkippingRules(worded, change.headSha, { way, lastCheck })
+        : await forge.putIn(worded, change.headSha, way, lastCheck);
     return this.#merged(located, change, put);
   }
 
@@ -146,11 +170,9 @@ export class ChangeMerge implements ChangeMerges {
   }
 
   /** The change left the branch: it was merged, closed, or was never opened. */
-  async #withoutOpenChange(
-    { task, forge, branch }: LocatedChange,
-    guard: MergeGuard | undefined,
-  ): Promise<MergeOutcome> {
-    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+  async #withoutOpenChange(located: MergedChange, guard: MergeGuard | undefined): Promise<MergeOutcome> {
+    const { forge, branch } = located;
+    const number = this.#numberOf(located, guard);
     if (number === undefined) {
       throw new MergeHeld(`Cannot merge: ${branch} has no open pull request.`, {
         plain: 'it has no pull request',
@@ -221,7 +243,9 @@ export class ChangeMerge implements ChangeMerges {
   }
 
   /** Answers what the commit says under its title. */
-  #requireStory({ task, forge }: LocatedChange, change: ForgeChange): string | undefined {
+  #requireStory({ task, forge, reviewed }: MergedChange, change: ForgeChange): string | undefined {
+    // The saved story tells of the task's own change.
+    if (reviewed) return undefined;
     const { tasks } = this.#host;
     const { delivery } = tasks.get(task.id) ?? {};
     if ((delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
@@ -239,7 +263,7 @@ export class ChangeMerge implements ChangeMerges {
 
   /** What an attempt's failure means; "again" where nothing is known to have come of it and it may be asked anew. */
   async #failed(
-    located: LocatedChange,
+    located: MergedChange,
     guard: MergeGuard | undefined,
     error: unknown,
   ): Promise<MergeOutcome | 'again'> {
@@ -260,15 +284,16 @@ export class ChangeMerge implements ChangeMerges {
 
   /** The request left and nobody knows what came of it: the host says, and nothing is sent again on a guess. */
   async #readBack(
-    { task, forge, branch }: LocatedChange,
+    located: MergedChange,
     guard: MergeGuard | undefined,
     error: ForgeMergeUnconfirmed,
   ): Promise<MergeOutcome | 'again'> {
-    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+    const { forge, branch, reviewed } = located;
+    const number = this.#numberOf(located, guard);
     const pull = number === undefined ? undefined : await forge.pull(number).catch(() => undefined);
     const label = forge.label({ number, branch });
     if (pull?.merged) return alreadyMerged(label, forge.place, pull, guard?.head);
-    if (guard === undefined && !forge.mergeNamesNoVersion && pull?.state === 'open') return 'again';
+    if (!guard && !reviewed && !forge.mergeNamesNoVersion && pull?.state === 'open') return 'again';
     const { mergeTask, message: problem } = error;
     return {
       ok: false,
@@ -280,11 +305,16 @@ export class ChangeMerge implements ChangeMerges {
     };
   }
 
-  async #conflicts({ task, forge }: LocatedChange, guard: MergeGuard | undefined): Promise<boolean> {
-    const number = guard?.prNumber ?? this.#host.tasks.get(task.id)?.delivery?.prNumber;
+  async #conflicts(located: MergedChange, guard: MergeGuard | undefined): Promise<boolean> {
+    const number = this.#numberOf(located, guard);
     if (number === undefined) return false;
-    const pull = await forge.pull(number).catch(() => undefined);
+    const pull = await located.forge.pull(number).catch(() => undefined);
     return pull?.readiness === 'conflict';
+  }
+
+  #numberOf({ task, reviewed }: MergedChange, guard: MergeGuard | undefined): number | undefined {
+    const own = () => this.#host.tasks.get(task.id)?.delivery?.prNumber;
+    return guard?.prNumber ?? reviewed?.change.number ?? own();
   }
 
   #label({ forge, branch }: LocatedChange, { number }: ForgeChange): string {
@@ -320,7 +350,7 @@ function refusedBy(error: unknown): MergeOutcome {
 }
 
 /** One commit for a change, where the project allows that. */
-function wayOf({ squash, merge, rebase }: MergeWays): MergeWay | undefined {
+export function wayOf({ squash, merge, rebase }: MergeWays): MergeWay | undefined {
   if (squash) return 'squash';
   if (merge) return 'merge';
   return rebase ? 'rebase' : undefined;

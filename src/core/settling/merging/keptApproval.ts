@@ -154,6 +154,21 @@ export class KeptApproval implements Approvals {
     return standingAuthorization(tasks.get(taskId)?.delivery)?.guidance?.latest;
   }
 
+  declareGuidance(taskId: string, mark: number): void {
+    this.#write(taskId, (front) => {
+      if (front?.guidance === undefined) return front;
+      // Each approval counts from when it was taken, and all of them the same newest words.
+      const newer = front.guidance.latest - mark;
+      const declared = <Approval extends MergeAuthorization>(approval: Approval): Approval => {
+        const { guidance } = approval;
+        if (guidance === undefined) return approval;
+        const through = Math.max(guidance.declared, guidance.latest - newer);
+        return { ...approval, guidance: { ...guidance, declared: through } };
+      };
+      return { ...declared(front), ...(front.queued && { queued: front.queued.map(declared) }) };
+    });
+  }
+
   promoteQueued(taskId: string): void {
     const { tasks } = this.#host;
     const front = tasks.get(taskId)?.delivery?.mergeAuthorization;

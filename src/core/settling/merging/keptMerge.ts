@@ -20,6 +20,7 @@ import {
 import { isClosedTask, type MergeActor } from '../../../shared/records/task.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
+import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
 import { alreadyMerged } from './changeMerge.ts';
@@ -72,6 +73,7 @@ export class KeptMerge implements KeptMerges {
   }
 
   async runClaimed(taskId: string): Promise<SettleOutcome | undefined> {
+    this.#host.reviewing.settleRepair(taskId);
     let outcome: SettleOutcome | undefined;
     // Once one has ended, the next in line is due.
     for (let approval = this.#standing(taskId); approval; ) {
@@ -243,6 +245,7 @@ export class KeptMerge implements KeptMerges {
         return this.#waits(taskId, approval, 'repair', change, outcome);
       case 'closed':
       case 'identity':
+      case 'spent':
         return this.#ends(taskId, approval, outcome.plain ?? outcome.text);
       case 'withdrawn':
         // Whatever held it back runs it again.
@@ -268,7 +271,9 @@ export class KeptMerge implements KeptMerges {
     const { approvals, tasks, now } = this.#host;
     const head = candidateHead(approval);
     const isNews = approval.waiting?.on !== on || approval.waiting.head !== head;
-    const retryAt = on === 'outcome' || on === 'conflict' ? now() + RETRY_MS : undefined;
+    const filedAt = on === 'evidence' ? approval.undecided?.assessment.at : undefined;
+    const isRetried = on === 'outcome' || on === 'conflict';
+    const retryAt = isRetried ? now() + RETRY_MS : filedAt && filedAt + ASSESSMENT_BOUND_MS;
     approvals.patchStanding(taskId, { waiting: { on, head }, retryAt });
     const text = outcome?.text ?? `The approved merge of ${change.label} waits on ${on} at ${head}.`;
     if (isNews) {

@@ -1,0 +1,19 @@
+import { type MergeRepairStep, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+
+/** Moves the standing approval on to the repaired version. */
+export function acceptRepair(
+  { tasks, approvals }: Pick<SettleServiceHost, 'approvals' | 'tasks'>,
+  taskId: string,
+  repair: MergeRepairStep,
+): void {
+  const step: MergeRepairStep = { ...repair, impact: 'none' };
+  tasks.atomic(() => {
+    const { lineage = [] } = standingAuthorization(tasks.get(taskId)?.delivery) ?? {};
+    // Failures that the captain passed were those of one version.
+    const moved = { lineage: [...lineage, step], undecided: undefined, passedChecks: undefined };
+    if (!approvals.patchStanding(taskId, { ...moved, waiting: undefined, retryAt: undefined })) return;
+    const text = `The captain's merge approval now covers the repaired version ${step.toHead}.`;
+    tasks.note(taskId, text, { news: true, data: { mergeRepair: step } });
+  });
+}
