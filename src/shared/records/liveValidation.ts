@@ -35,7 +35,15 @@ const runSchema = z.looseObject({
   reason: z.string().optional(),
   observations: z.array(observationSchema).default([]),
   evidence: z
-    .array(z.looseObject({ path: z.string(), text: z.string().optional(), file: z.string().optional() }))
+    .array(
+      z.looseObject({
+        path: z.string(),
+        text: z.string().optional(),
+        file: z.string().optional(),
+        /** The scenario that it shows; without one it is of the whole run. */
+        scenario: z.string().optional(),
+      }),
+    )
     .default([]),
   checkApprovals: z.array(z.string()).default([]),
   at: z.number().optional(),
@@ -48,6 +56,8 @@ const reviewSchema = z.looseObject({
   verdict: z.string(),
   coverage: z.string().optional(),
   omitted: z.array(z.string()).default([]),
+  /** The plan that the reviewer read. */
+  scenarioRevision: z.number().optional(),
   at: z.number().optional(),
 });
 
@@ -103,3 +113,6 @@ export const liveValidationSchema = z.looseObject({
   stateRevision: z.number(),
 });
 export type LiveValidation = z.infer<typeof liveValidationSchema>;
+
+export const REVIEW_VERDICTS = ['pass', 'findings', 'inconclusive'] as const;
+export type ReviewVerdict = (typeof REVIEW_VERDICTS)[number];

@@ -1,5 +1,3 @@
-// Waits for the proof of a change in the running product.
-
 /**
  * The labels of a change's live validation. They are saved with the change's story and published where the change is,
  * so they are English for every reader.
@@ -7,8 +5,12 @@
 export const LIVE_VALIDATION_WORDS = {
   noSurface: 'No running surface',
   awaiting: 'Not driven live yet',
+  unreviewed: 'Driven live, not reviewed yet',
   demonstrated: 'Demonstrated for this version',
   passed: 'Passed live',
+  failed: 'Failed live',
+  notDriven: 'Could not be driven',
+  earlier: 'Driven at an earlier version only',
 } as const;
 
 const NOTHING_DRIVEN: ReadonlySet<string> = new Set([

@@ -246,8 +246,7 @@ export class ChangeMerge implements ChangeMerges {
   #requireStory({ task, forge, reviewed }: MergedChange, change: ForgeChange): string | undefined {
     // The saved story tells of the task's own change.
     if (reviewed) return undefined;
-    const { tasks } = this.#host;
-    const { delivery } = tasks.get(task.id) ?? {};
+    const { delivery } = this.#host.tasks.get(task.id) ?? {};
     if ((delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
     if (overridePasses(delivery, 'story', change.headSha)) return change.body;
     try {

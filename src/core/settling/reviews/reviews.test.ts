@@ -1,0 +1,221 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { approval } from '../../../../test/standins/approvals.ts';
+import { commit, git } from '../../../../test/standins/gitRepos.ts';
+import { mergingHome } from '../../../../test/standins/mergingHome.ts';
+import type { MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
+
+type Home = Awaited<ReturnType<typeof mergingHome>>;
+
+const sent = ({ github }: Home) => github.requests.filter(({ asked }) => /^PUT .*\/merge/.test(asked)).length;
+const deliveryOf = ({ services }: Home, id: string) => services.tasks.get(id)?.delivery ?? {};
+const standing = (home: Home, id: string) => deliveryOf(home, id).mergeAuthorization;
+
+/** Work that the captain approved, and whose checks have passed. */
+async function approved(home: Home, id: string, files: Readonly<Record<string, string>>) {
+  const { task, head, number: prNumber } = await home.delivers(id, files);
+  home.web.check(head, { name: 'test', conclusion: 'success' });
+  approve(home, id, { approvedHead: head }, { prNumber, branch: task.branch });
+  return { task, head };
+}
+
+function approve(
+  { services, repo }: Home,
+  id: string,
+  more: Partial<MergeAuthorization>,
+  target: Partial<MergeAuthorization['target']>,
+): void {
+  const yes = approval({ id: `yes-${id}`, ...more });
+  services.settling.approvals.take(id, { ...yes, target: { ...yes.target, repoId: repo.id, ...target } });
+}
+
+/** The crewmate brings its branch up to date, and adds files of its own to the merge. */
+function bringUpToDate(
+  { web }: Home,
+  { worktreeDir, branch }: { readonly worktreeDir: string; readonly branch: string },
+  own: Readonly<Record<string, string>> = {},
+) {
+  git(worktreeDir, 'fetch', '-q', web.dir, 'main');
+  const newBase = git(worktreeDir, 'rev-parse', 'FETCH_HEAD');
+  git(worktreeDir, 'merge', '-q', '--no-ff', '-m', 'Bring up to date', 'FETCH_HEAD');
+  const head = commit(worktreeDir, own);
+  git(worktreeDir, 'push', '-q', web.dir, `HEAD:${branch}`);
+  web.check(head, { name: 'test', conclusion: 'success' });
+  return { newBase, head };
+}
+
+test('an approval follows a repair that its declaration describes, and no other', async (t) => {
+  const home = await mergingHome(t);
+  const { web, services } = home;
+  const { reviewing, kept } = services.settling;
+  const { task, head: approvedHead } = await approved(home, 't1', { 'a.txt': 'hello\n' });
+  const onMain = web.push('main', { 'other.txt': 'from somebody else\n' });
+  const { newBase, head } = bringUpToDate(home, task, { 'extra.txt': 'more\n' });
+  assert.equal(newBase, onMain);
+  await kept.runMergeAuthorization('t1');
+  assert.deepEqual(standing(home, 't1')?.waiting, { on: 'repair', head: approvedHead });
+
+  const evidence = 'Only the base moved.';
+  const repair = { fromHead: approvedHead, newBase, impact: 'none', changedPaths: [] as string[], evidence };
+  const stranger = 'c'.repeat(40);
+  const refused: readonly (readonly [Partial<typeof repair>, string])[] = [
+    [{ fromHead: newBase }, `a repair starts from ${approvedHead}`],
+    [{ newBase: stranger }, `${stranger} is not in ${head}`],
+    // Its own commits don't pass for the base.
+    [{ newBase: head }, `${head} is not on the branch that your change goes into`],
+    [{}, 'the declaration does not name them: extra.txt'],
+  ];
+  const before = standing(home, 't1');
+  for (const [change, words] of refused) {
+    const told = await reviewing.declareRepair('t1', { ...repair, ...change });
+    assert.ok(told.includes(words), told);
+  }
+  assert.deepEqual(standing(home, 't1'), before);
+
+  const told = await reviewing.declareRepair('t1', { ...repair, changedPaths: ['extra.txt'] });
+  assert.ok(told.startsWith(`Repair accepted: the captain's kept merge approval now covers ${head}`), told);
+  assert.deepEqual(
+    deliveryOf(home, 't1').versionReadings?.map((reading) => [reading.head, Object.keys(reading.paths)]),
+    [
+      [approvedHead, ['a.txt']],
+      [head, ['a.txt', 'extra.txt']],
+    ],
+  );
+  // The captain speaks to the crewmate, which says what that changed.
+  services.settling.approvals.holdForGuidance('t1');
+  await kept.runMergeAuthorization('t1');
+  assert.equal(standing(home, 't1')?.waiting?.on, 'guidance');
+  assert.equal(sent(home), 0);
+  const guidance = { mark: 1, impact: 'none', evidence: 'They thanked me.' };
+  assert.match(reviewing.declareGuidance('t1', { ...guidance, mark: 2 }), /newest mark is 1/);
+  reviewing.declareGuidance('t1', guidance);
+  await kept.runMergeAuthorization('t1');
+  const { status, receipt, lineage } = standing(home, 't1') ?? {};
+  assert.deepEqual([status, receipt?.head, lineage?.length, sent(home)], ['consumed', head, 1, 1]);
+});
+
+test('a repair that changed the work, or that nobody can judge in time, ends the approval', async (t) => {
+  const home = await mergingHome(t);
+  const { web, services } = home;
+  const { reviewing, kept, approvals } = services.settling;
+  const ends: Record<string, unknown> = {};
+  const declare = async (id: string, impact: string) => {
+    const { task, head: fromHead } = await approved(home, id, { [id]: 'work\n' });
+    web.push('main', { [`beside-${id}`]: 'moved' });
+    const { newBase, head } = bringUpToDate(home, task);
+    const declared = { fromHead, newBase, impact, changedPaths: [], evidence: 'As it says.' };
+    await reviewing.declareRepair(id, declared);
+    return { declared, head };
+  };
+  const end = (id: string) => {
+    const { status, holds, reason, undecided } = standing(home, id) ?? {};
+    ends[id] = [status, holds, reason, undecided?.assessment.verdict];
+  };
+  await declare('changed', 'changed-work');
+  end('changed');
+
+  const assessor = async (id: string) => {
+    const { taskId = '' } = standing(home, id)?.undecided?.assessment ?? {};
+    await home.home.until(() => services.tasks.get(taskId)?.status === 'active');
+    return taskId;
+  };
+  await declare('late', 'unknown');
+  const late = await assessor('late');
+  await kept.runMergeAuthorization('late');
+  assert.equal(standing(home, 'late')?.waiting?.on, 'evidence');
+  assert.deepEqual(
+    [services.tasks.get(late)?.parentId, services.tasks.get(late)?.goal],
+    ['late', 'Assess whether bringing "Task late" up to date kept the approved change.'],
+  );
+  const { undecided } = standing(home, 'late') ?? {};
+  approvals.patchStanding('late', {
+    undecided: undecided && { ...undecided, assessment: { taskId: late, at: 0 } },
+  });
+  await kept.runMergeAuthorization('late');
+  end('late');
+  await home.home.until(() => services.tasks.get(late)?.closedReason === 'superseded');
+
+  const { head } = await declare('judged', 'unknown');
+  services.tasks.turns.recordReport(await assessor('judged'), 'Verdict: kept\nOnly the base moved.', {});
+  await home.home.until(() => services.tasks.get('judged')?.status === 'done');
+  end('judged');
+  assert.equal(standing(home, 'judged')?.receipt?.head, head);
+  const changed = 'its crewmate declared that its repair changed the approved work';
+  const unfinished = 'the independent assessment of its repair did not finish';
+  assert.deepEqual(ends, {
+    changed: ['invalidated', true, changed, undefined],
+    late: ['invalidated', true, unfinished, 'failed'],
+    judged: ['consumed', undefined, undefined, undefined],
+  });
+  assert.equal(sent(home), 1);
+});
+
+test("a contributor's change is merged at the reviewed version, once, beside the task's own", async (t) => {
+  const home = await mergingHome(t);
+  const { github, web, services } = home;
+  const { reviewing, checks } = services.settling;
+  t.mock.method(checks, 'checkForCrew', async () => 'No check has run.');
+  await home.delivers('t1', { 'a.txt': 'hello\n' });
+  github.account('bob');
+  const fork = github.make('bob/web', {}, web);
+  const opens = (branch: string) => {
+    const head = fork.push(branch, { [branch]: 'from bob' });
+    web.check(head, { name: 'test', conclusion: 'success' });
+    const words = { title: `Add ${branch}`, body: '', draft: false };
+    const { number } = web.open({ login: 'bob', from: fork, branch, base: 'main', ...words });
+    return { head, number };
+  };
+  const reviewOf = (number: number) =>
+    deliveryOf(home, 't1').mergeReviews?.findLast((review) => review.number === number);
+  const prepare = async (branch: string, past = false) => {
+    const { head, number } = opens(branch);
+    const skipRules = past ? { headSha: head, method: 'squash' } : undefined;
+    await reviewing.prepareReview('t1', { pull: number, skipRules });
+    return { head, number, id: reviewOf(number)?.id ?? '' };
+  };
+  const none = 'merge review none is not on this task.';
+  assert.equal(reviewing.reviewGate('t1', 'none'), `Card refused: ${none}`);
+  assert.equal((await reviewing.mergeReview('t1', 'none')).text, `Cannot merge: ${none}`);
+
+  const plain = await prepare('plain');
+  assert.equal(reviewing.reviewGate('t1', plain.id), undefined);
+  assert.equal((await reviewing.mergeReview('t1', plain.id)).ok, true);
+  const asked = github.requests.length;
+  const again = await reviewing.mergeReview('t1', plain.id);
+  assert.equal(again.text, `Pull request #${plain.number} was already merged at ${plain.head}.`);
+  assert.equal(github.requests.length, asked);
+  const { ci, landedMode } = deliveryOf(home, 't1');
+  assert.notEqual(ci, 'merged');
+  assert.equal(landedMode, undefined);
+  const entry = services.tasks.delivery
+    .changesFor('t1')
+    .map(({ prNumber, receipt }) => [prNumber, receipt?.outcome]);
+  assert.deepEqual(entry, [[plain.number, 'merged']]);
+
+  const moved = await prepare('moved');
+  const newer = fork.push('moved', { moved: 'something else' });
+  const guard = {
+    head: newer,
+    prNumber: moved.number,
+    unattended: true,
+    beforeDispatch: () => undefined,
+    leaves() {},
+  };
+  assert.equal((await reviewing.mergeReview('t1', moved.id, guard)).stop, 'moved');
+  assert.equal(sent(home), 1);
+
+  // Past the rules it leaves once, whatever becomes of it.
+  web.requiredChecks = ['never'];
+  const past = await prepare('past', true);
+  github.meet(/^PUT .*\/merge/, (carryOut) => void carryOut());
+  const outcome = await reviewing.mergeReview('t1', past.id);
+  assert.deepEqual(
+    [outcome.text, outcome.receipt?.head, reviewOf(past.number)?.receipt?.head],
+    [`Merged #${past.number} on GitHub, skipping the branch rules.`, past.head, past.head],
+  );
+  const refused = await prepare('refused', true);
+  github.meet(/^PUT .*\/merge/, () => ({ status: 403, body: { message: 'Not yours' } }));
+  assert.equal((await reviewing.mergeReview('t1', refused.id)).stop, 'spent');
+  assert.match((await reviewing.mergeReview('t1', refused.id)).text, /never sent again/);
+  assert.equal(sent(home), 3);
+});
