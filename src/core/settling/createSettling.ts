@@ -116,9 +116,8 @@ export function createSettling(ground: SettlingGround) {
   const merges = new ChangeMerge(settling);
   const stories = new ChangePresentations(settling);
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
-  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks };
   const reviewing = new ChangeReviewing(settling);
-  return { settling, closingNotes: new ClosingNotes(settling) };
+  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks };
 }
 
 /** Stands where a member will. */
