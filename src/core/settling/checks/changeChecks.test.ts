@@ -50,6 +50,7 @@ async function world(t: TestContext) {
       prepareReview: async (_id, { pull }) => `PR #${pull}`,
       declareRepair: async () => 'Repaired.',
       declareGuidance: () => 'Heard.',
+      settleRepair: () => {},
     },
     declareNoChecks: (_id, by) => {
       repo = { ...repo, noChecks: { at: tasks.now, ...(by && { by }) } };

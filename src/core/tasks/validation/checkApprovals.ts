@@ -1,3 +1,5 @@
+// Waits for the reports of crewmates.
+
 import type {
   LiveValidation,
   ValidationCheck,

@@ -1,3 +1,5 @@
+// Waits for the reports of crewmates.
+
 import { z } from 'zod';
 import {
   REVIEW_VERDICTS,
