@@ -34,7 +34,6 @@ export class TestCards {
         service.placement.settleGate(taskId);
       },
       closeAnsweredTask: (...choice) => closeAnsweredTask(service, ...choice),
-      settleFacts: () => undefined,
       isServed: () => true,
       broadcastEvent: (event) => this.events.push(event),
       broadcastCards: (cards) => this.pushes.push(cards),

@@ -1,3 +1,4 @@
+import { splitSettleFacts } from '../../shared/cardMarkup/settleFacts.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import { type Card, DECISION_CARD_PRIORITY, NOTE_CARD_PRIORITY } from '../../shared/cards/card.ts';
 import { ENDED_STAYS } from '../../shared/cards/ended.ts';
@@ -9,12 +10,14 @@ import type { EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
 import type { CardRead, CardService } from './cardService.ts';
 import type { WrittenCard } from './cardStack.ts';
 import { authorKey, authorOf, type CardWriter } from './cardWriter.ts';
+import { withoutHeldMarks } from './heldMerge.ts';
 
 type AgentFields = Omit<WrittenCard, 'id' | 'taskId' | 'author' | 'meta'>;
 
 /** What an agent gave of its card, as the stack keeps it. */
 export function agentCard(card: EmittedCardInput): AgentFields {
-  const { title, body, actions, pictures = [], width } = card;
+  const { title, actions, pictures = [], width } = card;
+  const body = withoutAppParts(card.body);
   return {
     title,
     body,
@@ -36,6 +39,13 @@ export function agentCard(card: EmittedCardInput): AgentFields {
     // Its answer lets the work go on, and is no result.
     ...(card.allows && { continues: true }),
   };
+}
+
+/** An agent may have copied what the app wrote or drew on a card, and can't write it itself. */
+function withoutAppParts(body: string): string {
+  let own = withoutHeldMarks(body);
+  for (let split = splitSettleFacts(own); split; split = splitSettleFacts(own)) own = split.body;
+  return own;
 }
 
 /** Refuses a card with a button that would do nothing when the captain presses it. */
@@ -70,8 +80,8 @@ export function reviseOthersCard(
   given: EmittedCardInput,
   writer: CardWriter,
 ): string {
-  const { title, body, actions, expectedRevision } = given;
-  const { width, pictures } = agentCard(given);
+  const { title, actions, expectedRevision } = given;
+  const { body, width, pictures } = agentCard(given);
   const change = { id, title, body, actions: [...actions], ...givenFields({ width, pictures }) };
   const written = cards.shared.contribute(writer, change, { expectedRevision });
   if (written.effect === 'refused') throw cardRefused(written.refusal);

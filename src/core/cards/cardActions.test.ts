@@ -108,8 +108,8 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
   ]);
   const long = { name: 'q', values: [], changed: true, written: 'a'.repeat(CARD_ANSWER_TEXT_MAX) };
   const refusals: readonly (readonly [action: string, value: unknown, words: RegExp])[] = [
-    ['merge', undefined, /isn't here yet/],
-    ['write', undefined, /isn't here yet/],
+    ['merge', undefined, /changed or still waits/],
+    ['write', undefined, /sent or taken back before/],
     ['gone', undefined, /no longer offers/],
     ['settings', { answers: 'all of them' }, /could not be read/],
     ['settings', { answers: Array(5).fill(long) }, /too long/],
@@ -128,7 +128,7 @@ test('a choice that cannot be made leaves the card as it was and says why', asyn
   }
 
   raise('card-add', 'host');
-  assert.match((await act('card-add', 'write', 'chrome')).refusal ?? '', /isn't here yet/);
+  assert.match((await act('card-add', 'write', 'chrome')).refusal ?? '', /sent or taken back before/);
   assert.equal(core.services.cards.has('card-add'), true);
 });
 
@@ -249,7 +249,7 @@ test("accepting a crewmate's answer closes its task, and a click that nobody car
   } as const;
   const send = { id: 'send', label: 'Send', effect: { kind: 'request_write', ask: 'a' } } as const;
   cards.put({ ...card, answering: true, actions: [{ id: 'fine', label: 'Fine', default: true }, send] });
-  assert.match((await act(id, 'send', 'chrome')).refusal ?? '', /isn't here yet/);
+  assert.match((await act(id, 'send', 'chrome')).refusal ?? '', /sent or taken back before/);
   assert.equal(tasks.get('t1')?.status, 'open');
   const steered: string[] = [];
   cardActions.crewReads({

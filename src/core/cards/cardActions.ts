@@ -24,7 +24,7 @@ import {
 import { CardReplies, type CardRepliesOptions, type ReplyReader } from './cardReplies.ts';
 import { choseLine } from './feedLines.ts';
 import type { HostCard } from './hostCard.ts';
-import { CardChoiceUnavailableError, pressedOffer, readCarried, readScriptValue } from './press.ts';
+import { CardChoiceUnavailableError, pressedCard, readCarried, readScriptValue } from './press.ts';
 
 export interface CardActionsOptions extends CardRepliesOptions {
   readonly attachments: Pick<Attachments, 'keepImages'>;
@@ -153,7 +153,7 @@ export class CardActions {
       by,
       value: scriptValue,
       sent,
-      pressedOffer: pressedOffer(submission),
+      ...pressedCard(submission),
     };
     const outcome = this.#outcomeOf(click);
     const { fileWords: _, ...carried } = sent;

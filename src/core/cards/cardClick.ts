@@ -21,6 +21,8 @@ export interface CardClick {
   readonly sent: SentWithChoice;
   /** The version that the window showed when the press was made, where it says so. */
   readonly pressedOffer?: string | undefined;
+  /** The words that stood on the button when it was pressed, in English, where the window says so. */
+  readonly pressedLabel?: string | undefined;
 }
 
 /** What the captain sent along with a choice, as it is kept. */

@@ -7,18 +7,24 @@ import type { TaskService } from '../tasks/taskService.ts';
 
 /** What cards show of the change that their task carries. */
 export interface ChangeOnCards {
-  /** The block of facts at the foot of a task's merge card, or none. */
-  readonly settleFacts: (card: Card) => string | undefined;
-  /** Whether a crewmate's story note waits for its task's merge. */
+  /**
+   * The card with what the app draws on it of its task's change: the words of its merge button, and the facts at its foot.
+   * None of it is saved.
+   */
+  readonly withChange: (card: Card) => Card;
+  /** Whether a crewmate's merge card waits for the app to merge its change. */
   readonly holdsUntilMerge: (card: Card) => boolean;
-  /** What such a note says once the change is merged. */
-  readonly mergedLine: (card: Card) => string | undefined;
+  /** Such a card once the change is merged. */
+  readonly onceMerged: (card: Card) => Card;
+  /**
+   * Whether a merge card that was answered returns to the captain now: it may go on waiting, and lies aside while checks run
+   * on the newer version that the answer brought.
+   */
+  readonly reworkVerdict: (card: Card) => 'returns' | 'waits' | 'aside';
 }
 
 /** What the card service asks of whoever builds it. */
-export interface CardServiceHost
-  extends Pick<ChangeOnCards, 'settleFacts'>,
-    Partial<Omit<ChangeOnCards, 'settleFacts'>> {
+export interface CardServiceHost extends Partial<ChangeOnCards> {
   readonly now: () => number;
   readonly tasks: Pick<TaskService, 'get' | 'capture' | 'close' | 'onChange'>;
   readonly cardStore: CardStore;

@@ -26,8 +26,10 @@ export class CardReleases {
       const isHeld = this.#stack.stage.holds(card.id);
       const wrote = isHeld && (this.#stack.stage.writerOf(card.id) ?? authorOf(card)) === key;
       if (!returns && !wrote) continue;
+      const verdict = (returns && this.#host.reworkVerdict?.(card)) || 'returns';
       if (this.#host.holdsUntilMerge?.(card)) this.#awaitMerge.add(card.id);
-      else this.#release(card, returns);
+      else if (verdict === 'returns') this.#release(card, returns);
+      else if (verdict === 'aside') this.#keepAside(card);
     }
   }
 
@@ -50,6 +52,12 @@ export class CardReleases {
     }
   }
 
+  /** The captain gets a card after all that was kept for its change's merge. */
+  letThrough(cardId: string): void {
+    const card = this.#stack.cards.get(cardId);
+    if (this.#awaitMerge.delete(cardId) && card) this.#release(card, true);
+  }
+
   #release(card: Card, returns: boolean): void {
     const { awaiting, ...rest } = card;
     const answer = returns && awaiting ? this.#threads.lastAnswer(card.id) : undefined;
@@ -57,7 +65,11 @@ export class CardReleases {
   }
 
   #merged(card: Card): Card {
-    const line = this.#host.mergedLine?.(card);
-    return line === undefined || card.body.includes(line) ? card : { ...card, body: card.body + line };
+    return this.#host.onceMerged?.(card) ?? card;
+  }
+
+  /** It comes back at the end of a later turn. */
+  #keepAside(card: Card): void {
+    if (!card.minimized) this.#stack.save({ ...card, minimized: true }, () => {});
   }
 }

@@ -153,7 +153,10 @@ test('a decision is drawn with its buttons in order, and a merge card says what 
 test('the facts at the foot of a merge card follow its task', (t) => {
   let facts = 'two checks';
   const world = new TestCards(t, {
-    settleFacts: () => `<div class="amx-facts" data-facts>${facts}</div>`,
+    withChange: (card) => ({
+      ...card,
+      body: `${card.body}<div class="amx-facts" data-facts>${facts}</div>`,
+    }),
   });
   world.tasks.file('t1');
   world.emit({ actions: [{ ...merge, default: true }] });
@@ -247,7 +250,7 @@ test('a story note waits for its author and for the merge', (t) => {
   let merged = false;
   const world = new TestCards(t, {
     holdsUntilMerge: ({ actions }) => actions.length === 0 && !merged,
-    mergedLine: () => '<p>Merged.</p>',
+    onceMerged: (card) => ({ ...card, body: `${card.body}<p>Merged.</p>` }),
   });
   world.tasks.file('t1');
   world.emit({ actions: [] });

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { splitSettleFacts } from '../../shared/cardMarkup/settleFacts.ts';
-import { mergeEffectOf } from '../../shared/cards/actions.ts';
+import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import { type Card, NOTE_CARD_PRIORITY, STEERWRIGHT_CARD_META } from '../../shared/cards/card.ts';
 import {
@@ -22,6 +21,7 @@ import { CardThreads } from './cardThreads.ts';
 import { looksSame, versionOf } from './cardVersion.ts';
 import type { CardWriter } from './cardWriter.ts';
 import { footerActions } from './drawnCard.ts';
+import { heldMergeOf } from './heldMerge.ts';
 import { HostCards } from './hostCards.ts';
 import { SharedCards } from './sharedCards.ts';
 
@@ -146,9 +146,8 @@ export class CardService {
   openCompletionCard(taskId: string, stableId: string | undefined): Card | undefined {
     const id = stableIdOf(stableId);
     const card = id === undefined ? undefined : this.#stack.cards.get(crewmateCardId(taskId, id));
-    return card?.actions.some((action) => mergeEffectOf(action) || action.effect?.kind === 'settle')
-      ? card
-      : undefined;
+    const completes = card?.actions.some((action) => mergeEffectOf(action) || settleEffectOf(action));
+    return completes || (card && heldMergeOf(card)) ? card : undefined;
   }
 
   cardRead(cardId: string): CardRead | undefined {
@@ -342,18 +341,32 @@ export class CardService {
     this.#releases.releaseMerged(taskIds);
   }
 
-  /** Draws the facts at the foot of open merge cards anew, of the given tasks or of all. */
+  /** Shows open merge cards as the changes of their tasks stand now; those of the given tasks, or all. */
   refreshSettleFacts(taskIds?: readonly string[]): void {
-    for (const card of [...this.#stack.cards.values()]) {
-      const { taskId, actions } = card;
-      if (taskId === undefined || !(taskIds?.includes(taskId) ?? true) || !actions.some(mergeEffectOf))
-        continue;
-      const facts = this.#host.settleFacts(card);
-      const body = splitSettleFacts(card.body)?.body ?? card.body;
-      if (facts === undefined || body + facts === card.body) continue;
-      const inTurn = ['starting', 'running'].includes(this.#host.tasks.get(taskId)?.activity ?? '');
-      this.#stack.put({ ...card, body: body + facts }, { held: card.author === 'crewmate' && inTurn });
-    }
+    const isDrawnAnew = ({ taskId, actions }: Card) =>
+      taskId !== undefined && (taskIds?.includes(taskId) ?? true) && actions.some(mergeEffectOf);
+    if (this.#stack.cards.values().some(isDrawnAnew)) this.#stack.scheduleBroadcast();
+  }
+
+  /**
+   * The app changes what a crewmate's card offers. The captain sees it at the end of the crewmate's turn, and at once
+   * while none runs; a card that they weren't shown yet goes on waiting.
+   */
+  redraw(card: Card): void {
+    const isInTurn = ['starting', 'running'].includes(
+      this.#host.tasks.get(card.taskId ?? '')?.activity ?? '',
+    );
+    this.#stack.put(card, { held: isInTurn || card.offerId === undefined });
+  }
+
+  /** The captain sees the card as it is given here now, also in the middle of its author's turn. */
+  showNow(card: Card): void {
+    this.#stack.put(card);
+  }
+
+  /** The captain gets a card after all that was kept until its change is merged. */
+  letThrough(cardId: string): void {
+    this.#releases.letThrough(cardId);
   }
 
   /** Forgets what was recorded of the task's cards; an open one keeps what belongs to what it shows. */

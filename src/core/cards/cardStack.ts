@@ -223,7 +223,10 @@ export class CardStack {
   }
 
   #drawn(card: Card): Card {
-    return drawnCard(this.stage.shown(card), ({ id, taskId }) => this.othersOpen(taskId, id));
+    const shown = this.stage.shown(card);
+    return drawnCard(this.#host.withChange?.(shown) ?? shown, ({ id, taskId }) =>
+      this.othersOpen(taskId, id),
+    );
   }
 
   /**

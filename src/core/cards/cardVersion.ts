@@ -16,6 +16,7 @@ const DRAWN = {
   requiredActions: true,
   afterMerge: true,
   presentationRevision: true,
+  headSha: true,
   sinceSeen: true,
   allows: true,
   validationDecision: true,

@@ -55,9 +55,10 @@ export function createCards(ground: CardsGround) {
   /** Hear each choice and each close of the captain's, within its own write. */
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
   const changes: ChangeOnCards = {
-    settleFacts: () => undefined,
+    withChange: (card) => card,
     holdsUntilMerge: () => false,
-    mergedLine: () => undefined,
+    onceMerged: (card) => card,
+    reworkVerdict: () => 'returns',
   };
   const cards: CardService = new CardService({
     now: ticker.now,
@@ -65,9 +66,10 @@ export function createCards(ground: CardsGround) {
     cardStore,
     syncCaptainGate: (taskId) => tasks.placement.settleGate(taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
-    settleFacts: (card) => changes.settleFacts(card),
+    withChange: (card) => changes.withChange(card),
     holdsUntilMerge: (card) => changes.holdsUntilMerge(card),
-    mergedLine: (card) => changes.mergedLine(card),
+    onceMerged: (card) => changes.onceMerged(card),
+    reworkVerdict: (card) => changes.reworkVerdict(card),
     crewmateCardClosed: (...closed) => cardActions.crewmateCardClosed(...closed),
     captainResponded: cardResponses.tell,
     isServed: (cardId) => cardActions.isServed(cardId),

@@ -30,14 +30,36 @@ export interface CrewmateCardsHost {
   readonly now: () => number;
 }
 
+/** Decides when a crewmate's card may offer a merge. */
+export interface CompletionCards {
+  /**
+   * The card as it goes up, with the version that its merge is for. Throws why it can't go up now, in words for the
+   * crewmate.
+   */
+  readonly admit: (taskId: string, card: EmittedCardInput) => Promise<CompletionCard>;
+  /** Kept with the card. */
+  readonly shown: (taskId: string, cardId: string, card: CompletionCard) => void;
+}
+
+export interface CompletionCard {
+  readonly card: EmittedCardInput;
+  readonly headSha?: string | undefined;
+}
+
 type CrewmateReply = Parameters<NonNullable<CrewmateToolDelegate['onReply']>>[0];
 
 /** The cards that crewmates write about their tasks. They reach the captain at the end of their author's turn. */
 export class CrewmateCards {
   readonly #host: CrewmateCardsHost;
+  #completions: CompletionCards | undefined;
 
   constructor(host: CrewmateCardsHost) {
     this.#host = host;
+  }
+
+  /** Whoever settles work says from now on when a card may offer it. */
+  completionsGoThrough(completions: CompletionCards): void {
+    this.#completions = completions;
   }
 
   /**
@@ -55,7 +77,9 @@ export class CrewmateCards {
       cardBodiesDir: crewmateCardBodiesDir(paths, taskId),
       mediaProbe,
       onCard: async (card) => {
-        const cardId = this.emitCrewmateCard(taskId, card, label());
+        const cardId = card.actions.some(mergeEffectOf)
+          ? await this.#emitCompletion(taskId, card, label)
+          : this.emitCrewmateCard(taskId, card, label());
         shown(cardId);
         return cardId;
       },
@@ -68,7 +92,7 @@ export class CrewmateCards {
   }
 
   /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. */
-  emitCrewmateCard(taskId: string, card: EmittedCardInput, label: string): string {
+  emitCrewmateCard(taskId: string, card: EmittedCardInput, label: string, headSha?: string): string {
     const { cards, tasks, isCarriedOut } = this.#host;
     if (isClosedTask(tasks.get(taskId) ?? { status: 'dropped' })) {
       throw cardRefused('your task is closed, so nobody would be shown this card.');
@@ -87,11 +111,25 @@ export class CrewmateCards {
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, isCarriedOut);
     refuseAnsweredQuestions(card, () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)));
-    const raised = cards.put({ ...agentCard(card), id, taskId, author: 'crewmate', meta: label });
+    const raised = cards.put({
+      ...agentCard(card),
+      ...(headSha !== undefined && { headSha }),
+      ...{ id, taskId, author: 'crewmate', meta: label },
+    });
     if (raised === undefined) {
       throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
     }
     return id;
+  }
+
+  /** What can be refused at once is, before anything is read of the change. */
+  async #emitCompletion(taskId: string, card: EmittedCardInput, label: () => string): Promise<string> {
+    this.#refuseMerges(taskId, card.actions);
+    refuseIdleActions(card.actions, this.#host.isCarriedOut);
+    const admitted = await this.#completions?.admit(taskId, card);
+    const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted?.headSha);
+    if (admitted) this.#completions?.shown(taskId, cardId, admitted);
+    return cardId;
   }
 
   /** A crewmate's line under one of its cards. What it gets wrong is answered in words. */

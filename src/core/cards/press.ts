@@ -8,6 +8,7 @@ import {
   cardAnswersUnreadable,
   cardFrameValueTooLong,
 } from '../../shared/i18n/messages.ts';
+import type { CardClick } from './cardClick.ts';
 
 /** The choice can't be made, and the card stands as it was. The message is the person's sentence. */
 export class CardChoiceUnavailableError extends Error {
@@ -35,9 +36,10 @@ export function readScriptValue(value: unknown): ScriptValue {
   return read;
 }
 
-const submissionSchema = z.object({ offerId: z.string().optional() });
+const submissionSchema = z.object({ offerId: z.string().optional(), label: z.string().optional() });
 
-/** The offer that the window's record of a press names; the record is taken as it comes. */
-export function pressedOffer(submission: unknown): string | undefined {
-  return submissionSchema.safeParse(submission).data?.offerId;
+/** What the window's record of a press says of the card as it was pressed; the record is taken as it comes. */
+export function pressedCard(submission: unknown): Pick<CardClick, 'pressedOffer' | 'pressedLabel'> {
+  const { offerId: pressedOffer, label: pressedLabel } = submissionSchema.safeParse(submission).data ?? {};
+  return { pressedOffer, pressedLabel };
 }

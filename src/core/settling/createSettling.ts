@@ -1,4 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { ChangeOnCards } from '../cards/cardHost.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
@@ -11,6 +12,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { createMergeCards } from './cards/createMergeCards.ts';
 import { ChangeChecks } from './checks/changeChecks.ts';
 import { ClosingNotes } from './closing/closingNotes.ts';
 import { DoneClose } from './closing/doneClose.ts';
@@ -38,6 +40,7 @@ export interface SettlingGround {
   readonly repoRegistry: Pick<RepoRegistry, 'declareNoChecks' | 'get'>;
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly supervisor: CrewSupervisor;
+  readonly cardsShowChanges: (shown: ChangeOnCards) => void;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -101,7 +104,7 @@ export function createSettling(ground: SettlingGround) {
       return publishing;
     },
     get mergeCards() {
-      return missing('The merge card');
+      return mergeCardParts.notes;
     },
   };
   const exclusion = new SettleLocks(settling);
@@ -117,10 +120,7 @@ export function createSettling(ground: SettlingGround) {
   const stories = new ChangePresentations(settling);
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   const reviewing = new ChangeReviewing(settling);
-  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks };
-}
-
-/** Stands where a member will. */
-function missing(what: string): never {
-  throw new Error(`${what} is not there yet.`);
+  const mergeCardParts = createMergeCards(settling);
+  ground.cardsShowChanges(mergeCardParts.shown);
+  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks, mergeCardParts };
 }

@@ -1,20 +1,22 @@
-import type { SettleEffect } from '../../shared/cards/actions.ts';
 import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
+import type { MergeCardParts } from './cards/createMergeCards.ts';
+import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
+import { mergeClick } from './cards/mergeClick.ts';
 import { type ChecksStart, startChecks } from './checks/startChecks.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
-import type { SettleMode } from './settlingCore.ts';
 import { storyTools } from './story/storyTools.ts';
 
-export interface StartedSettling extends MergesFollow, ChecksStart {
+export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksStart {
   readonly settling: SettleServiceHost;
+  readonly mergeCardParts: MergeCardParts;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
@@ -23,7 +25,7 @@ export interface StartedSettling extends MergesFollow, ChecksStart {
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
 export function startSettling(services: StartedSettling): void {
-  const { settling, cardActions, crewEnding, closingNotes } = services;
+  const { settling, mergeCardParts, cardActions, crewEnding, closingNotes } = services;
   crewEnding.settledBy({
     endApprovals({ id, delivery }) {
       if (standingAuthorization(delivery)) {
@@ -36,15 +38,22 @@ export function startSettling(services: StartedSettling): void {
   followMerges(settling, services);
   services.crewServes(storyTools(settling));
   startChecks(settling, services);
-  cardActions.carriesOut('settle', ({ card: { taskId = '' }, action: { effect, label } }) => {
+  followMergeCards(settling, mergeCardParts, services);
+  const merges = mergeClick(settling, mergeCardParts.held);
+  cardActions.carriesOut('merge', merges);
+  cardActions.carriesOut('request_merge', merges);
+  cardActions.carriesOut('settle', (click) => {
+    const { taskId = '' } = click.card;
+    const { effect, label } = click.action;
     const task = settling.tasks.get(taskId);
     if (effect?.kind !== 'settle' || task === undefined) return {};
     const { mode, proceedWithOpen = false } = effect;
+    if (mode === 'merge') return merges(click);
     const ask = { actor: 'captain', confirm: true, proceedWithOpen } as const;
     return {
       afterwards: async () => {
         if (mode === 'done') await closeAsDone(settling, task, `The captain chose "${label}".`);
-        else await settling.settles.reportCardSettle(taskId, modeOf(settling, task, mode), ask);
+        else await settling.settles.reportCardSettle(taskId, mode, ask);
       },
     };
   });
@@ -54,14 +63,4 @@ async function closeAsDone(settling: SettleServiceHost, { id }: TaskRecord, evid
   const { tasks, doneCloses, settles } = settling;
   const why = isAnswerTask(tasks, id) ? 'answered' : 'finished';
   await settles.wakeOnceSettled(id, 'done', doneCloses.close(id, { actor: 'captain', why, evidence }));
-}
-
-/** A card says "merge" wherever the change goes: a project without a code host takes it into its folder. */
-function modeOf(
-  { tasks }: SettleServiceHost,
-  task: TaskRecord,
-  mode: Exclude<SettleEffect['mode'], 'done'>,
-): SettleMode {
-  if (mode === 'discard') return 'discard';
-  return mode === 'land' || tasks.policiesOf(task).delivery.value === 'local-only' ? 'land' : 'merge-pr';
 }

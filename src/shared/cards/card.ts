@@ -163,6 +163,8 @@ export const cardSchema = z.strictObject({
   relatedTaskIds: z.array(z.string()).optional(),
   /** The revision of the saved change story that a merge card shows. */
   presentationRevision: z.int().optional(),
+  /** The version of the task's change that a merge card shows, and that its merge is for. */
+  headSha: text,
   /** The author's words for what changed since the captain saw the merge card. */
   sinceSeen: text,
   /** The captain's Done on an answer card. */

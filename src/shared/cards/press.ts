@@ -24,6 +24,8 @@ export interface CardSubmission {
   readonly id: string;
   readonly offerId?: string;
   readonly lifecycleId?: string;
+  /** What the pressed button said, in English: the words of a merge follow its checks. */
+  readonly label?: string;
   /** The answers were read at the press, or are the last ones that the body gave. */
   readonly reading?: 'fresh' | 'fallback';
   readonly questionsGap?: string;

@@ -10,9 +10,12 @@ export function compareStack(
   return right.priority - left.priority || left.createdAt - right.createdAt;
 }
 
-/** Whether an open card is shown: one that its writer has yet to close out is not on the stage. */
-export function onStage({ awaiting }: Pick<Card, 'awaiting'>): boolean {
-  return awaiting !== 'close-out';
+/**
+ * Whether an open card is shown: one that its writer has yet to close out is not on the stage. One that was put aside
+ * meanwhile can be looked at where it lies.
+ */
+export function onStage({ awaiting, minimized }: Pick<Card, 'awaiting' | 'minimized'>): boolean {
+  return awaiting !== 'close-out' || minimized === true;
 }
 
 /** What a card is to the captain, from its buttons and its author and never from what the author calls it. */

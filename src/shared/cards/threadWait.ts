@@ -3,6 +3,7 @@ import {
   cardViewHeldComputer,
   cardViewHeldProvider,
   cardViewHeldStart,
+  cardViewReworkChecks,
   cardViewWaitsForCrewmate,
   cardViewWaitsForSteerwright,
 } from '../i18n/messages.ts';
@@ -22,19 +23,28 @@ const HOLDS = {
 
 /** What a reply under a card waits for. */
 export interface ThreadWait {
-  /** Who goes next. */
-  readonly on: 'steerwright' | 'crewmate';
+  /** Who goes next; "rework" where the answer is there and its new version is being checked. */
+  readonly on: 'steerwright' | 'crewmate' | 'rework';
+  readonly checks?: true;
   /** What keeps them from it. */
   readonly hold?: keyof typeof HOLDS;
 }
 
+export type ThreadCard = Pick<Card, 'awaiting' | 'author' | 'answeredBy' | 'minimized' | 'sentBackAt'>;
 export type ThreadTask = Pick<TaskView, 'status' | 'workPosture'>;
 
 /** What the captain's reply waits for, read off the card and its task; nothing once its author has written. */
 export function threadWait(
-  { awaiting, author, answeredBy }: Pick<Card, 'awaiting' | 'author' | 'answeredBy'>,
+  { awaiting, author, answeredBy, minimized, sentBackAt }: ThreadCard,
   task?: ThreadTask,
 ): ThreadWait | undefined {
+  if (
+    awaiting === 'close-out' &&
+    minimized &&
+    sentBackAt !== undefined &&
+    task?.workPosture?.reason === 'checks'
+  )
+    return { on: 'rework', checks: true };
   if (awaiting !== 'answer') return undefined;
   if (author !== 'crewmate' && answeredBy !== 'crewmate') return { on: 'steerwright' };
   const hold = task && holdOf(task);
@@ -44,6 +54,7 @@ export function threadWait(
 /** That the reply is saved, what holds it and who goes next, in one line. */
 export function threadWaitWords({ on, hold }: ThreadWait): string {
   if (hold) return HOLDS[hold]();
+  if (on === 'rework') return cardViewReworkChecks();
   return on === 'crewmate' ? cardViewWaitsForCrewmate() : cardViewWaitsForSteerwright();
 }
 

@@ -51,7 +51,7 @@ export class KeptApproval implements Approvals {
       return `Merge review ${effect.review} is not on this task.`;
     }
     const offered = task.delivery?.completionOffers?.findLast(({ cardId }) => cardId === id)?.headSha;
-    const approvedHead = review?.headSha ?? offered ?? task.delivery?.headSha;
+    const approvedHead = review?.headSha ?? card.headSha ?? offered ?? task.delivery?.headSha;
     if (approvedHead === undefined) return 'This card names no version that could be merged.';
     // Only who clicks the button accepts what it says.
     const isClick = issuer === 'captain' && !fromWords;

@@ -68,7 +68,7 @@ export function CardThread({ card, isInPlace, crewmateDoing, onClose, onTarget }
             <NoteChips cardId={card.id} notes={notes} />
           </div>
         )}
-        {wait && isWorking && (
+        {wait && wait.on !== 'rework' && isWorking && (
           <p className="card-thread-doing" data-thread-doing>
             <span className="card-message-who">{voiceWord(wait.on)}</span>
             {wait.on === 'crewmate' ? crewmateDoing : <span>{conversationWorking()}</span>}

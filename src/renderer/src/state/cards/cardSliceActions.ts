@@ -183,10 +183,12 @@ export const cardActions: Slice<CardActions, CardActionApi> = ({ set, get, api, 
       }
       // The card has changed or gone while its body was asked: what was pressed isn't there any more.
       if (get().pendingCardActions[cardId] !== press) return;
+      const label = card.actions.find(({ id }) => id === actionId)?.label;
       const submission: CardSubmission & SubmittedReading = {
         id: crypto.randomUUID(),
         ...(card.offerId !== undefined && { offerId: card.offerId }),
         ...(card.lifecycleId !== undefined && { lifecycleId: card.lifecycleId }),
+        ...(label !== undefined && { label }),
         ...read,
       };
       try {

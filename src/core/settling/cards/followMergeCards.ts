@@ -1,0 +1,48 @@
+import type { CrewmateCards } from '../../cards/crewmateCards.ts';
+import type { Listeners } from '../../common/listeners.ts';
+import type { CrewToolPart } from '../../crew/crewCore.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { MergeCardParts } from './createMergeCards.ts';
+
+export interface MergeCardsFollow {
+  readonly crewmateCards: Pick<CrewmateCards, 'completionsGoThrough'>;
+  readonly crewServes: (part: CrewToolPart) => void;
+  readonly crewTurnEnds: Pick<Listeners<[taskId: string]>, 'subscribe'>;
+  readonly closing: AsyncDisposableStack;
+}
+
+/** Has merge cards follow their changes from now on, and crewmates take their changes there. */
+export function followMergeCards(
+  { tasks }: Pick<SettleServiceHost, 'tasks'>,
+  { walks, held, reworked, notes }: MergeCardParts,
+  { crewmateCards, crewServes, crewTurnEnds, closing }: MergeCardsFollow,
+): void {
+  crewmateCards.completionsGoThrough(walks);
+  crewServes(({ id }) => ({ onShowMergeCard: (card) => walks.show(id, card) }));
+  let isClosing = false;
+  const run = async (taskId: string, look: (taskId: string) => Promise<void>) => {
+    if (isClosing) return;
+    try {
+      await look(taskId);
+    } catch (error) {
+      if (!isClosing)
+        console.error(`[settle] the merge card of task ${taskId} could not follow its change:`, error);
+    }
+  };
+  const looked = async (taskId: string) => {
+    notes.look(taskId);
+    await held.look(taskId);
+  };
+  const turnEnded = (taskId: string) => reworked.turnEnded(taskId);
+  closing.defer(
+    tasks.onChange(({ taskIds }) => {
+      // Behind the write that told of it.
+      queueMicrotask(() => taskIds.forEach((taskId) => void run(taskId, looked)));
+    }),
+  );
+  closing.defer(crewTurnEnds.subscribe((taskId) => void run(taskId, turnEnded)));
+  closing.defer(() => {
+    isClosing = true;
+  });
+  for (const { id } of tasks.listActive()) void run(id, turnEnded);
+}

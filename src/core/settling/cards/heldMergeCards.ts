@@ -1,0 +1,113 @@
+import type { Card } from '../../../shared/cards/card.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import { heldMergeOf, withMergeBack, withMergeHeld } from '../../cards/heldMerge.ts';
+import { SUPERVISOR_STEER } from '../../crew/crewCore.ts';
+import { mergeCardBehindWake } from '../../wakes/settling.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { MergeCardWalks } from './mergeCardWalks.ts';
+
+type Host = Pick<SettleServiceHost, 'cards' | 'crew' | 'publishing' | 'tasks'>;
+
+const BEHIND = 'a newer version was pushed after this card went up.';
+
+/**
+ * Keeps merge cards from offering a version that their change has left behind. Such a card offers no merge until its story
+ * is published at the new version: where its words still hold the app does so itself, and else its crewmate hears of it.
+ */
+export class HeldMergeCards {
+  readonly #host: Host;
+  readonly #walks: MergeCardWalks;
+  /** For each task the version, and its published story, that its card was last brought up to, or couldn't be. */
+  readonly #tried = new Map<string, string>();
+  readonly #following = new Map<string, Promise<void>>();
+
+  constructor(host: Host, walks: MergeCardWalks) {
+    this.#host = host;
+    this.#walks = walks;
+  }
+
+  /**
+   * Compares the task's merge card with its change. Settles once the card shows the change's version again, or its crewmate
+   * has been told that it must see to that; while the crewmate is in its turn, it may be about to.
+   */
+  async look(taskId: string): Promise<void> {
+    const { cards, crew, tasks } = this.#host;
+    const behind = this.#behind(taskId);
+    if (behind === undefined) return;
+    const { card, version } = behind;
+    if (!heldMergeOf(card)) cards.redraw(withMergeHeld(card, 'cardMergeBehind'));
+    if (crew.sessions.conversationBusy(taskId) || this.#walks.isWalking(taskId)) return;
+    const published = tasks.delivery.changePresentation(taskId)?.published;
+    const story = published?.head === version ? published.revision : undefined;
+    const step = `${version} ${story ?? ''}`;
+    if (!this.#following.has(taskId) && this.#tried.get(taskId) !== step) {
+      this.#tried.set(taskId, step);
+      const following = this.#follow(taskId, card, { version, story });
+      this.#following.set(taskId, following);
+      void following.finally(() => this.#following.delete(taskId));
+    }
+    await this.#following.get(taskId);
+  }
+
+  /** Shows the captain at once that the card, which they just clicked, is behind its change. */
+  showHeld(cardId: string): void {
+    const { cards, tasks } = this.#host;
+    const card = cards.get(cardId);
+    const task = tasks.get(card?.taskId ?? '');
+    if (!card || !task) return;
+    const isBehind = versionPast(task, card) !== undefined && !heldMergeOf(card);
+    cards.showNow(isBehind ? withMergeHeld(card, 'cardMergeBehind') : card);
+  }
+
+  /** The task's merge card while it shows another version than the change's; one that caught up offers its merge again. */
+  #behind(taskId: string): { readonly card: Card; readonly version: string } | undefined {
+    const task = this.#host.tasks.get(taskId);
+    const card = this.#walks.cardOf(taskId);
+    if (task === undefined || card === undefined || isClosedTask(task)) return undefined;
+    const held = heldMergeOf(card)?.reason;
+    if (held === 'cardMergeNext') return undefined;
+    const version = versionPast(task, card);
+    if (version === undefined && held) this.#host.cards.redraw(withMergeBack(card));
+    return version === undefined ? undefined : { card, version };
+  }
+
+  async #follow(
+    taskId: string,
+    { id: cardId, presentationRevision }: Card,
+    { version, story }: { readonly version: string; readonly story: number | undefined },
+  ): Promise<void> {
+    try {
+      if (story !== undefined) {
+        if (!(await this.#walks.draw(taskId, cardId, { revision: story, head: version }))) return;
+      } else if (presentationRevision !== undefined) {
+        const { ready } = await this.#host.publishing.walk(taskId);
+        const isStill = this.#behind(taskId)?.version === version;
+        if (ready?.head === version && isStill && !(await this.#walks.draw(taskId, cardId, ready))) return;
+      }
+    } catch (error) {
+      console.error(`[settle] The merge card of task ${taskId} could not follow its change:`, error);
+    }
+    await this.#tell(taskId, version);
+  }
+
+  async #tell(taskId: string, version: string): Promise<void> {
+    const { crew, tasks } = this.#host;
+    const behind = this.#behind(taskId);
+    // What was merged or closed meanwhile takes its card along, and a crewmate's own call tells it more.
+    if (behind?.version !== version || tasks.get(taskId)?.delivery?.ci === 'merged') return;
+    if (this.#walks.isWalking(taskId)) return;
+    try {
+      await crew.steer.steerInternal(taskId, mergeCardBehindWake(behind.card, BEHIND), SUPERVISOR_STEER);
+    } catch (error) {
+      console.error(`[settle] Task ${taskId}'s crewmate didn't hear that its merge card is behind:`, error);
+    }
+  }
+}
+
+/** The version of the task's change, where it isn't the one that the card shows. */
+export function versionPast({ delivery }: TaskRecord, { headSha: shown }: Card): string | undefined {
+  const { headSha: now, checkTarget, prNumber } = delivery ?? {};
+  // What was read last is another change's.
+  if (checkTarget?.prNumber !== undefined && checkTarget.prNumber !== prNumber) return undefined;
+  return now === shown || shown === undefined ? undefined : now;
+}

@@ -1,0 +1,242 @@
+import { type CardAction, mergeEffectOf } from '../../../shared/cards/actions.ts';
+import { type Card, DECISION_CARD_PRIORITY } from '../../../shared/cards/card.ts';
+import { crewmateCardId, crewmateCardPrefix, parseStableCardId } from '../../../shared/cards/ids.ts';
+import { keptLabel } from '../../../shared/cards/words.ts';
+import { said } from '../../../shared/i18n/said.ts';
+import { candidateHead, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import type { CompletionCard, CompletionCards } from '../../cards/crewmateCards.ts';
+import { heldMergeOf } from '../../cards/heldMerge.ts';
+import { CardRefusedError } from '../../tools/cardRefusedError.ts';
+import { decidedCardWidth } from '../../tools/cardWidth.ts';
+import type { CrewmateToolDelegate, EmittedCardInput } from '../../tools/crewmateToolDelegate.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+import type { CompletionPresentation, MergeCardWalk } from '../settlingCore.ts';
+import { isFinishingMerge } from './changeOnCard.ts';
+import { type ChecksRefusal, checksRefusal } from './checksGate.ts';
+import { keepStoryFiles } from './storyFiles.ts';
+
+type Host = Pick<
+  SettleServiceHost,
+  | 'approvals'
+  | 'cards'
+  | 'changes'
+  | 'checks'
+  | 'crew'
+  | 'mediaDir'
+  | 'now'
+  | 'publishing'
+  | 'repoOf'
+  | 'reviewing'
+  | 'tasks'
+>;
+type Shown = Parameters<NonNullable<CrewmateToolDelegate['onShowMergeCard']>>[0];
+
+/** Who supplies what a walk to the merge card stopped at. */
+const SUPPLIERS = {
+  crewmate: 'you.',
+  reviewer: 'the independent reviewer, through the steerwright',
+  app: 'the app: call show_merge_card again once it can be done',
+} as const;
+
+/** The merge of the task's own change, as the app offers it. */
+export const FINISHING_MERGE: CardAction = {
+  id: 'merge',
+  ...keptLabel(said('cardMergePull')),
+  default: true,
+  effect: { kind: 'merge', after: 'close' },
+};
+
+/** Takes crewmates' changes to their merge cards, and decides when a card may offer a merge. */
+export class MergeCardWalks implements CompletionCards {
+  readonly #host: Host;
+  readonly #walking = new Set<string>();
+
+  constructor(host: Host) {
+    this.#host = host;
+  }
+
+  /** Whether a crewmate's call is taking the task's card further now. */
+  isWalking(taskId: string): boolean {
+    return this.#walking.has(taskId);
+  }
+
+  /** The task's open card for its own merge, also while that is held back. */
+  cardOf(taskId: string): Card | undefined {
+    return this.#host.cards
+      .about(taskId)
+      .find((card) => !card.ended && card.author === 'crewmate' && offersFinish(card));
+  }
+
+  /** The answer of `show_merge_card`: what was done, what is missing and who supplies it. */
+  async show(taskId: string, asked: Shown): Promise<string> {
+    this.#walking.add(taskId);
+    try {
+      return (await this.#show(taskId, asked)).join('\n');
+    } finally {
+      this.#walking.delete(taskId);
+    }
+  }
+
+  async admit(taskId: string, card: EmittedCardInput): Promise<CompletionCard> {
+    const { approvals, publishing, reviewing, tasks } = this.#host;
+    const review = card.actions.map(reviewOf).find((id) => id !== undefined);
+    if (review !== undefined) {
+      const problem = reviewing.reviewGate(taskId, review);
+      if (problem !== undefined) throw new Error(`Card refused: ${problem}`);
+      return { card };
+    }
+    const { presentationRevision: revision } = card;
+    const presentation =
+      revision === undefined ? undefined : await publishing.completionPresentation(taskId, revision);
+    const held = await this.#readChecks(taskId);
+    const headSha = tasks.get(taskId)?.delivery?.headSha;
+    const covered = headSha === undefined ? undefined : approvals.coveredRefusal(taskId, headSha);
+    if (covered !== undefined) throw new Error(covered);
+    const refusal = held ?? (headSha === undefined ? undefined : this.#checksAt(taskId, headSha));
+    if (refusal) {
+      const { text, running } = refusal;
+      throw new CardRefusedError(text, { reason: 'checks', why: text, running });
+    }
+    if (presentation === undefined) return { card, headSha };
+    await keepStoryFiles(this.#host, taskId, presentation.body);
+    return { card: { ...card, title: presentation.title, body: presentation.body }, headSha };
+  }
+
+  shown(taskId: string, cardId: string, { card, headSha }: CompletionCard): void {
+    if (card.actions.some((action) => reviewOf(action) !== undefined)) return;
+    this.#offers(taskId, cardId, headSha, card.presentationRevision);
+  }
+
+  /** Draws the task's merge card from a published story, as a new card or in place of the one that is up. */
+  async draw(taskId: string, cardId: string, { revision, head }: ReadyStory): Promise<string | undefined> {
+    const { approvals, cards, crew, publishing, tasks } = this.#host;
+    const presentation = await publishing.completionPresentation(taskId, revision);
+    await keepStoryFiles(this.#host, taskId, presentation.body);
+    const task = tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return 'Card refused: your task is closed.';
+    // The captain may have clicked meanwhile.
+    const covered = approvals.coveredRefusal(taskId, head);
+    if (covered !== undefined) return covered;
+    const open = cards.get(cardId);
+    const meta = open?.meta ?? crew.live.get(taskId)?.label ?? '';
+    const card = this.#cardFrom(task, presentation, { id: cardId, meta, revision, head });
+    if (task.delivery?.headSha !== head) tasks.delivery.recordCheckFacts(taskId, { headSha: head });
+    if (open && !crew.sessions.conversationBusy(taskId)) cards.redraw({ ...open, ...card });
+    else cards.put(card);
+    this.#offers(taskId, cardId, head, revision);
+    return undefined;
+  }
+
+  async #show(taskId: string, { id, story, reply, answersMessage }: Shown): Promise<readonly string[]> {
+    const { approvals, cards, publishing, tasks } = this.#host;
+    const prefix = crewmateCardPrefix(taskId);
+    const named = crewmateCardId(taskId, parseStableCardId(id.replace(prefix, '')) ?? id);
+    const { did, stop, ready } = await publishing.walk(taskId, story);
+    const lines = did.length > 0 ? [`Did: ${did.join(' ')}`] : [];
+    if (stop) return [...lines, ...missing(stop.step, stop.missing, SUPPLIERS[stop.by])];
+    if (ready === undefined) throw new Error('The walk to the merge card came to no end.');
+    const covered = approvals.coveredRefusal(taskId, ready.head);
+    if (covered !== undefined) return [...lines, covered];
+    const held = (await this.#readChecks(taskId)) ?? this.#checksAt(taskId, ready.head);
+    if (held) return [...lines, ...this.#missingChecks(taskId, ready, held)];
+    const waits = tasks.graph.blockerRefusal(taskId);
+    if (waits) return [...lines, ...missing('waits', waits.text, 'the steerwright')];
+    const cardId = this.cardOf(taskId)?.id ?? named;
+    if (cardId !== named) {
+      const [up, given] = [cardId, named].map((one) => one.replace(prefix, ''));
+      lines.push(`Your open merge card is ${up}, so this revises it instead of putting up ${given}.`);
+    }
+    const refused = await this.draw(taskId, cardId, ready);
+    if (refused !== undefined) return [...lines, refused];
+    this.#host.crew.live.get(taskId)?.turn?.cards.add(cardId);
+    lines.push(
+      `Showed the merge card from story revision ${ready.revision}. The captain sees it once your turn ends.`,
+    );
+    if (reply !== undefined) {
+      const line = { cardId, text: reply, answersMessage };
+      const written = cards.threads.replyAs({ actor: 'crewmate', taskId }, line);
+      if (written.effect === 'refused') lines.push(written.refusal);
+    }
+    return lines;
+  }
+
+  #cardFrom(
+    task: TaskRecord,
+    { title, body }: CompletionPresentation,
+    { id, meta, revision, head }: ReadyStory & Pick<Card, 'id' | 'meta'>,
+  ) {
+    return {
+      ...({ id, taskId: task.id, author: 'crewmate', meta, title, body } as const),
+      actions: [FINISHING_MERGE],
+      priority: DECISION_CARD_PRIORITY,
+      width: decidedCardWidth(body),
+      presentationRevision: revision,
+      headSha: head,
+    };
+  }
+
+  /** Keeps what the card offers, and ends the yes to an earlier version that it takes the place of. */
+  #offers(taskId: string, cardId: string, head: string | undefined, revision: number | undefined): void {
+    const { approvals, tasks } = this.#host;
+    const offer = {
+      cardId,
+      ...(head !== undefined && { headSha: head }),
+      ...(revision !== undefined && { presentationRevision: revision }),
+    };
+    tasks.delivery.recordCompletionOffer(taskId, offer);
+    const { delivery } = tasks.get(taskId) ?? {};
+    const standing = standingAuthorization(delivery);
+    if (!standing || standing.review || head === undefined || candidateHead(standing) === head) return;
+    if (standing.target.prNumber !== delivery?.prNumber) return;
+    approvals.endAuthorization(taskId, 'superseded', 'a merge card went up at a newer version');
+  }
+
+  /** Reads the checks as they are now, and has their end wake the crewmate; a project without a code host has none. */
+  async #readChecks(taskId: string): Promise<ChecksRefusal | undefined> {
+    const { changes, checks } = this.#host;
+    if (typeof changes.locate(taskId) === 'string') return undefined;
+    const { checked, text } = await checks.run(taskId);
+    return checked ? undefined : { text: `Card refused: ${text}`, running: false, kept: false };
+  }
+
+  #checksAt(taskId: string, head: string): ChecksRefusal | undefined {
+    const { changes, repoOf, tasks } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined || typeof changes.locate(taskId) === 'string') return undefined;
+    return checksRefusal(head, task.delivery, repoOf(task)?.noChecks !== undefined);
+  }
+
+  #missingChecks(
+    taskId: string,
+    { title }: Pick<NonNullable<MergeCardWalk['ready']>, 'title'>,
+    { text, running, kept }: ChecksRefusal,
+  ): readonly string[] {
+    const { tasks, now } = this.#host;
+    if (kept) {
+      const cardRefusal = { at: now(), title, reason: 'checks', why: text };
+      tasks.delivery.recordPermissionRecords(taskId, { cardRefusal });
+    }
+    const by = running
+      ? 'the checks: end your turn, and the app wakes you when they finish.'
+      : SUPPLIERS.crewmate;
+    return missing('checks', text, by);
+  }
+}
+
+interface ReadyStory {
+  readonly revision: number;
+  readonly head: string;
+}
+
+function missing(step: string, what: string, by: string): readonly string[] {
+  return [`Missing (${step}): ${what}`, `Supplied by: ${by}`];
+}
+
+function offersFinish(card: Card): boolean {
+  return [...card.actions, ...(heldMergeOf(card)?.actions ?? [])].some(isFinishingMerge);
+}
+
+function reviewOf(action: CardAction): string | undefined {
+  return mergeEffectOf(action)?.review;
+}
