@@ -1,5 +1,3 @@
-// Waits for the evidence that a crewmate keeps of its work.
-
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { link, mkdir, rm } from 'node:fs/promises';

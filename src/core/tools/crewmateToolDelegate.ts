@@ -123,7 +123,13 @@ export interface CrewmateToolDelegate {
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onDownloadArtifact?: (
-    request: { runId: number; artifactId: number; file: string },
+    request: {
+      runId: number;
+      artifactId: number;
+      list?: boolean | undefined;
+      files?: readonly string[] | undefined;
+      file?: string | undefined;
+    },
     signal: AbortSignal,
   ) => Promise<string>;
   readonly onQueryTasks?: (query: TaskQuery, signal: AbortSignal) => Promise<TaskQueryResult>;

@@ -27,11 +27,22 @@ export const READ_WORKFLOW_TOOL = crewmateTool({
 export const DOWNLOAD_ARTIFACT_TOOL = crewmateTool({
   name: 'download_artifact',
   label: 'Download artifact',
-  description: "Saves one file out of what a workflow run left behind into your task's evidence folder.",
+  description:
+    "Looks into what a workflow run left behind: lists its files, saves some of them as an archive in your working copy, or a single one into your task's evidence folder. With none of these fields it saves the whole archive.",
   parameters: z.object({
     runId: id('runId').describe('The run.'),
     artifactId: id('artifactId').describe('What it left behind, by its id.'),
-    file: z.string().min(1, 'file is required').describe('The path of the file inside it.'),
+    list: z.boolean().optional().describe('True to list its files.'),
+    files: z
+      .array(z.string().min(1))
+      .min(1)
+      .optional()
+      .describe('The paths of files and folders inside it to save as an archive.'),
+    file: z
+      .string()
+      .min(1)
+      .optional()
+      .describe('The path of one file inside it to save as evidence. Goes without files.'),
   }),
   bind: ({ onDownloadArtifact }) =>
     onDownloadArtifact && ((request, signal) => onDownloadArtifact(request, signal)),

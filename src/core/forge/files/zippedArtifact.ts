@@ -1,5 +1,3 @@
-// Waits for what crewmates read of a workflow's artifacts.
-
 import { PassThrough, pipeline, Readable, Transform } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from 'yauzl';

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { GitHub } from '../../../../test/standins/github/github.ts';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { WEB } from '../../../../test/standins/hostedRepo.ts';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
-import type { RepoView } from '../../../shared/records/repo.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { GitHubForge } from '../../forge/github/githubForge.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
@@ -11,13 +11,6 @@ import { ChangeContext } from '../merging/changeContext.ts';
 import { ChangeChecks } from './changeChecks.ts';
 
 repositoriesFolder();
-
-const WEB: RepoView = {
-  ...{ id: 'web', name: 'Web', path: '/code/web', projectId: 'proj-web', kind: 'project' },
-  ...{ origin: 'https://github.com/acme/web.git', host: { kind: 'github', name: 'github.com' } },
-  ...{ delivery: 'direct-pr', autonomy: false, rigor: 'standard' },
-  ...{ costLimit: null, runsOn: null, scope: null },
-};
 
 /** Tasks whose changes lie on a loopback GitHub. */
 async function world(t: TestContext) {
@@ -179,7 +172,10 @@ test('that no checks run is declared for a version, or for the whole project', a
   assert.match(await checks.checkForCrew('b', whole(b.head)), /^Recorded: this project runs no checks/);
   start('c');
   opens('c');
-  assert.match(await checks.checkForCrew('c'), /overall: green$/);
+  assert.match(
+    await checks.checkForCrew('c'),
+    /overall: green\nThis project is recorded as running no checks/,
+  );
   assert.equal(delivery('c').ciWatch, undefined);
   requireChecks();
   start('d');

@@ -7,12 +7,13 @@ import {
 import { allowanceResetOf, ForgeError, isTransientForgeFailure } from '../../forge/failures.ts';
 import type { Forge, ForgeChange, ForgePull } from '../../forge/forge.ts';
 import type { CheckRun, Checks, LocatedChange } from '../settlingCore.ts';
+import { signInWords } from '../signInWords.ts';
 import { CheckChangeTool } from './checkChangeTool.ts';
 import { type CheckedChange, changeWords, readingOf, type TakenReading } from './checkReadings.ts';
 import { type CheckReader, CheckRecord, type ReadingAim } from './checkRecord.ts';
 import type { ChecksHost } from './checksHost.ts';
 import { armWatch, type PendingCheck, runningCheck, type WatchedReading } from './checkWatch.ts';
-import { mergedWords, noChangeWords, readingWords, signInWords, uncheckedWords } from './checkWords.ts';
+import { mergedWords, noChangeWords, readingWords, uncheckedWords } from './checkWords.ts';
 import { RerunRecords } from './rerunRecords.ts';
 import { RunWatcher } from './runWatcher.ts';
 
@@ -133,6 +134,7 @@ export class ChangeChecks implements Checks {
       place: forge.place,
       isWatched,
       mainChecks: delivery?.mainChecks,
+      noneInProject: located.repo.noChecks !== undefined,
       now: this.#host.now(),
     });
     return { recorded: true, checked: { branch, headSha, url }, text };

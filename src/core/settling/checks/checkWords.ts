@@ -2,7 +2,6 @@ import { formatDurationShort } from '../../../shared/common/duration.ts';
 import { isOpenCheck, isRedCheck, type MainChecks } from '../../../shared/records/changeChecks.ts';
 import type { TaskDelivery } from '../../../shared/records/taskDelivery.ts';
 import { describeCheckState } from '../../forge/checkStates.ts';
-import type { Forge } from '../../forge/forge.ts';
 import { manualHoldWords, noChecksWords } from '../../wakes/checks.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LocatedChange } from '../settlingCore.ts';
@@ -34,7 +33,7 @@ interface ReadingFacts {
   readonly isWatched: boolean;
   readonly mainChecks?: MainChecks | undefined;
   /** The project is recorded as running none. */
-  readonly noneInProject?: boolean;
+  readonly noneInProject: boolean;
   readonly now: number;
 }
 
@@ -73,11 +72,6 @@ export function noChangeWords({ forge, branch }: LocatedChange): string {
   return `${branch} has no open pull request on ${forge.place}, so there are no checks to read. Push your branch and open it with open_change.`;
 }
 
-/** Every tool that meets a missing sign-in says the same, so that it reaches the captain as one thing to do. */
-export function signInWords({ place, host }: Pick<Forge, 'host' | 'place'>): string {
-  return `Not signed in to ${place} (${host}). Report this as a blocker: the captain signs in to ${place} in the app's Settings. Do not sign in yourself, and do not look for another way in.`;
-}
-
 /** For a task whose change no code host checks. */
 export function uncheckedWords(
   { tasks, repoOf }: Pick<SettleServiceHost, 'repoOf' | 'tasks'>,
@@ -99,7 +93,7 @@ export function failsOnMainSentence({ sha, at }: Pick<MainChecks, 'at' | 'sha'>,
 
 function nextWords(
   { items, overall }: Pick<TakenReading, 'items' | 'overall'>,
-  { isWatched, mainChecks, noneInProject = false, now }: ReadingFacts,
+  { isWatched, mainChecks, noneInProject, now }: ReadingFacts,
 ): readonly string[] {
   const manual = items.filter((check) => check.manual && isOpenCheck(check)).map(({ name }) => name);
   const waiting = manual.length > 0 ? [manualHoldWords(manual)] : [];

@@ -1,12 +1,15 @@
 import type { SessionClock } from '../../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../../clock/ticker.ts';
+import { type AppPaths, crewmateEvidenceDir } from '../../common/paths.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
 import { deliverableOf } from '../../crew/workShape.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ChangeChecks } from './changeChecks.ts';
 import { CheckWatcher } from './checkWatcher.ts';
+import { WorkflowEvidenceService } from './workflowEvidence.ts';
 
 export interface ChecksStart {
+  readonly paths: AppPaths;
   readonly changeChecks: ChangeChecks;
   readonly crewServes: (part: CrewToolPart) => void;
   readonly ticker: Pick<SessionClock, 'register'>;
@@ -16,12 +19,26 @@ export interface ChecksStart {
 /** Gives crewmates the tool for their checks, and watches what they left running from now on. */
 export function startChecks(
   settling: SettleServiceHost,
-  { changeChecks, crewServes, ticker, closing }: ChecksStart,
+  { paths, changeChecks, crewServes, ticker, closing }: ChecksStart,
 ): void {
+  const evidence = new WorkflowEvidenceService({
+    tasks: settling.tasks,
+    repoOf: settling.repoOf,
+    forgeOf: settling.forgeOf,
+    evidenceDir: (taskId) => crewmateEvidenceDir(paths, taskId),
+    runRead: (taskId, run) => changeChecks.reruns.runRead(taskId, run),
+  });
   crewServes((task) => {
-    // An answer has no change, and work without a project none that anybody checks.
-    if (task.repoId === null || deliverableOf(task) === 'answer') return {};
-    return { onCheckChange: (declared) => changeChecks.checkForCrew(task.id, declared) };
+    // Only a project has a code host that runs anything.
+    if (task.repoId === null) return {};
+    const { id } = task;
+    return {
+      onReadWorkflow: (request) => evidence.read(id, request),
+      onDownloadArtifact: (request) => evidence.download(id, request),
+      ...(deliverableOf(task) !== 'answer' && {
+        onCheckChange: (declared) => changeChecks.checkForCrew(id, declared),
+      }),
+    };
   });
   const watcher = new CheckWatcher(settling, changeChecks);
   closing.defer(() => watcher.end());

@@ -15,6 +15,7 @@ import { requireNamed } from '../../git/naming.ts';
 import type { MediaProbe } from '../../media/mediaProbe.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { CompletionPresentation, LocatedChange, MergeCardWalk, Publishing } from '../settlingCore.ts';
+import { signInWords } from '../signInWords.ts';
 import type { ChangePresentations } from './changePresentations.ts';
 import type { PublishAsk } from './publishStory.ts';
 import { discardStaged, stageChangePresentation } from './stagedStory.ts';
@@ -326,10 +327,6 @@ export class ChangePublication implements Publishing {
     );
     return `${forge.place} did not allow this: ${words}. Report this as a blocker: the captain asks the project's owner for write access.`;
   }
-}
-
-function signInWords({ place, host }: Forge): string {
-  return `Not signed in to ${place} (${host}). Report this as a blocker: the captain signs in to ${place} in the app's Settings. Do not sign in yourself, and do not look for another way in.`;
 }
 
 async function pushedHead(forge: Forge, branch: string): Promise<string | undefined> {
