@@ -35,9 +35,10 @@ export function agentCard(card: EmittedCardInput): AgentFields {
       risk: card.riskDeclaration,
       attachment: card.attachment,
       allows: card.allows,
+      validationDecision: card.validationDecision,
     }),
     // Its answer lets the work go on, and is no result.
-    ...(card.allows && { continues: true }),
+    ...((card.allows ?? card.validationDecision) && { continues: true }),
   };
 }
 

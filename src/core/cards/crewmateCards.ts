@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
+import type { LiveValidation } from '../../shared/records/liveValidation.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { recordValidation } from '../tasks/validation/recordValidation.ts';
 import { cardRefused } from '../tools/cardFields.ts';
 import type { CrewmateToolDelegate, EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
 import {
@@ -110,6 +112,7 @@ export class CrewmateCards {
     refuseStaleRevision({ id, title }, cards.cardRead(id), card.expectedRevision);
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, isCarriedOut);
+    const asked = card.validationDecision && this.#askingOf(taskId, id, card.validationDecision);
     refuseAnsweredQuestions(card, () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)));
     const raised = cards.put({
       ...agentCard(card),
@@ -119,6 +122,7 @@ export class CrewmateCards {
     if (raised === undefined) {
       throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
     }
+    if (asked) tasks.delivery.recordCheckFacts(taskId, { liveValidation: asked });
     return id;
   }
 
@@ -130,6 +134,25 @@ export class CrewmateCards {
     const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted?.headSha);
     if (admitted) this.#completions?.shown(taskId, cardId, admitted);
     return cardId;
+  }
+
+  /** The record of the change's live validation with a request of it asked on the card; throws where none waits. */
+  #askingOf(
+    taskId: string,
+    card: string,
+    { request, action }: NonNullable<Card['validationDecision']>,
+  ): LiveValidation {
+    const { tasks, now } = this.#host;
+    const { liveValidation, headSha: head = '' } = tasks.get(taskId)?.delivery ?? {};
+    try {
+      return recordValidation(
+        liveValidation,
+        { kind: 'decision', request, card, action },
+        { head, now: now() },
+      );
+    } catch (error) {
+      throw cardRefused(error instanceof Error ? error.message : String(error));
+    }
   }
 
   /** A crewmate's line under one of its cards. What it gets wrong is answered in words. */

@@ -1,7 +1,6 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { cardCrewmateGone } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
-import { choiceWords } from '../../shared/words/allowances.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import { type CardClick, type ClickOwner, choiceWake } from '../cards/cardClick.ts';
@@ -10,11 +9,12 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { withNotes } from '../wakes/captain.ts';
 import type { TypedWake } from '../wakes/wake.ts';
+import { type ConsentHost, keepConsent } from './cardConsent.ts';
 import type { CrewSteering, SteerSource } from './crewCore.ts';
 
-export interface CardReadersHost {
+export interface CardReadersHost extends ConsentHost {
   readonly steer: Pick<CrewSteering, 'keep'>;
-  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'resolve'>;
+  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'graph' | 'resolve'>;
   readonly attachments: Pick<Attachments, 'keepImages'>;
 }
 
@@ -78,13 +78,7 @@ export class CrewCardReaders {
     queueMicrotask(() => void handOver());
   };
 
-  /** The captain's own yes, on a card that says what a yes covers, outlasts the card. */
-  readonly chosen = ({ card, action, by }: CardClick): void => {
-    const { id, taskId, title, allows } = card;
-    if (by !== 'captain' || taskId === undefined || allows?.action !== action.id) return;
-    const yes = { words: choiceWords(action.label, title), covers: allows.covers, card: id };
-    this.#host.tasks.delivery.recordAllowance(taskId, yes);
-  };
+  readonly chosen = (click: CardClick): void => keepConsent(this.#host, click);
 
   /** The task's id while it has, or will have, a crewmate. */
   #openTask(reference = ''): string | undefined {

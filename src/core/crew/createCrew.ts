@@ -349,7 +349,10 @@ export function createCrew(ground: CrewGround) {
     transcripts: new CrewTranscripts(ground.keptSessions),
     liveText: crewLiveText,
   });
-  const crewCardReaders = new CrewCardReaders({ steer, tasks, attachments: ground.attachments });
+  const crewCardReaders = new CrewCardReaders({
+    ...{ steer, tasks, notify, now },
+    attachments: ground.attachments,
+  });
   return {
     supervisor,
     /** Told of each crewmate that has started on a task. */

@@ -3,6 +3,8 @@ import { type TestContext, test } from 'node:test';
 import { testCore } from '../../../test/standins/testCore.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import type { WrittenCard } from '../cards/cardStack.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { recordValidation } from '../tasks/validation/recordValidation.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { STANDING_WORDS_FROM } from './citedWords.ts';
 
@@ -157,4 +159,74 @@ test('an override ends with the direction that it rests on', async (t) => {
     heard('first').at(-1) ?? '',
     /direction d:ship changed.* passed the waits\. They hold again\./,
   );
+});
+
+test("the captain's choice on a card approves the check that it asks about, at whatever version", async (t) => {
+  const { tasks, cards, cardActions, crewmateCards, heard, delivery, core } = await home(t);
+  const check = { id: 'charge', words: 'Charge the test card', cost: '$1' };
+  const context = () => ({
+    head: delivery()?.headSha ?? '',
+    now: 1,
+    allowances: tasks.allowances.alreadyAllowed({ id: 'first' }),
+  });
+  const record = (input: Parameters<typeof recordValidation>[1]) =>
+    tasks.delivery.recordCheckFacts('first', {
+      liveValidation: recordValidation(delivery()?.liveValidation, input, context()),
+    });
+  const plan = (previousRevision: number, words = check.words) =>
+    record({
+      ...{ kind: 'plan', previousRevision, reason: 'Payments' },
+      scenarios: [{ id: 'pay', drives: 'A payment' }],
+      checks: [{ ...check, words }],
+    });
+  const run = (id: string, scenarioRevision: number) =>
+    record({
+      ...{
+        kind: 'run',
+        id,
+        head: context().head,
+        scenarioRevision,
+        completion: 'complete',
+        verdict: 'passed',
+      },
+      ...{ observations: [{ scenario: 'pay', result: 'passed' }], evidence: [] },
+    });
+  const asks = (request: string) => {
+    const validationDecision = { request, action: 'yes' };
+    const card = {
+      id: request,
+      title: 'Charge $1?',
+      body: '<p>One</p>',
+      actions: choices,
+      validationDecision,
+    };
+    const id = crewmateCards.emitCrewmateCard('first', card, 'crewmate 1');
+    cards.closeOut({ actor: 'crewmate', taskId: 'first' });
+    return id;
+  };
+  tasks.delivery.recordCheckFacts('first', { headSha: 'v1' });
+  plan(0);
+  assert.throws(() => asks('ask-1'), /^Error: Card refused: .*no request ask-1 waits/);
+  record({ kind: 'request', request: { kind: 'effect', id: 'ask-1', check } });
+  const card = asks('ask-1');
+  tasks.delivery.recordCheckFacts('first', { headSha: 'v2' });
+  await cardActions.act(card, 'yes');
+  const [yes] = delivery()?.captainAllowances ?? [];
+  assert.deepEqual([yes?.card, yes?.covers, cards.has(card)], [card, 'Charge the test card, $1', false]);
+  run('r1', 1);
+  assert.deepEqual(delivery()?.liveValidation?.runs.at(-1)?.checkApprovals, ['ask-1']);
+
+  plan(1, 'Charge a real card');
+  record({
+    kind: 'request',
+    request: { kind: 'effect', id: 'ask-2', check: { ...check, words: 'Charge a real card' } },
+  });
+  const moved = asks('ask-2');
+  plan(2, 'Charge any card');
+  await assert.rejects(cardActions.act(moved, 'yes'), /The plan has changed since this card asked/);
+  assert.deepEqual([cards.has(moved), delivery()?.captainAllowances?.length], [true, 1]);
+  await new Promise(setImmediate);
+  const told = core.services.inbox.allFor(STEERWRIGHT_RECIPIENT).map(renderWake);
+  assert.match(told.join('\n'), /the captain chose "Charge it" on card .* nothing was approved/);
+  assert.equal(heard('first').filter((words) => words.includes('Charge it')).length, 1);
 });

@@ -62,6 +62,19 @@ const storyCard = plainCard.extend({
     .describe('How risky the merge is that the card offers, for each thing that matters.'),
 });
 
+/** What the card of a crewmate may ask that records how its change was proven. */
+const provingFields = {
+  validationDecision: z
+    .object({
+      request: required('request').describe('The id of the request that you recorded.'),
+      action: required('action').describe('The id of the action that approves it.'),
+    })
+    .optional()
+    .describe(
+      "On a card that asks the captain to approve one request of your change's live validation. The yes then stands like one that allows says.",
+    ),
+};
+
 const words = {
   name: EMIT_CARD_TOOL_NAME,
   label: 'Emit card',
@@ -72,9 +85,10 @@ export const EMIT_CARD_TOOL = crewmateTool({
   ...words,
   parameters: plainCard,
   bind: (delegate) => {
-    const { onCard, onPrepareChange } = delegate;
+    const { onCard, onPrepareChange, keepsValidation } = delegate;
     if (onCard === undefined) return undefined;
-    const parameters = onPrepareChange ? storyCard : plainCard;
+    const card = onPrepareChange ? storyCard : plainCard;
+    const parameters = keepsValidation ? card.extend(provingFields) : card;
     return boundTool({
       ...words,
       parameters,
@@ -84,7 +98,9 @@ export const EMIT_CARD_TOOL = crewmateTool({
 });
 
 type Emitting = CrewmateToolDelegate & Required<Pick<CrewmateToolDelegate, 'onCard'>>;
-type GivenCard = z.output<typeof plainCard> & Partial<z.output<typeof storyCard>>;
+type GivenCard = z.output<typeof plainCard> &
+  Partial<z.output<typeof storyCard>> &
+  z.output<z.ZodObject<typeof provingFields>>;
 
 async function emit(given: GivenCard, delegate: Emitting, signal: AbortSignal): Promise<string> {
   const card = cardFrom(given);
@@ -107,14 +123,16 @@ async function readyCard(
   card: Omit<EmittedCardInput, 'body'>,
   { taskId, cwd, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
 ): Promise<EmittedCardInput> {
-  const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering, allows } = given;
+  const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
+  const { allows, validationDecision } = given;
   const bodies = [body, file, presentation].filter((each) => each !== undefined).length;
   const isStory = presentation !== undefined;
   const mayTellStory = card.actions.some(mergeEffectOf) || (contributionNotes && card.actions.length === 0);
   if (bodies !== 1 || (isStory && !mayTellStory)) throw cardRefused(BODY_REFUSAL);
-  if (allows && !card.actions.some((action) => action.id === allows.action && saysYes(action))) {
+  for (const [field, asks] of Object.entries({ allows, validationDecision })) {
+    if (!asks || card.actions.some((action) => action.id === asks.action && saysYes(action))) continue;
     throw cardRefused(
-      `allows names "${allows.action}", which must be the action of this card that says yes, without a merge.`,
+      `${field} names "${asks.action}", which must be the action of this card that says yes, without a merge.`,
     );
   }
   const written: EmittedCardInput = {
@@ -125,6 +143,7 @@ async function readyCard(
       sinceSeen,
       riskDeclaration: risk && { declared: risk },
       allows,
+      validationDecision,
     }),
     ...(answering && { answering: true }),
   };

@@ -32,6 +32,8 @@ export interface EmittedCardInput {
   readonly answering?: true;
   /** The action whose yes outlasts the card, and what that covers. */
   readonly allows?: Card['allows'];
+  /** The request of the change's live validation that it asks, and the action that approves it. */
+  readonly validationDecision?: Card['validationDecision'];
   readonly attachment?: LiveAttachment;
   /** What the body shows, by the names of the app's own copies. */
   readonly pictures?: readonly CardPicture[];

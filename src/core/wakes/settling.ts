@@ -80,6 +80,11 @@ export const SETTLING_WORDS = {
       return direction ? `${words} ${directionOverrideWords(direction)}` : words;
     },
   ),
+  'question-moved': kindWords(
+    { task: wakeTask, card: z.object({ id: z.string(), title: z.string() }), label: z.string() },
+    ({ task, card, label }) =>
+      `${aboutTask(task)}: the captain chose "${label}" on card "${card.title}" (${card.id}), but the plan has changed since it asked, so nothing was approved. Its crewmate has to ask anew, or to put the approved words back.`,
+  ),
   'allowance-taken-back': kindWords({ words: z.string(), covers: z.string() }, allowanceTakenBackWords),
   'write-answered': kindWords(written, writtenWords),
   'issue-started': kindWords(
@@ -118,6 +123,16 @@ export function mergeCardBehindWake(
   const { id, title } = card;
   const about = task && { task: { id: task.id, title: task.title } };
   return { facts: { kind: 'merge-card-behind', card: { id, title }, reason, ...about } };
+}
+
+/** The captain answered a card whose question its crewmate has changed since. */
+export function questionMovedWake(
+  { id, title }: WakeTask,
+  card: { readonly id: string; readonly title: string },
+  label: string,
+): TypedWake {
+  const about = { id: card.id, title: card.title };
+  return { facts: { kind: 'question-moved', task: { id, title }, card: about, label } };
 }
 
 function newsWords(news: MergeNews): string {

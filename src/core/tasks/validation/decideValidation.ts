@@ -1,5 +1,3 @@
-// Waits for the reports of crewmates.
-
 import type { LiveValidation, ValidationPermission } from '../../../shared/records/liveValidation.ts';
 import { isEffect, permissionsUnderPlan, plannedChecks, sameCheck } from './checkApprovals.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the reports of crewmates.
-
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import type { LiveValidation, ValidationPermission } from '../../../shared/records/liveValidation.ts';
 import type { CaptainAllowance } from '../../../shared/records/taskDelivery.ts';

@@ -1,0 +1,113 @@
+import type { CardAnswer } from '../../shared/cards/answers.ts';
+import type { Card } from '../../shared/cards/card.ts';
+import { cardQuestionMoved, cardTickFirst } from '../../shared/i18n/messages.ts';
+import type { LiveValidation, ValidationCheck } from '../../shared/records/liveValidation.ts';
+import { choiceWords } from '../../shared/words/allowances.ts';
+import type { CardClick } from '../cards/cardClick.ts';
+import { CardChoiceUnavailableError } from '../cards/press.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { checklistApprovesNothing, decideValidation } from '../tasks/validation/decideValidation.ts';
+import { recordValidation } from '../tasks/validation/recordValidation.ts';
+import { cardChoiceQuestions } from '../tools/cardQuestions.ts';
+import { questionMovedWake } from '../wakes/settling.ts';
+import type { TypedWake } from '../wakes/wake.ts';
+
+export interface ConsentHost {
+  readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'graph'>;
+  /** The steerwright hears of it. */
+  readonly notify: (wake: TypedWake, taskId: string) => void;
+  readonly now: () => number;
+}
+
+/**
+ * Keeps what the captain's own choice on a crewmate's card allows beyond the card, as the card that they were shown says it:
+ * a yes that lasts, and checks of the change's live validation. Called within the write of the choice; a throw refuses it.
+ */
+export function keepConsent(host: ConsentHost, click: CardClick): void {
+  const { card, action, by } = click;
+  const { id, taskId, title, allows } = card;
+  if (by !== 'captain' || taskId === undefined) return;
+  const checks = approveChecks(host, taskId, click);
+  const covers = allows?.action === action.id ? allows.covers : checks.map(coveredBy).join('; ');
+  if (covers === '') return;
+  const yes = { words: choiceWords(action.label, title), covers, card: id };
+  host.tasks.delivery.recordAllowance(taskId, yes);
+}
+
+/** Approves what the card asks of the change's live validation; answers the checks among it. */
+function approveChecks(
+  { tasks, notify, now }: ConsentHost,
+  taskId: string,
+  { card, action, sent }: CardClick,
+): readonly ValidationCheck[] {
+  const task = tasks.graph.mustResolve(taskId);
+  const { liveValidation: before, headSha: head = '' } = task.delivery ?? {};
+  if (!before) return [];
+  const { id, offerId: offer, validationDecision: asks } = card;
+  const request = asks?.action === action.id ? asks.request : undefined;
+  const click = { card: id, offer, action: action.id, ticked: tickedOn(card, before, sent.answers) };
+  const decided = attempt(() => {
+    const shown = boundToOffer(before, card);
+    const asked =
+      request === undefined
+        ? shown
+        : recordValidation(
+            shown,
+            { kind: 'decision', request, card: id, action: action.id },
+            { head, offer, now: now() },
+          );
+    if (checklistApprovesNothing(asked, click)) throw new CardChoiceUnavailableError(cardTickFirst());
+    return decideValidation(asked, { ...click, label: action.label, head, at: now() });
+  });
+  if (decided instanceof CardChoiceUnavailableError) throw decided;
+  if (decided instanceof Error) {
+    // Behind the write that this refuses.
+    queueMicrotask(() => notify(questionMovedWake(task, card, action.label), taskId));
+    throw new CardChoiceUnavailableError(cardQuestionMoved(), { cause: decided });
+  }
+  const approved = decided.permissions.filter(
+    ({ state, request: { id: requestId } }, at) =>
+      state === 'approved' &&
+      before.permissions[at]?.request.id === requestId &&
+      before.permissions[at]?.state === 'requested',
+  );
+  if (approved.length === 0) return [];
+  tasks.delivery.recordCheckFacts(taskId, { liveValidation: decided });
+  return approved.flatMap(({ request: of }) => (of.kind === 'effect' ? of.check : []));
+}
+
+/** What was asked on the card before anybody had seen it belongs to what the captain was then shown. */
+function boundToOffer(record: LiveValidation, { id, offerId }: Card): LiveValidation {
+  const permissions = record.permissions.map((permission) => {
+    const { decision } = permission;
+    const isUnseen = decision?.card === id && decision.offer === undefined && offerId !== undefined;
+    return isUnseen ? { ...permission, decision: { ...decision, offer: offerId } } : permission;
+  });
+  return { ...record, permissions };
+}
+
+/** The requests that are ticked in the card's body; nothing where it lists none. */
+function tickedOn(
+  card: Card,
+  { permissions }: LiveValidation,
+  answers: readonly CardAnswer[],
+): readonly string[] | undefined {
+  const requests = new Set(permissions.map(({ request }) => request.id));
+  const lists = cardChoiceQuestions(card).filter(({ values }) => values.some((value) => requests.has(value)));
+  if (lists.length === 0) return undefined;
+  const names = new Set(lists.map(({ name }) => name));
+  return answers.flatMap(({ name, values }) => (names.has(name) ? values : []));
+}
+
+function coveredBy({ words, resources, cost, account }: ValidationCheck): string {
+  return [words, resources, cost, account].filter(Boolean).join(', ');
+}
+
+/** The outcome, or the refusal as a value. */
+function attempt<Outcome>(decide: () => Outcome): Outcome | Error {
+  try {
+    return decide();
+  } catch (error) {
+    return error instanceof Error ? error : new Error(String(error));
+  }
+}
