@@ -18,6 +18,7 @@ import {
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type MergeActor } from '../../../shared/records/task.ts';
+import { withoutHoldWords } from '../../../shared/words/holds.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
@@ -277,7 +278,7 @@ export class KeptMerge implements KeptMerges {
     approvals.patchStanding(taskId, { waiting: { on, head }, retryAt });
     const text = outcome?.text ?? `The approved merge of ${change.label} waits on ${on} at ${head}.`;
     if (isNews) {
-      tasks.note(taskId, `The kept merge did not run yet: ${text}`, { news: true });
+      tasks.note(taskId, `The kept merge did not run yet: ${withoutHoldWords(text)}`, { news: true });
       this.#tell(taskId, on, head, change);
     }
     return { ...outcome, ok: false, text };
