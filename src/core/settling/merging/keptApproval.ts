@@ -191,10 +191,11 @@ export class KeptApproval implements Approvals {
   }
 
   async queueMarksSettled(taskId: string): Promise<void> {
-    const { tasks, merges } = this.#host;
+    const { tasks, merges, crew } = this.#host;
     const tried: QueueApprovalRemoval[] = [];
     const failures: unknown[] = [];
     for (;;) {
+      if (crew.sessions.isClosing) return;
       const pending = tasks.get(taskId)?.delivery?.mergeAuthorization?.queueRemovals ?? [];
       const next = pending.find((removal) => !tried.some((one) => sameRemoval(one, removal)));
       if (next === undefined) break;

@@ -1,11 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
 
 type Home = Awaited<ReturnType<typeof mergingHome>>;
 
 const MERGE = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } } as const;
 const sent = ({ github }: Home) => github.requests.filter(({ asked }) => /^PUT .*\/merge/.test(asked)).length;
+
+/** Nothing settles the task any more. */
+async function atRest({ services }: Home, taskId: string): Promise<void> {
+  while (services.settling.exclusion.holder(taskId) !== undefined) await setTimeout(20);
+}
+
+/** Runs the task's kept merge once whatever else settles it has ended. */
+async function runs(home: Home, taskId: string): Promise<void> {
+  const { kept } = home.services.settling;
+  while ((await kept.runMergeAuthorization(taskId))?.contention) await setTimeout(20);
+}
 
 /** The task's merge card is up, at the version that its pull request has. */
 function offer({ services }: Home, taskId: string, headSha: string): string {
@@ -38,4 +50,75 @@ test('one click merges once, as soon as the checks let it, and closes the task',
   );
   assert.equal(sent(home), 1);
   assert.equal(web.pulls.find((pull) => pull.number === number)?.state, 'closed');
+});
+
+test('whatever ends the yes while its merge is prepared, nothing leaves', async (t) => {
+  const home = await mergingHome(t);
+  const { github, services, repo } = home;
+  const { approvals } = services.settling;
+  const acts: Readonly<Record<string, (id: string) => unknown>> = {
+    withdrawn: (id) => approvals.revokeMergeAuthorization(id, 'the captain withdrew it'),
+    'asks-first': (id) => services.tasks.updateFields(id, { policies: { autonomy: false } }, 'steerwright'),
+    'newer-words': (id) => approvals.holdForGuidance(id),
+    moved: () => services.repoRegistry.configure(repo.id, { origin: 'https://github.com/acme/other.git' }),
+  };
+  const ends: Record<string, unknown> = {};
+  for (const [id, act] of Object.entries(acts)) {
+    const { head } = await home.delivers(id, { [id]: 'work' });
+    home.web.check(head, { name: 'test', conclusion: 'success' });
+    // The last thing that is read before the request would leave.
+    github.meet(/^GET .*\/pulls\/\d+$/, (carryOut) => {
+      github.meet(/^GET .*\/pulls\/\d+$/, async (answer) => {
+        await act(id);
+        return answer();
+      });
+      return carryOut();
+    });
+    await services.cardActions.act(offer(home, id, head), 'merge');
+    await atRest(home, id);
+    const { mergeAuthorization: approval } = services.tasks.get(id)?.delivery ?? {};
+    ends[id] = [approval?.status, approval?.waiting?.on, approval?.attempt];
+  }
+  assert.deepEqual(ends, {
+    withdrawn: ['revoked', undefined, undefined],
+    'asks-first': ['invalidated', undefined, undefined],
+    'newer-words': ['standing', 'guidance', undefined],
+    moved: ['invalidated', undefined, undefined],
+  });
+  assert.equal(sent(home), 0);
+});
+
+test('a merge whose answer is lost is read back, and is never sent again without a new click', async (t) => {
+  const home = await mergingHome(t);
+  const { github, services, web } = home;
+  const { approvals } = services.settling;
+  const made = await home.delivers('made', { made: 'work' });
+  const lost = await home.delivers('lost', { lost: 'work' });
+  for (const { head } of [made, lost]) web.check(head, { name: 'test', conclusion: 'success' });
+  github.meet(/^PUT .*\/merge/, (carryOut) => void carryOut());
+  await services.cardActions.act(offer(home, 'made', made.head), 'merge');
+  await home.home.until(() => services.tasks.get('made')?.status === 'done');
+  assert.equal(sent(home), 1);
+
+  github.meet(/^PUT .*\/merge/, () => undefined);
+  const card = offer(home, 'lost', lost.head);
+  await services.cardActions.act(card, 'merge');
+  const standing = () => services.tasks.get('lost')?.delivery?.mergeAuthorization;
+  await atRest(home, 'lost');
+  assert.equal(standing()?.waiting?.on, 'outcome');
+  await runs(home, 'lost');
+  assert.equal(sent(home), 2);
+  const { attempt } = standing() ?? {};
+  assert.equal(attempt?.head, lost.head);
+  // It stays open on its host for so long that the captain is asked again.
+  approvals.patchStanding('lost', { attempt: attempt && { ...attempt, at: 0 } });
+  await runs(home, 'lost');
+  assert.deepEqual(
+    [standing()?.status, standing()?.holds, standing()?.unsettled?.length],
+    ['invalidated', true, 1],
+  );
+  assert.equal(sent(home), 2);
+  await services.cardActions.act(offer(home, 'lost', lost.head), 'merge');
+  await home.home.until(() => services.tasks.get('lost')?.status === 'done');
+  assert.equal(sent(home), 3);
 });

@@ -19,6 +19,7 @@ import {
 } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type MergeActor } from '../../../shared/records/task.ts';
 import { withoutHoldWords } from '../../../shared/words/holds.ts';
+import { allowanceResetOf, ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
@@ -78,7 +79,9 @@ export class KeptMerge implements KeptMerges {
     let outcome: SettleOutcome | undefined;
     // Once one has ended, the next in line is due.
     for (let approval = this.#standing(taskId); approval; ) {
-      outcome = await this.#run(taskId, approval);
+      outcome = await this.#run(taskId, approval).catch((error: unknown) =>
+        this.#failed(taskId, approval, error),
+      );
       const next = this.#standing(taskId);
       approval = next && next.id !== approval.id ? next : undefined;
     }
@@ -101,7 +104,9 @@ export class KeptMerge implements KeptMerges {
 
   /** The approval in front, with the next in line where that one has ended. */
   #standing(taskId: string): MergeAuthorization | undefined {
-    const { tasks, approvals } = this.#host;
+    const { tasks, approvals, crew } = this.#host;
+    // The record closes with the app; the next run takes the approval up again.
+    if (crew.sessions.isClosing) return undefined;
     const task = tasks.get(taskId);
     if (task === undefined || isClosedTask(task)) return undefined;
     if (task.delivery?.mergeAuthorization?.status !== 'standing') approvals.promoteQueued(taskId);
@@ -139,6 +144,15 @@ export class KeptMerge implements KeptMerges {
       ? this.#host.reviewing.mergeReview(taskId, approval.review.id, guard)
       : this.#host.merges.merge(taskId, guard));
     return this.#settled(taskId, approval, outcome, { label, place: forge.place });
+  }
+
+  /** The host could not be asked: it is, again, in a while. */
+  #failed(taskId: string, approval: MergeAuthorization | undefined, error: unknown): SettleOutcome {
+    if (!(error instanceof ForgeError)) throw error;
+    const { approvals, now } = this.#host;
+    const retryAt = Math.max(now() + RETRY_MS, allowanceResetOf(error) ?? 0);
+    if (approval && this.#isSame(taskId, approval)) approvals.patchStanding(taskId, { retryAt });
+    return { ok: false, text: `The approved merge waits: ${error.message}`, plain: error.message };
   }
 
   /** What holds the merge, as the record and the pull request say now. */
@@ -248,9 +262,11 @@ export class KeptMerge implements KeptMerges {
       case 'identity':
       case 'spent':
         return this.#ends(taskId, approval, outcome.plain ?? outcome.text);
-      case 'withdrawn':
-        // Whatever held it back runs it again.
-        return outcome;
+      case 'withdrawn': {
+        // Whatever else held it back runs it again.
+        const { latest = 0, declared = 0 } = this.#guidanceOf(taskId);
+        return latest > declared ? this.#waits(taskId, approval, 'guidance', change, outcome) : outcome;
+      }
       default:
         return this.#holds(taskId, outcome);
     }
@@ -330,6 +346,7 @@ export class KeptMerge implements KeptMerges {
 
   /** Whether the approval that a run began on still stands as it did. */
   #isSame(taskId: string, { id, generation }: MergeAuthorization): boolean {
+    if (this.#host.crew.sessions.isClosing) return false;
     const now = standingAuthorization(this.#host.tasks.get(taskId)?.delivery);
     return now?.id === id && now.generation === generation;
   }
