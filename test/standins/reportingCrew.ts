@@ -1,4 +1,6 @@
+import { appPathsFor } from '../../src/core/common/paths.ts';
 import type { CrewTurn } from '../../src/core/crew/crewCore.ts';
+import { CrewProofs } from '../../src/core/crew/proofs.ts';
 import { CrewReportIntake } from '../../src/core/crew/reports.ts';
 import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
@@ -6,6 +8,7 @@ import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.t
 import type { NewTask } from '../../src/core/tasks/filing.ts';
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
 import { TestCards } from './testCards.ts';
+import { testFolder } from './testCore.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -19,12 +22,16 @@ export class ReportingCrew {
     clientJobs: 0,
   };
   isJobRunning = false;
+  /** The version that the crewmate has committed. */
+  head = 'v1';
+  readonly paths;
 
   constructor(t: { readonly after: (end: () => void) => void }, task: Partial<NewTask> = {}) {
     const world = new TestCards(t);
     const { service, db } = world.tasks;
     const now = () => world.tasks.now;
     this.world = world;
+    this.paths = appPathsFor(testFolder(t));
     this.inbox = new InboxStore(db, now);
     this.intake = new CrewReportIntake({
       answerSteps: () => ['Show the answer on a note with answering set.'],
@@ -37,6 +44,10 @@ export class ReportingCrew {
       jobs: { hasRunningJobs: () => this.isJobRunning },
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
+      proofs: new CrewProofs({
+        ...{ tasks: service, cards: world.cards, paths: this.paths, now },
+        workspace: { branchHead: async () => this.head },
+      }),
     });
     world.tasks.file('t1', task);
     service.starts.claimForDispatch('t1');

@@ -51,6 +51,7 @@ export const KEPT_TASK_PARTS: ReadonlySet<string> = new Set([
   'sessions',
   'card-pictures',
   'story',
+  'proof',
   'placed',
   'left-running.json',
 ]);
@@ -63,6 +64,11 @@ export function crewmateSessionsDir(paths: AppPaths, taskId: string): string {
 /** What a crewmate shows of its work: pictures, recordings, logs. */
 export function crewmateEvidenceDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'evidence');
+}
+
+/** The app's copies of what proves a crewmate's change, which the crewmate can't alter any more. */
+export function crewmateProofDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'proof');
 }
 
 /** The app's copies of the pictures and recordings on a crewmate's cards, which outlive its working copy. */

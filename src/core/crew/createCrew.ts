@@ -55,6 +55,7 @@ import { HostOperations } from './operations.ts';
 import { CaptainOverrides, type OverridesHost } from './overrides.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
+import { CrewProofs, unreadProof } from './proofs.ts';
 import { CrewReportIntake } from './reports.ts';
 import { CrewSessions } from './sessions.ts';
 import { CrewSignIns } from './signIns.ts';
@@ -133,6 +134,7 @@ export function createCrew(ground: CrewGround) {
     owners: {
       putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id),
       servesTurn: (task: TaskRecord): boolean => facts.servesTurn(task.id, now()),
+      unreadProof: (task: TaskRecord) => unreadProof(tasks, task),
     },
   };
   const postures = new WorkPostures({ ...witnessed, inbox, accounts });
@@ -162,6 +164,7 @@ export function createCrew(ground: CrewGround) {
     inbox,
     decisions: ground.decisions,
     broadcast,
+    proofs: new CrewProofs({ tasks, cards, workspace, paths, now }),
   });
   const toolParts: CrewToolPart[] = [
     (task) => reports.toolsFor(task),

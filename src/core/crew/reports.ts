@@ -18,7 +18,9 @@ import type { TypedWake } from '../wakes/wake.ts';
 import type { CrewReports, CrewTurn, TurnReport } from './crewCore.ts';
 import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
+import type { CrewProofs } from './proofs.ts';
 import { sortReport } from './sortReport.ts';
+import { deliverableOf } from './workShape.ts';
 
 type StandingWait = NonNullable<TaskRecord['delivery']>['captainWait'];
 
@@ -31,6 +33,7 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly broadcast: (event: ZwEvent) => void;
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   readonly answerSteps: (taskId: string) => readonly string[];
+  readonly proofs?: Pick<CrewProofs, 'take'>;
 }
 
 /** The most characters of a report that its wake carries; the record has the whole. */
@@ -56,9 +59,11 @@ export class CrewReportIntake implements CrewReports {
   }
 
   /** The crewmate's tools that tell how its work stands. */
-  toolsFor({ id }: Pick<TaskRecord, 'id'>): CrewmateToolDelegate {
-    const { tasks } = this.#host;
+  toolsFor({ id, intent, shape }: Pick<TaskRecord, 'id' | 'intent' | 'shape'>): CrewmateToolDelegate {
+    const { tasks, proofs } = this.#host;
+    const isProven = deliverableOf({ intent, shape }) === 'change' || shape?.review_of !== undefined;
     return {
+      ...(proofs && isProven && { keepsValidation: true }),
       onReport: ({ text, summary, declaration }) => this.take(id, text, summary, declaration),
       onProgress: async ({ text, plan }) => {
         tasks.noteProgress(id, text, 'crewmate', plan);
@@ -76,8 +81,10 @@ export class CrewReportIntake implements CrewReports {
     summary: string | undefined,
     declared: ReportDeclaration = {},
   ): Promise<string> {
+    const { tasks, cards, proofs } = this.#host;
     await refuseMisfit(this.#liveTask(taskId), declared);
-    const { tasks, cards } = this.#host;
+    const { validation } = declared;
+    const recordProof = validation && (await proofs?.take(this.#liveTask(taskId), validation));
     // The task may have ended while its result was checked.
     const task = this.#liveTask(taskId);
     const { wait, also } = judgeDeclaration(task.id, declared, cards);
@@ -86,6 +93,7 @@ export class CrewReportIntake implements CrewReports {
     const asksNow = declared.needsSteerwright !== undefined && turn !== undefined && !turn.relay;
     const isHeld = asksNow && cards.snapshot().some((card) => awaitsCrewmate(card, taskId));
     tasks.atomic(() => {
+      recordProof?.();
       this.#record(taskId, report, summary, wait);
       if (asksNow && !isHeld) this.#sort(taskId, report, false, turn);
     });

@@ -6,7 +6,7 @@ import { redactObserveText } from '../common/redactObserveText.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { replyWordsSpan } from '../wakes/crewmate.ts';
+import { replyWordsSpan, withGuidanceMark } from '../wakes/crewmate.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import type { WakeBody } from '../wakes/wake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
@@ -44,9 +44,15 @@ export class CrewSteer implements CrewSteering {
   readonly #host: CrewSteerHost;
   /** Who said the rows that aren't on the timeline yet. */
   readonly #sources = new Map<number, SteerSource>();
+  #holdForGuidance: (taskId: string) => number | undefined = () => undefined;
 
   constructor(host: CrewSteerHost) {
     this.#host = host;
+  }
+
+  /** The captain's words hold the merges that they approved; answers the number that they go by there. */
+  holdsMergesBy(holdForGuidance: (taskId: string) => number | undefined): void {
+    this.#holdForGuidance = holdForGuidance;
   }
 
   async steerCrewmate(
@@ -175,8 +181,9 @@ export class CrewSteer implements CrewSteering {
     return inboxId;
   }
 
-  #enqueue(taskId: string, body: WakeBody, { actor }: SteerSource): number {
+  #enqueue(taskId: string, said: WakeBody, { actor }: SteerSource): number {
     const { inbox } = this.#host;
+    const body = actor === 'captain' ? withGuidanceMark(said, () => this.#holdForGuidance(taskId)) : said;
     if (typeof body !== 'string' && body.once !== undefined) {
       return inbox.enqueueSteerOnce(taskId, { ...body, once: body.once });
     }

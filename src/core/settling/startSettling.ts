@@ -35,6 +35,7 @@ export function startSettling(services: StartedSettling): void {
     placeOutcome: (task) => closingNotes.place(task),
   });
   resumePendingSettles(settling);
+  settling.crew.steer.holdsMergesBy((taskId) => settling.approvals.holdForGuidance(taskId));
   followMerges(settling, services);
   services.crewServes(storyTools(settling));
   startChecks(settling, services);

@@ -334,6 +334,15 @@ export class TaskGraph {
     };
   }
 
+  /** Whether another task is reviewing this one's work now. */
+  hasOpenReview(taskId: string): boolean {
+    const { references } = this.#writer.tasks;
+    return references.naming(taskId, 'review-of').some(({ taskId: id }) => {
+      const review = this.#writer.tasks.get(id);
+      return review !== undefined && !isClosedTask(review);
+    });
+  }
+
   /** The review whose verdict a task's change records. */
   verdictReviewOf(task: TaskRecord): TaskRecord | undefined {
     const review = task.delivery?.reviewFrom;

@@ -56,7 +56,8 @@ export interface ReportDeclaration
     readonly responseId: string;
     readonly status: string;
   }[];
-  readonly validation?: unknown;
+  /** One addition to the record of the change's live validation. */
+  readonly validation?: Readonly<Record<string, unknown>>;
 }
 
 /**

@@ -6,6 +6,13 @@ import { crewmateTool } from './crewmateTool.ts';
 import type { ReportDeclaration } from './crewmateToolDelegate.ts';
 import { answeredMessage, optionalText, required, wholeValue } from './fields.ts';
 
+const VALIDATION_WORDS = `One addition to the proof of a change in the running product, by its kind.
+"plan": previousRevision (0 for the first), reason, scenarios (each id, drives, adverse), checks (each id, words, resources, cost, account) for what needs the captain's yes.
+"run": id, head, scenarioRevision, completion ("complete" or "partial"), verdict ("passed", "failed", or "no-surface" with its reason when nothing runs), observations (each scenario with its result, or with missingCapability and reason), evidence (each the path of a file in your evidence folder, and its scenario).
+"request": request, of kind "gap" (id, head, scenario, missingCapability, reason, alternatives of attempted and result, remedies) or "effect" (id, check as planned, allowance).
+"decision": request, card, action: which button of your card says yes to it.
+"review", a reviewer's alone: verdict ("pass", "findings" or "inconclusive"), risk ("low", "medium" or "high"), coverage ("covered" or "missing"), omitted.`;
+
 const reportSchema = z.object({
   text: required('text').describe('What you did, found or need, for the steerwright.'),
   summary: optionalText.describe('The report in one line.'),
@@ -56,7 +63,7 @@ const reportSchema = z.object({
     .optional()
     .describe('Your answers to requests that you were sent, each by its ids.'),
   result: z.unknown().optional().describe('The typed result, when your brief gives its shape.'),
-  validation: wholeValue.optional().describe('A validation run, with the proof that you selected.'),
+  validation: wholeValue.optional().describe(VALIDATION_WORDS),
 });
 
 const REPORT_WORDS = {
@@ -86,7 +93,7 @@ export const REPORT_TOOL = crewmateTool({
 });
 
 type Declared = Omit<z.output<typeof reportSchema>, 'text' | 'summary' | 'validation'> & {
-  readonly validation?: unknown;
+  readonly validation?: Readonly<Record<string, unknown>> | undefined;
 };
 
 function declarationOf(declared: Declared): ReportDeclaration {

@@ -1,5 +1,3 @@
-// Waits for the record of validation runs.
-
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
@@ -13,9 +11,9 @@ export interface ValidationEvidence {
   /** The file that the crewmate selected, in its evidence folder. */
   readonly path: string;
   /** What is shown of it: the words of a transcript, or the name of a picture or recording. */
-  readonly text?: string;
+  readonly text?: string | undefined;
   /** The kept copy, from the task's kept folder on. */
-  readonly file?: string;
+  readonly file?: string | undefined;
 }
 
 /** What else a run says is nothing to this custody. */

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { kindWords } from './kindWords.ts';
 import { ORDINARY_NOTE_READ_GUIDANCE } from './ordinaryNote.ts';
-import type { PlainWords, SavedWake } from './wake.ts';
+import type { PlainWords, SavedWake, WakeBody } from './wake.ts';
 
 const card = z.object({ id: z.string(), title: z.string() });
 const pictures = z
@@ -9,8 +9,14 @@ const pictures = z
   .readonly()
   .optional();
 
+/** The number of the captain's words, where they hold an approved merge. */
+const guidanceMark = z.number().optional();
+
 /** Opens what the captain typed to a crewmate itself. */
 export const CREWMATE_TAB_STEER_LEAD = 'The user writes to you directly:\n';
+
+/** Before the number that the captain's words go by while a merge is approved. */
+export const GUIDANCE_MARK_WORDS = 'These words hold the merge that the user approved, as guidance mark';
 
 /** What the captain does with a crewmate's cards, and says to it. */
 export const CREWMATE_WORDS = {
@@ -45,20 +51,28 @@ export const CREWMATE_WORDS = {
       messageId: z.number().optional(),
       /** The reply's own copies of the pictures sent with it. */
       attachments: pictures,
+      guidance: guidanceMark,
     },
-    ({ card: { id, title }, words, messageId }) =>
+    ({ card: { id, title }, words, messageId, guidance: mark }) =>
       `${threadReplyLead(id, title)}${words}` +
       (messageId === undefined
         ? ''
-        : `\n\nIt is message ${messageId} there. The card returns to them once that message has your answer in the thread.`),
+        : `\n\nIt is message ${messageId} there. The card returns to them once that message has your answer in the thread.`) +
+      markWords(mark),
+  ),
+  /** A steer of the captain's own, while a merge is approved. */
+  'captain-words': kindWords(
+    { words: z.string(), guidance: guidanceMark },
+    ({ words, guidance: mark }) => words + markWords(mark),
   ),
   'crewmate-tab-line': kindWords(
     {
       words: z.string(),
       /** The line's own copies of the pictures sent with it. */
       attachments: pictures,
+      guidance: guidanceMark,
     },
-    ({ words }) => CREWMATE_TAB_STEER_LEAD + words,
+    ({ words, guidance: mark }) => CREWMATE_TAB_STEER_LEAD + words + markWords(mark),
   ),
 };
 
@@ -67,10 +81,32 @@ export function replyWordsSpan({ facts }: SavedWake | PlainWords): { from: numbe
   const tabLine = CREWMATE_WORDS['crewmate-tab-line'].facts.safeParse(facts);
   if (facts?.kind === 'crewmate-tab-line' && tabLine.success)
     return spanAfter(CREWMATE_TAB_STEER_LEAD, tabLine.data.words);
+  const steer = CREWMATE_WORDS['captain-words'].facts.safeParse(facts);
+  if (facts?.kind === 'captain-words' && steer.success) return spanAfter('', steer.data.words);
   const reply = CREWMATE_WORDS['thread-reply'].facts.safeParse(facts);
   if (facts?.kind !== 'thread-reply' || !reply.success) return undefined;
   const { card, words } = reply.data;
   return spanAfter(threadReplyLead(card.id, card.title), words);
+}
+
+/**
+ * The captain's own words with the number that they go by, which is asked for only where it is they who speak: what a click
+ * says for them is none.
+ */
+export function withGuidanceMark(body: WakeBody, nextMark: () => number | undefined): WakeBody {
+  if (typeof body === 'string') {
+    const guidance = nextMark();
+    return guidance === undefined ? body : { facts: { kind: 'captain-words', words: body, guidance } };
+  }
+  const { facts } = body;
+  if (facts.kind !== 'thread-reply' && facts.kind !== 'crewmate-tab-line') return body;
+  const guidance = nextMark();
+  return guidance === undefined ? body : { ...body, facts: { ...facts, guidance } };
+}
+
+function markWords(mark: number | undefined): string {
+  if (mark === undefined) return '';
+  return `\n\n${GUIDANCE_MARK_WORDS} ${mark} until you say with check_change captainGuidance what they changed of the approved work.`;
 }
 
 function threadReplyLead(id: string, title: string): string {

@@ -1,5 +1,3 @@
-// Waits for the reports of crewmates.
-
 /**
  * The labels of a change's live validation. They are saved with the change's story and published where the change is,
  * so they are English for every reader.

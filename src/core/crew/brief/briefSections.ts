@@ -83,7 +83,7 @@ const ANSWER_WORDS = answerWords(
 
 /** How a review is handed over: the steerwright reads it, and the captain only what follows from it. */
 const REVIEW_WORDS = answerWords(
-  'report it. The first line is your verdict and nothing else; what you found stands under it, the worst first. The steerwright reads it, so it needs no card.',
+  'report it. The first line is your verdict and nothing else; what you found stands under it, the worst first. The steerwright reads it, so it needs no card. The same report carries the verdict as its validation, of kind "review": a careful change goes on only with that.',
 );
 
 const IN_PLACE_WORDS = [

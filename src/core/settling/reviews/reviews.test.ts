@@ -153,8 +153,7 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
 test("a contributor's change is merged at the reviewed version, once, beside the task's own", async (t) => {
   const home = await mergingHome(t);
   const { github, web, services } = home;
-  const { reviewing, checks } = services.settling;
-  t.mock.method(checks, 'checkForCrew', async () => 'No check has run.');
+  const { reviewing } = services.settling;
   await home.delivers('t1', { 'a.txt': 'hello\n' });
   github.account('bob');
   const fork = github.make('bob/web', {}, web);

@@ -1,5 +1,3 @@
-// Waits for the reports of crewmates.
-
 import type {
   LiveValidation,
   ValidationRunRecord,

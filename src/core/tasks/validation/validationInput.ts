@@ -1,5 +1,3 @@
-// Waits for the reports of crewmates.
-
 import { z } from 'zod';
 import {
   REVIEW_VERDICTS,

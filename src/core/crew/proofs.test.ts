@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { write } from '../../../test/standins/gitRepos.ts';
+import { ReportingCrew } from '../../../test/standins/reportingCrew.ts';
+import { crewmateEvidenceDir, crewmateProofDir } from '../common/paths.ts';
+import { acceptedValidation } from '../tasks/validation/readValidation.ts';
+import { verifyKeptValidationEvidence } from '../tools/validationEvidence.ts';
+import { unreadProof } from './proofs.ts';
+
+test('proof comes with a report or not at all, and careful work goes on with the verdict of its reviewer', async (t) => {
+  const crew = new ReportingCrew(t, { shape: { rigor_ask: 'reviewed' } });
+  const { tasks } = crew.world;
+  const { service } = tasks;
+  const delivery = () => tasks.task('t1').delivery ?? {};
+  service.placement.setWorkspace('t1', { cwd: '/copy', branch: 'zw/t1', repoDir: '/repo' });
+  service.delivery.recordCheckFacts('t1', { headSha: 'v1' });
+  const scenarios = [{ id: 'open', drives: 'Opens the door.' }];
+  await crew.report('The plan.', {
+    validation: { kind: 'plan', previousRevision: 0, reason: 'It moves.', scenarios },
+  });
+  const run = {
+    ...{ kind: 'run', id: 'one', head: 'v1', scenarioRevision: 1, completion: 'complete', verdict: 'passed' },
+    observations: [{ scenario: 'open', result: 'passed' }],
+    evidence: [{ path: 'log.txt', scenario: 'open' }],
+  };
+  const before = tasks.kinds('t1');
+  await assert.rejects(
+    crew.report('Ran.', { validation: run }),
+    /There is no log.txt in your evidence folder/,
+  );
+  write(join(crewmateEvidenceDir(crew.paths, 't1'), 'log.txt'), 'It opens.');
+  await assert.rejects(crew.report('Ran.', { validation: { ...run, scenarioRevision: 2 } }), /ran plan 2/);
+  assert.deepEqual([tasks.kinds('t1'), delivery().liveValidation?.runs], [before, []]);
+  await crew.report('Ran.', { validation: run });
+  const [kept] = delivery().liveValidation?.runs ?? [];
+  assert.equal(kept?.evidence[0]?.text, 'It opens.');
+  await verifyKeptValidationEvidence(kept.evidence, crewmateProofDir(crew.paths, 't1'), 't1');
+  assert.equal(delivery().validationHead, 'v1');
+  assert.deepEqual(unreadProof(service, tasks.task('t1')), { run: 1, head: 'v1' });
+
+  tasks.file('review', { shape: { review_of: 't1' } });
+  service.delivery.recordCheckFacts('review', { headSha: 'v1' });
+  tasks.now += 1;
+  service.starts.claimForDispatch('review');
+  assert.equal(unreadProof(service, tasks.task('t1')), undefined);
+  const review = (more: object) =>
+    crew.intake.take('review', 'Pass.', undefined, {
+      validation: { kind: 'review', verdict: 'pass', ...more },
+    });
+  await assert.rejects(review({ head: 'v2' }), /assigned pair/);
+  assert.equal(delivery().reviewVerdict, undefined);
+  await review({ risk: 'low' });
+  const { reviewVerdict, reviewSha, reviewFrom, reviewRisk, liveValidation } = delivery();
+  assert.deepEqual([reviewVerdict, reviewSha, reviewFrom, reviewRisk], ['pass', 'v1', 'review', 'low']);
+  assert.equal(acceptedValidation(liveValidation, 'v1').ready, true);
+});

@@ -1,0 +1,137 @@
+import { z } from 'zod';
+import type { LiveValidation } from '../../shared/records/liveValidation.ts';
+import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import { proofAwaitingReader } from '../../shared/words/liveValidation.ts';
+import type { CardService } from '../cards/cardService.ts';
+import { type AppPaths, crewmateEvidenceDir, crewmateProofDir } from '../common/paths.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { acceptedValidation } from '../tasks/validation/readValidation.ts';
+import { type AssignedValidation, recordValidation } from '../tasks/validation/recordValidation.ts';
+import {
+  type ValidationInput,
+  type ValidationInputOf,
+  validationInputSchema,
+} from '../tasks/validation/validationInput.ts';
+import { keepValidationEvidence } from '../tools/validationEvidence.ts';
+import type { WorkspaceService } from '../workspace/workspace.ts';
+
+export interface ProofsHost {
+  readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get' | 'resolve'>;
+  readonly cards: Pick<CardService, 'stored'>;
+  readonly workspace: Pick<WorkspaceService, 'branchHead'>;
+  readonly paths: AppPaths;
+  readonly now: () => number;
+}
+
+/** Takes what reports add to the proof of a change, from the crewmate that builds it and from those who review it. */
+export class CrewProofs {
+  readonly #host: ProofsHost;
+
+  constructor(host: ProofsHost) {
+    this.#host = host;
+  }
+
+  /**
+   * Keeps the files of what was declared, and answers what writes it together with the report. Either rejects with what its
+   * author must mend, and then the report is not taken.
+   */
+  async take(task: TaskRecord, declared: unknown): Promise<() => void> {
+    const input = validationInputSchema.safeParse(declared);
+    if (!input.success) {
+      throw new Error(`Validation refused: ${z.prettifyError(input.error).replaceAll('\n', ' ')}`);
+    }
+    const { review_of: reviewed } = task.shape ?? {};
+    if (reviewed !== undefined) return () => this.#review(task, reviewed, input.data);
+    const head = await this.#headOf(task);
+    const kept = input.data.kind === 'run' ? await this.#keep(task.id, input.data) : input.data;
+    return () => this.#build(task.id, kept, head);
+  }
+
+  async #headOf({ repoDir, branch, delivery }: TaskRecord): Promise<string> {
+    const head = branch === '' ? undefined : await this.#host.workspace.branchHead(repoDir, branch);
+    const known = head ?? delivery?.headSha;
+    if (known !== undefined) return known;
+    throw new Error(
+      "The task's committed version cannot be read, so nothing of its validation was recorded.",
+    );
+  }
+
+  async #keep(taskId: string, run: ValidationInputOf<'run'>): Promise<ValidationInput> {
+    const { paths } = this.#host;
+    const evidenceDir = crewmateEvidenceDir(paths, taskId);
+    const kept = await keepValidationEvidence(run, {
+      dir: crewmateProofDir(paths, taskId),
+      taskId,
+      evidenceDir,
+    });
+    return { ...run, evidence: [...(kept.evidence ?? [])] };
+  }
+
+  #build(taskId: string, input: ValidationInput, head: string): void {
+    const { tasks, cards, now } = this.#host;
+    const offer = input.kind === 'decision' ? cards.stored(input.card)?.offerId : undefined;
+    const allowances = tasks.allowances.alreadyAllowed({ id: taskId });
+    const record = tasks.get(taskId)?.delivery?.liveValidation;
+    const liveValidation = recordValidation(record, input, { head, offer, allowances, now: now() });
+    tasks.atomic(() => {
+      tasks.delivery.recordCheckFacts(taskId, { liveValidation });
+      if (input.kind === 'run') tasks.delivery.recordChangeEvidence(taskId, { validationHead: head });
+    });
+  }
+
+  /** What the reviewer found stands on the builder's record: careful work goes on only with that. */
+  #review(reviewer: TaskRecord, reviewed: string, input: ValidationInput): void {
+    const { tasks, now } = this.#host;
+    const builder = tasks.resolve(reviewed);
+    if (builder === undefined) throw new Error(`The reviewed task ${reviewed} is gone.`);
+    const record = builder.delivery?.liveValidation;
+    const assigned = assignedTo(reviewer, record);
+    const context = { head: assigned.head, reviewer: assigned, now: now() };
+    const liveValidation = recordValidation(record, input, context);
+    if (input.kind !== 'review') return;
+    const { verdict, risk } = input;
+    const data = { verdict, head: assigned.head };
+    const text = `${taskHandle(reviewer)} reviewed ${assigned.head.slice(0, 7)}: ${verdict}.`;
+    tasks.atomic(() => {
+      tasks.delivery.recordCheckFacts(builder.id, { liveValidation });
+      tasks.delivery.recordChangeEvidence(
+        builder.id,
+        {
+          ...{ reviewVerdict: verdict, reviewRisk: risk, reviewSha: assigned.head },
+          ...{ reviewFrom: reviewer.id, reviewCarrySha: undefined },
+        },
+        { kind: 'note', actor: 'host', text, data },
+      );
+    });
+  }
+}
+
+/** Recorded proof of careful work that waits for its reviewer, while no review is under way. */
+export function unreadProof(
+  tasks: Pick<TaskService, 'graph' | 'policiesOf'>,
+  task: TaskRecord,
+): ReturnType<typeof proofAwaitingReader> {
+  const { liveValidation, headSha } = task.delivery ?? {};
+  if (liveValidation === undefined || tasks.policiesOf(task).rigor.value !== 'reviewed') return undefined;
+  if (tasks.graph.hasOpenReview(task.id)) return undefined;
+  return proofAwaitingReader(
+    liveValidation,
+    () => acceptedValidation(liveValidation, headSha ?? ''),
+    headSha,
+  );
+}
+
+/** The pair that a reviewer was given as it began: what the builder recorded since is for the next review. */
+function assignedTo(
+  { delivery, startedAt, id }: TaskRecord,
+  record: LiveValidation | undefined,
+): AssignedValidation {
+  const head = delivery?.headSha;
+  if (head === undefined) throw new Error(`Review ${id} was assigned no version.`);
+  const isRead = ({ at = 0 }: { readonly at?: number | undefined }) => at <= (startedAt ?? Infinity);
+  return {
+    head,
+    revision: record?.runs.filter(isRead).length ?? 0,
+    scenarioRevision: record?.plans.findLast(isRead)?.revision ?? 0,
+  };
+}
