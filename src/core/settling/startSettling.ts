@@ -11,6 +11,7 @@ import { type ChecksStart, startChecks } from './checks/startChecks.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
+import { followAssessments } from './reviews/followAssessments.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import { storyTools } from './story/storyTools.ts';
 
@@ -37,6 +38,7 @@ export function startSettling(services: StartedSettling): void {
   resumePendingSettles(settling);
   settling.crew.steer.holdsMergesBy((taskId) => settling.approvals.holdForGuidance(taskId));
   followMerges(settling, services);
+  services.closing.defer(followAssessments(settling));
   services.crewServes(storyTools(settling));
   startChecks(settling, services);
   followMergeCards(settling, mergeCardParts, services);

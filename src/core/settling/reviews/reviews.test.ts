@@ -4,6 +4,7 @@ import { approval } from '../../../../test/standins/approvals.ts';
 import { commit, git } from '../../../../test/standins/gitRepos.ts';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
 import type { MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
+import { GUIDANCE_MARK_WORDS } from '../../wakes/crewmate.ts';
 
 type Home = Awaited<ReturnType<typeof mergingHome>>;
 
@@ -82,14 +83,21 @@ test('an approval follows a repair that its declaration describes, and no other'
     ],
   );
   // The captain speaks to the crewmate, which says what that changed.
-  services.settling.approvals.holdForGuidance('t1');
-  await kept.runMergeAuthorization('t1');
-  assert.equal(standing(home, 't1')?.waiting?.on, 'guidance');
-  assert.equal(sent(home), 0);
+  const line = 'Thank you, that was quick.';
+  const { steer } = services.settling.crew;
+  assert.deepEqual(await steer.steerFromCrewmateTab('t1', line), { ok: true });
+  await home.home.until(() => standing(home, 't1')?.waiting?.on === 'guidance');
+  const { latest, declared } = standing(home, 't1')?.guidance ?? {};
+  assert.deepEqual([latest, declared, sent(home)], [1, 0, 0]);
+  const steered = services.tasks.timeline('t1').findLast(({ kind }) => kind === 'steered');
+  const { from, to } = (steered?.data?.words ?? {}) as { from?: number; to?: number };
+  assert.equal(steered?.text.slice(from, to), line);
+  assert.ok(steered?.text.includes(`${GUIDANCE_MARK_WORDS} 1 `));
   const guidance = { mark: 1, impact: 'none', evidence: 'They thanked me.' };
   assert.match(reviewing.declareGuidance('t1', { ...guidance, mark: 2 }), /newest mark is 1/);
   reviewing.declareGuidance('t1', guidance);
   await kept.runMergeAuthorization('t1');
+  await home.home.until(() => services.tasks.get('t1')?.status === 'done');
   const { status, receipt, lineage } = standing(home, 't1') ?? {};
   assert.deepEqual([status, receipt?.head, lineage?.length, sent(home)], ['consumed', head, 1, 1]);
 });
