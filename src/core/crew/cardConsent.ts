@@ -1,7 +1,9 @@
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import type { Card } from '../../shared/cards/card.ts';
+import { givenFields } from '../../shared/common/givenFields.ts';
 import { cardQuestionMoved, cardTickFirst } from '../../shared/i18n/messages.ts';
 import type { LiveValidation, ValidationCheck } from '../../shared/records/liveValidation.ts';
+import type { CaptainAllowance } from '../../shared/records/taskDelivery.ts';
 import { choiceWords } from '../../shared/words/allowances.ts';
 import type { CardClick } from '../cards/cardClick.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
@@ -24,29 +26,40 @@ export interface ConsentHost {
  * a yes that lasts, and checks of the change's live validation. Called within the write of the choice; a throw refuses it.
  */
 export function keepConsent(host: ConsentHost, click: CardClick): void {
+  const { tasks } = host;
   const { card, action, by } = click;
-  const { id, taskId, title, allows } = card;
+  const { id, taskId, title, allows, validationDecision } = card;
   if (by !== 'captain' || taskId === undefined) return;
-  const checks = approveChecks(host, taskId, click);
+  const approved = approvedBy(host, taskId, click);
+  const checks = validationDecision?.action === action.id ? (approved?.checks ?? []) : [];
   const covers = allows?.action === action.id ? allows.covers : checks.map(coveredBy).join('; ');
-  if (covers === '') return;
-  const yes = { words: choiceWords(action.label, title), covers, card: id };
-  host.tasks.delivery.recordAllowance(taskId, yes);
+  if (covers !== '') {
+    tasks.delivery.recordAllowance(taskId, { words: choiceWords(action.label, title), covers, card: id });
+  }
+  if (approved === undefined) return;
+  const yes = tasks.get(taskId)?.delivery?.captainAllowances?.findLast((one) => one.card === id);
+  const liveValidation = yes && checks.length > 0 ? restingOn(approved.record, checks, yes) : approved.record;
+  tasks.delivery.recordCheckFacts(taskId, { liveValidation });
 }
 
-/** Approves what the card asks of the change's live validation; answers the checks among it. */
-function approveChecks(
+interface Approved {
+  readonly record: LiveValidation;
+  readonly checks: readonly ValidationCheck[];
+}
+
+/** The proof of the change with what the choice approves of it, and the checks among that; nothing where it approves none. */
+function approvedBy(
   { tasks, notify, now }: ConsentHost,
   taskId: string,
   { card, action, sent }: CardClick,
-): readonly ValidationCheck[] {
+): Approved | undefined {
   const task = tasks.graph.mustResolve(taskId);
   const { liveValidation: before, headSha: head = '' } = task.delivery ?? {};
-  if (!before) return [];
+  if (!before) return undefined;
   const { id, offerId: offer, validationDecision: asks } = card;
   const request = asks?.action === action.id ? asks.request : undefined;
   const click = { card: id, offer, action: action.id, ticked: tickedOn(card, before, sent.answers) };
-  const decided = attempt(() => {
+  const record = attempt(() => {
     const shown = boundToOffer(before, card);
     const asked =
       request === undefined
@@ -59,21 +72,32 @@ function approveChecks(
     if (checklistApprovesNothing(asked, click)) throw new CardChoiceUnavailableError(cardTickFirst());
     return decideValidation(asked, { ...click, label: action.label, head, at: now() });
   });
-  if (decided instanceof CardChoiceUnavailableError) throw decided;
-  if (decided instanceof Error) {
+  if (record instanceof CardChoiceUnavailableError) throw record;
+  if (record instanceof Error) {
     // Behind the write that this refuses.
     queueMicrotask(() => notify(questionMovedWake(task, card, action.label), taskId));
-    throw new CardChoiceUnavailableError(cardQuestionMoved(), { cause: decided });
+    throw new CardChoiceUnavailableError(cardQuestionMoved(), { cause: record });
   }
-  const approved = decided.permissions.filter(
-    ({ state, request: { id: requestId } }, at) =>
-      state === 'approved' &&
-      before.permissions[at]?.request.id === requestId &&
-      before.permissions[at]?.state === 'requested',
+  const approved = record.permissions.filter(
+    ({ state }, at) => state === 'approved' && before.permissions[at]?.state === 'requested',
   );
-  if (approved.length === 0) return [];
-  tasks.delivery.recordCheckFacts(taskId, { liveValidation: decided });
-  return approved.flatMap(({ request: of }) => (of.kind === 'effect' ? of.check : []));
+  if (approved.length === 0) return undefined;
+  return { record, checks: approved.flatMap(({ request: of }) => (of.kind === 'effect' ? of.check : [])) };
+}
+
+/** The approval of these checks ends with the yes that was given to them. */
+function restingOn(
+  record: LiveValidation,
+  checks: readonly ValidationCheck[],
+  { card, at, revision }: CaptainAllowance,
+): LiveValidation {
+  const allowanceSnapshot = givenFields({ at, revision });
+  const permissions = record.permissions.map((permission) => {
+    const { request } = permission;
+    if (request.kind !== 'effect' || !checks.includes(request.check)) return permission;
+    return { ...permission, request: { ...request, ...givenFields({ allowance: card }) }, allowanceSnapshot };
+  });
+  return { ...record, permissions };
 }
 
 /** What was asked on the card before anybody had seen it belongs to what the captain was then shown. */

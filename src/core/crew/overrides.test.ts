@@ -162,7 +162,7 @@ test('an override ends with the direction that it rests on', async (t) => {
 });
 
 test("the captain's choice on a card approves the check that it asks about, at whatever version", async (t) => {
-  const { tasks, cards, cardActions, crewmateCards, heard, delivery, core } = await home(t);
+  const { tasks, cards, cardActions, crewmateCards, overrides, heard, delivery, core } = await home(t);
   const check = { id: 'charge', words: 'Charge the test card', cost: '$1' };
   const context = () => ({
     head: delivery()?.headSha ?? '',
@@ -215,6 +215,8 @@ test("the captain's choice on a card approves the check that it asks about, at w
   assert.deepEqual([yes?.card, yes?.covers, cards.has(card)], [card, 'Charge the test card, $1', false]);
   run('r1', 1);
   assert.deepEqual(delivery()?.liveValidation?.runs.at(-1)?.checkApprovals, ['ask-1']);
+  overrides.withdrawAllowance('first', card);
+  assert.throws(() => run('r2', 1), /needs your approval/);
 
   plan(1, 'Charge a real card');
   record({
@@ -224,9 +226,9 @@ test("the captain's choice on a card approves the check that it asks about, at w
   const moved = asks('ask-2');
   plan(2, 'Charge any card');
   await assert.rejects(cardActions.act(moved, 'yes'), /The plan has changed since this card asked/);
-  assert.deepEqual([cards.has(moved), delivery()?.captainAllowances?.length], [true, 1]);
+  assert.deepEqual([cards.has(moved), delivery()?.captainAllowances], [true, undefined]);
   await new Promise(setImmediate);
   const told = core.services.inbox.allFor(STEERWRIGHT_RECIPIENT).map(renderWake);
   assert.match(told.join('\n'), /the captain chose "Charge it" on card .* nothing was approved/);
-  assert.equal(heard('first').filter((words) => words.includes('Charge it')).length, 1);
+  assert.equal(heard('first').filter((words) => /^The user chose|chose "Charge it"/i.test(words)).length, 1);
 });
