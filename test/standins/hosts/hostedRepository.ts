@@ -48,7 +48,7 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
   /** All that stands before its name. */
   readonly owner: string;
   readonly name: string;
-  readonly isPrivate: boolean;
+  isPrivate: boolean;
   /** Its bare repository. */
   readonly dir: string;
   readonly parent: Self | undefined;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { GitHub } from '../../../../test/standins/github/github.ts';
@@ -117,4 +117,134 @@ test('a story is published with its pictures, read back, and told anew after a p
   next().stories.assertPublished('tax', await change(), forge);
   assert.equal(sent(UPLOAD), 2);
   assert.equal(sent(OPENING), 1);
+});
+
+test('what was sent without an answer is read back after a restart, and sent again only when asked', async (t) => {
+  const { github, tasks, works, next, sent, change } = await world(t);
+  works('one');
+  const lose = (fits: RegExp, isCarriedOut = true) =>
+    github.meet(fits, (carryOut) => {
+      if (isCarriedOut) carryOut();
+      return undefined;
+    });
+  const open = (more: object = {}) =>
+    next().publishing.open('tax', { title: STORY.title, presentation: 1, ...more });
+  const ledger = () => tasks.task('tax').delivery?.presentation;
+  assert.match(await next().publishing.preparePresentation('tax', STORY), /^Saved the story as revision 1,/);
+
+  lose(UPLOAD);
+  await open();
+  const [lost] = ledger()?.receipts ?? [];
+  assert.equal(lost?.state, 'uncertain');
+  assert.match(await open(), /before\.jpg may already exist on GitHub.*possible orphan/);
+  assert.match(await open({ retryUploads: ['another'] }), /may already exist/);
+  assert.deepEqual([sent(UPLOAD), sent(OPENING)], [1, 0]);
+
+  lose(OPENING, false);
+  await open({ retryUploads: [lost.digest] });
+  assert.deepEqual(
+    ledger()?.receipts?.map(({ state, possibleOrphan }) => [state, possibleOrphan]),
+    [
+      ['confirmed', true],
+      ['confirmed', undefined],
+    ],
+  );
+  assert.match(await open(), /absence is not proof.*retryOpening/);
+  assert.deepEqual([sent(UPLOAD), sent(OPENING)], [3, 1]);
+
+  lose(OPENING);
+  await open({ retryOpening: true });
+  assert.equal(ledger()?.publication?.state, 'uncertain');
+  assert.match(await open(), /^Published story revision 1 on #1/);
+  assert.deepEqual(
+    [sent(OPENING), ledger()?.published?.number, tasks.task('tax').delivery?.prNumber],
+    [2, 1, 1],
+  );
+
+  await next().publishing.preparePresentation('tax', { ...STORY, why: ['It is the law.'] });
+  const EDIT = /^PATCH .*\/pulls\/1$/;
+  lose(EDIT, false);
+  await open({ presentation: 2 });
+  assert.match(await open({ presentation: 2 }), /last confirmed story is still/);
+  assert.deepEqual([sent(EDIT), ledger()?.publication?.revision], [1, 1]);
+  lose(EDIT);
+  await open({ presentation: 2 });
+  assert.match(await open({ presentation: 2 }), /^Published story revision 2 on #1/);
+  assert.deepEqual([sent(EDIT), sent(UPLOAD), sent(OPENING)], [2, 3, 2]);
+  assert.match((await change()).body, /It is the law/);
+});
+
+test('what is known to speak against a story stops it before anything is sent', async (t) => {
+  const { web, copy, mediaDir, works, next, sent, tasks } = await world(t);
+  works('one');
+  const { publishing } = next();
+  writeFileSync(join(copy, '..', 'secret.jpg'), JPEG);
+  symlinkSync(join(copy, '..', 'secret.jpg'), join(copy, 'link.jpg'));
+  const refusals: [object, RegExp][] = [
+    [{ views: [] }, /no-picture reason/],
+    [{ views: [{ file: '../secret.jpg', caption: 'x' }] }, /inside the working copy/],
+    [{ views: [{ file: join(copy, '..', 'secret.jpg'), caption: 'x' }] }, /inside the working copy/],
+    [{ views: [{ file: 'link.jpg', caption: 'x' }] }, /is a link/],
+    [{ views: [{ file: 'page.html', caption: 'x' }] }, /no PNG, JPEG or WebP/],
+    [{ views: [{ file: 'before.jpg' }] }, /caption/],
+    [{ afterMerge: [{ goal: 'x'.repeat(60_000) }] }, /60,000 UTF-16 code units of JSON.*list their keys/],
+    [{ afterMerge: ['NO-1'] }, /NO-1/],
+  ];
+  for (const [fields, refusal] of refusals) {
+    assert.match(await publishing.preparePresentation('tax', { ...STORY, ...fields }), refusal);
+  }
+  assert.equal(tasks.task('tax').delivery?.presentation, undefined);
+  assert.ok(!existsSync(mediaDir) || readdirSync(mediaDir).length === 0, 'no copy of a refused story stays');
+
+  const told = async (fields: object = {}) => {
+    await publishing.preparePresentation('tax', { ...STORY, ...fields });
+    const presentation = tasks.task('tax').delivery?.presentation?.revisions.at(-1)?.revision;
+    return () => publishing.open('tax', { title: STORY.title, presentation });
+  };
+  const long = await told({ verification: Array(12).fill('<&>'.repeat(600)) });
+  assert.match(await long(), /65,536/);
+  const shown = await told();
+  web.isPrivate = false;
+  assert.match(await shown(), /audience changed/);
+  web.isPrivate = true;
+  for (const name of readdirSync(mediaDir)) writeFileSync(join(mediaDir, name), WEBP.subarray(1));
+  assert.match(await shown(), /changed after inspection/);
+  const old = await told();
+  commit(copy, { 'page.html': 'two' });
+  assert.match(await old(), /code changed/);
+  assert.deepEqual([sent(UPLOAD), sent(OPENING)], [0, 0]);
+});
+
+test('a pull request without a saved story keeps its title, and says what became of its description', async (t) => {
+  const { github, web, tasks, works, next, sent, change } = await world(t);
+  works('one');
+  const { publishing } = next();
+  const words = { title: 'By hand', body: '', draft: false };
+  const byHand = web.open({ login: 'ada', from: web, branch: BRANCH, base: 'main', ...words });
+  assert.match(await publishing.preparePresentation('tax', STORY), /predates saved stories/);
+  assert.equal(tasks.task('tax').delivery, null);
+  byHand.state = 'closed';
+
+  const open = (ask: object) => publishing.open('tax', { title: 'Tax', ...ask });
+  github.meet(OPENING, () => ({ status: 403, body: { message: 'Resource not accessible' } }));
+  assert.match(await open({ body: 'First.' }), /Report this as a blocker/);
+  assert.match(await open({ body: 'First.' }), /^Opened #2 /);
+  const EDIT = /^PATCH /;
+  assert.match(await open({}), /Its description is unchanged; pass body to replace it\./);
+  assert.match(await open({ around: { from: 'First', to: 'Last' } }), /does not carry a saved story/);
+  assert.equal(sent(EDIT), 0);
+  const renamed = await open({ title: 'Taxes', body: 'Second.' });
+  assert.match(renamed, /Replaced its description\. Its title stays "Tax"\.$/);
+  assert.deepEqual([(await change()).title, (await change()).body], ['Tax', 'Second.']);
+  github.meet(EDIT, (carryOut) => {
+    const answer = carryOut();
+    for (const pull of web.pulls) pull.body += ' And mine.';
+    return answer;
+  });
+  assert.match(await open({ body: 'Third.' }), /GitHub shows different words. Read it with github_read/);
+  github.meet(EDIT, () => ({ status: 422, body: { message: 'No.' } }));
+  assert.match(await open({ body: 'Fourth.' }), /Its description was not replaced: /);
+  github.meet(EDIT, () => undefined);
+  assert.match(await open({ body: 'Fifth.' }), /may or may not have been replaced: /);
+  assert.equal(sent(EDIT), 4);
 });
