@@ -20,6 +20,7 @@ const WEB: RepoView = {
   runsOn: null,
   scope: 'The shop.\nNot the blog.',
   noChecks: { at: 7 },
+  disclosure: '',
 };
 
 test('a repository is read as it was written, and a change of one choice leaves the others', () => {

@@ -40,6 +40,7 @@ const COLUMNS = {
   noChecksAt: 'no_checks_at',
   noChecksBy: 'no_checks_by',
   batchGap: 'batch_gap',
+  disclosure: 'disclosure',
 };
 
 const noChecksBySchema = repoViewSchema.shape.noChecks.unwrap().shape.by.unwrap();
@@ -123,6 +124,7 @@ function readRepo(row: Row): RepoView {
   const noChecksAt = optionalNumber(row, 'no_checks_at');
   const noChecksBy = jsonColumn(row, 'no_checks_by', noChecksBySchema);
   const batchGap = optionalNumber(row, 'batch_gap');
+  const disclosure = textOrNull(row, 'disclosure');
   return {
     id,
     name: textColumn(row, 'name'),
@@ -143,6 +145,7 @@ function readRepo(row: Row): RepoView {
       noChecks: { at: noChecksAt, ...(noChecksBy && { by: noChecksBy }) },
     }),
     ...(batchGap !== undefined && { batchGap }),
+    ...(disclosure !== null && { disclosure }),
   };
 }
 

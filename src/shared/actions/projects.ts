@@ -7,6 +7,7 @@ import {
   repoPatchSchema,
   repoSetupSpecSchema,
 } from '../records/repo.ts';
+import { contributorDisclosure } from '../story/disclosure.ts';
 import { repoPolicyOutcome } from '../words/repoPolicyOutcome.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
@@ -42,7 +43,7 @@ export const projectActions = {
   'project-settings': actionLine({
     ...repos,
     tier: 'asked',
-    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, what each may cost before it asks, and whether pull request checks are required.",
+    line: "Changes a repository's settings: its name, address and scope, where changes go, whether they merge on their own, how carefully tasks work, what each may cost before it asks, whether pull request checks are required, and what contributions say of the AI's part in them.",
     change: 'amx:repos:configure',
     value: repoPatchSchema.omit({ batchGap: true }).extend({ repo }),
     toRequest: ({ repo: named, ...patch }, current) => [registered(named, current).id, patch],
@@ -142,7 +143,8 @@ export const projectFolderActions = {
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
 
-function reading({ id, name, origin, delivery, autonomy, rigor, scope, costLimit, noChecks }: RepoView) {
+function reading(repo: RepoView) {
+  const { id, name, origin, delivery, autonomy, rigor, scope, costLimit, noChecks } = repo;
   return {
     repo_id: id,
     name,
@@ -153,6 +155,7 @@ function reading({ id, name, origin, delivery, autonomy, rigor, scope, costLimit
     scope,
     costLimit,
     requireChecks: noChecks === undefined,
+    ...(repo.contribution?.destination && { disclosure: contributorDisclosure(repo) ?? '' }),
   };
 }
 
@@ -186,7 +189,13 @@ function changes(patch: RepoPatch, now: RepoView, was: RepoView | undefined): re
     ...(checked === (was?.noChecks === undefined)
       ? []
       : [`pull request checks ${checked ? 'required' : 'not required'}`]),
+    ...(now.disclosure === was?.disclosure ? [] : [disclosureWords(now)]),
   ];
+}
+
+function disclosureWords(repo: RepoView): string {
+  const line = contributorDisclosure(repo);
+  return line === undefined ? 'contributions say nothing of AI' : `contributions say "${line}"`;
 }
 
 function sameLimit(one: RepoView['costLimit'], other: RepoView['costLimit'] = null): boolean {

@@ -71,6 +71,8 @@ export const repoViewSchema = z.object({
     .optional(),
   /** How long the oldest approved change waits before a batch starts; absent for none. */
   batchGap: z.number().optional(),
+  /** What contributions to it say of the AI's part in them: absent for the usual words, empty for none. */
+  disclosure: z.string().optional(),
 });
 export type RepoView = z.infer<typeof repoViewSchema>;
 
@@ -110,6 +112,8 @@ export const repoPatchSchema = repoPolicyPatchSchema.extend({
   requireChecks: z.boolean().optional(),
   /** In milliseconds; null for none. */
   batchGap: z.int().min(0).nullable().optional(),
+  /** What contributions say of the AI's part in them: null for the usual words, empty for none. */
+  disclosure: z.string().max(1_000).nullable().optional(),
 });
 export type RepoPatch = z.infer<typeof repoPatchSchema>;
 

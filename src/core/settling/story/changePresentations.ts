@@ -5,6 +5,7 @@ import {
   storyRevision,
 } from '../../../shared/records/changeStory.ts';
 import { presentationCommitMessage } from '../../../shared/story/commitMessage.ts';
+import { contributorDisclosure } from '../../../shared/story/disclosure.ts';
 import { presentationCardBody } from '../../../shared/story/storyCardBody.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
@@ -146,7 +147,30 @@ export class ChangePresentations implements Stories {
       storyId: this.idOf(taskId, ask.branch),
       committedHead: () => changes.committedHead(taskId),
     };
-    return publishStory(place, ask);
+    return publishStory(place, { ...this.#contributionWords(taskId, ask, place.ledger), ...ask });
+  }
+
+  /** What a change of somebody else's project says besides: that an AI helped, and how the change was proven. */
+  #contributionWords(
+    taskId: string,
+    { forge, revision }: PublishAsk,
+    ledger: StoryLedger,
+  ): Pick<PublishAsk, 'attests' | 'disclosure'> {
+    const { tasks, repoOf } = this.#host;
+    if (forge.location.source === undefined) return {};
+    const repo = repoOf(tasks.graph.mustResolve(taskId));
+    const head = storyRevision(ledger.record, revision)?.head ?? '';
+    return { disclosure: repo && contributorDisclosure(repo), attests: this.attestation(taskId, head) };
+  }
+
+  /** What a contribution may say of its proof, once an independent review and a live validation cover the version. */
+  attestation(taskId: string, head: string): string | undefined {
+    const { reviewVerdict, reviewSha, reviewCarrySha, liveValidation } =
+      this.#host.tasks.get(taskId)?.delivery ?? {};
+    const isReviewed = reviewVerdict === 'pass' && [reviewSha, reviewCarrySha].includes(head);
+    const isValidated = liveValidation?.reviews.some((one) => one.head === head && one.verdict === 'pass');
+    if (!isReviewed || !isValidated) return undefined;
+    return `Reviewed independently, and tried in the running product, at ${head.slice(0, 12)}.`;
   }
 
   async #ledgerHere(taskId: string): Promise<StoryLedger> {

@@ -23,7 +23,10 @@ import { StoryLedger } from './storyLedger.ts';
 import { certainlyFailed } from './writeFailure.ts';
 import { changeAround, replaceDescription } from './writtenDescription.ts';
 
-type Host = Pick<SettleServiceHost, 'changes' | 'mediaDir' | 'namingRule' | 'repoOf' | 'tasks' | 'tell'>;
+type Host = Pick<
+  SettleServiceHost,
+  'changes' | 'forgeOf' | 'mediaDir' | 'namingRule' | 'repoOf' | 'tasks' | 'tell'
+>;
 type Steps = Pick<MergeCardWalk, 'ready' | 'stop'>;
 
 const openingSchema = z.object({
@@ -223,7 +226,7 @@ export class ChangePublication implements Publishing {
     if (typeof located === 'string') return newest.head === head ? readyWith(newest) : stale(newest);
     if (located.delivery === 'queue-pr') return stopAt('pull', batchesMissing(located.repo));
     try {
-      if ((await pushedHead(located.forge, branch)) !== head) {
+      if ((await this.#pushedHead(located, branch)) !== head) {
         const missing = `${branch} is pushed at another version than the committed one. Push it (git push).`;
         return stopAt('push', missing);
       }
@@ -231,6 +234,20 @@ export class ChangePublication implements Publishing {
       return await this.#published({ ...located, branch }, newest, head, did);
     } catch (error) {
       return stopAt('pull', this.#refusalWords(located, error));
+    }
+  }
+
+  /** The branch where it was pushed: a contribution's lies in the captain's own fork. */
+  async #pushedHead({ repo, forge }: LocatedChange, branch: string): Promise<string | undefined> {
+    const { contribution, ...own } = repo;
+    const fork = forge.location.source && contribution?.fork;
+    const holder = fork ? this.#host.forgeOf({ ...own, origin: fork.origin }) : forge;
+    try {
+      return await holder?.branchHead(branch);
+    } catch (error) {
+      // The host has no such branch yet.
+      if (error instanceof ForgeError && ['not-found', 'refused'].includes(error.failure)) return undefined;
+      throw error;
     }
   }
 
@@ -260,13 +277,15 @@ export class ChangePublication implements Publishing {
   }
 
   #isShown(
-    { task }: LocatedChange,
+    { task, forge }: LocatedChange,
     published: StoryPublication | undefined,
     change: ForgeChange | null,
     { revision, head }: ChangePresentation,
   ): boolean {
     if (change === null || published?.revision !== revision || published.head !== head) return false;
     if (published.number !== change.number) return false;
+    const attests = forge.location.source && this.#stories.attestation(task.id, head);
+    if (attests && !published.region?.includes(attests)) return false;
     // The captain's own words may have let other words take the story's place.
     const { delivery } = this.#host.tasks.get(task.id) ?? {};
     return holdsRegion(change.body, published.region ?? '') || overridePasses(delivery, 'story', head);
@@ -326,16 +345,6 @@ export class ChangePublication implements Publishing {
       task.id,
     );
     return `${forge.place} did not allow this: ${words}. Report this as a blocker: the captain asks the project's owner for write access.`;
-  }
-}
-
-async function pushedHead(forge: Forge, branch: string): Promise<string | undefined> {
-  try {
-    return await forge.branchHead(branch);
-  } catch (error) {
-    // The host has no such branch yet.
-    if (error instanceof ForgeError && ['not-found', 'refused'].includes(error.failure)) return undefined;
-    throw error;
   }
 }
 

@@ -8,7 +8,9 @@ import { JPEG, WEBP } from '../../../../test/standins/smallMedia.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
 import type { RepoView } from '../../../shared/records/repo.ts';
+import { DEFAULT_CONTRIBUTOR_DISCLOSURE } from '../../../shared/story/disclosure.ts';
 import { GitHubForge } from '../../forge/github/githubForge.ts';
+import { repoLocation } from '../../projects/repoLocation.ts';
 import { ChangeContext } from '../merging/changeContext.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { ChangePresentations } from './changePresentations.ts';
@@ -32,13 +34,14 @@ const STORY = {
 const BRANCH = 'zw/tax';
 
 /** A task with a committed and pushed change, on a loopback GitHub; each `next` is the app after a restart. */
-async function world(t: TestContext, { private: isPrivate = true } = {}) {
+async function world(t: TestContext, { contributes = false } = {}) {
   const github = await GitHub.start(t);
   const key = github.account('ada');
-  const web = github.make('acme/web', { private: isPrivate, members: { ada: 'write' } });
+  const web = github.make('acme/web', { private: !contributes, members: { ada: 'write' } });
+  const pushedTo = contributes ? github.make('ada/web', {}, web) : web;
   const folder = testFolder(t);
   const [copy, mediaDir] = [join(folder, 'copy'), join(folder, 'media')];
-  git(folder, 'clone', '-q', web.dir, copy);
+  git(folder, 'clone', '-q', pushedTo.dir, copy);
   git(copy, 'checkout', '-q', '-b', BRANCH);
   writeFileSync(join(copy, 'before.jpg'), JPEG);
   writeFileSync(join(copy, 'after.webp'), WEBP);
@@ -51,14 +54,22 @@ async function world(t: TestContext, { private: isPrivate = true } = {}) {
   tasks.addRepo('web', 'WEB');
   tasks.file('tax', { repoId: 'web' });
   tasks.service.placement.setWorkspace('tax', { cwd: copy, branch: BRANCH, repoDir: copy });
-  const location = { kind: 'github', owner: 'acme', name: 'web', dir: copy } as const;
-  const forge = new GitHubForge(location, { token: async () => key, onSignInRejected() {} });
+  const origin = `https://github.com/${web.fullName}.git`;
+  const { id, fullName } = pushedTo;
+  const fork = { id, fullName, origin: `https://github.com/${fullName}.git` };
+  const repo = {
+    ...{ id: 'web', name: 'Web', path: copy, origin, host: { kind: 'github', name: 'github.com' } },
+    ...(contributes && { contribution: { fork, destination: 'upstream' } }),
+  } as RepoView;
+  const forgeOf = (at: RepoView) =>
+    new GitHubForge(repoLocation(at) ?? assert.fail(), { token: async () => key, onSignInRejected() {} });
+  const forge = forgeOf(repo);
   const told: string[] = [];
   const next = () => {
     const host = {
       tasks: tasks.restart(),
-      repoOf: () => ({ id: 'web', name: 'Web', host: { kind: 'github', name: 'github.com' } }) as RepoView,
-      forgeOf: () => forge,
+      repoOf: () => repo,
+      forgeOf,
       mediaDir: () => mediaDir,
       namingRule: () => null,
       tell: (text: string) => void told.push(text),
@@ -247,4 +258,33 @@ test('a pull request without a saved story keeps its title, and says what became
   github.meet(EDIT, () => undefined);
   assert.match(await open({ body: 'Fifth.' }), /may or may not have been replaced: /);
   assert.equal(sent(EDIT), 4);
+});
+
+test("a contribution stands under the project's own words, discloses the AI and keeps its pictures on the card", async (t) => {
+  const { tasks, works, next, sent, change } = await world(t, { contributes: true });
+  const headSha = works('one');
+  const projectText = '- [x] I have read the rules\n\nCloses #12';
+  await next().publishing.walk('tax', { ...STORY, projectText });
+  const { body } = await change();
+  assert.ok(body.startsWith(`${projectText}\n\n<!-- ambrovex-story:`), body);
+  assert.ok(body.includes('_Picture: The new price_') && body.includes(DEFAULT_CONTRIBUTOR_DISCLOSURE));
+  assert.equal(sent(UPLOAD), 0);
+
+  const { delivery } = tasks.service;
+  delivery.recordChangeEvidence('tax', { reviewVerdict: 'pass', reviewSha: headSha });
+  const reviews = [{ head: headSha, revision: 1, verdict: 'pass', omitted: [] }];
+  const nothing = {
+    scenarioRevision: 1,
+    scenarios: [],
+    plans: [],
+    runs: [],
+    permissions: [],
+    stateRevision: 1,
+  };
+  delivery.recordCheckFacts('tax', { liveValidation: { ...nothing, reviews } });
+  assert.deepEqual((await next().publishing.walk('tax')).did, [
+    'Published the story on #1 and read it back.',
+  ]);
+  assert.match((await change()).body, /Reviewed independently, and tried in the running product, at /);
+  assert.deepEqual((await next().publishing.walk('tax')).did, []);
 });

@@ -6,6 +6,7 @@ import { cancellations } from './cancellations.ts';
 import { changesAndIndexes } from './changesAndIndexes.ts';
 import { closingsAndAsks } from './closingsAndAsks.ts';
 import { conversationOrder } from './conversationOrder.ts';
+import { disclosures } from './disclosures.ts';
 import { evidence } from './evidence.ts';
 import { filings } from './filings.ts';
 import { firstRecord } from './firstRecord.ts';
@@ -53,6 +54,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...holds,
   ...reviewedChanges,
   ...absentChecks,
+  ...disclosures,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -24,6 +24,7 @@ import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { CostLimitRow } from './CostLimitRow.tsx';
+import { DisclosureRows } from './DisclosureRows.tsx';
 
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 
@@ -93,6 +94,7 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
           onChange={(on) => choose({ requireChecks: on })}
         />
       )}
+      {repo.contribution?.destination && !isLocal && <DisclosureRows repo={repo} choose={choose} />}
     </SettingGroup>
   );
 }

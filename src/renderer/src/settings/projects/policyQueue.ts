@@ -39,8 +39,14 @@ export class PolicyQueue {
     const { noChecks = { at: Date.now() }, ...checked } = repo;
     const isOff = requireChecks === undefined ? repo.noChecks !== undefined : !requireChecks;
     const { delivery = repo.delivery, autonomy = repo.autonomy, rigor = repo.rigor } = chosen;
-    const { costLimit = repo.costLimit } = chosen;
-    return { ...checked, delivery, autonomy, rigor, costLimit, ...(isOff && { noChecks }) };
+    const { costLimit = repo.costLimit, disclosure = repo.disclosure } = chosen;
+    const { disclosure: _saved, ...others } = checked;
+    return {
+      ...others,
+      ...{ delivery, autonomy, rigor, costLimit },
+      ...(isOff && { noChecks }),
+      ...(disclosure != null && { disclosure }),
+    };
   }
 
   /** Sends everything that waits, one after another. Whoever leaves hears of no refusal any more. */
