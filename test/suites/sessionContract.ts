@@ -322,6 +322,15 @@ export function testSessionContract(backend: ContractBackend): void {
       },
     );
 
+    contract('a crewmate that is kept apart has no tool and no word but its own', async (world) => {
+      writeFileSync(join(world.cwd, 'AGENTS.md'), 'Use tabs here.');
+      const { session } = await world.crewmate({ apart: true, tools: [] });
+      await session.prompt('hello');
+      const request = world.server.requests.at(-1);
+      assert.deepEqual(request?.tools, []);
+      assert(request.system.includes('You are crew.') && !JSON.stringify(request.body).includes('tabs'));
+    });
+
     contract("a crewmate's record lies in its task's folder and holds what was said", async (world) => {
       const { session } = await world.crewmate();
       world.server.answer('All tidy.');

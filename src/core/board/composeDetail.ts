@@ -1,3 +1,4 @@
+import { withoutFences } from '../../shared/outsideWords.ts';
 import { REASONING_LEVELS } from '../../shared/records/crewChoices.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskActionLine } from '../../shared/records/taskActivity.ts';
@@ -49,7 +50,7 @@ export function composeDetail(
   const cost = owners.cost?.(task);
   return {
     ...view,
-    ...(outcome && { outcome }),
+    ...(outcome && { outcome: withoutFences(outcome) }),
     activityLog: [...condenseActivity(events, labels, { concerned, actions })],
     ...(plan && { plan }),
     ...(!isClosedTask(task) && { dropEffects: dropEffectsOf(task, tasks) }),

@@ -205,7 +205,7 @@ class SessionOpener {
   }
 
   async #pluginsFor(spec: SeatSpec | CrewmateSpec): Promise<readonly string[]> {
-    if (spec.role === 'seat') return [];
+    if (spec.role === 'seat' || spec.apart) return [];
     const project = await stageProjectSkills(
       spec.cwd,
       join(spec.sessionsDir, 'project-skills'),

@@ -11,6 +11,7 @@ import { serveAnswerFiles } from '../tools/answerFiles.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { personalGiven } from './personal.ts';
 import type { CrewStand } from './stand.ts';
+import { isUnsafeDataReader } from './unsafeReader.ts';
 
 export interface CrewmateSpecSources {
   readonly paths: AppPaths;
@@ -38,7 +39,8 @@ export async function crewmateSessionSpec(
   // Opened in the folder above it, a crewmate would do to that what it was told to do here.
   if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
   const tools = toolsFor(task);
-  const { text: personal, ...resources } = personalGiven(settings, binding.backend);
+  const apart = isUnsafeDataReader(task);
+  const { text: personal, ...resources } = apart ? { text: '' } : personalGiven(settings, binding.backend);
   return {
     role: 'crewmate',
     owner: id,
@@ -50,7 +52,9 @@ export async function crewmateSessionSpec(
     ...resources,
     cwd,
     shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
-    tools: serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),
+    // A reader can't open files, so the owners of its reads refuse what is too long.
+    tools: apart ? tools : serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),
+    ...(apart && { apart }),
     sessionsDir: crewmateSessionsDir(paths, id),
     commands,
     compaction: () => compactionRule(settings.getSummaryPoint()),

@@ -143,6 +143,7 @@ export class CrewIntake {
       blockedBy: blockedBy.map((reference) => this.#named(reference, 'blocked_by').id),
       shape: givenFields({
         ...shape,
+        ...(shape.unsafe_data_reader && { deliverable: 'answer' as const }),
         issue,
         branch_from: source ? taskHandle(source) : undefined,
         escalation: escalation ? escalation.step : undefined,
@@ -259,6 +260,7 @@ interface CheckedWork extends Required<Pick<FiledWork, 'intent'>> {
 /** Refuses work that needs what this version of the app doesn't have, before anybody counts on it. */
 function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   const { program, runs_on_ask: computer, in_folder, unsafe_data_reader } = shape;
+  const { result_schema, deliverable, branch } = shape;
   if (intent.kind === 'personal-ui') {
     throw new Error(
       "Personal panels are not available: there is no workspace for the captain's own panels yet.",
@@ -274,9 +276,13 @@ function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   if (in_folder && repoId === undefined) {
     throw new Error("Work in a project's own folder needs that project: name its repo_id.");
   }
-  if (unsafe_data_reader) {
+  if (!unsafe_data_reader) return;
+  if (result_schema) {
+    throw new Error('A reader of what strangers wrote reports in words alone: leave result_schema out.');
+  }
+  if (deliverable === 'change' || in_folder || branch || shape.review_of || shape.branch_from) {
     throw new Error(
-      'Reading what strangers wrote needs a crewmate that is kept apart from everything else, which is not available yet.',
+      'A reader of what strangers wrote has no files and no shell, so it answers and changes nothing: file the change as a task of its own.',
     );
   }
 }

@@ -4,6 +4,7 @@ import { givenFields } from '../../shared/common/givenFields.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { reportFactsSchema } from '../../shared/records/taskReport.ts';
+import { reportSummary } from '../../shared/words/report.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -20,6 +21,7 @@ import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
 import type { CrewProofs } from './proofs.ts';
 import { sortReport } from './sortReport.ts';
+import { isUnsafeDataReader, readerReportRefusal, toldToAgents } from './unsafeReader.ts';
 import { deliverableOf } from './workShape.ts';
 
 type StandingWait = NonNullable<TaskRecord['delivery']>['captainWait'];
@@ -82,6 +84,8 @@ export class CrewReportIntake implements CrewReports {
     declared: ReportDeclaration = {},
   ): Promise<string> {
     const { tasks, cards, proofs } = this.#host;
+    const refusal = isUnsafeDataReader(this.#liveTask(taskId)) ? readerReportRefusal(declared) : undefined;
+    if (refusal !== undefined) throw new Error(refusal);
     await refuseMisfit(this.#liveTask(taskId), declared);
     const { validation } = declared;
     const recordProof = validation && (await proofs?.take(this.#liveTask(taskId), validation));
@@ -138,7 +142,7 @@ export class CrewReportIntake implements CrewReports {
     const earlier = isFirst ? undefined : this.#keptReport(taskId);
     const report = runtimeOf(taskId)?.turn?.report?.text ?? earlier;
     this.#host.tasks.turns.recordTurnFailure(taskId, problem, report);
-    return report;
+    return report && toldToAgents(this.#host.tasks.get(taskId), report, this.#host.now());
   }
 
   openingNote(taskId: string): string | undefined {
@@ -214,7 +218,10 @@ export class CrewReportIntake implements CrewReports {
     const { captainWait, checkBack: standing } = tasks.get(taskId)?.delivery ?? {};
     tasks.atomic(
       () => {
-        tasks.turns.recordReport(taskId, text, facts);
+        const task = tasks.get(taskId);
+        const isRead = task !== undefined && isUnsafeDataReader(task);
+        const told = isRead ? { ...facts, summary: summary ?? reportSummary(text) } : facts;
+        tasks.turns.recordReport(taskId, toldToAgents(task, text, at), told);
         for (const response of responses) inbox.submitResponse(response, taskId, text);
         if (wait || captainWait)
           tasks.delivery.recordCourse(taskId, { captainWait: wait && { at, ...wait } });
@@ -284,7 +291,7 @@ export class CrewReportIntake implements CrewReports {
         kind: 'report',
         task: { id, title },
         crewmate: crewmateOf(task, runtime),
-        excerpt: excerpt(text, EXCERPT_LIMIT),
+        excerpt: toldToAgents(task, text, at, EXCERPT_LIMIT),
         at,
         filed: unheardFollowups(runtime?.turn),
         cards: [...(runtime?.turn?.cards ?? [])],

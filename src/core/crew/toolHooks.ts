@@ -4,6 +4,7 @@ import { bindTools } from '../tools/crewmateTool.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import type { CrewToolPart } from './crewCore.ts';
+import { isReaderTool, isUnsafeDataReader, withPlainCards } from './unsafeReader.ts';
 
 /** A task's crewmate is served the tools that the crew's members can answer for it, and no other. */
 export function crewmateToolsFor(task: TaskRecord, parts: readonly CrewToolPart[]): readonly BoundTool[] {
@@ -12,5 +13,6 @@ export function crewmateToolsFor(task: TaskRecord, parts: readonly CrewToolPart[
     { taskId, cwd: worktreeDir || repoDir },
     ...parts.map((part) => part(task)),
   );
-  return bindTools(CREWMATE_TOOLS, delegate);
+  if (!isUnsafeDataReader(task)) return bindTools(CREWMATE_TOOLS, delegate);
+  return bindTools(CREWMATE_TOOLS, withPlainCards(delegate)).filter(isReaderTool);
 }

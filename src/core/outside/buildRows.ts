@@ -1,6 +1,6 @@
 import { outsideNotFiled } from '../../shared/i18n/messages.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
-import { fenceOutside } from '../common/fenceOutside.ts';
+import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
 import type { CrewIntake } from '../crew/intake.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -23,8 +23,6 @@ export interface BuildRowsHost {
 }
 
 type ProposedRow = Parameters<NonNullable<CrewmateToolDelegate['onBuildRow']>>[0];
-
-export const READER_DATA_LABEL = 'reader-data';
 
 const PLAN =
   "This is an idea's plan step. Treat the ask as a symptom: find out what whoever wrote it needs, whether the project should have it, and what would serve that need best. Answer with the plan, and build nothing.";

@@ -4,6 +4,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
+import { isUnsafeDataReader } from '../crew/unsafeReader.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
@@ -12,7 +13,6 @@ import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { BuildRows } from './buildRows.ts';
 import { GithubGatewayService } from './githubGatewayService.ts';
 import { pageNetwork } from './pageNetwork.ts';
-import { isUnsafeDataReader } from './readerRules.ts';
 import { type ProjectVisibility, ReaderWebService } from './readerWebService.ts';
 import { WriteAskSends } from './writeAskSends.ts';
 

@@ -5,6 +5,7 @@ import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { WriteOutcome } from '../../shared/records/taskDelivery.ts';
 import { fixedHoldWords, softHoldWords } from '../../shared/words/holds.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
+import { isUnsafeDataReader } from '../crew/unsafeReader.ts';
 import { apiAnswerText, apiFailureText, readApi, requestIdOf } from '../forge/api/apiAnswer.ts';
 import { refusal } from '../forge/api/apiRequest.ts';
 import type { ApiAnswer, ApiRoute, ForgeApi } from '../forge/api/forgeApi.ts';
@@ -20,7 +21,6 @@ import { CallBudget } from './callBudget.ts';
 import { type HeldOf, heldCallOf, holdCall, type WriteAskSent } from './heldCalls.ts';
 import {
   isPublicArea,
-  isUnsafeDataReader,
   privateAreaWords,
   READER_NO_PROJECT,
   READER_READ_REFUSAL,

@@ -1,5 +1,4 @@
 import type { ForgeKind } from '../../shared/forge/forgeKinds.ts';
-import type { TaskRecord } from '../../shared/records/task.ts';
 import type { ApiRoute } from '../forge/api/forgeApi.ts';
 import { ANSWER_WHOLE_MAX_CHARACTERS } from '../tools/answerFiles.ts';
 
@@ -24,10 +23,6 @@ const PUBLIC_AREAS: Readonly<Record<ForgeKind, RegExp>> = {
   bitbucket:
     /^(?:|(?:pullrequests|pull-requests|issues|pipelines|src|browse|raw|commit|commits|diff|diffstat|refs|branches|tags|downloads)(?:\/.*)?)\/?$/i,
 };
-
-export function isUnsafeDataReader({ shape }: Pick<TaskRecord, 'shape'>): boolean {
-  return shape?.unsafe_data_reader === true;
-}
 
 export function isPublicArea(kind: ForgeKind, { rest = '' }: ApiRoute): boolean {
   return PUBLIC_AREAS[kind].test(rest);

@@ -11,13 +11,13 @@ import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
+import { isUnsafeDataReader } from '../crew/unsafeReader.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { type AskChoice, allowFieldOf, isChoiceFor, readerApprovalCard } from './approvalCard.ts';
 import type { BuildRows } from './buildRows.ts';
 import type { GithubGatewayService } from './githubGatewayService.ts';
 import { type HeldCall, heldCallOf, type WriteAskSent, waitingCalls } from './heldCalls.ts';
-import { isUnsafeDataReader } from './readerRules.ts';
 import type { ReaderWebService } from './readerWebService.ts';
 
 export interface WriteAskSendsHost {

@@ -79,7 +79,7 @@ async function openRolling(
   const { agent, ai } = await runtimeLibrary();
   const { builtIn, own } = toolsOf(spec);
   const resources =
-    spec.role === 'crewmate'
+    spec.role === 'crewmate' && !spec.apart
       ? await createCrewmateResourceLoader(systemText(spec), spec)
       : await createFixedResources(systemText(spec));
   const { session } = await agent.createAgentSession({
@@ -123,7 +123,7 @@ interface SessionTools {
 
 /** A crewmate's shell is the host's own. */
 function toolsOf(spec: SeatSpec | CrewmateSpec): SessionTools {
-  if (spec.role === 'seat') return { builtIn: [], own: spec.tools };
+  if (spec.role === 'seat' || spec.apart) return { builtIn: [], own: spec.tools };
   const { commands, owner: ownerId, cwd, shell, tools } = spec;
   const bash = createShellTool({ commands, ownerId, cwd, ...(shell && { shell }) });
   return { builtIn: BUILT_IN_TOOLS, own: [...tools, bash] };

@@ -126,6 +126,8 @@ export interface CrewmateSpec extends CommonSpec {
    * long goes on as a job of the owner's. A client that has a shell of its own leaves it alone.
    */
   readonly commands: CommandRunner;
+  /** It has the given tools alone: no shell, no files, and nothing that its working copy or the person adds. */
+  readonly apart?: true;
 }
 
 /** One question and one answer; nothing of it is recorded. */

@@ -99,9 +99,13 @@ export class TaskDeliveries {
     });
   }
 
-  /** Keeps an outside write that waits for the captain. */
+  /** Keeps an outside write that waits for the captain; one that is kept already stays in its place. */
   keepWriteAsk(taskId: string, ask: WriteAsk): void {
-    this.#changeAsks(taskId, (asks) => [...asks.filter(({ id }) => id !== ask.id), ask]);
+    this.#changeAsks(taskId, (asks) =>
+      asks.some(({ id }) => id === ask.id)
+        ? asks.map((other) => (other.id === ask.id ? ask : other))
+        : [...asks, ask],
+    );
   }
 
   /**

@@ -17,6 +17,7 @@ import {
   taskStopFailed,
   taskToldCrewmate,
 } from '../../shared/i18n/messages.ts';
+import { withoutFences } from '../../shared/outsideWords.ts';
 import { CLOSE_REASONS } from '../../shared/records/task.ts';
 import type { TaskActivityRow } from '../../shared/records/taskActivity.ts';
 import type { TaskEvent } from '../../shared/records/taskEvent.ts';
@@ -111,7 +112,7 @@ export function rowWords(event: TaskEvent, change: string | undefined, labels: R
     case 'interrupted':
       return stopWords(event, facts) ?? event.text;
     case 'report':
-      return reportHeadline(event.text, facts.summary);
+      return reportHeadline(withoutFences(event.text), facts.summary);
     case 'steered':
       return toldByCaptain(event) ? taskToldCrewmate({ words: ownWords(event) }) : event.text;
     case 'note':

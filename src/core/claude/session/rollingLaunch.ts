@@ -28,7 +28,7 @@ export function instructionsOf(
   served: ServedInstructions | undefined,
 ): string {
   const own = systemText(spec, served);
-  const project = spec.role === 'crewmate' ? projectInstructions(spec.cwd) : undefined;
+  const project = isCoding(spec) ? projectInstructions(spec.cwd) : undefined;
   return project === undefined ? own : `${own}\n\n# ${project.path}\n\n${project.content.trim()}`;
 }
 
@@ -44,13 +44,17 @@ export function rollingLaunch(
     owner: spec.owner,
     cwd: spec.cwd,
     model: spec.model?.id,
-    coding: spec.role === 'crewmate',
+    coding: isCoding(spec),
     effort: effortOf(level),
     thinking: level !== 'off',
     tools: spec.tools,
     settings: settingsOf(spec),
     over: (env) => withTaskShell(ownsCompaction(spec) ? withoutSwitches(env) : env, spec.shell),
   };
+}
+
+function isCoding(spec: SeatSpec | CrewmateSpec): spec is CrewmateSpec {
+  return spec.role === 'crewmate' && !spec.apart;
 }
 
 function settingsOf(spec: SeatSpec | CrewmateSpec): ClientSettings {

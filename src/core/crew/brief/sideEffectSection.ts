@@ -26,7 +26,8 @@ function stateOf(wait: SideEffectWait): string {
   const { isClosed, closedReason, delivery, outcome, outcomeSummary, shape, result } = wait;
   if (!isClosed) return 'still open';
   const shipped = shape?.deliverable === 'answer' ? 'an answer, which ships nothing' : delivery;
-  const report = outcomeSummary ?? outcome;
+  // The summary of what strangers could have worded is for the captain alone.
+  const report = shape?.unsafe_data_reader ? outcome : (outcomeSummary ?? outcome);
   return [
     `${closedReason ?? 'closed'} (${shipped})`,
     report && `. Its report: ${report}`,
