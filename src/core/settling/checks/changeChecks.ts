@@ -4,6 +4,7 @@ import {
   isOpenCheck,
   isRedCheck,
 } from '../../../shared/records/changeChecks.ts';
+import { LoopTurns } from '../../common/loopTurns.ts';
 import { allowanceResetOf, ForgeError, isTransientForgeFailure } from '../../forge/failures.ts';
 import type { Forge, ForgeChange, ForgePull } from '../../forge/forge.ts';
 import type { CheckRun, Checks, LocatedChange } from '../settlingCore.ts';
@@ -31,6 +32,8 @@ interface OwnReading {
 export class ChangeChecks implements Checks {
   readonly runs: RunWatcher;
   readonly reruns: RerunRecords;
+  /** Each write of the watch has a turn of its own: it looks at many changes at once. */
+  readonly turns = new LoopTurns();
   readonly #host: ChecksHost;
   readonly #record: CheckRecord;
   readonly #tool: CheckChangeTool;
@@ -178,6 +181,7 @@ export class ChangeChecks implements Checks {
     const aim: ReadingAim = this.#record.aimOf(taskId);
     const read = await forge.checks(change);
     const reading = readingOf(change, read, this.declaredAbsent(taskId, change.headSha));
+    if (reader === 'watch') await this.turns.next();
     const observation = this.#record.keep(taskId, reading, reader, aim);
     if (observation && reading.overall === 'red' && reader !== 'host') {
       await this.#readMain(taskId, change.headSha, forge);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
 import type { TaskDelivery } from '../../../shared/records/taskDelivery.ts';
+import { LoopTurns } from '../../common/loopTurns.ts';
 import { ForgeAllowanceSpent } from '../../forge/failures.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
@@ -42,6 +43,7 @@ function watched() {
     },
     {
       runs: { look: async () => {} },
+      turns: new LoopTurns(),
       readWatched: (taskId) => {
         reads.push(`${taskId} ${tasks.now / MINUTE_MS}`);
         return world.answer(taskId);

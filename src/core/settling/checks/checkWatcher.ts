@@ -1,6 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CiWatch } from '../../../shared/records/taskDelivery.ts';
+import type { LoopTurns } from '../../common/loopTurns.ts';
 import { SUPERVISOR_STEER } from '../../crew/crewCore.ts';
 import { allowanceResetOf } from '../../forge/failures.ts';
 import { checksSettledWake } from '../../wakes/checks.ts';
@@ -20,10 +20,13 @@ type Host = Pick<ChecksHost, 'approvals' | 'crew' | 'inbox' | 'merges' | 'tasks'
 interface WatchedChecks {
   readWatched(taskId: string): Promise<WatchedReading>;
   readonly runs: Pick<RunWatcher, 'look'>;
+  readonly turns: Pick<LoopTurns, 'next'>;
 }
 
 /** How many tasks are read at once. Their answers come one by one, and the core's thread serves others between them. */
 const READS_AT_ONCE = 8;
+/** How many readings that say nothing new are dated in one write: the whole app hears of each write. */
+const DATED_AT_ONCE = 16;
 
 /**
  * Looks at the checks of live tasks by the clock. A crewmate that left a watch is woken once when it ends; every other
@@ -36,6 +39,8 @@ export class CheckWatcher {
   readonly #out = new Set<string>();
   /** When a task may be read again whose host refused it, or has no allowance left. */
   readonly #notBefore = new Map<string, number>();
+  /** The readings that said nothing new, with the watch that they were made for. */
+  readonly #undated = new Map<string, { readonly watch: CiWatch | undefined; readonly facts: CheckFacts }>();
   #isEnded = false;
 
   constructor(host: Host, checks: WatchedChecks) {
@@ -47,13 +52,15 @@ export class CheckWatcher {
   async pass(now: number): Promise<void> {
     const due: string[] = [];
     for (const task of this.#host.tasks.listLive()) if (this.#isDue(task, now)) due.push(task.id);
+    await this.#checks.turns.next();
     const next = async (): Promise<void> => {
       for (let id = due.shift(); id !== undefined && !this.#isEnded; id = due.shift()) {
         await this.#lookAt(id, now);
-        await nextTurn();
+        if (this.#undated.size >= DATED_AT_ONCE) await this.#date();
       }
     };
     await Promise.all(Array.from({ length: READS_AT_ONCE }, next));
+    await this.#date();
   }
 
   /** The app closes: what is out comes to nothing. */
@@ -87,7 +94,27 @@ export class CheckWatcher {
       console.error(`[settle] The checks of task ${taskId} could not be looked at:`, error);
       this.#notBefore.set(taskId, now + CHECK_REFRESH_MS);
     } finally {
-      this.#out.delete(taskId);
+      if (!this.#undated.has(taskId)) this.#out.delete(taskId);
+    }
+  }
+
+  async #date(): Promise<void> {
+    await this.#checks.turns.next();
+    const readings = [...this.#undated];
+    this.#undated.clear();
+    for (const [id] of readings) this.#out.delete(id);
+    if (this.#isEnded || readings.length === 0) return;
+    const { tasks } = this.#host;
+    const write = () => {
+      for (const [id, { watch, facts }] of readings) {
+        const task = tasks.get(id);
+        if (task && !isClosedTask(task) && sameWatch(task.delivery?.ciWatch, watch)) this.#write(id, facts);
+      }
+    };
+    try {
+      tasks.atomic(write);
+    } catch (error) {
+      console.error('[settle] The checks that were read could not be dated:', error);
     }
   }
 
@@ -121,7 +148,7 @@ export class CheckWatcher {
     const waits = reading.kind === 'pending' || (reading.kind === 'failed' && reading.transient);
     if (waits && now - watch.since < CHECK_WATCH_BOUND_MS) {
       const isRead = reading.kind === 'pending' && { ciAt: now };
-      this.#write(taskId, { ciWatch: watchOn(watch, now), ...isRead });
+      this.#undated.set(taskId, { watch, facts: { ciWatch: watchOn(watch, now), ...isRead } });
       return;
     }
     this.#wake(taskId, reading, watch, wakeOf(reading, watch.head, now - watch.since));
@@ -132,7 +159,7 @@ export class CheckWatcher {
       const until = this.#notBefore.get(id) ?? 0;
       this.#notBefore.set(id, Math.max(until, now + CHECK_REFRESH_MS));
     } else if ((delivery?.ciAt ?? 0) < now) {
-      this.#write(id, { ciAt: now });
+      this.#undated.set(id, { watch: undefined, facts: { ciAt: now } });
     }
     const { ciObservation, headSha = '' } = delivery ?? {};
     if (reading.kind === 'gone' || reading.kind === 'pending' || reading.observationId === undefined) return;
@@ -171,11 +198,12 @@ export class CheckWatcher {
     return [once, `${once}:end`].some((name) => this.#host.inbox.woken(taskId, name));
   }
 
-  #write(taskId: string, facts: Parameters<Host['tasks']['delivery']['recordCheckFacts']>[1]): void {
+  #write(taskId: string, facts: CheckFacts): void {
     this.#host.tasks.delivery.recordCheckFacts(taskId, facts);
   }
 }
 
+type CheckFacts = Parameters<Host['tasks']['delivery']['recordCheckFacts']>[1];
 type Settled = Parameters<typeof checksSettledWake>[1];
 
 /** What a crewmate hears at the end of its watch. */
