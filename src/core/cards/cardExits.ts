@@ -6,6 +6,7 @@ import { isAnswerTask } from './answerTasks.ts';
 import type { CardExitReason } from './cardEvidence.ts';
 import type { CardServiceHost } from './cardHost.ts';
 import type { CardStack } from './cardStack.ts';
+import { heldMergeOf } from './heldMerge.ts';
 
 /** Every way for a card to leave without a choice. */
 export class CardExits {
@@ -53,6 +54,8 @@ export class CardExits {
   /** The captain presses a note's one button; `alongside` is written with that. */
   acknowledge(card: Card, alongside: () => void): void {
     if (card.ended) this.#leaveEnded(card, alongside);
+    // It will offer its merge again, so it can't be done with.
+    else if (heldMergeOf(card)) this.#stack.save({ ...card, minimized: true }, alongside);
     else this.#closedByCaptain(card, 'done', alongside);
   }
 
@@ -78,7 +81,7 @@ export class CardExits {
   }
 
   #staysOpen(card: Card): boolean {
-    if (cardPresentation(card) === 'attention') return true;
+    if (cardPresentation(card) === 'attention' || heldMergeOf(card)) return true;
     return card.answering === true && isAnswerTask(this.#host.tasks, card.taskId);
   }
 

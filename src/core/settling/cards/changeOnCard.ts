@@ -3,7 +3,7 @@ import type { Card } from '../../../shared/cards/card.ts';
 import { escapeCardText } from '../../../shared/cards/text.ts';
 import { keptLabel } from '../../../shared/cards/words.ts';
 import { cardFactCare, cardFactWords, factChecks, factReview } from '../../../shared/i18n/messages.ts';
-import { type PlainMessageName, said, saidMark } from '../../../shared/i18n/said.ts';
+import { type PlainMessageName, said, saidLine, saidMark } from '../../../shared/i18n/said.ts';
 import { isRedCheck } from '../../../shared/records/changeChecks.ts';
 import { standingOverride } from '../../../shared/records/holdOverride.ts';
 import type { ValidationPermission } from '../../../shared/records/liveValidation.ts';
@@ -11,6 +11,7 @@ import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { taskFactsOf } from '../../../shared/taskWords/taskFacts.ts';
 import { passedPhrases, passesOf } from '../../../shared/words/overrides.ts';
 import { RIGOR_WORDS } from '../../../shared/words/taskPolicies.ts';
+import { heldMergeOf } from '../../cards/heldMerge.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { gapDetails } from './gapDetails.ts';
 import { SettleFacts } from './settleFacts.ts';
@@ -23,10 +24,18 @@ type Host = Pick<SettleServiceHost, 'tasks'>;
  */
 export function withChange(host: Host, card: Card): Card {
   const task = host.tasks.get(card.taskId ?? '');
-  if (task === undefined || card.author !== 'crewmate' || !card.actions.some(mergeEffectOf)) return card;
-  const actions = card.actions.map((action) =>
-    isFinishingMerge(action) ? { ...action, ...keptLabel(said(mergeWords(host, task, card))) } : action,
-  );
+  if (task === undefined || card.author !== 'crewmate') return card;
+  if (card.actions.length === 0 && heldMergeOf(card)) {
+    return { ...card, noteDone: saidLine(said('cardLeavePutAside')) };
+  }
+  if (!card.actions.some(mergeEffectOf)) return card;
+  const words = mergeWords(host, task, card);
+  const merge = {
+    ...keptLabel(said(words)),
+    // It stays the way on, and doesn't invite to it.
+    ...(words === 'cardMergeAnyway' && { variant: 'secondary' as const }),
+  };
+  const actions = card.actions.map((action) => (isFinishingMerge(action) ? { ...action, ...merge } : action));
   const drawn = gaps(task, card) + followUps(host, task) + settleFacts(host, task, card);
   return { ...card, actions, body: card.body + drawn };
 }

@@ -144,7 +144,9 @@ test('a card behind its change offers no merge until its story is published ther
     held.body,
     /^<p [^>]*data-amx-merge-held=.*A newer version was pushed after this card went up\./,
   );
-  assert.deepEqual(held.actions, []);
+  assert.deepEqual([held.actions, held.noteDone?.text], [[], 'Put aside']);
+  home.cards.pressNote(home.cards.get(CARD) ?? assert.fail());
+  assert.equal(home.cards.shown(CARD)?.minimized, true, 'it comes back');
   home.walk = { did: [], stop: { step: 'story', missing: 'The words changed.', by: 'crewmate' } };
   await home.parts.held.look('t1');
   await home.parts.held.look('t1');

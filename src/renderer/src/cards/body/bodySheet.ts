@@ -170,6 +170,14 @@ label > ${PICK}:focus-visible { box-shadow: none; }
 }
 :where(button:hover) { border-color: var(--accent); }
 
+:where(${hookSelector('merge-held')}) {
+  padding: 8px 12px;
+  border-inline-start: 3px solid var(--warn);
+  border-radius: 4px;
+  background: color-mix(in srgb, var(--warn) 12%, transparent);
+  color: var(--fg-1);
+}
+
 [${hookAttribute('play')}] { position: relative; display: block; width: fit-content; max-width: 100%; padding: 0; border: 0; background: none; }
 [${hookAttribute('play')}] > img { display: block; }
 [${hookAttribute('play')}] > span {
@@ -184,6 +192,8 @@ label > ${PICK}:focus-visible { box-shadow: none; }
 
 :where(.${hookClass('facts')}) { display: flex; flex-wrap: wrap; gap: 4px var(--space-4); color: var(--fg-2); font-size: var(--text-sm); }
 :where(.${hookClass('facts')} > *) { margin: 0; }
+:where(.${hookClass('foot-state')}) { display: inline-flex; align-items: center; gap: 6px; }
+:where(.${hookClass('foot-state')} > svg) { flex: none; }
 :where(.${hookClass('foot-k')}) { color: var(--fg-3); }
 :where(.${hookClass('foot-rest')}) { display: none; }
 
