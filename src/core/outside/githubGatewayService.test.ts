@@ -99,7 +99,8 @@ test('a write to the own project is sent, and any other waits for the captain', 
 
 test('a yes of the captain sends a write once, and one that does not stand sends and keeps nothing', async (t) => {
   const { tasks, gateway, file, sent } = await gatewayHome(t);
-  file('t', { side_effect: true });
+  file('before');
+  file('t', { side_effect: true, escalate_from: 'before' });
   for (const allowance of ['standing', 'card-1', 'd:1']) {
     const refused = await gateway.writeForCrew('t', { ...COMMENT, allowance });
     assert.match(
@@ -108,7 +109,11 @@ test('a yes of the captain sends a write once, and one that does not stand sends
     );
   }
   assert.deepEqual([sent(), waitingCalls(tasks.service, 't')], [[], []]);
-  tasks.service.delivery.recordAllowance('t', { words: 'Tell them', covers: 'comments', card: 'card-1' });
+  tasks.service.delivery.recordAllowance('before', {
+    words: 'Tell them',
+    covers: 'comments',
+    card: 'card-1',
+  });
   const answer = await gateway.writeForCrew('t', { ...COMMENT, allowance: 'card-1' });
   assert.match(answer, /Sent once on card-1, which still stands, with no card/);
   assert.equal(sent().length, 1);

@@ -36,7 +36,7 @@ export interface ApiRead {
 }
 
 export interface GatewayHost {
-  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+  readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get'>;
   /** The code host of the task's project; nothing for a task without one, or whose project lies on none. */
   readonly forgeFor: (task: TaskRecord) => Forge | undefined;
   readonly forges: Pick<HomeForges, 'accountForge' | 'forgeAt'>;
@@ -102,7 +102,7 @@ export class GithubGatewayService {
       }
       // What strangers wrote can name a yes as well, so none of them counts for their reader.
       if (isReader) return this.#keepForCard(task, api, route, write);
-      if (allowance !== undefined && !yesStands(task, allowance)) {
+      if (allowance !== undefined && !this.#yesStands(task, allowance)) {
         return `Refused: nothing was kept or sent. ${allowance} is no yes that still stands on this task. ${softHoldWords('kept-write', 'crewmate')}`;
       }
       const why = allowance === undefined ? whyHeld(task, api, route) : undefined;
@@ -117,6 +117,13 @@ export class GithubGatewayService {
         ...(await this.#followRun(task, api, route, answer)),
       ].join('\n\n');
     });
+  }
+
+  /** A retry's crewmate read in its brief what was allowed to the attempts before it. */
+  #yesStands(task: TaskRecord, allowance: string): boolean {
+    const { delivery } = task;
+    if (allowance === 'standing') return standingOverride(delivery, delivery?.headSha) !== undefined;
+    return this.#host.tasks.allowances.alreadyAllowed(task).some(({ card }) => card === allowance);
   }
 
   /**
@@ -346,11 +353,6 @@ function whyHeld({ repoId, shape }: TaskRecord, api: ForgeApi, route: ApiRoute):
   if (!route.own) return OUTSIDE_PROJECT;
   const startsRun = route.rerun || api.startsRun?.(route) === true;
   return shape?.side_effect && !startsRun ? OUTSIDE_ACTION : undefined;
-}
-
-function yesStands({ delivery }: TaskRecord, allowance: string): boolean {
-  if (allowance === 'standing') return standingOverride(delivery, delivery?.headSha) !== undefined;
-  return delivery?.captainAllowances?.some(({ card }) => card === allowance) ?? false;
 }
 
 /** A rerun that the crewmate had reserved for this version has begun; one for an older version isn't spent. */
