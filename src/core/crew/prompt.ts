@@ -44,6 +44,10 @@ const LIMITS = `WHAT IS NOT YOURS TO DO
 const STAYS_ON_BRANCH =
   '- Whatever delivery your brief names, a finished change stays committed on your branch, and is taken from there: push nothing, merge nothing and open no pull request.';
 
+const DELIVERY = `HOW YOUR CHANGE GETS IN
+- Once it is committed and tried, push your branch, unless the project merges locally, and call show_merge_card with the change's story. The answer says what is still missing: supply what is yours to supply, and call it again.
+- The user merges from that card, and the app carries it out. Merge nothing yourself, and push to no branch but your own.`;
+
 /**
  * A crewmate's whole instructions, alike on both runtimes but for the note of its own. They say what holds for all work;
  * what governs one tool stands with that tool, and a tool that the task isn't served is not named.
@@ -57,6 +61,7 @@ export function buildCrewmateSystemPrompt(backend: SessionBackend, tools: readon
     serves('note_progress') ? `${TASK}\n${BRIEF_ON_RECORD}` : TASK,
     isReader ? READING : serves('open_change') ? WORK : `${WORK}\n${STAYS_ON_BRANCH}`,
     LIMITS,
+    ...(serves('show_merge_card') ? [DELIVERY] : []),
     ...(serves('emit_card')
       ? [`YOUR CARDS\n${CREWMATE_CARD_AUTHORING} ${CARD_REPLY} ${ORDINARY_NOTE_READ_GUIDANCE}`]
       : []),

@@ -17,7 +17,7 @@ import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { CompletionPresentation, LocatedChange, MergeCardWalk, Publishing } from '../settlingCore.ts';
 import { signInWords } from '../signInWords.ts';
 import type { ChangePresentations } from './changePresentations.ts';
-import type { PublishAsk } from './publishStory.ts';
+import { type PublishAsk, unknownOpening } from './publishStory.ts';
 import { discardStaged, stageChangePresentation } from './stagedStory.ts';
 import { StoryLedger } from './storyLedger.ts';
 import { certainlyFailed } from './writeFailure.ts';
@@ -45,7 +45,9 @@ export class ChangePublication implements Publishing {
   readonly #host: Host;
   readonly #stories: ChangePresentations;
   readonly #probe: MediaProbe | undefined;
-  /** What merge cards show, by task and revision; a revision never changes. */
+  /** The branch that each task's working copy was on when its change was last brought on. */
+  readonly #branches = new Map<string, string>();
+  /** What merge cards show, by task, branch and revision; a revision never changes. */
   readonly #completions = new Map<string, CompletionPresentation>();
 
   constructor(host: Host, stories: ChangePresentations, probe: MediaProbe | undefined) {
@@ -95,10 +97,10 @@ export class ChangePublication implements Publishing {
   }
 
   async completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation> {
-    const key = `${taskId} ${revision}`;
+    const branch = this.#branches.get(taskId) ?? (await this.#branchOf(taskId));
+    const key = `${taskId} ${branch} ${revision}`;
     const kept = this.#completions.get(key);
     if (kept) return kept;
-    const branch = await this.#host.changes.committedBranch(taskId);
     const ledger = this.#stories.ledger(taskId, branch);
     const story = storyRevision(ledger, revision);
     const head = story && hostedPresentation(story) ? ledger?.published?.head : story?.head;
@@ -107,12 +109,18 @@ export class ChangePublication implements Publishing {
     return shown;
   }
 
+  async #branchOf(taskId: string): Promise<string> {
+    const branch = await this.#host.changes.committedBranch(taskId);
+    this.#branches.set(taskId, branch);
+    return branch;
+  }
+
   async #open(here: LocatedChange, ask: Opening): Promise<string> {
-    const { changes, namingRule, tasks } = this.#host;
+    const { namingRule, tasks } = this.#host;
     const { forge, task } = here;
     requireNamed(ask.title, 'title', namingRule());
     const hasStory = ask.presentation !== undefined;
-    const located = hasStory ? { ...here, branch: await changes.committedBranch(task.id) } : here;
+    const located = hasStory ? { ...here, branch: await this.#branchOf(task.id) } : here;
     const change = await forge.changeFor(located.branch);
     const gone = change === null ? await this.#mergedOutside(located) : undefined;
     if (gone) return gone;
@@ -144,7 +152,7 @@ export class ChangePublication implements Publishing {
     const { forge, task, branch } = located;
     const ledger = new StoryLedger(this.#host.tasks, task.id, branch);
     if (ledger.record?.opening?.plain && !retryOpening) {
-      return `An opening for ${branch} was sent to ${forge.place}, and no answer came. ${forge.place} does not show it, but absence is not proof that it failed. Nothing was sent now. Look at the project's open changes; to open it again all the same, pass retryOpening true.`;
+      return unknownOpening(forge, branch);
     }
     ledger.openingPlain(true);
     try {
@@ -170,7 +178,7 @@ export class ChangePublication implements Publishing {
     story: Readonly<Record<string, unknown>>,
   ): Promise<number> {
     const { changes, mediaDir, namingRule, tasks } = this.#host;
-    const [head, branch] = [await changes.committedHead(taskId), await changes.committedBranch(taskId)];
+    const [head, branch] = [await changes.committedHead(taskId), await this.#branchOf(taskId)];
     if (typeof located !== 'string') await this.#requireOwnStory({ ...located, branch });
     const staged = await stageChangePresentation(story, {
       taskId,
@@ -218,7 +226,7 @@ export class ChangePublication implements Publishing {
 
   async #steps(taskId: string, located: LocatedChange | string, did: string[]): Promise<Steps> {
     const { changes } = this.#host;
-    const [branch, head] = [await changes.committedBranch(taskId), await changes.committedHead(taskId)];
+    const [branch, head] = [await this.#branchOf(taskId), await changes.committedHead(taskId)];
     const newest = storyRevision(this.#stories.ledger(taskId, branch));
     if (newest === undefined) {
       return stopAt('story', `${branch} has no prepared story. Pass story, told at the committed version.`);

@@ -299,6 +299,6 @@ function requireSelected(selected: number | undefined, change: ForgeChange | nul
   throw new Error(`The selected ${request} is not open for this branch. No replacement will be opened.`);
 }
 
-function unknownOpening({ place }: Forge, branch: string): string {
+export function unknownOpening({ place }: Forge, branch: string): string {
   return `An opening for ${branch} was sent to ${place}, and no answer came. ${place} does not show it, but absence is not proof that it failed. Nothing was sent now. Look at the project's open changes; to open it again all the same, call open_change with retryOpening true.`;
 }
