@@ -228,6 +228,8 @@ export interface CrewReports {
   openingNote(taskId: string): string | undefined;
   /** A clock pass: wakes the crewmates that asked to look again by now at what they wait for. */
   wakeCheckBacks(now: number): void;
+  /** Rejects unless the captain approved an effect of the task's validation, which an outside write carries out. */
+  consumeValidationEffect(taskId: string, effect: string): Promise<void>;
 }
 
 export interface CrewWatching {

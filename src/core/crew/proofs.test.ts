@@ -39,6 +39,17 @@ test('proof comes with a report or not at all, and careful work goes on with the
   assert.equal(delivery().validationHead, 'v1');
   assert.deepEqual(unreadProof(service, tasks.task('t1')), { run: 1, head: 'v1' });
 
+  const sends = (taskId: string, effect: string) => crew.intake.consumeValidationEffect(taskId, effect);
+  await assert.rejects(sends('gone', 'buy'), { message: 'The task no longer exists; nothing was sent.' });
+  await assert.rejects(sends('t1', 'buy'), /has not approved buy/);
+  const check = { id: 'buy', words: 'Buys one seat.' };
+  service.delivery.recordAllowance('t1', { words: 'Yes', covers: 'seats', card: 'card-1' });
+  const request = { kind: 'effect', id: 'ask-buy', check, allowance: 'card-1' };
+  await crew.report('May I?', { validation: { kind: 'request', request } });
+  await sends('t1', 'buy');
+  service.delivery.withdrawAllowance('t1', 'card-1');
+  await assert.rejects(sends('t1', 'buy'), /needs your approval/);
+
   tasks.file('review', { shape: { review_of: 't1' } });
   service.delivery.recordCheckFacts('review', { headSha: 'v1' });
   tasks.now += 1;

@@ -5,6 +5,7 @@ import { proofAwaitingReader } from '../../shared/words/liveValidation.ts';
 import type { CardService } from '../cards/cardService.ts';
 import { type AppPaths, crewmateEvidenceDir, crewmateProofDir } from '../common/paths.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { requireApprovedEffect } from '../tasks/validation/checkApprovals.ts';
 import { acceptedValidation } from '../tasks/validation/readValidation.ts';
 import { type AssignedValidation, recordValidation } from '../tasks/validation/recordValidation.ts';
 import {
@@ -22,6 +23,8 @@ export interface ProofsHost {
   readonly paths: AppPaths;
   readonly now: () => number;
 }
+
+const GONE = 'The task no longer exists; nothing was sent.';
 
 /** Takes what reports add to the proof of a change, from the crewmate that builds it and from those who review it. */
 export class CrewProofs {
@@ -47,9 +50,29 @@ export class CrewProofs {
     return () => this.#build(task.id, kept, head);
   }
 
-  async #headOf({ repoDir, branch, delivery }: TaskRecord): Promise<string> {
-    const head = branch === '' ? undefined : await this.#host.workspace.branchHead(repoDir, branch);
-    const known = head ?? delivery?.headSha;
+  /** Rejects unless a write that carries out a check has the captain's approval for it. */
+  async consumeValidationEffect(taskId: string, effect: string): Promise<void> {
+    const { tasks } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) throw new Error(GONE);
+    const head = await this.#committed(task).catch(() => undefined);
+    if (head === undefined) {
+      throw new Error("The task's committed version cannot be read; validation remains held.");
+    }
+    // The plan, or the captain's yes, may have changed meanwhile.
+    const now = tasks.get(taskId);
+    if (now === undefined) throw new Error(GONE);
+    const allowances = tasks.allowances.alreadyAllowed(now);
+    requireApprovedEffect(now.delivery?.liveValidation, effect, allowances);
+  }
+
+  async #committed({ repoDir, branch }: TaskRecord): Promise<string | undefined> {
+    if (branch === '') return undefined;
+    return (await this.#host.workspace.branchHead(repoDir, branch)) ?? undefined;
+  }
+
+  async #headOf(task: TaskRecord): Promise<string> {
+    const known = (await this.#committed(task)) ?? task.delivery?.headSha;
     if (known !== undefined) return known;
     throw new Error(
       "The task's committed version cannot be read, so nothing of its validation was recorded.",

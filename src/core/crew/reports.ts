@@ -35,7 +35,7 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly broadcast: (event: ZwEvent) => void;
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   readonly answerSteps: (taskId: string) => readonly string[];
-  readonly proofs?: Pick<CrewProofs, 'take'>;
+  readonly proofs: Pick<CrewProofs, 'consumeValidationEffect' | 'take'>;
 }
 
 /** The most characters of a report that its wake carries; the record has the whole. */
@@ -62,10 +62,10 @@ export class CrewReportIntake implements CrewReports {
 
   /** The crewmate's tools that tell how its work stands. */
   toolsFor({ id, intent, shape }: Pick<TaskRecord, 'id' | 'intent' | 'shape'>): CrewmateToolDelegate {
-    const { tasks, proofs } = this.#host;
+    const { tasks } = this.#host;
     const isProven = deliverableOf({ intent, shape }) === 'change' || shape?.review_of !== undefined;
     return {
-      ...(proofs && isProven && { keepsValidation: true }),
+      ...(isProven && { keepsValidation: true }),
       onReport: ({ text, summary, declaration }) => this.take(id, text, summary, declaration),
       onProgress: async ({ text, plan }) => {
         tasks.noteProgress(id, text, 'crewmate', plan);
@@ -88,7 +88,7 @@ export class CrewReportIntake implements CrewReports {
     if (refusal !== undefined) throw new Error(refusal);
     await refuseMisfit(this.#liveTask(taskId), declared);
     const { validation } = declared;
-    const recordProof = validation && (await proofs?.take(this.#liveTask(taskId), validation));
+    const recordProof = validation && (await proofs.take(this.#liveTask(taskId), validation));
     // The task may have ended while its result was checked.
     const task = this.#liveTask(taskId);
     const { wait, also } = judgeDeclaration(task.id, declared, cards);
@@ -148,6 +148,10 @@ export class CrewReportIntake implements CrewReports {
   openingNote(taskId: string): string | undefined {
     const report = this.#keptReport(taskId);
     return report === undefined ? undefined : keptReportNote(report);
+  }
+
+  consumeValidationEffect(taskId: string, effect: string): Promise<void> {
+    return this.#host.proofs.consumeValidationEffect(taskId, effect);
   }
 
   /** Wakes the crewmates that asked to look again by now at what they wait for. */

@@ -43,9 +43,8 @@ export function createOutside({ ticker, tasks, cards, forges, supervisor, settli
       reading: (taskId) => settling.checks.reading(taskId),
       watchRun: (taskId, runId) => settling.checks.watchRun(taskId, runId),
     },
-    beforeValidationWrite: async () => {
-      throw new Error('Writes of a live validation are not there yet, so nothing was sent.');
-    },
+    beforeValidationWrite: (taskId, { validationEffect = '' }) =>
+      supervisor.members.reports.consumeValidationEffect(taskId, validationEffect),
   });
   const web = new ReaderWebService({
     ...{ tasks, presentAsk: presentAsks, now },

@@ -75,6 +75,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.escalate_from && earlierChange(shape.escalate_from, sources),
       allowedBefore(work, sources),
       shape?.basis_verified && shape.basis && basisSection(shape.basis, sources),
+      shape?.review_of && reviewedPlan(shape.review_of, sources),
       shape?.side_effect && work.id !== undefined && sideEffectSection(work.id, sources),
     ].map((part) => part || undefined),
   );
@@ -163,6 +164,12 @@ function openPull(attempt: TaskRecord): string | undefined {
   if (prNumber === undefined || ci === 'merged') return undefined;
   const [change, address] = [changeLabel ?? `#${prNumber}`, prUrl === undefined ? '' : ` at ${prUrl}`];
   return `The pull request ${change} on branch ${attempt.branch} is still open${address}, from ${taskHandle(attempt)}. You can build on top of it or overwrite it.`;
+}
+
+/** A review judges work by the plan that it was built on, and by what the captain said to that. */
+function reviewedPlan(reference: string, sources: TaskBriefSources): string | undefined {
+  const { shape } = sources.tasks.resolve(reference) ?? {};
+  return shape?.basis_verified && shape.basis ? basisSection(shape.basis, sources) : undefined;
 }
 
 function basisSection(reference: string, sources: TaskBriefSources): string | undefined {

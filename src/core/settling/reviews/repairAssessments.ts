@@ -65,7 +65,10 @@ export class RepairAssessments {
       this.#close(assessment.taskId, 'done');
     } else if (now() - (assessment.at ?? 0) > ASSESSMENT_BOUND_MS) {
       this.#end(taskId, undecided, FAILED, 'the independent assessment of its repair did not finish');
-      if (tasks.get(assessment.taskId)) this.#close(assessment.taskId, 'dropped');
+      this.retire(assessment.taskId);
+    } else if (tasks.get(assessment.taskId) === undefined) {
+      // The app ended before it was filed.
+      this.#file(taskId, assessment.taskId, repair);
     }
   }
 

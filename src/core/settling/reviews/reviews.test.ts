@@ -112,6 +112,7 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
     web.push('main', { [`beside-${id}`]: 'moved' });
     const { newBase, head } = bringUpToDate(home, task);
     const declared = { fromHead, newBase, impact, changedPaths: [], evidence: 'As it says.' };
+    services.tasks.delivery.recordChangeEvidence(id, { reviewVerdict: 'pass', reviewSha: fromHead });
     await reviewing.declareRepair(id, declared);
     return { declared, head };
   };
@@ -148,6 +149,8 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
   await home.home.until(() => services.tasks.get('judged')?.status === 'done');
   end('judged');
   assert.equal(standing(home, 'judged')?.receipt?.head, head);
+  // What the update left alone needs no second review.
+  assert.equal(deliveryOf(home, 'judged').reviewCarrySha, head);
   const changed = 'its crewmate declared that its repair changed the approved work';
   const unfinished = 'the independent assessment of its repair did not finish';
   assert.deepEqual(ends, {
@@ -186,7 +189,12 @@ test("a contributor's change is merged at the reviewed version, once, beside the
 
   const plain = await prepare('plain');
   assert.equal(reviewing.reviewGate('t1', plain.id), undefined);
-  assert.equal((await reviewing.mergeReview('t1', plain.id)).ok, true);
+  const yes = { approvedHead: plain.head, review: { id: plain.id }, continues: true } as const;
+  approve(home, 't1', yes, { prNumber: plain.number, branch: 'plain' });
+  await services.settling.kept.runMergeAuthorization('t1');
+  const { by, head: merged } = reviewOf(plain.number)?.receipt ?? {};
+  assert.deepEqual([standing(home, 't1')?.status, by, merged], ['consumed', 'captain', plain.head]);
+  assert.equal(services.tasks.get('t1')?.status, 'active');
   const asked = github.requests.length;
   const again = await reviewing.mergeReview('t1', plain.id);
   assert.equal(again.text, `Pull request #${plain.number} was already merged at ${plain.head}.`);

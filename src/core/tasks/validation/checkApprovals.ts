@@ -67,6 +67,26 @@ export function approvalsForRun(
   });
 }
 
+/** Throws unless the captain approved an effect, named by its request or its check, in the words of the current plan. */
+export function requireApprovedEffect(
+  state: Pick<LiveValidation, 'permissions' | 'plans'> | undefined,
+  name: string,
+  allowances: readonly CaptainAllowance[],
+): void {
+  const approved = (state ? permissionsUnderPlan(state) : [])
+    .filter(isEffect)
+    .findLast(
+      ({ state: standing, request }) =>
+        standing === 'approved' && [request.id, request.check.id].includes(name),
+    );
+  if (approved === undefined) {
+    throw new Error(
+      `The captain has not approved ${name} in the words of the current plan; nothing was sent.`,
+    );
+  }
+  requireAllowance(approved, allowances);
+}
+
 export function standingAllowance(
   allowances: readonly CaptainAllowance[],
   card: string,
@@ -87,7 +107,7 @@ function requireAllowance(
   const now = standingAllowance(allowances, request.allowance);
   if (now && now.at === kept?.at && now.revision === kept.revision) return;
   throw new Error(
-    `Run refused: the captain took back the yes that check ${request.check.id} rested on. Ask on a card: this check needs your approval.`,
+    `Refused: the captain took back the yes that check ${request.check.id} rested on. Ask on a card: this check needs your approval.`,
   );
 }
 
