@@ -41,6 +41,7 @@ export function createOutside({ ticker, tasks, cards, forges, supervisor, settli
     checks: {
       checkForCrew: (taskId) => settling.checks.checkForCrew(taskId),
       reading: (taskId) => settling.checks.reading(taskId),
+      rerunAccepted: (taskId, path) => settling.checks.rerunAccepted(taskId, path),
       watchRun: (taskId, runId) => settling.checks.watchRun(taskId, runId),
     },
     beforeValidationWrite: (taskId, { validationEffect = '' }) =>

@@ -40,6 +40,7 @@ async function gatewayHome(t: TestContext, around: Partial<GatewayHost> = {}) {
     checks: {
       checkForCrew: async () => 'pending',
       reading: () => ({ overall: 'pending', at: 1 }),
+      rerunAccepted: () => undefined,
       watchRun: (_, run) => `Watches run ${run}.`,
     },
     beforeValidationWrite: () => assert.fail('No write carries a validation out'),
@@ -175,21 +176,21 @@ test('a write whose answer is lost is never sent again', async (t) => {
 
 test('a rerun is followed until it runs', async (t) => {
   let readings = 0;
-  const { github, tasks, gateway, file } = await gatewayHome(t, {
+  const reruns: string[] = [];
+  const { github, gateway, file } = await gatewayHome(t, {
     checks: {
       checkForCrew: async () => `Reading ${++readings}`,
       reading: () => ({ overall: readings < 3 ? 'red' : 'pending', at: 1 }),
+      rerunAccepted: (_, path) => void reruns.push(path),
       watchRun: (_, run) => `Watches run ${run}.`,
     },
   });
   file('t');
-  const rerun = { headSha: 'new', check: 'test' };
-  tasks.service.delivery.recordCheckFacts('t', { headSha: 'new', ciRepair: { rerun } });
   github.meet(/rerun/, () => ({ status: 201, body: {} }));
   const path = '/repos/acme/web/actions/runs/9/rerun-failed-jobs';
   const answer = await gateway.writeForCrew('t', { method: 'POST', path });
   assert.match(answer, /Watches run 9\..*reading 3:\nReading 3/s);
-  assert.equal(tasks.task('t').delivery?.ciRepair?.rerun?.startedAt, tasks.now);
+  assert.deepEqual(reruns, ['actions/runs/9/rerun-failed-jobs']);
 });
 
 test('a reader of strangers’ words sends nothing by itself, whatever yes it names', async (t) => {

@@ -40,7 +40,7 @@ export interface GatewayHost {
   /** The code host of the task's project; nothing for a task without one, or whose project lies on none. */
   readonly forgeFor: (task: TaskRecord) => Forge | undefined;
   readonly forges: Pick<HomeForges, 'accountForge' | 'forgeAt'>;
-  readonly checks: Pick<Checks, 'checkForCrew' | 'reading' | 'watchRun'>;
+  readonly checks: Pick<Checks, 'checkForCrew' | 'reading' | 'rerunAccepted' | 'watchRun'>;
   /** Throws why a write can't carry out the effect of a validation that it names. */
   readonly beforeValidationWrite: (taskId: string, write: GivenWrite) => Promise<void>;
   /** Shows the reader's held calls to the captain. */
@@ -303,14 +303,13 @@ export class GithubGatewayService {
     route: ApiRoute,
     answer: ApiAnswer,
   ): Promise<readonly string[]> {
-    const { checks, sleep, now, tasks } = this.#host;
+    const { checks, sleep } = this.#host;
     if (answer.status < 200 || answer.status >= 300) return [];
     const told: string[] = [];
-    const run = api.startedRun?.(route, answer);
+    const rerun = route.rerun ? checks.rerunAccepted(taskId, route.rest ?? '') : undefined;
+    const run = api.startedRun?.(route, answer) ?? rerun;
     if (run !== undefined) told.push(checks.watchRun(taskId, run));
     if (!route.rerun) return told;
-    const startedAt = now();
-    markRerunStarted(tasks, taskId, startedAt);
     for (let reading = 1; ; reading += 1) {
       const words = await checks.checkForCrew(taskId).catch((error: Error) => error.message);
       const isRunning = checks.reading(taskId)?.overall === 'pending';
@@ -353,18 +352,6 @@ function whyHeld({ repoId, shape }: TaskRecord, api: ForgeApi, route: ApiRoute):
   if (!route.own) return OUTSIDE_PROJECT;
   const startsRun = route.rerun || api.startsRun?.(route) === true;
   return shape?.side_effect && !startsRun ? OUTSIDE_ACTION : undefined;
-}
-
-/** A rerun that the crewmate had reserved for this version has begun; one for an older version isn't spent. */
-function markRerunStarted(
-  tasks: Pick<TaskService, 'delivery' | 'get'>,
-  taskId: string,
-  startedAt: number,
-): void {
-  const { ciRepair, headSha } = tasks.get(taskId)?.delivery ?? {};
-  const rerun = ciRepair?.rerun;
-  if (!ciRepair || !rerun || rerun.headSha !== headSha || rerun.startedAt !== undefined) return;
-  tasks.delivery.recordCheckFacts(taskId, { ciRepair: { ...ciRepair, rerun: { ...rerun, startedAt } } });
 }
 
 /** Answers a failure in words. */

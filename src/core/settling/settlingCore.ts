@@ -336,8 +336,8 @@ export interface Checks {
   checkForCrew(taskId: string, declared?: Readonly<Record<string, unknown>>): Promise<string>;
   /** Watches a run that a crewmate's own write started; the sentence goes into that write's answer. */
   watchRun(taskId: string, runId: number): string;
-  /** The host took a rerun that a crewmate sent, of a run or of one job: the reservation made for it is dated. */
-  rerunAccepted(taskId: string, rerun: { readonly run?: number; readonly job?: number }): void;
+  /** The host took a rerun that a crewmate sent to this path: what it had reserved is dated. Answers the run, if known. */
+  rerunAccepted(taskId: string, path: string): number | undefined;
 }
 
 /** What a saved story is published with: the task's change, where there is one by now. */

@@ -229,10 +229,10 @@ test('work that ships no change reserves the rerun of a run that it read', async
   const job = { id: 71, name: 'deploy', state: 'failure' };
   checks.reruns.runRead('a', { id: 7, headSha, jobs: [job] });
   await checks.checkForCrew('a', { rerun: { headSha, check: 'deploy', evidence: 'A timeout' } });
-  checks.rerunAccepted('a', { run: 8 });
-  checks.rerunAccepted('a', { job: 81 });
+  assert.equal(checks.rerunAccepted('a', 'actions/runs/8/rerun-failed-jobs'), undefined);
+  assert.equal(checks.rerunAccepted('a', 'actions/jobs/7/rerun'), undefined);
   const { rerun } = delivery('a').ciRepair ?? {};
   assert.deepEqual([rerun?.runId, rerun?.startedAt], [7, undefined]);
-  checks.rerunAccepted('a', { job: 71 });
+  assert.equal(checks.rerunAccepted('a', 'actions/jobs/71/rerun'), 7);
   assert.equal(delivery('a').ciRepair?.rerun?.startedAt, tasks.now);
 });

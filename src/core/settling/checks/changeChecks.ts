@@ -116,8 +116,8 @@ export class ChangeChecks implements Checks {
     return this.runs.watchRun(taskId, runId);
   }
 
-  rerunAccepted(taskId: string, rerun: { readonly run?: number; readonly job?: number }): void {
-    this.reruns.accepted(taskId, rerun);
+  rerunAccepted(taskId: string, path: string): number | undefined {
+    return this.reruns.accepted(taskId, path);
   }
 
   async #runAt(located: LocatedChange): Promise<CheckRun> {

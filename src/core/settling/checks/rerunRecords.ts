@@ -4,6 +4,8 @@ import type { ChecksHost } from './checksHost.ts';
 
 type Host = Pick<ChecksHost, 'now' | 'tasks'>;
 
+type Known = { readonly [Field in keyof ReadRun]?: ReadRun[Field] | undefined };
+
 /** Knows the run that each crewmate read last: a rerun that it reserves is one of that run. */
 export class RerunRecords {
   readonly #host: Host;
@@ -31,22 +33,21 @@ export class RerunRecords {
 
   /**
    * The host took a rerun of a run, or of one of its jobs: the reservation made for it is dated. One for another run, or
-   * for a version that the change has left behind, stays as it is.
+   * for a version that the change has left behind, stays as it is. Answers the run, where its crewmate has read it.
    */
-  accepted(taskId: string, { run, job }: { readonly run?: number; readonly job?: number }): void {
+  accepted(taskId: string, path: string): number | undefined {
     const { tasks, now } = this.#host;
-    const { ciRepair, prNumber, headSha } = tasks.get(taskId)?.delivery ?? {};
+    const [, kind, id] = /(runs|pipelines|jobs)\/(\d+)/.exec(path) ?? [];
+    const read = this.#read.get(taskId);
+    const isOf = ({ runId, jobs }: Known) =>
+      kind === 'jobs' ? (jobs?.includes(Number(id)) ?? false) : runId === Number(id);
+    const { ciRepair, headSha } = tasks.get(taskId)?.delivery ?? {};
     const { rerun } = ciRepair ?? {};
-    if (rerun === undefined || (prNumber !== undefined && rerun.headSha !== headSha)) return;
-    const isOurs = run === undefined ? job !== undefined && rerun.jobs?.includes(job) : rerun.runId === run;
-    if (!isOurs) return;
-    tasks.delivery.recordCheckFacts(taskId, {
-      ciRepair: { ...ciRepair, rerun: { ...rerun, startedAt: now() } },
-    });
-  }
-
-  /** The task closed. */
-  forget(taskId: string): void {
-    this.#read.delete(taskId);
+    const isCurrent = rerun !== undefined && (headSha === undefined || rerun.headSha === headSha);
+    if (isCurrent && rerun.startedAt === undefined && (rerun.runId === undefined || isOf(rerun))) {
+      const dated = { ...ciRepair, rerun: { ...rerun, startedAt: now() } };
+      tasks.delivery.recordCheckFacts(taskId, { ciRepair: dated });
+    }
+    return read && isOf(read) ? read.runId : undefined;
   }
 }
