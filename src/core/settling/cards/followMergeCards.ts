@@ -31,6 +31,7 @@ export function followMergeCards(
   };
   const looked = async (taskId: string) => {
     notes.look(taskId);
+    await held.careChanged(taskId);
     await held.look(taskId);
   };
   const turnEnded = (taskId: string) => reworked.turnEnded(taskId);
@@ -44,5 +45,8 @@ export function followMergeCards(
   closing.defer(() => {
     isClosing = true;
   });
-  for (const { id } of tasks.listActive()) void run(id, turnEnded);
+  for (const { id } of tasks.listActive()) {
+    void run(id, looked);
+    void run(id, turnEnded);
+  }
 }

@@ -1,5 +1,6 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import { RIGORS } from '../../../shared/records/workShape.ts';
 import { heldMergeOf, withMergeBack, withMergeHeld } from '../../cards/heldMerge.ts';
 import { SUPERVISOR_STEER } from '../../crew/crewCore.ts';
 import { mergeCardBehindWake } from '../../wakes/settling.ts';
@@ -19,6 +20,8 @@ export class HeldMergeCards {
   readonly #walks: MergeCardWalks;
   /** For each task the version, and its published story, that its card was last brought up to, or couldn't be. */
   readonly #tried = new Map<string, string>();
+  /** How carefully each task worked when it was last looked at. */
+  readonly #care = new Map<string, number>();
   readonly #following = new Map<string, Promise<void>>();
 
   constructor(host: Host, walks: MergeCardWalks) {
@@ -47,6 +50,23 @@ export class HeldMergeCards {
       void following.finally(() => this.#following.delete(taskId));
     }
     await this.#following.get(taskId);
+  }
+
+  /**
+   * Takes the task's merge card down once the task works with more care than when the card was last looked at: it was made
+   * under less.
+   */
+  async careChanged(taskId: string): Promise<void> {
+    const { cards, tasks } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return;
+    const care = RIGORS.indexOf(tasks.policiesOf(task).rigor.value);
+    const before = this.#care.get(taskId) ?? care;
+    this.#care.set(taskId, care);
+    const card = care > before ? this.#walks.cardOf(taskId) : undefined;
+    if (card === undefined) return;
+    cards.close(card.id, { actor: 'crewmate', taskId }, 'Its task works with more care now.');
+    await this.#steer(taskId, card, 'its task works with more care now, so the card was taken down.');
   }
 
   /** Shows the captain at once that the card, which they just clicked, is behind its change. */
@@ -91,13 +111,16 @@ export class HeldMergeCards {
   }
 
   async #tell(taskId: string, version: string): Promise<void> {
-    const { crew, tasks } = this.#host;
+    const { tasks } = this.#host;
     const behind = this.#behind(taskId);
     // What was merged or closed meanwhile takes its card along, and a crewmate's own call tells it more.
     if (behind?.version !== version || tasks.get(taskId)?.delivery?.ci === 'merged') return;
-    if (this.#walks.isWalking(taskId)) return;
+    if (!this.#walks.isWalking(taskId)) await this.#steer(taskId, behind.card, BEHIND);
+  }
+
+  async #steer(taskId: string, card: Card, reason: string): Promise<void> {
     try {
-      await crew.steer.steerInternal(taskId, mergeCardBehindWake(behind.card, BEHIND), SUPERVISOR_STEER);
+      await this.#host.crew.steer.steerInternal(taskId, mergeCardBehindWake(card, reason), SUPERVISOR_STEER);
     } catch (error) {
       console.error(`[settle] Task ${taskId}'s crewmate didn't hear that its merge card is behind:`, error);
     }

@@ -2,7 +2,7 @@ import { type CardAction, mergeEffectOf } from '../../../shared/cards/actions.ts
 import { type Card, DECISION_CARD_PRIORITY } from '../../../shared/cards/card.ts';
 import { crewmateCardId, crewmateCardPrefix, parseStableCardId } from '../../../shared/cards/ids.ts';
 import { keptLabel } from '../../../shared/cards/words.ts';
-import { said } from '../../../shared/i18n/said.ts';
+import { said, saidMark } from '../../../shared/i18n/said.ts';
 import { candidateHead, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CompletionCard, CompletionCards } from '../../cards/crewmateCards.ts';
@@ -100,7 +100,9 @@ export class MergeCardWalks implements CompletionCards {
     }
     if (presentation === undefined) return { card, headSha };
     await keepStoryFiles(this.#host, taskId, presentation.body);
-    return { card: { ...card, title: presentation.title, body: presentation.body }, headSha };
+    const news = card.sinceSeen && saidMark(said('cardSinceSeen', { changes: card.sinceSeen }), 'p');
+    const body = (news ?? '') + presentation.body;
+    return { card: { ...card, title: presentation.title, body }, headSha };
   }
 
   shown(taskId: string, cardId: string, { card, headSha }: CompletionCard): void {

@@ -283,3 +283,48 @@ test('a merge card that was sent back returns once there is something to decide 
   await home.ends();
   assert.deepEqual(state(), [undefined, undefined, false]);
 });
+
+test('a merge card says what follows the merge, and goes when its task works with more care', async (t) => {
+  const home = new MergeCardHome(t);
+  const { service } = home.world.tasks;
+  const careOf = async (rigor: 'quick' | 'standard' | 'reviewed') => {
+    service.updateFields('t1', { policies: { rigor } }, 'steerwright');
+    await home.parts.held.careChanged('t1');
+  };
+  const afterMerge = [{ title: 'Tell the <crew>', goal: 'They know it', uses: 'the mailing list' }];
+  service.delivery.updateChangePresentation('t1', () => ({
+    revisions: [{ revision: 1, head: 'v1', title: 'A steadier meter', afterMerge }],
+  }));
+  await careOf('quick');
+  await home.show();
+  await home.ends();
+  assert.match(
+    home.cards.shown(CARD)?.body ?? '',
+    /After merging, the crew starts.*Tell the &lt;crew&gt;<br><small>They know it · the mailing list/,
+  );
+  await careOf('standard');
+  assert.equal(home.cards.has(CARD), false);
+  assert.match(home.told.at(-1) ?? '', /Your merge card .* more care now/);
+  await home.show();
+  await careOf('quick');
+  assert.equal(home.cards.has(CARD), true);
+  await careOf('reviewed');
+  assert.equal(home.cards.has(CARD), false);
+});
+
+test('work that stays on this computer lands by the same card, at the version that it shows', async (t) => {
+  const home = new MergeCardHome(t, { delivery: 'local-only' });
+  home.checks = RED;
+  assert.match(await home.show(), /Showed/, 'there are no checks to wait for');
+  await home.ends();
+  assert.equal(home.cards.shown(CARD)?.actions[0]?.label, 'Merge into the project');
+  home.walk = { did: [], stop: { step: 'story', missing: '', by: 'crewmate' } };
+  home.head = 'v2';
+  await home.ends();
+  assert.deepEqual(home.cards.shown(CARD)?.actions, []);
+  home.walk = readyAt('v2', 2);
+  await home.show();
+  await home.ends();
+  await home.press(CARD);
+  assert.deepEqual(home.settled, ['land']);
+});

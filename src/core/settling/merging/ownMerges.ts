@@ -44,7 +44,10 @@ export class OwnMerges {
     const { approvals, kept, mergeCards } = this.#host;
     for (const card of cards) {
       const approval = approvals.fromCard(card, mergeActionOf(card)?.id ?? '', { issuer: 'autonomy' });
-      if (typeof approval === 'string') continue;
+      if (typeof approval === 'string') {
+        mergeCards.offerAgain(card.id);
+        continue;
+      }
       this.#release(taskId, () => approvals.take(taskId, approval));
       mergeCards.merging(card.id);
     }
