@@ -45,7 +45,7 @@ export class ReportingCrew {
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
       proofs: new CrewProofs({
-        ...{ tasks: service, cards: world.cards, paths: this.paths, now },
+        ...{ tasks: service, cards: world.cards, inbox: this.inbox, paths: this.paths, now },
         workspace: { branchHead: async () => this.head },
       }),
     });

@@ -164,7 +164,7 @@ export function createCrew(ground: CrewGround) {
     inbox,
     decisions: ground.decisions,
     broadcast,
-    proofs: new CrewProofs({ tasks, cards, workspace, paths, now }),
+    proofs: new CrewProofs({ tasks, cards, inbox, workspace, paths, now }),
   });
   const toolParts: CrewToolPart[] = [
     (task) => reports.toolsFor(task),

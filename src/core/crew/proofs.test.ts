@@ -6,6 +6,7 @@ import { ReportingCrew } from '../../../test/standins/reportingCrew.ts';
 import { crewmateEvidenceDir, crewmateProofDir } from '../common/paths.ts';
 import { acceptedValidation } from '../tasks/validation/readValidation.ts';
 import { verifyKeptValidationEvidence } from '../tools/validationEvidence.ts';
+import { renderWake } from '../wakes/renderWake.ts';
 import { unreadProof } from './proofs.ts';
 
 test('proof comes with a report or not at all, and careful work goes on with the verdict of its reviewer', async (t) => {
@@ -61,6 +62,15 @@ test('proof comes with a report or not at all, and careful work goes on with the
     });
   await assert.rejects(review({ head: 'v2' }), /assigned pair/);
   assert.equal(delivery().reviewVerdict, undefined);
+  const findings = [
+    { what: 'The door opens inwards.', way: 'as-planned' },
+    { what: 'It squeaks.', way: 'ask' },
+  ];
+  const told = () => crew.inbox.pending('t1').map(renderWake);
+  await review({ verdict: 'findings', findings });
+  assert.deepEqual(told(), []);
+  await review({ verdict: 'findings', findings });
+  assert.match(told().join(), /mend this:\n- The door opens inwards.$/);
   await review({ risk: 'low' });
   const { reviewVerdict, reviewSha, reviewFrom, reviewRisk, liveValidation } = delivery();
   assert.deepEqual([reviewVerdict, reviewSha, reviewFrom, reviewRisk], ['pass', 'v1', 'review', 'low']);

@@ -1,9 +1,10 @@
 import { z } from 'zod';
-import type { LiveValidation } from '../../shared/records/liveValidation.ts';
-import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
+import type { LiveValidation, ReviewFinding } from '../../shared/records/liveValidation.ts';
+import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { proofAwaitingReader } from '../../shared/words/liveValidation.ts';
 import type { CardService } from '../cards/cardService.ts';
 import { type AppPaths, crewmateEvidenceDir, crewmateProofDir } from '../common/paths.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { requireApprovedEffect } from '../tasks/validation/checkApprovals.ts';
 import { acceptedValidation } from '../tasks/validation/readValidation.ts';
@@ -19,6 +20,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 export interface ProofsHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get' | 'resolve'>;
   readonly cards: Pick<CardService, 'stored'>;
+  readonly inbox: Pick<InboxStore, 'enqueue'>;
   readonly workspace: Pick<WorkspaceService, 'branchHead'>;
   readonly paths: AppPaths;
   readonly now: () => number;
@@ -104,7 +106,7 @@ export class CrewProofs {
 
   /** What the reviewer found stands on the builder's record: careful work goes on only with that. */
   #review(reviewer: TaskRecord, reviewed: string, input: ValidationInput): void {
-    const { tasks, now } = this.#host;
+    const { tasks, inbox, now } = this.#host;
     const builder = tasks.resolve(reviewed);
     if (builder === undefined) throw new Error(`The reviewed task ${reviewed} is gone.`);
     const record = builder.delivery?.liveValidation;
@@ -125,8 +127,32 @@ export class CrewProofs {
         },
         { kind: 'note', actor: 'host', text, data },
       );
+      const fixes = isClosedTask(builder) ? [] : fixesOf(record, input, assigned);
+      if (fixes.length > 0) inbox.enqueue(builder.id, fixWords(assigned.head, fixes), builder.id, 'agent');
     });
   }
+}
+
+/**
+ * What a reviewer finds again at a version that it has judged before, and where the plan as written is the way: nobody has to
+ * decide that once more.
+ */
+function fixesOf(
+  record: LiveValidation | undefined,
+  { findings = [] }: ValidationInputOf<'review'>,
+  { head, from }: AssignedValidation,
+): readonly ReviewFinding[] {
+  const earlier = record?.reviews.some(
+    (review) => review.head === head && review.from === from && review.findings !== undefined,
+  );
+  return earlier ? findings.filter(({ way }) => way === 'as-planned') : [];
+}
+
+function fixWords(head: string, fixes: readonly ReviewFinding[]): string {
+  return [
+    `The review of your work at ${head.slice(0, 7)} still finds what departs from the approved plan. The plan holds as it is written, so mend this:`,
+    ...fixes.map(({ what }) => `- ${what}`),
+  ].join('\n');
 }
 
 /** Recorded proof of careful work that waits for its reviewer, while no review is under way. */
@@ -156,5 +182,6 @@ function assignedTo(
     head,
     revision: record?.runs.filter(isRead).length ?? 0,
     scenarioRevision: record?.plans.findLast(isRead)?.revision ?? 0,
+    from: id,
   };
 }

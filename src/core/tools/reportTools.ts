@@ -11,7 +11,7 @@ const VALIDATION_WORDS = `One addition to the proof of a change in the running p
 "run": id, head, scenarioRevision, completion ("complete" or "partial"), verdict ("passed", "failed", or "no-surface" with its reason when nothing runs), observations (each scenario with its result, or with missingCapability and reason), evidence (each the path of a file in your evidence folder, and its scenario).
 "request": request, of kind "gap" (id, head, scenario, missingCapability, reason, alternatives of attempted and result, remedies) or "effect" (id, check as planned, allowance).
 "decision": request, card, action: which button of your card says yes to it.
-"review", a reviewer's alone: verdict ("pass", "findings" or "inconclusive"), risk ("low", "medium" or "high"), coverage ("covered" or "missing"), omitted.`;
+"review", a reviewer's alone: verdict ("pass", "findings" or "inconclusive"), risk ("low", "medium" or "high"), coverage ("covered" or "missing"), omitted, findings (each what, and way: "as-planned" where the plan as written is the way to go, else "fix" or "ask").`;
 
 const reportSchema = z.object({
   text: required('text').describe('What you did, found or need, for the steerwright.'),

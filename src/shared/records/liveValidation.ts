@@ -50,6 +50,13 @@ const runSchema = z.looseObject({
 });
 export type ValidationRunRecord = z.infer<typeof runSchema>;
 
+export const reviewFindingSchema = z.looseObject({
+  what: z.string(),
+  /** What the reviewer recommends: "as-planned" where the plan as written holds and the work departs from it. */
+  way: z.enum(['as-planned', 'fix', 'ask']),
+});
+export type ReviewFinding = z.infer<typeof reviewFindingSchema>;
+
 const reviewSchema = z.looseObject({
   head: z.string(),
   revision: z.number(),
@@ -58,6 +65,9 @@ const reviewSchema = z.looseObject({
   omitted: z.array(z.string()).default([]),
   /** The plan that the reviewer read. */
   scenarioRevision: z.number().optional(),
+  /** The task that reviewed it. */
+  from: z.string().optional(),
+  findings: z.array(reviewFindingSchema).optional(),
   at: z.number().optional(),
 });
 

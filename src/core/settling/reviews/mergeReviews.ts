@@ -108,6 +108,9 @@ export class MergeReviews {
         review.receipt === undefined && isSamePull(review, merged) ? { ...review, receipt } : review,
       );
       tasks.delivery.recordPermissionRecords(taskId, { mergeReviews: settled });
+      if (delivery?.checkTarget?.prNumber === merged.number) {
+        tasks.delivery.recordCheckFacts(taskId, { checkTarget: undefined });
+      }
       if (merged.number === delivery?.prNumber) {
         tasks.delivery.recordChangeEvidence(taskId, { landedMode: 'pr', mergedAt: receipt.at });
         tasks.delivery.recordCheckFacts(taskId, { ci: 'merged' });

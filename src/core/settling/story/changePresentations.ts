@@ -7,8 +7,10 @@ import {
 import { presentationCommitMessage } from '../../../shared/story/commitMessage.ts';
 import { contributorDisclosure } from '../../../shared/story/disclosure.ts';
 import { presentationCardBody } from '../../../shared/story/storyCardBody.ts';
+import { LIVE_VALIDATION_WORDS } from '../../../shared/words/liveValidation.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
+import { acceptedValidation } from '../../tasks/validation/readValidation.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { CompletionPresentation, Stories } from '../settlingCore.ts';
 import { type PublishAsk, publishStory } from './publishStory.ts';
@@ -168,8 +170,8 @@ export class ChangePresentations implements Stories {
     const { reviewVerdict, reviewSha, reviewCarrySha, liveValidation } =
       this.#host.tasks.get(taskId)?.delivery ?? {};
     const isReviewed = reviewVerdict === 'pass' && [reviewSha, reviewCarrySha].includes(head);
-    const isValidated = liveValidation?.reviews.some((one) => one.head === head && one.verdict === 'pass');
-    if (!isReviewed || !isValidated) return undefined;
+    const { label } = acceptedValidation(liveValidation, head);
+    if (!isReviewed || label !== LIVE_VALIDATION_WORDS.demonstrated) return undefined;
     return `Reviewed independently, and tried in the running product, at ${head.slice(0, 12)}.`;
   }
 

@@ -17,6 +17,8 @@ export interface AssignedValidation {
   /** How many runs there were. */
   readonly revision: number;
   readonly scenarioRevision: number;
+  /** The task that reviews. */
+  readonly from?: string | undefined;
 }
 
 export interface ValidationContext {
@@ -201,7 +203,7 @@ function withDecision(
 
 function withReview(
   state: LiveValidation,
-  { verdict, coverage, omitted, ...of }: ValidationInputOf<'review'>,
+  { verdict, coverage, omitted, findings, ...of }: ValidationInputOf<'review'>,
   { reviewer, now }: ValidationContext,
 ): LiveValidation {
   if (reviewer === undefined)
@@ -212,8 +214,9 @@ function withReview(
       `Review refused: the assigned pair is version ${reviewer.head} with validation revision ${reviewer.revision}, not ${head} with ${revision}.`,
     );
   }
-  const { scenarioRevision } = reviewer;
-  const review = givenFields({ head, revision, scenarioRevision, verdict, coverage, omitted, at: now });
+  const { scenarioRevision, from } = reviewer;
+  const judged = { verdict, coverage, omitted, findings };
+  const review = givenFields({ head, revision, scenarioRevision, ...judged, from, at: now });
   return { ...state, reviews: [...state.reviews, review] };
 }
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   REVIEW_VERDICTS,
+  reviewFindingSchema,
   validationCheckSchema,
   validationRequestSchema,
   validationScenarioSchema,
@@ -66,6 +67,7 @@ const reviewSchema = z.object({
   /** Such as "covered" or "missing". */
   coverage: z.string().optional(),
   omitted: z.array(z.string()).default([]),
+  findings: z.array(reviewFindingSchema).optional(),
   risk: z.enum(['low', 'medium', 'high']).optional(),
 });
 
