@@ -66,7 +66,7 @@ function row(ask: HeldCall): string {
     ([value, label]) =>
       `<label><input type="radio" name="${name}" value="${value}"> ${saidMark(said(label))}</label>`,
   );
-  return `<section>${what(ask)}<fieldset><legend>${saidMark(said('outsideChoose'))}</legend>${choices.join('')}</fieldset></section>`;
+  return `<hr>${what(ask)}<fieldset><legend>${saidMark(said('outsideChoose'))}</legend>${choices.join('')}</fieldset>`;
 }
 
 function what(ask: HeldCall): string {

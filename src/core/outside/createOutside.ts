@@ -3,6 +3,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { CrewCardReaders } from '../crew/cardReaders.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import { isUnsafeDataReader } from '../crew/unsafeReader.ts';
 import type { Forge } from '../forge/forge.ts';
@@ -22,12 +23,14 @@ export interface OutsideGround {
   readonly cards: Pick<CardService, 'hostCards'>;
   readonly forges: HomeForges;
   readonly supervisor: CrewSupervisor;
+  readonly crewCardReaders: Pick<CrewCardReaders, 'steer'>;
   readonly settling: SettleServiceHost;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** Calls that leave for the outside world, and what holds them for the captain. */
-export function createOutside({ ticker, tasks, cards, forges, supervisor, settling }: OutsideGround) {
+export function createOutside(ground: OutsideGround) {
+  const { ticker, tasks, cards, forges, supervisor, crewCardReaders, settling } = ground;
   const { now } = ticker;
   const { notify, tell } = settling;
   const forgeFor = (task: TaskRecord): Forge | undefined => {
@@ -61,6 +64,7 @@ export function createOutside({ ticker, tasks, cards, forges, supervisor, settli
   const sends: WriteAskSends = new WriteAskSends({
     ...{ tasks, gateway, web, buildRows, notify, tell },
     hostCards: cards.hostCards,
+    crewmateHears: crewCardReaders.steer,
   });
   return {
     codeHostGateway: gateway,

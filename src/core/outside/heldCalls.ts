@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { type WriteAsk, type WriteOutcome, writeAskSchema } from '../../shared/records/taskDelivery.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -13,7 +14,7 @@ const held = {
 
 /** A call that waits for the captain, as its task's record keeps it. */
 const heldCallSchema = z.discriminatedUnion('kind', [
-  z.looseObject({
+  z.object({
     ...held,
     kind: z.literal('write'),
     method: z.string(),
@@ -22,8 +23,8 @@ const heldCallSchema = z.discriminatedUnion('kind', [
     input: z.string().optional(),
     file: z.string().optional(),
   }),
-  z.looseObject({ ...held, kind: z.literal('web'), url: z.string() }),
-  z.looseObject({
+  z.object({ ...held, kind: z.literal('web'), url: z.string() }),
+  z.object({
     ...held,
     kind: z.literal('build'),
     issue: z.number(),
@@ -82,9 +83,9 @@ export function holdCall(tasks: Kept, taskId: string, call: NewHeldCall): HeldCa
 }
 
 export type NewHeldCall = {
-  [Kind in HeldCall['kind']]: Omit<HeldOf<Kind>, 'id'> & { readonly kind: Kind };
+  [Kind in HeldCall['kind']]: Omit<HeldOf<Kind>, 'id'>;
 }[HeldCall['kind']];
 
-function isSame(one: HeldCall, call: NewHeldCall): boolean {
-  return Object.entries(call).every(([field, value]) => value === undefined || one[field] === value);
+function isSame({ id: _, ...one }: HeldCall, call: NewHeldCall): boolean {
+  return isDeepStrictEqual(one, call);
 }

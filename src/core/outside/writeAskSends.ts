@@ -7,7 +7,7 @@ import {
   outsideUnknown,
 } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
-import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
+import type { CardClick, ClickOutcome, ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
@@ -26,6 +26,8 @@ export interface WriteAskSendsHost {
   readonly gateway: Pick<GithubGatewayService, 'sendAsk'>;
   readonly web: Pick<ReaderWebService, 'sendTaken'>;
   readonly buildRows: Pick<BuildRows, 'answer'>;
+  /** Hands the task's crewmate a choice with all that the captain sent along. */
+  readonly crewmateHears: ClickOwner;
   /** The steerwright hears of it. */
   readonly notify: (wake: TypedWake, taskId: string) => void;
   /** A line in Activity. */
@@ -58,16 +60,19 @@ export class WriteAskSends {
     const asks = waitingCalls(tasks, taskId);
     if (task === undefined || asks.length === 0) return undefined;
     return readerApprovalCard(task, asks, {
-      send: (click) => this.#choose(taskId, chosenOn(click, waitingCalls(tasks, taskId))),
-      nothingNow: ({ card }) => {
-        const shown = waitingCalls(tasks, taskId).filter(({ id }) => card.body.includes(allowFieldOf(id)));
-        return this.#choose(taskId, new Map(shown.map(({ id }) => [id, 'deny'])));
+      send: (click) => this.#choose(click, chosenOn(click, waitingCalls(tasks, taskId))),
+      nothingNow: (click) => {
+        const isShown = ({ id }: HeldCall) => click.card.body.includes(allowFieldOf(id));
+        const shown = waitingCalls(tasks, taskId).filter(isShown);
+        return this.#choose(click, new Map(shown.map(({ id }) => [id, 'deny'])));
       },
     });
   }
 
   /** A crewmate's own card sends one call that it kept. */
-  readonly requestWrite = ({ card: { taskId = '' }, action: { effect } }: CardClick): ClickOutcome => {
+  readonly requestWrite = (click: CardClick): ClickOutcome => {
+    const { taskId = '' } = click.card;
+    const { effect } = click.action;
     const { tasks } = this.#host;
     const task = tasks.get(taskId);
     const ask = effect?.kind === 'request_write' ? effect.ask : '';
@@ -76,7 +81,7 @@ export class WriteAskSends {
     if (!waitingCalls(tasks, taskId).some(({ id }) => id === ask)) {
       throw new CardChoiceUnavailableError(outsideAskGone());
     }
-    return this.#choose(taskId, new Map([[ask, 'once']]));
+    return this.#choose(click, new Map([[ask, 'once']]));
   };
 
   /** Carries on what the last run's end cut off. */
@@ -95,8 +100,10 @@ export class WriteAskSends {
     }
   }
 
-  #choose(taskId: string, choices: ReadonlyMap<string, AskChoice>): ClickOutcome {
-    const { tasks } = this.#host;
+  #choose(click: CardClick, choices: ReadonlyMap<string, AskChoice>): ClickOutcome {
+    const { tasks, crewmateHears } = this.#host;
+    const { taskId = '' } = click.card;
+    const heard = carriesWords(click) ? crewmateHears(click) : {};
     const chosen = waitingCalls(tasks, taskId).filter(({ id }) => choices.has(id));
     return {
       alongside: () => {
@@ -104,8 +111,10 @@ export class WriteAskSends {
           const choice = choices.get(ask.id);
           if (choice) tasks.delivery.keepWriteAsk(taskId, { ...ask, choice });
         }
+        heard.alongside?.();
       },
       afterwards: async () => {
+        await heard.afterwards?.();
         // Those without a choice go on waiting, on a card of their own.
         if (isUnsafeDataReaderTask(tasks, taskId)) this.present(taskId);
         for (const call of chosen) await this.#send(taskId, call, choices.get(call.id) ?? 'deny');
@@ -160,6 +169,12 @@ export class WriteAskSends {
 function isUnsafeDataReaderTask(tasks: Pick<TaskService, 'get'>, taskId: string): boolean {
   const task = tasks.get(taskId);
   return task !== undefined && !isClosedTask(task) && isUnsafeDataReader(task);
+}
+
+/** Choices are for the app alone, and what the captain wrote with them is for the crewmate. */
+function carriesWords({ sent: { answers, notes, images, files } }: CardClick): boolean {
+  const isWritten = answers.some(({ written = '' }) => written !== '');
+  return isWritten || [notes, images, files].some(({ length }) => length > 0);
 }
 
 function chosenOn({ sent }: CardClick, asks: readonly HeldCall[]): ReadonlyMap<string, AskChoice> {
