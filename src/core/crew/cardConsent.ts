@@ -1,7 +1,7 @@
 import type { CardAnswer } from '../../shared/cards/answers.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
-import { cardQuestionMoved, cardTickFirst } from '../../shared/i18n/messages.ts';
+import { cardChangedMeanwhile, cardQuestionMoved, cardTickFirst } from '../../shared/i18n/messages.ts';
 import type { LiveValidation, ValidationCheck } from '../../shared/records/liveValidation.ts';
 import type { CaptainAllowance } from '../../shared/records/taskDelivery.ts';
 import { choiceWords } from '../../shared/words/allowances.ts';
@@ -27,12 +27,14 @@ export interface ConsentHost {
  */
 export function keepConsent(host: ConsentHost, click: CardClick): void {
   const { tasks } = host;
-  const { card, action, by } = click;
-  const { id, taskId, title, allows, validationDecision } = card;
+  const { card, action, by, pressedOffer } = click;
+  const { id, taskId, title, allows, validationDecision, offerId } = card;
   if (by !== 'captain' || taskId === undefined) return;
   const approved = approvedBy(host, taskId, click);
   const checks = validationDecision?.action === action.id ? (approved?.checks ?? []) : [];
   const covers = allows?.action === action.id ? allows.covers : checks.map(coveredBy).join('; ');
+  const isSeen = pressedOffer === undefined || pressedOffer === offerId;
+  if (!isSeen && (approved || covers !== '')) throw new CardChoiceUnavailableError(cardChangedMeanwhile());
   if (covers !== '') {
     tasks.delivery.recordAllowance(taskId, { words: choiceWords(action.label, title), covers, card: id });
   }

@@ -64,6 +64,10 @@ test("the captain's yes on a card stands for the whole line of work until it is 
     { id: 'charge', title: 'Charge $1?', body: '<p>One</p>', actions: choices, allows: more },
     'crewmate 1',
   );
+  const before = { offerId: 'offer-before' };
+  const late = cardActions.act(card, 'yes', 'chrome', undefined, before);
+  await assert.rejects(late, /has changed since you looked/);
+  assert.deepEqual([cards.has(card), delivery()?.captainAllowances], [true, undefined]);
   await cardActions.act(card, 'yes');
   const [yes] = tasks.allowances.alreadyAllowed({ id: 'retry' });
   assert.deepEqual(

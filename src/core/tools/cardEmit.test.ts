@@ -29,6 +29,21 @@ function crewmate(more: CrewmateToolDelegate = {}) {
   return { tool, cards, refused, emit };
 }
 
+test('a yes that lasts is said by an action that says yes, and by no merge', async () => {
+  const { cards, emit } = crewmate({ keepsValidation: true });
+  const no = { id: 'no', label: 'Not now', declines: true };
+  const covers = 'one charge of $1';
+  for (const action of ['no', 'gone', 'merge']) {
+    const actions = [go, no, { ...merge, id: 'merge' }];
+    const asks = { actions, body: '', allows: { action, covers } };
+    await assert.rejects(emit(asks), new RegExp(`allows names "${action}"`));
+  }
+  const asks = { allows: { action: 'go', covers }, validationDecision: { request: 'r1', action: 'go' } };
+  await emit({ body: '', actions: [go, no], ...asks });
+  const [{ allows, validationDecision } = assert.fail(), ...others] = cards;
+  assert.deepEqual([{ allows, validationDecision }, others], [asks, []]);
+});
+
 test('a card reaches the app as its author meant it, and its author learns its id', async () => {
   const { cards, emit } = crewmate();
   const until = { kind: 'date', at: '2030-01-31T09:00:00Z' };
