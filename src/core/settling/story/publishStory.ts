@@ -229,7 +229,8 @@ class Publishing {
       contentHash: presentationContentHash(this.#story),
       ...(refreshOf !== undefined && { refreshOf }),
     };
-    if (change && holdsRegion(change.body, region)) {
+    const title = change === null ? undefined : this.#newTitle(change);
+    if (change && title === undefined && holdsRegion(change.body, region)) {
       ledger.confirm(publication, change.number);
       return change;
     }
@@ -238,7 +239,7 @@ class Publishing {
     ledger.publicationIs({ ...publication, ...(change?.number !== undefined && { number: change.number }) });
     try {
       const written = change
-        ? await this.#replace(change, description, region)
+        ? await this.#replace(change, description, { region, title })
         : await this.#open(description);
       ledger.confirm(publication, written.number);
       return written;
@@ -254,19 +255,27 @@ class Publishing {
     return forge.openChange({ branch, title, body, ...(base && { base }), ...(draft && { draft }) });
   }
 
-  /** A title that a person gave on the host stays; one that an earlier story gave follows this one. */
-  async #replace(change: ForgeChange, body: string, region: string): Promise<ForgeChange> {
-    const { forge, branch } = this.#ask;
+  /** The change takes the story's title with its first one. A title that a person gave it on the host since then stays. */
+  #newTitle(change: ForgeChange): string | undefined {
     const { title } = this.#story;
     const { published, revisions = [] } = this.#place.ledger.record ?? {};
     const last = revisions.find(({ revision }) => revision === published?.revision)?.title;
-    const renamed = last === change.title && title !== last ? title : undefined;
-    await forge.updateChangeBody(change, body, renamed);
+    const isOurs = last === undefined || last === change.title;
+    return isOurs && title !== change.title ? title : undefined;
+  }
+
+  async #replace(
+    change: ForgeChange,
+    body: string,
+    { region, title }: { readonly region: string; readonly title: string | undefined },
+  ): Promise<ForgeChange> {
+    const { forge, branch } = this.#ask;
+    await forge.updateChangeBody(change, body, title);
     const shown = await forge.changeFor(branch).catch(() => null);
     if (shown && holdsRegion(shown.body, region)) return shown;
     // A host's lists may lag behind what it has just confirmed.
     if (shown === null || shown.body === change.body)
-      return { ...change, body, title: renamed ?? change.title };
+      return { ...change, body, title: title ?? change.title };
     throw new Error(
       `The story was sent to ${forge.label(change)}, and ${forge.place} shows other words. Call again to put it there.`,
     );

@@ -258,6 +258,26 @@ test('a pull request without a saved story keeps its title, and says what became
   github.meet(EDIT, () => undefined);
   assert.match(await open({ body: 'Fifth.' }), /may or may not have been replaced: /);
   assert.equal(sent(EDIT), 4);
+
+  const titleWith = async (title: string, presentation: number) => {
+    await publishing.preparePresentation('tax', { ...STORY, title });
+    assert.match(await open({ title, presentation }), /^Published story revision/);
+    return (await change()).title;
+  };
+  assert.equal(await titleWith('Show the tax', 1), 'Show the tax');
+  assert.equal(await titleWith('Show the taxes', 2), 'Show the taxes');
+  for (const pull of web.pulls) pull.title = 'Renamed by hand';
+  assert.equal(await titleWith('Show tax', 3), 'Renamed by hand');
+  assert.match(await open({ around: { from: '', to: 'Thanks to Bo.' } }), /Replaced its description/);
+  assert.match(await open({ around: { from: 'Bo', to: 'Ann' } }), /Replaced its description/);
+  await titleWith('Show no tax', 4);
+  assert.match((await change()).body, /^<!-- .*:end -->\n\nThanks to Ann\.$/s);
+
+  assert.match(await open({ body: 'Mine.' }), /is story revision 4, so body was not written/);
+  const override = { words: 'It may go in as it is.', holds: ['story'], until: 'task' } as const;
+  tasks.service.delivery.recordPermissionRecords('tax', { override });
+  assert.match(await open({ body: 'Mine.' }), /Replaced its description/);
+  assert.equal(tasks.task('tax').delivery?.presentation?.published?.revision, 4);
 });
 
 test("a contribution stands under the project's own words, discloses the AI and keeps its pictures on the card", async (t) => {
