@@ -3,14 +3,22 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { randomFrom, randomTasks } from '../../../test/standins/randomTasks.ts';
 import { TestCards } from '../../../test/standins/testCards.ts';
+import type { Card } from '../../shared/cards/card.ts';
 import {
   applyTaskBoardPush,
   BOARD_RECENT_MS,
   type TaskBoard,
   type TaskBoardPush,
+  type TaskView,
 } from '../../shared/records/taskBoard.ts';
+import type { TaskDetail } from '../../shared/records/taskDetail.ts';
 import type { WorkPosture } from '../../shared/records/workPosture.ts';
+import { recordBarOf } from '../../shared/taskWords/recordBar.ts';
+import type { TaskMove } from '../../shared/taskWords/taskMoves.ts';
+import { taskStatusOf } from '../../shared/taskWords/taskPresentation.ts';
+import { presentTask } from '../../shared/taskWords/taskWaits.ts';
 import { TaskGraphRefusal } from '../tasks/refusals.ts';
+import { composeDetail } from './composeDetail.ts';
 import { TaskProtocol, type TaskProtocolOptions } from './taskProtocol.ts';
 
 function home(t: TestContext) {
@@ -44,38 +52,103 @@ function home(t: TestContext) {
   return { world, tasks, pushes, told, start, pushed };
 }
 
-test('whatever is done to tasks, the board and a page that follows it are what a fresh reading finds', async (t) => {
+/** Checks that what a record says above its buttons, and the buttons themselves, are what its row stands for. */
+function checkRecord(detail: TaskDetail, row: TaskView, cards: readonly Card[]): void {
+  assert.deepEqual(taskStatusOf(presentTask(detail, cards)), taskStatusOf(presentTask(row, cards)));
+  const { end, next, blocked } = recordBarOf(detail) ?? {};
+  const { moves } = detail;
+  const mayRun = (move: TaskMove) => moves?.[move].ok === true;
+  const said = `${detail.key} ${JSON.stringify({ end, next, blocked, moves })}`;
+  if (end === 'drop-task' || end === 'stop-task') assert.ok(mayRun(end), said);
+  if (next === 'start' || next === 'try-again') assert.equal(mayRun('start-task'), !blocked, said);
+  if (next === 'continue') assert.ok(mayRun('continue-task'), said);
+}
+
+test('whatever is done to tasks and cards, the board, two pages and each record are what a fresh reading finds', async (t) => {
   const seed = Number(process.env.AMBROVEX_TEST_SEED ?? Date.now() % 1_000_000);
-  const { tasks, pushes, start, pushed } = home(t);
-  const { acts, pick, file } = randomTasks(tasks, randomFrom(seed));
-  const protocol = start({ deltaTrigger: 5 });
-  let page: TaskBoard | undefined;
+  const { world, tasks, pushes, start, pushed } = home(t);
+  const random = randomFrom(seed);
+  const { acts, pick, task, file } = randomTasks(tasks, random);
+  const anyCard = () => pick(world.cards.snapshot()).id;
+  const cardActs = [
+    () => world.emit({ id: `card-${tasks.now}`, taskId: task() }),
+    () => world.emit({ id: `note-${tasks.now}`, taskId: task(), actions: [] }),
+    () => world.closeOut(task()),
+    () => world.cards.minimize(anyCard(), random() < 0.5),
+    () => world.cards.close(anyCard(), { actor: 'host' }),
+  ];
+  let protocol = start({ deltaTrigger: 5 });
+  const pages: TaskBoard[] = [await protocol.read()];
   try {
     file();
+    world.emit({ id: 'card-first', taskId: task() });
+    world.closeOut(task());
     for (let round = 0; round < 60; round += 1) {
       for (let step = 0; step < 6; step += 1) {
         tasks.now += 1;
         try {
-          pick(acts)();
+          const isOfCards = random() < 0.3 && world.cards.snapshot().length > 0;
+          pick(isOfCards ? cardActs : acts)();
         } catch (error) {
           if (!(error instanceof TaskGraphRefusal)) throw error;
         }
       }
       if (round % 20 === 19) tasks.now += BOARD_RECENT_MS / 2;
+      if (round % 25 === 24) {
+        protocol.dispose();
+        world.restart();
+        protocol = start({ deltaTrigger: 5 });
+      }
       const fresh = start();
       assert.deepEqual(protocol.board(), fresh.board());
       fresh.dispose();
       // Another page joins in the middle of a burst.
-      if (round === 10) page = await protocol.read();
+      if (round === 10) pages.push(await protocol.read());
       tasks.service.note(tasks.service.list()[0]?.id ?? '', 'One more');
+      protocol.cardsChanged();
       await pushed();
-      for (const push of pushes.splice(0)) if (page) page = applyTaskBoardPush(page, push);
-      if (page) assert.deepEqual({ ...page, at: 0 }, { ...protocol.board(), at: 0 });
+      const now = protocol.board();
+      for (const push of pushes.splice(0)) {
+        for (const [place, page] of pages.entries()) {
+          pages[place] = applyTaskBoardPush(page, push) ?? assert.fail('a page missed a change');
+        }
+      }
+      for (const page of pages) assert.deepEqual({ ...page, at: 0 }, { ...now, at: 0 });
+      const row = pick(now.tasks);
+      checkRecord(detailOf(world, row), row, world.cards.snapshot());
     }
-    assert.ok(page && page.tasks.length > 20 && page.links.length > 0);
+    assert.ok(protocol.board().tasks.length > 20 && protocol.board().links.length > 0);
   } catch (error) {
     throw new Error(`AMBROVEX_TEST_SEED=${seed} repeats this run`, { cause: error });
   }
+});
+
+function detailOf({ tasks, store, cards }: TestCards, row: TaskView): TaskDetail {
+  return composeDetail(tasks.task(row.id), row, [], {
+    tasks: tasks.service,
+    cardStore: store,
+    isOpenCard: (cardId) => cards.has(cardId),
+    labels: { model: (model) => model },
+    owners: {},
+  });
+}
+
+test('a board that could not be read is read anew, and one that is read misses no card that leaves meanwhile', async (t) => {
+  const { world, tasks, start } = home(t);
+  for (let place = 1; place <= 60; place += 1) tasks.file(`t${place}`, { status: 'active' });
+  world.emit();
+  world.closeOut();
+  const broken = t.mock.method(tasks.service, 'readProjection', () => {
+    throw new Error('The disk is gone.');
+  });
+  let up: readonly Card[] = world.cards.snapshot();
+  const protocol = start({ cards: { snapshot: () => up } });
+  await assert.rejects(protocol.read(), /The disk is gone/);
+  broken.mock.restore();
+  const reading = protocol.read();
+  up = [];
+  const { tasks: rows } = await reading;
+  assert.equal(rows.find(({ id }) => id === 't1')?.waitingCardId, null);
 });
 
 test('a burst is one push, which waits while pushes are held', async (t) => {

@@ -81,7 +81,11 @@ export class TaskProtocol {
 
   /** The same, without holding up everybody else while its rows are first put together. */
   async read(): Promise<TaskBoard> {
-    this.#building ??= this.#build();
+    this.#building ??= this.#build().catch((error: unknown) => {
+      // The next read begins anew.
+      this.#building = undefined;
+      throw error;
+    });
     await this.#building;
     return this.board();
   }
@@ -253,6 +257,7 @@ export class TaskProtocol {
     this.#touched.clear();
     for (let from = 0; from < ids.length; from += SLICE_ROWS) {
       const cards = this.#cards();
+      this.#touchByCards(cards);
       tasks.readProjection(() => {
         for (const id of ids.slice(from, from + SLICE_ROWS)) this.#compose(id, rows, cards);
       });
