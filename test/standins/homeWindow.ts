@@ -1,4 +1,3 @@
-import type { TestContext } from 'node:test';
 import { CORE_INVOKE_CHANNELS } from '../../src/shared/ipc.ts';
 import { CALM, PageStage } from './page.ts';
 import type { HomeAnswers } from './standInHome.ts';
@@ -7,7 +6,11 @@ import type { TalkingHome } from './talkingHome.ts';
 const FIELD = 'document.querySelector("[data-message-field=main-message]")';
 
 /** A window before a home that really runs, with what its own program answers besides. */
-export async function openWindow(t: TestContext, home: Pick<TalkingHome, 'core'>, program: HomeAnswers = {}) {
+export async function openWindow(
+  t: { readonly after: (end: () => unknown) => void },
+  home: Pick<TalkingHome, 'core'>,
+  program: HomeAnswers = {},
+) {
   const answers: HomeAnswers = {
     ...Object.fromEntries(
       CORE_INVOKE_CHANNELS.map((channel) => [

@@ -57,7 +57,7 @@ function checkRecord(detail: TaskDetail, row: TaskView, cards: readonly Card[]):
   assert.deepEqual(taskStatusOf(presentTask(detail, cards)), taskStatusOf(presentTask(row, cards)));
   const { end, next, blocked } = recordBarOf(detail) ?? {};
   const { moves } = detail;
-  const mayRun = (move: TaskMove) => moves?.[move].ok === true;
+  const mayRun = (move: TaskMove) => moves?.[move]?.ok === true;
   const said = `${detail.key} ${JSON.stringify({ end, next, blocked, moves })}`;
   if (end === 'drop-task' || end === 'stop-task') assert.ok(mayRun(end), said);
   if (next === 'start' || next === 'try-again') assert.equal(mayRun('start-task'), !blocked, said);
@@ -75,7 +75,7 @@ test('whatever is done to tasks and cards, the board, two pages and each record 
     () => world.emit({ id: `note-${tasks.now}`, taskId: task(), actions: [] }),
     () => world.closeOut(task()),
     () => world.cards.minimize(anyCard(), random() < 0.5),
-    () => world.cards.close(anyCard(), { actor: 'host' }),
+    () => world.cards.close(anyCard(), { actor: 'steerwright' }),
   ];
   let protocol = start({ deltaTrigger: 5 });
   const pages: TaskBoard[] = [await protocol.read()];
