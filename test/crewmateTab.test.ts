@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
-import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { testFolder } from './standins/testCore.ts';
@@ -63,4 +63,19 @@ test('the captain watches a crewmate, speaks to it while its command runs, and s
   await until(`document.querySelector('[data-crew-status="idle"]')`);
   await say('Begin anew.');
   await until(`${line('said')}?.textContent.includes('I begin anew.')`);
+
+  // What it left in its working copy holds the close, until that is gone.
+  const { tasks } = home.core.services;
+  const shown = '[data-stage-entry="shown"]';
+  const closeAsDone = async () => {
+    await press('Close as done', `${shown} [data-record-footer=bar]`);
+    await press('Close as done', `${shown} [data-record-footer=confirm]`);
+  };
+  await press('Info', '.crewmate');
+  await closeAsDone();
+  await until(`document.querySelector('${shown} .record-bar-words')?.textContent.includes('working copy')`);
+  git(tasks.get('t1')?.worktreeDir ?? '', 'checkout', '.');
+  await closeAsDone();
+  await until(`document.querySelector('${shown} [data-record-status]')?.textContent.includes('Done')`);
+  assert.equal(tasks.get('t1')?.closedReason, 'finished');
 });

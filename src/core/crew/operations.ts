@@ -44,6 +44,9 @@ export interface TaskPress {
 /** Presses a choice of a card, and answers why that came to nothing. */
 export type CardPress = (cardId: string, actionId: string) => Promise<string | undefined>;
 
+/** Closes begun work as done in the captain's name, and answers why that can't be. */
+export type DonePress = (taskId: string) => Promise<string | undefined>;
+
 /** How presses on tasks are recorded. */
 const PRESSED = 'task-card' as const;
 const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it up where you left it.';
@@ -52,6 +55,7 @@ const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it u
 export class HostOperations {
   readonly #host: HostOperationsHost;
   #press: CardPress | undefined;
+  #closeDone: DonePress = () => Promise.reject(new Error('Nothing closes work as done yet.'));
 
   constructor(host: HostOperationsHost) {
     this.#host = host;
@@ -60,6 +64,11 @@ export class HostOperations {
   /** Takes what presses a choice of a card in the captain's name. */
   pressesCards(press: CardPress): void {
     this.#press = press;
+  }
+
+  /** Takes what closes work as done, once it has read what that would leave behind. */
+  closesDone(close: DonePress): void {
+    this.#closeDone = close;
   }
 
   /** Answers nothing when the operation took effect or is under way. */
@@ -168,6 +177,8 @@ export class HostOperations {
         if (!card || !decline || !this.#press) return taskCannotNoCard();
         return this.#press(card.id, decline.id);
       }
+      case 'close-done':
+        return this.#closeDone(id);
       case 'answer-done':
         if (!this.#hasAnswer(task)) return taskCannotNoAnswer();
         await ending.end(id, { status: 'done', reason: 'answered', actor: 'captain' });

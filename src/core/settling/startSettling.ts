@@ -3,6 +3,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CrewToolPart } from '../crew/crewCore.ts';
+import type { HostOperations } from '../crew/operations.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
 import type { MergeCardParts } from './cards/createMergeCards.ts';
 import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
@@ -15,10 +16,14 @@ import { followAssessments } from './reviews/followAssessments.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import { storyTools } from './story/storyTools.ts';
 
+/** What a close keeps that the captain pressed on the task's record. */
+const CLOSED_BY_CAPTAIN = 'The captain closed it as done.';
+
 export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksStart {
   readonly settling: SettleServiceHost;
   readonly mergeCardParts: MergeCardParts;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
+  readonly supervisor: { readonly members: { readonly operations: Pick<HostOperations, 'closesDone'> } };
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
   readonly closingNotes: Pick<ClosingNotes, 'place'>;
@@ -26,7 +31,7 @@ export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksS
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
 export function startSettling(services: StartedSettling): void {
-  const { settling, mergeCardParts, cardActions, crewEnding, closingNotes } = services;
+  const { settling, mergeCardParts, cardActions, crewEnding, closingNotes, supervisor } = services;
   crewEnding.settledBy({
     endApprovals({ id, delivery }) {
       if (standingAuthorization(delivery)) {
@@ -34,6 +39,11 @@ export function startSettling(services: StartedSettling): void {
       }
     },
     placeOutcome: (task) => closingNotes.place(task),
+  });
+  supervisor.members.operations.closesDone(async (taskId) => {
+    const ask = { actor: 'captain', why: 'finished', evidence: CLOSED_BY_CAPTAIN } as const;
+    const { ok, text } = await settling.doneCloses.close(taskId, ask);
+    return ok ? undefined : text;
   });
   resumePendingSettles(settling);
   settling.crew.steer.holdsMergesBy((taskId) => settling.approvals.holdForGuidance(taskId));

@@ -45,6 +45,15 @@ export type BarredTask = Pick<
     readonly startNotice?: { readonly reason: string } | null | undefined;
   };
 
+/** Whether the captain is offered to close begun work as done. What it holds is read once they press. */
+export function mayCloseAsDone(task: BarredTask & Partial<Pick<TaskView, 'workPosture'>>): boolean {
+  const { kind, status, activity, flags, waitingCardId, children, workPosture } = task;
+  const isAtRest = activity !== 'running' && activity !== 'starting' && workPosture?.state !== 'active';
+  const isFree = !flags.blocked && !flags.held && !flags.needsYou && children.closed === children.total;
+  const isAsked = waitingCardId !== null || task.answerNoteId !== undefined || task.captainWait === true;
+  return kind === 'work' && status === 'active' && isAtRest && isFree && !isAsked;
+}
+
 const NOTHING = { next: undefined, blocked: false } as const;
 
 export function recordBarOf(task: BarredTask): RecordBar | undefined {

@@ -29,6 +29,7 @@ export const TASK_OPERATIONS = [
   'show-card',
   'answer-done',
   'dismiss-question',
+  'close-done',
 ] as const;
 export type TaskOperation = (typeof TASK_OPERATIONS)[number];
 

@@ -179,6 +179,12 @@ function aboutOf(
   return past && aboutPastCard(past);
 }
 
+const CLICKED: Readonly<Record<string, string>> = {
+  'stop-task': 'dropped it (Drop task)',
+  'drop-task': 'dropped it (Drop task)',
+  'close-done': 'closed it (Close as done)',
+};
+
 /** What the captain chose on cards and did with tasks since then, each in one line. */
 function captainResolutions({ cards, tasks }: ContextSources, since: number): readonly string[] {
   const choices = cards
@@ -191,9 +197,7 @@ function captainResolutions({ cards, tasks }: ContextSources, since: number): re
     const replacement = replacedBy === undefined ? undefined : tasks.get(replacedBy);
     const did = replacement
       ? `started it again as ${taskHandle(replacement)} (Start again)`
-      : operation === 'stop-task' || operation === 'drop-task'
-        ? 'dropped it (Drop task)'
-        : `pressed ${operation}`;
+      : (CLICKED[operation] ?? `pressed ${operation}`);
     return `${taskHandle(task)} "${task.title}": ${did}`;
   });
   return [...choices, ...clicks].slice(-RESOLUTIONS_LIMIT);

@@ -16,6 +16,7 @@ const HOME_WAIT_MS = 2_000;
  */
 export const CARD_COMMANDS = {
   'cards.done': press('[data-card-done]'),
+  'tasks.close-done': press('[data-close-done]'),
   'cards.decline': press('[data-card-declines]'),
   'cards.minimize': press('[data-card-leave]'),
   'cards.maximize': (shell) => {

@@ -192,7 +192,8 @@ test("a task's browser can be pointed at where it shows a page, and a task's rec
     commandRefusal(id, store.getState(), { ...CLEAR, ...facts });
   assert.equal(refusal('cards.point-at'), 'No page is shown to point at');
   assert.equal(refusal('cards.point-at', { browserPointAt: true }), undefined);
-  assert.equal(refusal('tasks.close-done'), undefined);
+  assert.equal(refusal('tasks.close-done'), 'Its record does not offer to close it');
+  assert.equal(refusal('tasks.close-done', { closeDoneReady: true }), undefined);
   store.getState().openRecord('t');
   assert.equal(refusal('focus.card-actions'), 'This card has no buttons');
   assert.equal(refusal('cards.point-at'), 'This card takes no reply');

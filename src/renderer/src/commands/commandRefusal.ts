@@ -24,6 +24,7 @@ import {
   refuseNoTabs,
   refuseNoTask,
   refuseNoThread,
+  refuseNothingToClose,
   refuseNoUpdateIsAvailable,
   refuseOnlyCard,
   refuseOnlyProject,
@@ -132,7 +133,8 @@ const REASONS: Readonly<Partial<Record<CommandId, Reason>>> = {
   'cards.show-cards': tab('cards'),
   'tabs.next': noOtherTab,
   'tabs.previous': noOtherTab,
-  'tasks.close-done': noTask,
+  'tasks.close-done': (state, { closeDoneReady }) =>
+    noTask(state) ?? (closeDoneReady ? undefined : refuseNothingToClose()),
   'tasks.edit-tags': noTask,
   'tasks.move': noTask,
 

@@ -12,6 +12,7 @@ export function readWindowFacts(): WindowFacts {
     viewerOpen: document.querySelector(`${VIEWER} [data-picture]`) !== null,
     viewerPointAt: document.querySelector(`${VIEWER} [data-key-command="cards.point-at"]`) !== null,
     answerDoneReady: hasCardControl('[data-card-done]'),
+    closeDoneReady: hasCardControl('[data-close-done]'),
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),
     computers: readCrewPages(),

@@ -15,6 +15,8 @@ export interface WindowFacts {
   readonly viewerPointAt: boolean;
   /** The shown card's written answer has its Done. */
   readonly answerDoneReady: boolean;
+  /** The record that is shown can be closed as done. */
+  readonly closeDoneReady: boolean;
   /** The shown card's thread is read above its latest message. */
   readonly threadJump: boolean;
   /** The tabs of the shown card, and the one that shows. */
@@ -38,6 +40,7 @@ export const CLEAR: WindowFacts = {
   viewerOpen: false,
   viewerPointAt: false,
   answerDoneReady: false,
+  closeDoneReady: false,
   threadJump: false,
   tabs: null,
   computers: null,

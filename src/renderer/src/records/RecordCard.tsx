@@ -16,7 +16,7 @@ import {
 } from '../../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
-import { recordBarOf } from '../../../shared/taskWords/recordBar.ts';
+import { mayCloseAsDone, recordBarOf } from '../../../shared/taskWords/recordBar.ts';
 import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
 import type { TaskStatusReading } from '../../../shared/taskWords/taskPresentation.ts';
 import { reasoningWord } from '../../../shared/words/crewChoices.ts';
@@ -103,6 +103,7 @@ export function RecordCard({ entry, isShown, onReady, onEscape }: HeldEntryViewP
         bar && (
           <RecordPaneFooter
             bar={bar}
+            mayClose={mayCloseAsDone(detail)}
             taskId={taskId}
             notice={notice}
             pending={pending}

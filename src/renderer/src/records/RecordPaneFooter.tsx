@@ -2,6 +2,8 @@ import { useState } from 'react';
 import { formatList } from '../../../shared/i18n/language.ts';
 import {
   designCancel,
+  recordCloseDone,
+  recordCloseDoneAsks,
   recordDropAlso,
   recordDropAsks,
   recordDropUnderway,
@@ -17,10 +19,12 @@ import {
 import { Button } from '../design/index.ts';
 import { LinkedWords } from './TaskLinks.tsx';
 
-export type BarPress = NonNullable<RecordBar['end'] | RecordBar['next']>;
+export type BarPress = NonNullable<RecordBar['end'] | RecordBar['next']> | 'close-done';
 
 export interface RecordPaneFooterProps {
   readonly bar: RecordBar;
+  /** The work can be closed as done. */
+  readonly mayClose: boolean;
   readonly taskId: string;
   /** Why the last press or the last start came to nothing. */
   readonly notice: string | undefined;
@@ -31,11 +35,26 @@ export interface RecordPaneFooterProps {
   readonly onPress: (press: BarPress, seen?: DropEffects) => void;
 }
 
+/** The press that the captain is asked about, and what a drop would take along. */
+interface Asked {
+  readonly press: BarPress;
+  readonly effects?: DropEffects | undefined;
+}
+
 /** The buttons of a task's record: what ends it comes first, what takes it on last. */
-export function RecordPaneFooter({ bar, taskId, notice, pending, readDrop, onPress }: RecordPaneFooterProps) {
-  const [asked, setAsked] = useState<{ readonly effects: DropEffects | undefined }>();
+export function RecordPaneFooter({
+  bar,
+  mayClose,
+  taskId,
+  notice,
+  pending,
+  readDrop,
+  onPress,
+}: RecordPaneFooterProps) {
+  const [asked, setAsked] = useState<Asked>();
   const { end, next, blocked } = bar;
-  if (asked && end && isDrop(end)) {
+  if (asked && (asked.press === 'close-done' ? mayClose : asked.press === end)) {
+    const isDone = asked.press === 'close-done';
     return (
       <div className="record-bar" data-record-footer="confirm">
         <span data-record-slot="end">
@@ -44,24 +63,24 @@ export function RecordPaneFooter({ bar, taskId, notice, pending, readDrop, onPre
           </Button>
         </span>
         <p className="record-bar-words" role="status">
-          <LinkedWords text={dropWords(taskId, asked.effects)} />
+          <LinkedWords text={isDone ? recordCloseDoneAsks() : dropWords(taskId, asked.effects)} />
         </p>
-        <span data-record-slot="next">
+        <span data-record-slot={isDone ? 'done' : 'next'}>
           <Button
-            danger
+            {...(isDone ? { variant: 'primary' as const } : { danger: true })}
             onClick={() => {
               setAsked(undefined);
-              onPress(end, asked.effects);
+              onPress(asked.press, asked.effects);
             }}
           >
-            {taskBarDrop()}
+            {isDone ? recordCloseDone() : taskBarDrop()}
           </Button>
         </span>
       </div>
     );
   }
   const press = async (wanted: BarPress) => {
-    if (isDrop(wanted)) setAsked({ effects: await readDrop() });
+    if (isDrop(wanted)) setAsked({ press: wanted, effects: await readDrop() });
     else onPress(wanted);
   };
   return (
@@ -81,6 +100,17 @@ export function RecordPaneFooter({ bar, taskId, notice, pending, readDrop, onPre
       <p className="record-bar-words" role="status" dir="auto">
         {notice !== undefined && <LinkedWords text={notice} />}
       </p>
+      {mayClose && (
+        <span data-record-slot="done">
+          <Button
+            pending={pending === 'close-done'}
+            data-close-done
+            onClick={() => setAsked({ press: 'close-done' })}
+          >
+            {recordCloseDone()}
+          </Button>
+        </span>
+      )}
       <span data-record-slot="next">
         {next && (
           <Button

@@ -16,6 +16,7 @@ const OPERATIONS: Readonly<Record<BarPress, TaskOperation>> = {
   'drop-task': 'drop-task',
   'stop-task': 'stop-task',
   'dismiss-question': 'dismiss-question',
+  'close-done': 'close-done',
 };
 /** After these there is nothing more to decide here. */
 const CLOSES_RECORD: readonly BarPress[] = ['start', 'try-again', 'start-again', 'drop-task', 'stop-task'];
