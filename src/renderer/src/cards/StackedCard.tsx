@@ -14,6 +14,7 @@ import { cardTakesReplies } from '../state/cards/cardTakesReplies.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
 import type { ShownBody } from './body/PrototypeBody.tsx';
+import { AfterMerge } from './frame/AfterMerge.tsx';
 import { CardActionButton } from './frame/CardActionButton.tsx';
 import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
 import { QuestionSteps } from './frame/QuestionSteps.tsx';
@@ -170,6 +171,7 @@ export function StackedCard({
           onReady();
         }}
       />
+      <AfterMerge card={card} />
     </ResponseCard>
   );
 }

@@ -189,6 +189,22 @@ test("a task's key shows its summary and opens its record, which leads back to t
   await page.until(`${shownId} === 'keys'`);
 });
 
+test('a merge card says what follows the merge, and leads to the tasks that are waited for', async () => {
+  await show({
+    ...card('merge', '<p>It greets everybody.</p>'),
+    afterMerge: [{ title: 'Translate it', goal: 'g', waitsFor: [OPEN.key, 'GONE-1'] }],
+    requiredActions: [{ label: 'Turn the old page off', how: 'Under Pages.' }],
+  });
+  const strip = `document.querySelector('${SHOWN} [data-after-merge]')`;
+  assert.equal(
+    await page.person.read(`${strip}.innerText.replace(/\\s+/g, ' ').toLowerCase()`),
+    `after merging, the crew starts translate it waits on ${OPEN.key.toLowerCase()}, gone-1 after merging, you need to… turn the old page off under pages.`,
+  );
+  await page.person.read(`${strip}.querySelector('button').click()`);
+  await page.until(`${shownId} === 'task:${OPEN.id}'`);
+  await page.person.read(`document.querySelector('${SHOWN} [data-card-leave]').click()`);
+});
+
 test('a hostile body opens nothing, and its ten thousand keys ask the home for a few', async () => {
   keysAsked.length = 0;
   const keys = Array.from({ length: 10_000 }, (_, place) => `MANY-${place + 1}`).join(' ');

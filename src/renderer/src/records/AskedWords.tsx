@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { recordAskedAll, recordAskedLess, steerwrightPictureOnly } from '../../../shared/i18n/messages.ts';
 import { Button } from '../design/index.ts';
-import { LinkedWords } from './TaskLinks.tsx';
+import { LinkedWords } from '../taskFacts/TaskLinks.tsx';
 
 /** A longer message is folded to one line until the captain opens it. */
 const FOLDED_FROM_CHARS = 160;

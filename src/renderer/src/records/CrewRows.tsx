@@ -19,7 +19,7 @@ import { TaskKey } from '../design/index.ts';
 import { tasksByKey } from '../state/home/tasksByKey.ts';
 import { useShellStore } from '../state/shell.ts';
 import { FactRow } from '../taskFacts/TaskFactRows.tsx';
-import { openTask } from './TaskLinks.tsx';
+import { openTask } from '../taskFacts/TaskLinks.tsx';
 
 /** How a task belongs together with others, as far as the stage can't draw it. */
 export function CrewRows({ detail }: { readonly detail: TaskDetail }) {

@@ -12,9 +12,9 @@ import type { FrameMountSpec } from '../frameRealm/frameController.ts';
 import { frameLook } from '../frameRealm/frameLook.ts';
 import { whenPressedInFrame } from '../frameRealm/gestures.ts';
 import { useShellStore } from '../state/shell.ts';
+import { openPage } from '../taskFacts/TaskLinks.tsx';
 import { RECORD_BODY_ID, RECORD_ROOT_ID, type RecordBody } from './frame/recordBody.ts';
 import { RECORD_SHEET } from './recordSheet.ts';
-import { openPage } from './TaskLinks.tsx';
 
 export interface RecordBodyFrameProps {
   readonly taskId: string;

@@ -32,6 +32,7 @@ import { shellStore } from '../state/shell.ts';
 import type { RecordView } from '../state/stack/heldEntry.ts';
 import { Cell } from '../taskFacts/Cell.tsx';
 import { TaskFactRows } from '../taskFacts/TaskFactRows.tsx';
+import { LinkedWords, openPage } from '../taskFacts/TaskLinks.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 import { useNow } from '../taskFacts/useNow.ts';
 import { RecordBodyFrame } from './RecordBodyFrame.tsx';
@@ -47,7 +48,6 @@ import {
 import { RecordPaneFooter } from './RecordPaneFooter.tsx';
 import { recordBodyOf } from './recordBodyOf.ts';
 import { TaskCardTabs } from './TaskCardTabs.tsx';
-import { LinkedWords, openPage } from './TaskLinks.tsx';
 import { useTaskDetail } from './useTaskDetail.ts';
 import { useTaskFacts } from './useTaskFacts.ts';
 import { useTaskOperations } from './useTaskOperations.ts';

@@ -17,7 +17,7 @@ import {
   type RecordBar,
 } from '../../../shared/taskWords/recordBar.ts';
 import { Button } from '../design/index.ts';
-import { LinkedWords } from './TaskLinks.tsx';
+import { LinkedWords } from '../taskFacts/TaskLinks.tsx';
 
 export type BarPress = NonNullable<RecordBar['end'] | RecordBar['next']> | 'close-done';
 
