@@ -7,11 +7,11 @@ import type { CommandRunner } from '../jobs/jobManager.ts';
 import { compactionRule } from '../session/compaction.ts';
 import type { CrewmateSpec } from '../session/contract.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import { serveAnswerFiles } from '../tools/answerFiles.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { personalGiven } from './personal.ts';
 import type { CrewStand } from './stand.ts';
-import { isUnsafeDataReader } from './unsafeReader.ts';
 
 export interface CrewmateSpecSources {
   readonly paths: AppPaths;

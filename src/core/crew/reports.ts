@@ -9,6 +9,7 @@ import type { CardService } from '../cards/cardService.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { isUnsafeDataReader, toldToAgents } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import { compileResultSchema } from '../tools/resultSchema.ts';
@@ -21,7 +22,7 @@ import { type CaptainWait, judgeDeclaration } from './declarations.ts';
 import { awaitsCrewmate, gatherWitnesses, type LiveCrewmate, type WitnessHost } from './gatherWitnesses.ts';
 import type { CrewProofs } from './proofs.ts';
 import { sortReport } from './sortReport.ts';
-import { isUnsafeDataReader, readerReportRefusal, toldToAgents } from './unsafeReader.ts';
+import { readerReportRefusal } from './unsafeReader.ts';
 import { deliverableOf } from './workShape.ts';
 
 type StandingWait = NonNullable<TaskRecord['delivery']>['captainWait'];

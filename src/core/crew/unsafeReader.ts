@@ -1,7 +1,3 @@
-import { excerpt } from '../../shared/common/cutText.ts';
-import { withoutFences } from '../../shared/outsideWords.ts';
-import type { TaskRecord } from '../../shared/records/task.ts';
-import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 
 /*
@@ -14,10 +10,6 @@ const READER_TOOLS: ReadonlySet<string> = new Set([
   ...['emit_card', 'close_card', 'reply_in_thread', 'report', 'note_progress', 'keep_build_row'],
   ...['github_read', 'github_write', 'web_read'],
 ]);
-
-export function isUnsafeDataReader({ shape }: Pick<TaskRecord, 'shape'>): boolean {
-  return shape?.unsafe_data_reader === true;
-}
 
 export function isReaderTool({ name }: { readonly name: string }): boolean {
   return READER_TOOLS.has(name);
@@ -49,15 +41,4 @@ export function readerReportRefusal(declared: ReportDeclaration): string | undef
   return isTyped
     ? 'Report refused: your task reads words strangers can write, so it reports in words alone. Leave the typed fields out.'
     : undefined;
-}
-
-/** What the crewmate said as other agents read it: a reader's words stand between marks, whole or to the limit. */
-export function toldToAgents(
-  task: Pick<TaskRecord, 'shape'> | undefined,
-  text: string,
-  at: number,
-  limit: number = Number.POSITIVE_INFINITY,
-): string {
-  if (task === undefined || !isUnsafeDataReader(task)) return excerpt(text, limit);
-  return fenceOutside(READER_DATA_LABEL, at, excerpt(withoutFences(text), limit));
 }

@@ -11,7 +11,7 @@ import type { CardClick, ClickOutcome, ClickOwner } from '../cards/cardClick.ts'
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
-import { isUnsafeDataReader } from '../crew/unsafeReader.ts';
+import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import { type AskChoice, allowFieldOf, isChoiceFor, readerApprovalCard } from './approvalCard.ts';

@@ -8,6 +8,7 @@ import type { TaskQuery, TaskQueryResult } from '../tools/tasksQuery.ts';
 import { latestResultOf, legacyResult } from './latestResult.ts';
 import { FieldPages } from './queryPages.ts';
 import { queueWaitLine } from './queueWaitLine.ts';
+import { toldToAgents } from './readerWords.ts';
 import type { TaskService } from './taskService.ts';
 import type { TaskTimeline } from './timeline.ts';
 
@@ -133,11 +134,12 @@ function isAnswer({ shape }: TaskRecord): boolean {
 }
 
 /** The card on which the captain read the answer. */
-function answerCard({ id }: TaskRecord, { cardStore }: QueriedTasks): Row {
-  const card = cardStore.newestAnswerForTask(id);
+function answerCard(task: TaskRecord, { cardStore }: QueriedTasks): Row {
+  const card = cardStore.newestAnswerForTask(task.id);
   if (card === undefined) return {};
   const chosen = cardStore.resolved(card.id)?.chosen;
-  return { card: { id: card.id, title: card.title, body: card.body, ...(chosen && { chosen }) } };
+  const told = (words: string) => toldToAgents(task, words, card.createdAt);
+  return { card: { id: card.id, title: told(card.title), body: told(card.body), ...(chosen && { chosen }) } };
 }
 
 /** The card whose choice closed the task. */

@@ -7,6 +7,7 @@ import { effectiveTaskPolicies } from '../../../shared/records/taskPolicies.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
 import { alreadyAllowedWords } from '../../../shared/words/allowances.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
+import { toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { deliverableOf, isInPlace } from '../workShape.ts';
 import { type BasisReport, renderBasisSection } from './basisSection.ts';
@@ -185,11 +186,12 @@ function basisSection(reference: string, sources: TaskBriefSources): string | un
     reports: reportsOf(basis, tasks),
     ...(card && {
       card: {
-        body: card.body,
+        body: toldToAgents(basis, card.body, card.createdAt),
         ...mediaOf(card),
-        thread: cards
-          .messages(card.id)
-          .map(({ who, text, contributor }) => ({ who: contributor?.label ?? who, text })),
+        thread: cards.messages(card.id).map(({ who, text, contributor, at }) => ({
+          who: contributor?.label ?? who,
+          text: who === 'captain' ? text : toldToAgents(basis, text, at),
+        })),
       },
     }),
   });

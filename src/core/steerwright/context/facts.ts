@@ -7,6 +7,7 @@ import { currentLanguage, languageForModels } from '../../../shared/i18n/languag
 import type { AskRecord } from '../../../shared/records/ask.ts';
 import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
 import { taskHandle } from '../../../shared/records/task.ts';
+import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
 import { aboutPastCard, aboutTask, projectFilterLine, visibleCardHint } from './pointers.ts';
@@ -85,6 +86,7 @@ export function standingFacts(sources: ContextSources): ReadonlyMap<string, Stan
         cards
           .snapshot()
           .filter(onStage)
+          .map((card) => withoutStrangersWords(sources, card))
           .map(({ id, title, body }) => {
             return [id, { card_id: id, title, says: excerpt(plainText(body), CARD_DIGEST_LIMIT) }];
           }),
@@ -108,7 +110,7 @@ export function momentFacts(
     project_filter: () => projectFilterOf(sources, place),
     visible_card_hint: () => {
       const card = visible();
-      return card && visibleCardHint(card);
+      return card && visibleCardHint(withoutStrangersWords(sources, card));
     },
     about: () => aboutOf(sources, place, visible()),
     captain_resolutions: () => {
@@ -141,6 +143,13 @@ export function messageFacts(
     },
     pictures: () => (picturesDropped ? PICTURES_DROPPED : undefined),
   });
+}
+
+/** Strangers may have worded the cards of a task that reads theirs: the steerwright is told whose they are. */
+function withoutStrangersWords({ tasks }: Pick<ContextSources, 'tasks'>, card: Card): Card {
+  const task = card.taskId === undefined ? undefined : tasks.get(card.taskId);
+  if (task === undefined || !isUnsafeDataReader(task)) return card;
+  return { ...card, title: `A card of ${taskHandle(task)}, which reads words strangers can write`, body: '' };
 }
 
 /** Reads each fact by itself: what can't be read keeps none of the others from being told. */

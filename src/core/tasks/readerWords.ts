@@ -1,0 +1,20 @@
+import { excerpt } from '../../shared/common/cutText.ts';
+import { withoutFences } from '../../shared/outsideWords.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
+import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
+
+/** Whether the task reads words that strangers can write: they may have worded whatever its crewmate says. */
+export function isUnsafeDataReader({ shape }: Pick<TaskRecord, 'shape'>): boolean {
+  return shape?.unsafe_data_reader === true;
+}
+
+/** What the crewmate said as other agents read it: a reader's words stand between marks, whole or to the limit. */
+export function toldToAgents(
+  task: Pick<TaskRecord, 'shape'> | undefined,
+  text: string,
+  at: number,
+  limit: number = Number.POSITIVE_INFINITY,
+): string {
+  if (task === undefined || !isUnsafeDataReader(task)) return excerpt(text, limit);
+  return fenceOutside(READER_DATA_LABEL, at, excerpt(withoutFences(text), limit));
+}
