@@ -32,7 +32,7 @@ const overrideSchema = z.object({
     .describe('What it passes: "checks", "waits", "asks-first", "decisions".'),
   until: z.enum(['task', 'version']).describe('For the rest of the task, or for its version now.'),
   from: optionalText.describe(
-    'Where the captain\'s words stand: the id of one of the task\'s cards, "crewmate-tab" for what they typed last in its Crewmate tab, or "standing" for those of the override that stands. Without it they are those of this turn.',
+    'Where the captain\'s words stand: the id of a card about the task, or about the one that it is a part of, "crewmate-tab" for what they typed last in its Crewmate tab, or "standing" for those of the override that stands. Without it they are those of this turn.',
   ),
   direction: z
     .object({ id: required('id').describe('Without its "d:".'), revision: z.int() })

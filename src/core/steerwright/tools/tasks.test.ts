@@ -40,6 +40,8 @@ const owners = {
       overrides: new CaptainOverrides({
         tasks: service,
         inbox: home.inbox,
+        cards: { stored: (id: string) => home.cards.get(id), past: () => undefined },
+        cardStore: home.cards,
         steer: { keep: () => async () => 'recorded-queued' },
         now: () => home.tasks.now,
       } as unknown as OverridesHost),
@@ -212,6 +214,20 @@ test('a task is pinned, judged and put aside, and own words of the captain pass 
   assert.deepEqual(kept, ['p'], 'a merge that waited for it goes on');
   const { words, holds, until } = home.tasks.task('p').delivery?.override ?? {};
   assert.deepEqual([words, holds, until], ['Rerun them, and merge if they pass.', ['checks'], 'task']);
+  const asked = {
+    id: 'card-zw-go',
+    taskId: 'p',
+    author: 'steerwright',
+    title: 'Go?',
+    meta: '',
+    body: '',
+  } as const;
+  home.cards.upsert({ ...asked, priority: 30, actions: [], status: 'ready', createdAt: 1 });
+  home.cards.appendMessage({ cardId: asked.id, who: 'captain', text: 'All of it' });
+  home.tasks.file('part-of-p', { parentId: 'p' });
+  const cited = { holds: ['waits'], until: 'task', from: asked.id };
+  const { text: said } = await call('update_task', { task: 'part-of-p', override: cited });
+  assert.match(said, /^Recorded the captain's override: "All of it" passes the waits/);
   await update({ withdraw_override: true });
   assert.equal(home.tasks.task('p').delivery?.override, undefined);
 });

@@ -132,12 +132,12 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       return `Withdrew the captain's kept merge approval on ${taskHandle(task)}.${sent}`;
     },
     async override(reference, { from, ...asked }, { tie, took, turn }) {
-      const { id } = tasks.graph.mustResolve(reference);
+      const { id, parentId } = tasks.graph.mustResolve(reference);
       tie(id);
       const cited =
         from === undefined
           ? ({ ok: true, words: turn.heardByNow.join('\n') } as const)
-          : overrides.citedCaptainWords(id, from);
+          : overrides.citedCaptainWords(id, from, parentId ?? undefined);
       if (!cited.ok) return cited.text;
       const { ok, text } = overrides.declareOverride(id, { ...asked, ...cited });
       if (!ok) return text;
