@@ -39,6 +39,20 @@ test('a crewmate takes its change to one card, which follows a later push and me
   await services.settling.checks.checkOverall('t1');
   await home.home.until(() => shown()?.headSha === next && shown()?.actions[0]?.id === 'merge');
 
+  // A reply under it sends it back, and the answer brings it back with its one button.
+  server.answer(({ turns }) => {
+    const [, message] = /It is message (\d+) there/.exec(turns.at(-1)?.text ?? '') ?? [];
+    const args = { id: 'meter', reply: 'It is steady by then.', answers_message: Number(message) };
+    return { calls: [{ name: 'show_merge_card', args }] };
+  }, 'Answered.');
+  await home.home.core.dispatch('amx:cards:reply', [CARD, 'Why two seconds?']);
+  assert.equal(shown()?.awaiting, 'answer');
+  await home.home.until(() => shown()?.awaiting === undefined);
+  assert.deepEqual(
+    [services.cards.thread(CARD).messages.at(-1)?.text, shown()?.actions.map(({ id }) => id)],
+    ['It is steady by then.', ['merge', 'decline']],
+  );
+
   const { press } = await openWindow(t, home.home, { 'amx:app:first-run': () => EMPTY_FIRST_RUN });
   services.cards.showOpenCard(CARD);
   await press('Merge the pull request');

@@ -343,8 +343,11 @@ export class CardService {
 
   /** Shows open merge cards as the changes of their tasks stand now; those of the given tasks, or all. */
   refreshSettleFacts(taskIds?: readonly string[]): void {
-    const isDrawnAnew = ({ taskId, actions }: Card) =>
-      taskId !== undefined && (taskIds?.includes(taskId) ?? true) && actions.some(mergeEffectOf);
+    const isDrawnAnew = ({ id, taskId, actions }: Card) =>
+      taskId !== undefined &&
+      (taskIds?.includes(taskId) ?? true) &&
+      actions.some(mergeEffectOf) &&
+      this.#stack.isDrawnAnew(id);
     if (this.#stack.cards.values().some(isDrawnAnew)) this.#stack.scheduleBroadcast();
   }
 

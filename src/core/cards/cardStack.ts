@@ -59,6 +59,7 @@ export class CardStack {
   readonly evidence: CardEvidence;
   readonly #host: CardServiceHost;
   #push: ReturnType<typeof setTimeout> | undefined;
+  #pushed: readonly Card[] = [];
 
   constructor(host: CardServiceHost) {
     this.#host = host;
@@ -209,7 +210,17 @@ export class CardStack {
 
   broadcastSnapshot(): void {
     this.stopBroadcast();
-    this.#host.broadcastCards(this.snapshot());
+    const cards = this.snapshot();
+    this.#pushed = cards;
+    this.#host.broadcastCards(cards);
+  }
+
+  /** Whether an open card is drawn another way by now than the windows were last sent it. */
+  isDrawnAnew(cardId: string): boolean {
+    return !sameValue(
+      this.shown(cardId),
+      this.#pushed.find(({ id }) => id === cardId),
+    );
   }
 
   /** Pushes now what waits to be pushed. */

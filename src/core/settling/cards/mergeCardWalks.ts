@@ -79,18 +79,16 @@ export class MergeCardWalks implements CompletionCards {
   }
 
   async admit(taskId: string, card: EmittedCardInput): Promise<CompletionCard> {
-    const { approvals, publishing, reviewing, tasks } = this.#host;
+    const { approvals, publishing, reviewing } = this.#host;
     const review = card.actions.map(reviewOf).find((id) => id !== undefined);
     if (review !== undefined) {
       const problem = reviewing.reviewGate(taskId, review);
       if (problem !== undefined) throw new Error(`Card refused: ${problem}`);
       return { card };
     }
-    const { presentationRevision: revision } = card;
-    const presentation =
-      revision === undefined ? undefined : await publishing.completionPresentation(taskId, revision);
+    const story = card.presentationRevision === undefined ? undefined : await this.#publishedStory(taskId);
     const held = await this.#readChecks(taskId);
-    const headSha = tasks.get(taskId)?.delivery?.headSha;
+    const headSha = story?.head ?? (await this.version(taskId));
     const covered = headSha === undefined ? undefined : approvals.coveredRefusal(taskId, headSha);
     if (covered !== undefined) throw new Error(covered);
     const refusal = held ?? (headSha === undefined ? undefined : this.#checksAt(taskId, headSha));
@@ -98,16 +96,27 @@ export class MergeCardWalks implements CompletionCards {
       const { text, running } = refusal;
       throw new CardRefusedError(text, { reason: 'checks', why: text, running });
     }
-    if (presentation === undefined) return { card, headSha };
-    await keepStoryFiles(this.#host, taskId, presentation.body);
-    const news = card.sinceSeen && saidMark(said('cardSinceSeen', { changes: card.sinceSeen }), 'p');
-    const body = (news ?? '') + presentation.body;
-    return { card: { ...card, title: presentation.title, body }, headSha };
+    if (story === undefined) return { card, headSha };
+    const { revision: presentationRevision } = story;
+    const { title, body } = await publishing.completionPresentation(taskId, presentationRevision);
+    await keepStoryFiles(this.#host, taskId, body);
+    const news = card.sinceSeen ? saidMark(said('cardSinceSeen', { changes: card.sinceSeen }), 'p') : '';
+    return { card: { ...card, presentationRevision, title, body: news + body }, headSha };
   }
 
   shown(taskId: string, cardId: string, { card, headSha }: CompletionCard): void {
     if (card.actions.some((action) => reviewOf(action) !== undefined)) return;
     this.#offers(taskId, cardId, headSha, card.presentationRevision);
+  }
+
+  /** The version of the task's change: as its code host was last read, or as it is committed where it has none. */
+  async version(taskId: string): Promise<string | undefined> {
+    const { changes, tasks } = this.#host;
+    const known = tasks.get(taskId)?.delivery?.headSha;
+    if (typeof changes.locate(taskId) !== 'string') return known;
+    const headSha = await changes.committedHead(taskId);
+    if (known !== headSha) tasks.delivery.recordCheckFacts(taskId, { headSha });
+    return headSha;
   }
 
   /** Draws the task's merge card from a published story, as a new card or in place of the one that is up. */
@@ -161,6 +170,14 @@ export class MergeCardWalks implements CompletionCards {
       if (written.effect === 'refused') lines.push(written.refusal);
     }
     return lines;
+  }
+
+  /** The story that a card names by its revision, as it stands published at the change's own version. */
+  async #publishedStory(taskId: string): Promise<ReadyStory> {
+    const { ready, stop } = await this.#host.publishing.walk(taskId);
+    if (ready === undefined)
+      throw new Error(`Card refused: ${stop?.missing ?? 'its story is not published.'}`);
+    return ready;
   }
 
   #cardFrom(

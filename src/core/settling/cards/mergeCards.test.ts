@@ -198,6 +198,19 @@ test('a card that a crewmate writes itself offers a merge under the same rules',
   assert.equal(await emit(), CARD);
   await home.ends();
   assert.equal(home.cards.shown(CARD)?.headSha, 'v1');
+  const told = {
+    id: 'meter',
+    title: 'Done',
+    body: '',
+    presentationRevision: 1,
+    sinceSeen: 'One digit less.',
+  };
+  home.walk = { did: [], stop: { step: 'push', missing: 'Push it.', by: 'crewmate' } };
+  await assert.rejects(async () => onCard?.({ ...told, actions: [merge] }, AbortSignal.any([])), /Push it/);
+  home.walk = readyAt('v1', 2);
+  await onCard?.({ ...told, actions: [merge] }, AbortSignal.any([]));
+  await home.ends();
+  assert.match(home.cards.shown(CARD)?.body ?? '', /Since you looked: One digit less\..*Story 2/);
   await home.press(CARD);
   await assert.rejects(emit(), /The captain's merge approval is kept and covers v1/);
 });

@@ -46,10 +46,11 @@ export class ReworkedCards {
 
   /** Reads where the change of a task with an open merge card stands, and lets the card return if it may. */
   async turnEnded(taskId: string): Promise<void> {
-    const { cards, crew } = this.#host;
+    const { cards, changes, checks, crew } = this.#host;
     if (this.#walks.cardOf(taskId) === undefined) return;
     try {
-      await this.#readVersion(taskId);
+      if (typeof changes.locate(taskId) === 'string') await this.#walks.version(taskId);
+      else await checks.checkOverall(taskId);
     } catch (error) {
       // The card then shows what is known, and a click reads the change again.
       console.error(`[settle] The change of task ${taskId} could not be read at its turn's end:`, error);
@@ -63,17 +64,6 @@ export class ReworkedCards {
     } finally {
       this.#read.delete(taskId);
     }
-  }
-
-  async #readVersion(taskId: string): Promise<void> {
-    const { changes, checks, tasks } = this.#host;
-    if (typeof changes.locate(taskId) !== 'string') {
-      await checks.checkOverall(taskId);
-      return;
-    }
-    const headSha = await changes.committedHead(taskId);
-    if (tasks.get(taskId)?.delivery?.headSha !== headSha)
-      tasks.delivery.recordCheckFacts(taskId, { headSha });
   }
 }
 
