@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
+import type { TypedWake } from './wake.ts';
 
 /** Says in a setup's wake that nothing was added. */
 export const SETUP_CARD_FAILED_WORDS = 'could not be added, and nothing was registered';
@@ -37,4 +38,18 @@ export const PROJECT_WORDS = {
         : `${OPERATIONAL} the captain chose not to move ${repos.join(', ')} to ${into} now.`;
     },
   ),
+  'team-queue-left': kindWords(
+    { name: z.string(), files: z.array(z.string()).readonly() },
+    ({ name, files }) =>
+      `${OPERATIONAL} the project "${name}" still holds files of the merge queue that the app needs no more: ${files.join(', ')}. ` +
+      'Nothing uses them. Propose their removal to the captain when it fits other work there.',
+  ),
 };
+
+/** Told once for the same files. */
+export function teamQueueLeftWake(
+  { id, name }: { readonly id: string; readonly name: string },
+  files: readonly string[],
+): TypedWake {
+  return { facts: { kind: 'team-queue-left', name, files }, once: `team-queue-left:${id}:${files.join()}` };
+}

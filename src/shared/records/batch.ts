@@ -1,5 +1,3 @@
-// Waits for batches of approved changes.
-
 import { z } from 'zod';
 import type { Delivery } from './workShape.ts';
 

@@ -18,11 +18,12 @@ import { taskFactsOf } from '../../../shared/taskWords/taskFacts.ts';
 import { passedPhrases, passesOf } from '../../../shared/words/overrides.ts';
 import { RIGOR_WORDS } from '../../../shared/words/taskPolicies.ts';
 import { heldMergeOf } from '../../cards/heldMerge.ts';
+import { checkVerdicts } from '../checks/checkVerdicts.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { gapDetails } from './gapDetails.ts';
 import { SettleFacts } from './settleFacts.ts';
 
-type Host = Pick<SettleServiceHost, 'tasks'>;
+type Host = Pick<SettleServiceHost, 'now' | 'tasks'>;
 
 /**
  * A crewmate's merge card as the captain sees it: with the words of its merge that fit how the checks stand, the follow-ups
@@ -42,7 +43,12 @@ export function withChange(host: Host, card: Card): Card {
     ...(words === 'cardMergeAnyway' && { variant: 'secondary' as const }),
   };
   const actions = card.actions.map((action) => (isFinishingMerge(action) ? { ...action, ...merge } : action));
-  const drawn = [gaps(task, card), followUps(host, task), afterMerge(host, task, card)].join('');
+  const drawn = [
+    verdicts(host, task, card),
+    gaps(task, card),
+    followUps(host, task),
+    afterMerge(host, task, card),
+  ].join('');
   return { ...card, actions, body: card.body + drawn + settleFacts(host, task, card) };
 }
 
@@ -60,6 +66,11 @@ function mergeWords({ tasks }: Host, task: TaskRecord, { headSha: shown }: Card)
   const isShown = shown === undefined || shown === headSha;
   if (isRead && ci === 'red') return isShown ? 'cardMergeAnyway' : 'cardMergeAfterFixes';
   return isRead && isShown && ci === 'green' ? 'cardMergePull' : 'cardMergeWhenPassed';
+}
+
+/** Whose fault each failed check of the version that the card shows is. */
+function verdicts({ now }: Host, { delivery }: TaskRecord, { headSha = delivery?.headSha }: Card): string {
+  return headSha === delivery?.headSha ? checkVerdicts(delivery, now()) : '';
 }
 
 /** What could not be shown in the running product at this version. */

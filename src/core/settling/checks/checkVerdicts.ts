@@ -1,5 +1,3 @@
-// Waits for the merge card's rows of failed checks.
-
 import { escapeCardText } from '../../../shared/cards/text.ts';
 import { hookClass } from '../../../shared/codeNames.ts';
 import { type PlainMessageName, said, saidMark } from '../../../shared/i18n/said.ts';
@@ -30,7 +28,8 @@ export function checkVerdicts(delivery: TaskDelivery | null | undefined, now: nu
     const outside = main && failsOnMain(main, name) ? outsideNote(name, main, now) : '';
     return `<li><strong>${escapeCardText(name)}</strong> ${rowWords(verdict?.classification, outside !== '')}${outside}</li>`;
   });
-  return rows.length === 0 ? '' : `<ul>${rows.join('')}</ul>`;
+  if (rows.length === 0) return '';
+  return `${saidMark(said('mergeChecksFailed'), 'h3')}<ul>${rows.join('')}</ul>`;
 }
 
 function rowWords(classification: string | undefined, isOnMain: boolean): string {

@@ -3,13 +3,16 @@ import { TICK_PERIOD_MS } from '../../clock/ticker.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../../common/paths.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
 import { deliverableOf } from '../../crew/workShape.ts';
+import type { RepoRegistry } from '../../projects/repoRegistry.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ChangeChecks } from './changeChecks.ts';
 import { CheckWatcher } from './checkWatcher.ts';
+import { TeamQueueLeft } from './teamQueueLeft.ts';
 import { WorkflowEvidenceService } from './workflowEvidence.ts';
 
 export interface ChecksStart {
   readonly paths: AppPaths;
+  readonly repoRegistry: Pick<RepoRegistry, 'list'>;
   readonly changeChecks: ChangeChecks;
   readonly crewServes: (part: CrewToolPart) => void;
   readonly ticker: Pick<SessionClock, 'register'>;
@@ -19,7 +22,7 @@ export interface ChecksStart {
 /** Gives crewmates the tool for their checks, and watches what they left running from now on. */
 export function startChecks(
   settling: SettleServiceHost,
-  { paths, changeChecks, crewServes, ticker, closing }: ChecksStart,
+  { paths, repoRegistry, changeChecks, crewServes, ticker, closing }: ChecksStart,
 ): void {
   const evidence = new WorkflowEvidenceService({
     tasks: settling.tasks,
@@ -40,6 +43,13 @@ export function startChecks(
       }),
     };
   });
+  const queueLeft = new TeamQueueLeft({
+    projects: () => repoRegistry.list(),
+    forgeOf: settling.forgeOf,
+    notify: settling.notify,
+    hostCards: settling.cards.hostCards,
+  });
+  closing.defer(ticker.register('team-queue-left', TICK_PERIOD_MS, () => queueLeft.pass()));
   const watcher = new CheckWatcher(settling, changeChecks);
   closing.defer(() => watcher.end());
   closing.defer(ticker.register('check-watch', TICK_PERIOD_MS, (now) => watcher.pass(now)));

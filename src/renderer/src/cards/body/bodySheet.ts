@@ -57,6 +57,7 @@ body {
 :where(ul, ol) { padding-inline-start: 20px; }
 :where(li + li) { margin-top: 4px; }
 :where(li > :is(ul, ol)) { margin-top: 4px; }
+:where(.${hookClass('check-outside')}) { margin-top: 2px; color: var(--fg-2); font-size: var(--text-sm); }
 :where(li)::marker { color: var(--fg-3); }
 :where(dl) { display: grid; grid-template-columns: fit-content(40%) 1fr; gap: 6px var(--space-4); }
 :where(dt) { color: var(--fg-2); }
