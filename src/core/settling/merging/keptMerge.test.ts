@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
+import { offerMerge } from '../../../../test/standins/offerMerge.ts';
 
 type Home = Awaited<ReturnType<typeof mergingHome>>;
 
-const MERGE = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } } as const;
 const sent = ({ github }: Home) => github.requests.filter(({ asked }) => /^PUT .*\/merge/.test(asked)).length;
 
 /** Nothing settles the task any more. */
@@ -19,23 +19,12 @@ async function runs(home: Home, taskId: string): Promise<void> {
   while ((await kept.runMergeAuthorization(taskId))?.contention) await setTimeout(20);
 }
 
-/** The task's merge card is up, at the version that its pull request has. */
-function offer({ services }: Home, taskId: string, headSha: string): string {
-  const { cards, tasks } = services;
-  const id = `card-${taskId}-merge`;
-  const card = { taskId, author: 'crewmate', priority: 1, title: 'Merge it', meta: 'crewmate 1' } as const;
-  cards.put({ ...card, id, body: '<p>Done.</p>', actions: [MERGE] });
-  cards.closeOut({ actor: 'crewmate', taskId });
-  tasks.delivery.recordCompletionOffer(taskId, { cardId: id, headSha });
-  return id;
-}
-
 test('one click merges once, as soon as the checks let it, and closes the task', async (t) => {
   const home = await mergingHome(t);
   const { web, services } = home;
   const { head, number } = await home.delivers('t1', { 'a.txt': 'hello' });
   web.check(head, { name: 'test' });
-  await services.cardActions.act(offer(home, 't1', head), 'merge');
+  await services.cardActions.act(offerMerge(services, 't1', head), 'merge');
   const delivery = () => services.tasks.get('t1')?.delivery;
   await home.home.until(() => delivery()?.mergeAuthorization?.waiting?.on === 'checks');
   assert.equal(sent(home), 0);
@@ -74,7 +63,7 @@ test('whatever ends the yes while its merge is prepared, nothing leaves', async 
       });
       return carryOut();
     });
-    await services.cardActions.act(offer(home, id, head), 'merge');
+    await services.cardActions.act(offerMerge(services, id, head), 'merge');
     await atRest(home, id);
     const { mergeAuthorization: approval } = services.tasks.get(id)?.delivery ?? {};
     ends[id] = [approval?.status, approval?.waiting?.on, approval?.attempt];
@@ -96,12 +85,12 @@ test('a merge whose answer is lost is read back, and is never sent again without
   const lost = await home.delivers('lost', { lost: 'work' });
   for (const { head } of [made, lost]) web.check(head, { name: 'test', conclusion: 'success' });
   github.meet(/^PUT .*\/merge/, (carryOut) => void carryOut());
-  await services.cardActions.act(offer(home, 'made', made.head), 'merge');
+  await services.cardActions.act(offerMerge(services, 'made', made.head), 'merge');
   await home.home.until(() => services.tasks.get('made')?.status === 'done');
   assert.equal(sent(home), 1);
 
   github.meet(/^PUT .*\/merge/, () => undefined);
-  const card = offer(home, 'lost', lost.head);
+  const card = offerMerge(services, 'lost', lost.head);
   await services.cardActions.act(card, 'merge');
   const standing = () => services.tasks.get('lost')?.delivery?.mergeAuthorization;
   await atRest(home, 'lost');
@@ -118,7 +107,7 @@ test('a merge whose answer is lost is read back, and is never sent again without
     ['invalidated', true, 1],
   );
   assert.equal(sent(home), 2);
-  await services.cardActions.act(offer(home, 'lost', lost.head), 'merge');
+  await services.cardActions.act(offerMerge(services, 'lost', lost.head), 'merge');
   await home.home.until(() => services.tasks.get('lost')?.status === 'done');
   assert.equal(sent(home), 3);
 });
