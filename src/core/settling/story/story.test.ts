@@ -11,6 +11,7 @@ import type { RepoView } from '../../../shared/records/repo.ts';
 import { DEFAULT_CONTRIBUTOR_DISCLOSURE } from '../../../shared/story/disclosure.ts';
 import { GitHubForge } from '../../forge/github/githubForge.ts';
 import { repoLocation } from '../../projects/repoLocation.ts';
+import { recordValidation } from '../../tasks/validation/recordValidation.ts';
 import { ChangeContext } from '../merging/changeContext.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { ChangePresentations } from './changePresentations.ts';
@@ -292,16 +293,26 @@ test("a contribution stands under the project's own words, discloses the AI and 
 
   const { delivery } = tasks.service;
   delivery.recordChangeEvidence('tax', { reviewVerdict: 'pass', reviewSha: headSha });
-  const reviews = [{ head: headSha, revision: 1, verdict: 'pass', omitted: [] }];
-  const nothing = {
-    scenarioRevision: 1,
-    scenarios: [],
-    plans: [],
-    runs: [],
-    permissions: [],
-    stateRevision: 1,
+  const context = { head: headSha, now: 1 };
+  const scenarios = [{ id: 'pay', drives: 'Pays with the tax.' }];
+  const driven = {
+    ...{ id: 'one', head: headSha, scenarioRevision: 1, completion: 'complete', verdict: 'passed' },
+    observations: [{ scenario: 'pay', result: 'passed' }],
+    evidence: [],
   };
-  delivery.recordCheckFacts('tax', { liveValidation: { ...nothing, reviews } });
+  const planned = recordValidation(
+    undefined,
+    { kind: 'plan', previousRevision: 0, reason: 'It is new.', scenarios },
+    context,
+  );
+  const ran = recordValidation(planned, { kind: 'run', ...driven }, context);
+  const reviewer = { head: headSha, revision: 1, scenarioRevision: 1 };
+  const liveValidation = recordValidation(
+    ran,
+    { kind: 'review', verdict: 'pass', omitted: [] },
+    { ...context, reviewer },
+  );
+  delivery.recordCheckFacts('tax', { liveValidation });
   assert.deepEqual((await next().publishing.walk('tax')).did, [
     'Published the story on #1 and read it back.',
   ]);
