@@ -1,4 +1,4 @@
-// Waits for the story of a change.
+// Waits for batches, whose changes have no pull request of their own.
 
 /** Where a change's story is published: at a code host, or on a branch of the project's own remote. */
 export type StoryDestination = { readonly kind: 'branch'; readonly origin: string } | HostedDestination;

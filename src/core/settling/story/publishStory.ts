@@ -91,6 +91,7 @@ class Publishing {
     const settled = await this.#readBack();
     if (settled) return settled;
     this.#requireSettledUploads(uploads);
+    await this.#requireSelected();
     await beforePublish?.(this.#story.head);
     for (const file of uploads) await this.#upload(file, destination);
     await this.#requireSameCode();
@@ -144,6 +145,15 @@ class Publishing {
     throw new Error(
       `${open.view.file} may already exist on ${forge.place}: it was sent, and no answer came. Nothing was sent now. To send it again, which may leave a possible orphan there, call open_change with retryUploads ["${open.digest}"].`,
     );
+  }
+
+  /** A story that was meant for one pull request opens no other in its place. */
+  async #requireSelected(): Promise<void> {
+    const { forge, branch } = this.#ask;
+    const selected = this.#place.ledger.record?.opening?.selectedRequest;
+    if (selected === undefined || (await forge.changeFor(branch))?.number === selected) return;
+    const request = forge.kind === 'gitlab' ? 'merge request' : 'pull request';
+    throw new Error(`The selected ${request} is not open for this branch. No replacement will be opened.`);
   }
 
   async #upload({ view, digest, bytes }: KeptFile, destination: HostedDestination): Promise<void> {
@@ -219,7 +229,6 @@ class Publishing {
     const { ledger } = this.#place;
     const { revision, head } = this.#story;
     const { refreshOf } = this.#ask;
-    requireSelected(ledger.record?.opening?.selectedRequest, change, this.#ask.forge);
     const publication: StoryPublication = {
       revision,
       head,
@@ -300,12 +309,6 @@ async function keptBytes(file: string, path: string, digest: string): Promise<Ui
   throw new Error(
     `The app's copy of ${file} is ${bytes ? 'changed' : 'gone or changed'} after inspection, so the story stays as it was published last. Prepare it anew.`,
   );
-}
-
-function requireSelected(selected: number | undefined, change: ForgeChange | null, forge: Forge): void {
-  if (selected === undefined || change?.number === selected) return;
-  const request = forge.kind === 'gitlab' ? 'merge request' : 'pull request';
-  throw new Error(`The selected ${request} is not open for this branch. No replacement will be opened.`);
 }
 
 export function unknownOpening({ place }: Forge, branch: string): string {

@@ -88,7 +88,7 @@ const UPLOAD = /^POST .*user-attachments/;
 const OPENING = /^POST .*\/pulls$/;
 
 test('a story is published with its pictures, read back, and told anew after a push', async (t) => {
-  const { github, tasks, copy, works, next, sent, change, forge } = await world(t);
+  const { github, web, tasks, copy, works, next, sent, change, forge } = await world(t);
   const head = works('one');
   const { publishing, stories } = next();
   const first = await publishing.walk('tax', STORY);
@@ -127,8 +127,13 @@ test('a story is published with its pictures, read back, and told anew after a p
   assert.deepEqual(again.did, ['Published the story on #1 and read it back.']);
   assert.equal(again.ready?.revision, 2);
   next().stories.assertPublished('tax', await change(), forge);
-  assert.equal(sent(UPLOAD), 2);
-  assert.equal(sent(OPENING), 1);
+
+  const [pull] = web.pulls;
+  if (pull) web.settle(pull, pull.headSha);
+  const ask = { title: STORY.title, presentation: 2 };
+  assert.match(await publishing.open('tax', ask), /#1 merged outside the app, so nothing was opened/);
+  assert.match(await publishing.preparePresentation('tax', STORY), /merged outside/);
+  assert.deepEqual([sent(UPLOAD), sent(OPENING)], [2, 1]);
 });
 
 test('what was sent without an answer is read back after a restart, and sent again only when asked', async (t) => {
@@ -187,9 +192,9 @@ test('what was sent without an answer is read back after a restart, and sent aga
 });
 
 test('what is known to speak against a story stops it before anything is sent', async (t) => {
-  const { web, copy, mediaDir, works, next, sent, tasks } = await world(t);
+  const { web, copy, mediaDir, works, next, sent, tasks, forge } = await world(t);
   works('one');
-  const { publishing } = next();
+  const { publishing, stories } = next();
   writeFileSync(join(copy, '..', 'secret.jpg'), JPEG);
   symlinkSync(join(copy, '..', 'secret.jpg'), join(copy, 'link.jpg'));
   const refusals: [object, RegExp][] = [
@@ -224,6 +229,18 @@ test('what is known to speak against a story stops it before anything is sent', 
   const old = await told();
   commit(copy, { 'page.html': 'two' });
   assert.match(await old(), /code changed/);
+
+  const { delivery } = tasks.service;
+  const asked = await told();
+  const revision = delivery.changePresentation('tax')?.revisions.at(-1)?.revision ?? 0;
+  const beforePublish = () => assert.fail('Not yet.');
+  const early = stories.publish('tax', { revision, forge, branch: BRANCH, beforePublish });
+  await assert.rejects(early, /Not yet/);
+  delivery.updateChangePresentation('tax', (ledger = { revisions: [] }) => ({
+    ...ledger,
+    opening: { selectedRequest: 9 },
+  }));
+  assert.match(await asked(), /The selected pull request is not open for this branch\. No replacement/);
   assert.deepEqual([sent(UPLOAD), sent(OPENING)], [0, 0]);
 });
 
