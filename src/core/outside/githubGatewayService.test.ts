@@ -89,6 +89,12 @@ test('a write to the own project is sent, and any other waits for the captain', 
   }
   assert.deepEqual(sent(), []);
 
+  // What only sets a run of the own project going needs no yes.
+  github.meet(/dispatches/, () => ({ status: 204, body: undefined }));
+  const dispatch = { method: 'POST', path: '/repos/acme/web/actions/workflows/3/dispatches', body: '{}' };
+  assert.equal(JSON.parse(await gateway.writeForCrew('effect', dispatch)).status, 204);
+  assert.equal(sent().length, 1);
+
   const [ask] = waitingCalls(tasks.service, 'own');
   github.meet(/other\/app/, () => ({ status: 201, body: { id: 78 } }));
   const clicked = await gateway.sendAsk('own', ask?.id ?? '');

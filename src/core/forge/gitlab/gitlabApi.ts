@@ -34,6 +34,7 @@ export function gitlabApi(client: GitLabClient, { place, apiBase, fullName }: Ap
     nextPath: (link) => nextGitLabPagePath(link, apiBase, fullName),
     call: (method, path, body) => rawCall(client, method, path, body),
     sendFile: (route, file) => sendToRelease(client, { place, apiBase }, route, file),
+    startsRun: ({ own, method, rest }) => own && method === 'POST' && rest === 'pipeline',
     withoutSecrets: (body) => withoutField(body, RUNNERS_TOKEN, 'the key to add runners with'),
   };
 }
