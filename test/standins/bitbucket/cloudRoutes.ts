@@ -110,9 +110,21 @@ export const CLOUD_ROUTES: Routes<Cloud, Sent> = {
     project.downloads.set(name, content);
     return created(undefined);
   }),
-  [`POST ${P}/pipelines/`]: ofProject(({ server }) =>
-    created({ type: 'pipeline', build_number: server.nextId() }),
+  [`GET ${P}/pipelines`]: ofProject((asked) =>
+    page(
+      asked,
+      asked.project.pipelines.map(({ number, result }) => ({
+        type: 'pipeline',
+        build_number: number,
+        state: result ? { name: 'COMPLETED', result: { name: result } } : { name: 'IN_PROGRESS' },
+      })),
+    ),
   ),
+  [`POST ${P}/pipelines/`]: ofProject(({ server, project }) => {
+    const number = server.nextId();
+    project.pipelines.unshift({ number });
+    return created({ type: 'pipeline', build_number: number });
+  }),
   [`GET ${P}/pullrequests`]: ofProject((asked) =>
     page(
       asked,

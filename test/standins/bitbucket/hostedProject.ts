@@ -13,6 +13,8 @@ export interface HostedBuild {
 /** A project on either stand-in of Bitbucket. */
 export class HostedProject extends HostedRepository<HostedProject> {
   readonly builds = new Map<string, HostedBuild[]>();
+  /** Its pipelines, the newest first; without a result they still run. */
+  readonly pipelines: { readonly number: number; result?: 'SUCCESSFUL' | 'FAILED' | 'STOPPED' }[] = [];
   readonly downloads = new Map<string, Buffer>();
   /** By the number of their pull request. */
   readonly reviewers = new Map<number, readonly string[]>();

@@ -19,6 +19,7 @@ import type {
   ForgeLocation,
   ForgePull,
   ForgeReadiness,
+  ForgeWorkflows,
   LastCheck,
   NewChange,
   PutInResult,
@@ -45,6 +46,7 @@ import {
   pullSchema,
   statusSchema,
 } from './bitbucketRecords.ts';
+import { bitbucketRuns } from './bitbucketRuns.ts';
 
 /** Lists of pull requests have shorter pages than others. */
 const PULL_PAGE_LENGTH = 50;
@@ -78,6 +80,7 @@ export class BitbucketForge implements Forge {
   readonly location: ForgeLocation;
   readonly contributions: ForgeContributions;
   readonly api: ForgeApi;
+  readonly runs: Pick<ForgeWorkflows, 'run'>;
   readonly #answers: ChangeAnswers;
   readonly #client: BitbucketClient;
   readonly #merges: BitbucketMerges;
@@ -99,6 +102,7 @@ export class BitbucketForge implements Forge {
     this.#client = new BitbucketClient({ ...others, place: this.place, host: this.host, apiBase });
     this.#merges = new BitbucketMerges(this.#client, this.#path);
     this.#projects = new BitbucketProjects(this.#client);
+    this.runs = bitbucketRuns(this.#client, this.#path);
     this.contributions = bitbucketContributions(this.#client, this.#fullName);
     this.api = bitbucketApi(this.#client, { place: this.place, apiBase, owner, name });
   }
