@@ -68,8 +68,9 @@ export class CardReleases {
     return this.#host.onceMerged?.(card) ?? card;
   }
 
-  /** It comes back at the end of a later turn. */
+  /** It comes back at the end of a later turn. Whoever opens it meanwhile finds it as its writer left it. */
   #keepAside(card: Card): void {
-    if (!card.minimized) this.#stack.save({ ...card, minimized: true }, () => {});
+    const shown = this.#stack.stage.holds(card.id) ? this.#stack.release(card) : card;
+    if (!shown.minimized) this.#stack.save({ ...shown, minimized: true }, () => {});
   }
 }

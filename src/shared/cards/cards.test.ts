@@ -79,6 +79,10 @@ test('a thread says what a reply waits for, and what keeps its author from it', 
   };
   const cases: readonly (readonly [ReturnType<typeof waits>, readonly unknown[] | undefined])[] = [
     [waits({ awaiting: 'close-out' }), undefined],
+    [
+      waits({ awaiting: 'close-out', minimized: true, sentBackAt: 1 }, { state: 'active', reason: 'checks' }),
+      ['rework', undefined],
+    ],
     [waits({ author: 'steerwright' }, undefined, 'open'), ['steerwright', undefined]],
     [waits({ author: 'steerwright', answeredBy: 'crewmate' }), ['crewmate', undefined]],
     [waits({}, { state: 'active', reason: 'guidance' }), ['crewmate', undefined]],

@@ -38,8 +38,11 @@ export class HeldMergeCards {
     const behind = this.#behind(taskId);
     if (behind === undefined) return;
     const { card, version } = behind;
+    const task = tasks.get(taskId);
     if (!heldMergeOf(card)) cards.redraw(withMergeHeld(card, 'cardMergeBehind'));
     if (crew.sessions.conversationBusy(taskId) || this.#walks.isWalking(taskId)) return;
+    // One that was sent back returns with its new version once that is checked.
+    if (card.awaiting === 'close-out' && card.sentBackAt !== undefined && task && checksRun(task)) return;
     const published = tasks.delivery.changePresentation(taskId)?.published;
     const story = published?.head === version ? published.revision : undefined;
     const step = `${version} ${story ?? ''}`;
@@ -133,4 +136,11 @@ export function versionPast({ delivery }: TaskRecord, { headSha: shown }: Card):
   // What was read last is another change's.
   if (checkTarget?.prNumber !== undefined && checkTarget.prNumber !== prNumber) return undefined;
   return now === shown || shown === undefined ? undefined : now;
+}
+
+/** Whether something that ends by itself still checks the change's newest version. */
+export function checksRun({ delivery }: TaskRecord): boolean {
+  const { headSha, ciWatch, runWatches = [] } = delivery ?? {};
+  const isWatched = ciWatch !== undefined && ciWatch.head === headSha && delivery?.ci === 'pending';
+  return isWatched || runWatches.some((watch) => watch.headSha === undefined || watch.headSha === headSha);
 }

@@ -1,7 +1,6 @@
 import type { Card } from '../../../shared/cards/card.ts';
-import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
-import { type HeldMergeCards, versionPast } from './heldMergeCards.ts';
+import { checksRun, type HeldMergeCards, versionPast } from './heldMergeCards.ts';
 import type { MergeCardWalks } from './mergeCardWalks.ts';
 
 type Host = Pick<SettleServiceHost, 'cards' | 'changes' | 'checks' | 'crew' | 'tasks'>;
@@ -65,10 +64,4 @@ export class ReworkedCards {
       this.#read.delete(taskId);
     }
   }
-}
-
-function checksRun({ delivery }: TaskRecord): boolean {
-  const { headSha, ciWatch, runWatches = [] } = delivery ?? {};
-  const isWatched = ciWatch !== undefined && ciWatch.head === headSha && delivery?.ci === 'pending';
-  return isWatched || runWatches.some((watch) => watch.headSha === undefined || watch.headSha === headSha);
 }
