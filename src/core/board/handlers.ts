@@ -6,7 +6,7 @@ import type { TaskRecords } from './taskRecords.ts';
 export interface BoardServices {
   readonly taskBoard: Pick<TaskProtocol, 'read'>;
   readonly taskRecords: TaskRecords;
-  readonly tasks: Pick<TaskService, 'byKey' | 'filings'>;
+  readonly tasks: Pick<TaskService, 'byKey' | 'capture' | 'filings'>;
 }
 
 export function boardHandlers({ taskBoard, taskRecords, tasks }: BoardServices) {
@@ -14,6 +14,7 @@ export function boardHandlers({ taskBoard, taskRecords, tasks }: BoardServices) 
     'amx:tasks:board': () => taskBoard.read(),
     'amx:tasks:detail': async (reference) => (await taskRecords.detail(reference)) ?? null,
     'amx:tasks:search': async (words) => [...(await taskRecords.search(words))],
+    'amx:tasks:origin': (taskId) => tasks.capture.originAbout(taskId) ?? null,
     'amx:tasks:opened': (taskId) => {
       tasks.filings.markOpened(taskId);
       return OK;

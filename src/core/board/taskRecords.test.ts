@@ -15,6 +15,12 @@ test("a task's record tells what a drop takes along, why it was filed and how it
   const shape = { skipped_plan_because: 'One line.', override_reasoning: 'xhigh' };
   file('asked', { difficulty: 'high', shape });
   const { difficulty, reasoning, noPlan } = await detail('asked');
+  assert.equal(await core.dispatch('amx:tasks:origin', ['t1']), null);
+  tasks.capture.openAsk({ id: 'message', text: 'Mend it' });
+  tasks.capture.attachAsk('message', 't1', { via: 'tool:commission', started: true });
+  assert.partialDeepStrictEqual(await core.dispatch('amx:tasks:origin', ['part']), {
+    ...{ kind: 'asked', text: 'Mend it', through: 1 },
+  });
   assert.deepEqual([difficulty, reasoning, noPlan], ['high', 'xhigh', 'One line.']);
   tasks.fileFollowup({
     id: 'found',

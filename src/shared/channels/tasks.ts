@@ -11,6 +11,7 @@ import {
 import { TASK_STATUSES } from '../records/task.ts';
 import { taskBoardPushSchema, taskBoardSchema, taskViewSchema } from '../records/taskBoard.ts';
 import { taskDetailSchema } from '../records/taskDetail.ts';
+import { taskOriginLineSchema } from '../records/taskOrigin.ts';
 import { TASK_OPERATIONS } from '../taskWords/taskMoves.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
@@ -45,6 +46,12 @@ export const taskRequests = {
   'amx:tasks:search': {
     request: z.tuple([z.string().max(TASK_SEARCH_MAX_CHARS)]),
     response: z.array(taskViewSchema),
+    ...viewsRead,
+  },
+  /** The captain's words or whatever else led to a task; null where nothing is known. */
+  'amx:tasks:origin': {
+    request: z.tuple([idSchema]),
+    response: taskOriginLineSchema.nullable(),
     ...viewsRead,
   },
   /** The captain looked at a task's record. */

@@ -8,6 +8,7 @@ export const tasks = {
   keys: 'amx:tasks:keys',
   liveText: 'amx:tasks:live-text',
   opened: 'amx:tasks:opened',
+  origin: 'amx:tasks:origin',
   search: 'amx:tasks:search',
   show: 'amx:tasks:show',
   transcript: 'amx:tasks:transcript',

@@ -15,6 +15,7 @@ import { shellStore, useShellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
 import type { ShownBody } from './body/PrototypeBody.tsx';
 import { AfterMerge } from './frame/AfterMerge.tsx';
+import { AskedLine } from './frame/AskedLine.tsx';
 import { CardActionButton } from './frame/CardActionButton.tsx';
 import { CardCorner, useKeyCap } from './frame/CardCorner.tsx';
 import { QuestionSteps } from './frame/QuestionSteps.tsx';
@@ -160,6 +161,7 @@ export function StackedCard({
         </>
       }
     >
+      {card.taskId !== undefined && <AskedLine taskId={card.taskId} />}
       <HtmlCardBody
         ref={takeBody}
         card={shown}

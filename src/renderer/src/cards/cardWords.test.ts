@@ -5,6 +5,7 @@ import { untilTaken } from '../../../../test/standins/untilTaken.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { SMALLEST_WINDOW } from '../../../shared/looks/window.ts';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
+import type { TaskOriginLine } from '../../../shared/records/taskOrigin.ts';
 
 const now = Date.now();
 const OPEN: TaskDetail = {
@@ -77,6 +78,10 @@ const stage = new PageStage(CALM, {
   }),
   'amx:tasks:board': () => ({ seq: 1, at: now, projects: [], tasks: [OPEN], links: [] }),
   'amx:tasks:detail': (id) => [OPEN, OLD].find((task) => task.id === id) ?? null,
+  'amx:tasks:origin': (taskId): TaskOriginLine | null =>
+    taskId === OPEN.id
+      ? { kind: 'chose', at: now, choice: 'Go on', card: 'Next?', text: 'With care', through: 0 }
+      : null,
   'amx:tasks:keys': (keys) => {
     keysAsked.push(keys);
     return keys.includes(OLD.key) ? [OLD] : [];
@@ -189,9 +194,10 @@ test("a task's key shows its summary and opens its record, which leads back to t
   await page.until(`${shownId} === 'keys'`);
 });
 
-test('a merge card says what follows the merge, and leads to the tasks that are waited for', async () => {
+test('a merge card says what led to its task and what follows the merge, and leads to the tasks it names', async () => {
   await show({
     ...card('merge', '<p>It greets everybody.</p>'),
+    taskId: OPEN.id,
     afterMerge: [{ title: 'Translate it', goal: 'g', waitsFor: [OPEN.key, 'GONE-1'] }],
     requiredActions: [{ label: 'Turn the old page off', how: 'Under Pages.' }],
   });
@@ -200,6 +206,12 @@ test('a merge card says what follows the merge, and leads to the tasks that are 
     await page.person.read(`${strip}.innerText.replace(/\\s+/g, ' ').toLowerCase()`),
     `after merging, the crew starts translate it waits on ${OPEN.key.toLowerCase()}, gone-1 after merging, you need to… turn the old page off under pages.`,
   );
+  const asked = `document.querySelector('${SHOWN} [data-asked]')?.innerText`;
+  await page.until(
+    `${asked}?.replace(/\\s+/g, ' ').startsWith('You chose on “Next?” Go on With care Show all')`,
+  );
+  await page.person.read(`document.querySelector('${SHOWN} [data-asked] button').click()`);
+  await page.until(`${asked}.includes('Go on\\nWith care')`);
   await page.person.read(`${strip}.querySelector('button').click()`);
   await page.until(`${shownId} === 'task:${OPEN.id}'`);
   await page.person.read(`document.querySelector('${SHOWN} [data-card-leave]').click()`);

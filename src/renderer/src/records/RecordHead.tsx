@@ -24,9 +24,9 @@ import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
 import { Disclosure, Label } from '../design/index.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { Age } from '../taskFacts/Age.tsx';
+import { AskedWords } from '../taskFacts/AskedWords.tsx';
 import { LinkedWords, TaskLink } from '../taskFacts/TaskLinks.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
-import { AskedWords } from './AskedWords.tsx';
 
 interface PartProps {
   readonly detail: TaskDetail;

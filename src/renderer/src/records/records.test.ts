@@ -118,7 +118,7 @@ test('what the captain said stands folded under the goal, and opens as it was wr
   const texts = [long, '', 'Soon'];
   const asks = texts.map((text, place) => ({ id: `m${place}`, text, at: now - MINUTE_MS }));
   await show({ ...WORKING, asks, updatedAt: now + 1 });
-  const said = `[...document.querySelectorAll('.record-asked > p')].map((each) => each.innerText)`;
+  const said = `[...document.querySelectorAll('.asked-words > p')].map((each) => each.innerText)`;
   const press = (words: string) =>
     until(`(() => {
       const button = [...document.querySelectorAll('[data-stage-entry=shown] button')]
@@ -127,7 +127,7 @@ test('what the captain said stands folded under the goal, and opens as it was wr
       return button;
     })()`);
   await press('You said');
-  await until(`${said}.length === 3 && document.querySelector('.record-asked').checkVisibility()`);
+  await until(`${said}.length === 3 && document.querySelector('.asked-words').checkVisibility()`);
   assert.deepEqual(await person.read(said), [long.replace(/\s+/g, ' '), 'A picture', 'Soon']);
   await press('Show all');
   await until(`${said}[0].includes('\\n\\n')`);

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { recordAskedAll, recordAskedLess, steerwrightPictureOnly } from '../../../shared/i18n/messages.ts';
 import { Button } from '../design/index.ts';
-import { LinkedWords } from '../taskFacts/TaskLinks.tsx';
+import { LinkedWords } from './TaskLinks.tsx';
+import './AskedWords.css';
 
 /** A longer message is folded to one line until the captain opens it. */
 const FOLDED_FROM_CHARS = 160;
@@ -13,7 +14,7 @@ export function AskedWords({ text }: { readonly text: string }) {
   const isLong = words.length >= FOLDED_FROM_CHARS || words.includes('\n');
   const isFolded = isLong && !isOpen;
   return (
-    <div className="record-asked" data-folded={isFolded || undefined}>
+    <div className="asked-words" data-folded={isFolded || undefined}>
       <p dir="auto">
         {words === '' ? steerwrightPictureOnly() : <LinkedWords text={isFolded ? inOneLine(words) : words} />}
       </p>
