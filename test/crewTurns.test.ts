@@ -53,6 +53,14 @@ test('words that a turn did not read open the next one, in their order, and thos
   assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'steered').length, 4);
 });
 
+test('as soon as a turn is told of, its crewmate counts as working', async (t) => {
+  const { home } = await crewmate(t);
+  const told = home.events.flatMap((event) =>
+    event.type === 'task_changed' && event.activity === 'running' ? [event.workPosture?.state] : [],
+  );
+  assert.deepEqual(new Set(told), new Set(['active']));
+});
+
 test('newer words never overtake older ones that wait for their provider, unless just these are refused', async (t) => {
   const { session, steer, home } = await crewmate(t);
   await session.answer('Mended.');

@@ -257,15 +257,23 @@ export class CrewTurns implements CrewTurnTaking {
     ]
       .filter(Boolean)
       .join('\n\n');
-    tasks.atomic(() => {
-      inbox.markDelivered(rows.map(({ id }) => id));
-      recordSteers(taskId, rows);
-      const nudge = rows.every((row) => row.origin !== 'captain' && factsOf(row, 'idle-nudge') !== undefined);
-      tasks.turns.setActivity(taskId, 'running', { nudge });
-      keepConversation(tasks, runtime);
-    });
     const turn = this.#newTurn(rows);
+    // Whoever hears of the record's change finds the turn that it tells of.
     runtime.turn = turn;
+    try {
+      tasks.atomic(() => {
+        inbox.markDelivered(rows.map(({ id }) => id));
+        recordSteers(taskId, rows);
+        const nudge = rows.every(
+          (row) => row.origin !== 'captain' && factsOf(row, 'idle-nudge') !== undefined,
+        );
+        tasks.turns.setActivity(taskId, 'running', { nudge });
+        keepConversation(tasks, runtime);
+      });
+    } catch (error) {
+      delete runtime.turn;
+      throw error;
+    }
     session.prompt(text, pictures).then(
       () => this.#end(runtime, turn),
       (error: unknown) => this.#end(runtime, turn, error),
