@@ -15,7 +15,7 @@ import { CrewGroups } from './CrewGroups.tsx';
 import { CrewMark } from './CrewMark.tsx';
 import { CrewPointer } from './crewPointer.ts';
 import { drawCrew } from './drawCrew.ts';
-import { type CrewRoom, fitCrew, reachOf } from './fitCrew.ts';
+import { type CrewRoom, FIGURE_PX, fitCrew, reachOf } from './fitCrew.ts';
 import { liveCrew } from './liveCrew.ts';
 import { placeMarks } from './placeMarks.ts';
 import { useCrewSummary } from './useCrewSummary.ts';
@@ -119,6 +119,7 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
   /** In seconds, since the last frame. */
   let passed = 0;
   let turn = 0;
+  let fit = 1;
   let scale = 1;
   let side = 0;
   const end = runDrawing(clock, canvas, {
@@ -140,15 +141,19 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
       dimmed = eased(dimmed, next ? 1 : 0, passed / DIM_S);
     },
     size() {
-      const figure = canvas.parentElement?.offsetWidth ?? 0;
+      const place = canvas.parentElement;
+      const figure = place?.offsetWidth ?? 0;
       // An empty stage takes neither time nor memory.
-      if (!frame || shown === '' || figure === 0) {
+      if (!frame || !place || shown === '' || figure === 0) {
         side = 0;
+        fit = 1;
+        place?.style.removeProperty('--crew-fit');
         return { width: 0, height: 0 };
       }
-      // A group that opens or closes makes everybody smaller or larger bit by bit.
-      const fit = fitCrew(frame, figure, room.current);
-      scale = side === 0 ? fit : eased(scale, fit, passed / FIT_S);
+      // A group that opens or closes makes everybody smaller or larger bit by bit, the steerwright in their middle too.
+      fit = eased(fit, fitCrew(frame, room.current), passed / FIT_S);
+      place.style.setProperty('--crew-fit', fit.toFixed(3));
+      scale = Math.min(figure / FIGURE_PX, fit);
       const reach = 2 * (reachOf(frame).across + BEYOND_PX) * scale;
       side = centreOnPixels(canvas, (Math.ceil(reach / SIDE_STEP) * SIDE_STEP) / figure);
       // Moving them costs more than painting the crew. Of a crowd nothing shows but the paint, which they may trail a little.

@@ -8,6 +8,8 @@ import { FIRST_CREWMATE_NOTE } from '../../../shared/firstCrewmateNote.ts';
 import { type CrewWord, EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { DEFAULT_LAYOUT } from '../../../shared/records/layout.ts';
 import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
+import { planePhase, planeRadius, projectPlane } from '../../../shared/stage/orbit/planes.ts';
+import { FIGURE_PX } from './fitCrew.ts';
 
 const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
   ...{ seq, at: 0, projects: [], links: [] },
@@ -68,6 +70,22 @@ test('with less motion asked for the crew stands still, also after somebody came
   const after = (ms: number) =>
     person.read(`new Promise((resolve) => setTimeout(() => resolve(${PICTURE}), ${ms}))`);
   assert.equal(await after(400), await after(600));
+  await window.close();
+});
+
+test('where little room is left the steerwright is as small as its crew, and stays inside its orbit', async () => {
+  const { window, person, until } = await still.open('window');
+  await until(`${NAMES} === "Task a,Task b"`);
+  const seat = projectPlane(0, planePhase(0, 0), planeRadius(0, [2]));
+  for (const height of [800, 460]) {
+    await person.resize({ width: 1280, height });
+    await until(`(() => {
+      const [figure, mark] = ['.home-steerwright-figure', '[data-crew-mark=a]']
+        .map((selector) => document.querySelector(selector).getBoundingClientRect());
+      const far = mark.x + mark.width / 2 - figure.x - figure.width / 2;
+      return ${height} > 500 === figure.width > 170 && Math.abs(far - ${seat.x} * figure.width / ${FIGURE_PX}) < 2;
+    })()`);
+  }
   await window.close();
 });
 

@@ -10,7 +10,7 @@ export interface CrewRoom {
 }
 
 /** The steerwright's place on the stage, in scene pixels. */
-const FIGURE_PX = 208;
+export const FIGURE_PX = 208;
 /** Beyond an orbit's line stand half a glyph and a name. */
 const [BESIDE_PX, ABOVE_PX] = [42, 32];
 const LEAST = 0.35;
@@ -32,9 +32,9 @@ export function reachOf({ crew, orbits, clustered = [] }: OrbitFrame): CrewRoom 
   return { across: BESIDE_PX + across, up: ABOVE_PX + up, down: ABOVE_PX + high };
 }
 
-/** The page's pixels for each of the scene's: as the steerwright beside it has them, or fewer where the room is too small. */
-export function fitCrew(frame: OrbitFrame, figure: number, { across, up, down }: CrewRoom): number {
+/** The most of the page's pixels for each of the scene's with which a crew finds room. */
+export function fitCrew(frame: OrbitFrame, { across, up, down }: CrewRoom): number {
   const reach = reachOf(frame);
   const fits = Math.min(across / reach.across, up / reach.up, down / reach.down);
-  return Math.max(LEAST, Math.min(figure / FIGURE_PX, fits));
+  return Math.max(LEAST, Math.min(1, fits));
 }

@@ -31,15 +31,15 @@ export function HomeSteerwright({ children }: { readonly children?: ReactNode })
       const words = element.offsetHeight - (figure.current?.offsetHeight ?? 0);
       const isLow = room < element.offsetHeight;
       element.toggleAttribute('data-low-room', isLow);
+      const y = (top + bottom) / 2 / zoom + (isLow ? words / 2 : 0);
       element.style.setProperty('--home-x', `${(left + right) / 2 / zoom}px`);
-      element.style.setProperty('--home-y', `${(top + bottom) / 2 / zoom + (isLow ? words / 2 : 0)}px`);
-      const own = figure.current?.getBoundingClientRect();
-      if (!own) return;
-      const middle = own.top + own.height / 2;
+      element.style.setProperty('--home-y', `${y}px`);
+      // Where it will stand: it may still be on its way there.
+      const middle = y - words / 2;
       crewRoom.current = {
         across: (right - left) / 2 / zoom,
-        up: (middle - top) / zoom,
-        down: (bottom - middle) / zoom,
+        up: middle - top / zoom,
+        down: bottom / zoom - middle,
       };
     };
     put();
