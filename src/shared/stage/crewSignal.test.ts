@@ -51,6 +51,8 @@ test('a window that opens finds its crew out already, each as the board has it',
     'f orbiting idle',
   ]);
   assert.deepEqual(model.takeCues(), []);
+  const standing = ({ crew }: OrbitFrame) => crew.map(({ x, y, work }) => [x, y, work]);
+  assert.deepEqual(standing(frame), standing(model.update(0, true)), 'all stand where they belong');
 
   reconcileCrew(model, { tasks: [] }, 1000);
   seedCrew(model, [task('a')], 1000 + awayMs / 2);

@@ -19,6 +19,8 @@ const WAY_PACE = 1.7;
 /** Something with a place among the crew: a crewmate, or a program's mark. It glides wherever its anchor moves. */
 export class Body {
   anchor: Anchor | undefined;
+  /** Until somebody has seen it, it can be put anywhere. */
+  isSeen = false;
   readonly angle = new Glide(0, ANGLE_PACE, shortWay);
   readonly #x = new Glide(0, WAY_PACE);
   readonly #y = new Glide(0, WAY_PACE);

@@ -375,7 +375,7 @@ export class CrewOrbit implements StageOrbits {
     const bodies = [...marks.values(), ...crew];
     const before = new Map(
       bodies.flatMap((one) =>
-        one.body.anchor && this.#isShown(one.body.anchor)
+        one.body.isSeen && one.body.anchor && this.#isShown(one.body.anchor)
           ? [[one, this.#places.of(one.body, moment, this.#out(one, now))] as const]
           : [],
       ),
@@ -430,8 +430,10 @@ export class CrewOrbit implements StageOrbits {
     )) {
       const was = before.get(one);
       if (was) this.#glideFrom(one, was, moment);
-      else one.settlePlace();
+      else one.settle();
     }
+    // Those who were out already when the stage began are told of one by one, and stand as they all belong.
+    if (![...this.#crew.values()].some(({ body }) => body.isSeen)) this.#settle();
   }
 
   #seat(body: Body, seat: Extract<Anchor, { kind: 'seat' }>, now: number): void {
@@ -564,6 +566,7 @@ export class CrewOrbit implements StageOrbits {
   #crewmateFrame(crewmate: Crewmate, moment: Moment, rush: number): CrewmateFrame {
     const { id, body, status, wait, tier, leave } = crewmate;
     const { now, settled } = moment;
+    body.isSeen = true;
     const { point, unfold, spark, alpha } = this.#flight(crewmate, moment);
     const job = crewmate.job.at(now);
     const group = this.#groups.get(this.#grouping.groupOf(id)) ?? this.#home;
@@ -636,6 +639,7 @@ export class CrewOrbit implements StageOrbits {
 
   #programFrame(mark: ProgramMark, moment: Moment, crew: readonly CrewmateFrame[]): readonly ProgramFrame[] {
     if (!this.#isGroupShown(mark.group)) return [];
+    mark.body.isSeen = true;
     const { x, y } = this.#places.of(mark.body, moment);
     const { now, settled } = moment;
     const isOver = mark.litAt === undefined || now - mark.litAt >= LIT_MS;

@@ -56,12 +56,7 @@ export class Crewmate {
     this.alpha.from(alpha - 1, 0, now);
   }
 
-  /** It was seen nowhere before: it stands where it belongs at once. */
-  settlePlace(): void {
-    this.body.settle();
-    this.star.settle();
-  }
-
+  /** Stands where it belongs at once, as it is. */
   settle(): void {
     this.body.settle();
     const { work, waiting, job, unfold, alpha, star } = this;

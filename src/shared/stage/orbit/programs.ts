@@ -26,10 +26,6 @@ export class ProgramMark {
     this.gem = new Glide(gem, 4);
   }
 
-  settlePlace(): void {
-    this.body.settle();
-  }
-
   settle(): void {
     this.body.settle();
     this.gem.settle();
