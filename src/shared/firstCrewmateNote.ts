@@ -53,8 +53,9 @@ export function firstCrewmateNote(): FirstCrewmateNote {
     `<style>${STYLE}</style>`,
     '<div class="first">',
     part(
-      mark('crew', 'orbit', still(ORBIT, 132, 84)) +
-        mark('steerwright', 'figure', still(STEERWRIGHT, 44, 34)),
+      // One still for both, which the viewer shows as a picture.
+      mark('crew', 'orbit', still(`${ORBIT}<g transform="translate(44 25)">${STEERWRIGHT}</g>`, 132, 84)) +
+        mark('steerwright', 'figure', ''),
       [firstCrewmateNow(), firstCrewmateNowWorks(), firstCrewmateNowWatch()],
     ),
     part(

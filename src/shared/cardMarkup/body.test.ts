@@ -57,6 +57,10 @@ test('the viewer pages through the pictures it can show', () => {
   assert.deepEqual(viewablePictures(2, pictures, false), { index: 0, pictures: [pictures[2]] });
   for (const pressed of [0, 3]) assert.equal(viewablePictures(pressed, pictures), undefined);
   assert.equal(viewablePictures(1, pictures, false), undefined);
+  assert.equal(
+    viewablePictures(0, [{ src: 'data:image/svg+xml,x', drawing: true, asked: true }], false)?.index,
+    0,
+  );
 });
 
 test('only what the captain typed counts as written', () => {

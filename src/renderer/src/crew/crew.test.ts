@@ -152,6 +152,19 @@ test('the first crewmate’s note is alive, and still for whoever asks for that'
     window.push('amx:cards', [note]);
     await until('document.querySelector("[data-stage-entry=shown] iframe")?.src.startsWith("http")');
     assert.equal(await isMoving(), moves);
+
+    // A frame that has just come up may miss a press.
+    const viewed = 'document.querySelector("[data-picture-image]")?.src';
+    while (!(await person.read(viewed))) {
+      const place = await person.read(`(() => {
+        const { x, y } = document.querySelector('[data-stage-entry=shown] iframe').getBoundingClientRect();
+        return { x: x + 40, y: y + 70 };
+      })()`);
+      await (await person.holdAt(place as { x: number; y: number }))();
+      await person.read('new Promise((resolve) => setTimeout(resolve, 500))');
+    }
+    const picture = decodeURIComponent(String(await person.read(viewed)));
+    assert.deepEqual([picture.includes('<ellipse'), picture.includes('visibility:hidden')], [true, false]);
     await window.close();
   }
 });

@@ -67,6 +67,8 @@ const framePictureSchema = z.object({
   alt: z.string().max(FRAME_PICTURE_ALT_MAX),
   /** It is a drawing in the markup, made a picture. */
   drawing: z.boolean().optional(),
+  /** It is no control, although its body has a script: it stands for a drawing that lives. */
+  asked: z.boolean().optional(),
   /** Where the part starts that it stands in. */
   start: characters.optional(),
 });

@@ -23,7 +23,6 @@ import type { FramePicture, QuestionLanding, QuestionStep } from '../../frameRea
 import type { CardReading } from '../../state/cards/cardAnswers.ts';
 import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
 import { cardTakesReplies } from '../../state/cards/cardTakesReplies.ts';
-import type { ViewedPicture } from '../../state/cards/viewerSlice.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { useTaskLinks } from '../links/useTaskLinks.ts';
 import { targetOf } from '../notes/bodyNotes.ts';
@@ -224,15 +223,14 @@ export function PrototypeBody({
 
 /** The pictures that the viewer can show, at the pressed one. The drawings of a playable body are its own controls. */
 function viewedIn({ parts, playable }: CardBody, index: number, pictures: readonly FramePicture[]) {
-  const own = pictures.map(
-    ({ src, alt, drawing = false, start }): ViewedPicture => ({
-      src: ownAddress(src) ?? src,
-      alt,
-      drawing,
-      part: partNotedAt(parts, start),
-    }),
-  );
-  return viewablePictures<ViewedPicture>(index, own, !playable);
+  const own = pictures.map(({ src, alt, drawing = false, asked, start }) => ({
+    src: ownAddress(src) ?? src,
+    alt,
+    drawing,
+    asked,
+    part: partNotedAt(parts, start),
+  }));
+  return viewablePictures(index, own, !playable);
 }
 
 function partNotedAt(parts: CardBody['parts'], start: number | undefined) {

@@ -1,5 +1,5 @@
 import { hookSelector, hookValue } from '../../../../shared/codeNames.ts';
-import { COVERED_STILL } from '../../../../shared/plugins/stageMarkStyle.ts';
+import { COVERED_STILL } from '../../../../shared/plugins/coveredStill.ts';
 import type { CrewColors } from '../../../../shared/stage/colors.ts';
 import { readCrewColors } from '../../character/crewColors.ts';
 import { fitBacking, pixelRatio } from '../../character/fitBacking.ts';

@@ -1,5 +1,6 @@
 import { hookAttribute, hookClass, hookSelector } from '../../../../shared/codeNames.ts';
 import { cutText } from '../../../../shared/common/cutText.ts';
+import { COVERED_STILL } from '../../../../shared/plugins/coveredStill.ts';
 import {
   DRAWING_SOURCE_PREFIX,
   FRAME_MAX_PICTURES,
@@ -114,11 +115,14 @@ function pictureOf(picture: Picture): FramePicture {
   const rest = { alt, ...(target && { start: Number(target) }) };
   return picture instanceof HTMLImageElement
     ? { src: picture.currentSrc || picture.src, ...rest }
-    : { src: drawnSource(picture), drawing: true, ...rest };
+    : { src: drawnSource(picture), drawing: true, asked: picture.hasAttribute(COVERED_STILL), ...rest };
 }
 
 /** A drawing as a picture of its own, which no style sheet and no script of the document reaches any more. */
 function drawnSource(drawing: SVGSVGElement): string {
+  // A picture doesn't move: it shows what a live drawing covers.
+  const isCovered = drawing.hasAttribute(COVERED_STILL);
+  drawing.removeAttribute(COVERED_STILL);
   const copy = drawing.cloneNode(true);
   if (!(copy instanceof SVGSVGElement)) return '';
   const drawn = [drawing, ...drawing.querySelectorAll('*')];
@@ -130,6 +134,7 @@ function drawnSource(drawing: SVGSVGElement): string {
     element.removeAttribute('class');
     element.setAttribute('style', names.map((name) => `${name}:${look.getPropertyValue(name)}`).join(';'));
   }
+  drawing.toggleAttribute(COVERED_STILL, isCovered);
   for (const gone of copy.querySelectorAll('script, style, foreignObject')) gone.remove();
   const { width, height } = drawing.getBoundingClientRect();
   copy.setAttribute('xmlns', 'http://www.w3.org/2000/svg');

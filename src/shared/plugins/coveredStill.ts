@@ -1,0 +1,2 @@
+/** On a still over which the live drawing is up. */
+export const COVERED_STILL = 'data-covered';
