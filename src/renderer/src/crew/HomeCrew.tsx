@@ -154,7 +154,7 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
       fit = eased(fit, fitCrew(frame, room.current), passed / FIT_S);
       place.style.setProperty('--crew-fit', fit.toFixed(3));
       scale = Math.min(figure / FIGURE_PX, fit);
-      const reach = 2 * (reachOf(frame).across + BEYOND_PX) * scale;
+      const reach = 2 * (Math.max(reachOf(frame).across, farthestOf(frame)) + BEYOND_PX) * scale;
       side = centreOnPixels(canvas, (Math.ceil(reach / SIDE_STEP) * SIDE_STEP) / figure);
       // Moving them costs more than painting the crew. Of a crowd nothing shows but the paint, which they may trail a little.
       const isCrowd = Number.isFinite(passed) && frame.count > PLANES.crowdedFrom;
@@ -173,6 +173,11 @@ function drawCrewOn({ canvas, layer, room, pointer, painted, onCrew, onPick }: C
     end();
     clock.pointer = 'away';
   };
+}
+
+/** How far anybody is from the steerwright's middle: what it plays may throw them out beyond their orbits. */
+function farthestOf({ crew }: OrbitFrame): number {
+  return Math.max(...crew.map(({ x, y }) => Math.max(Math.abs(x), Math.abs(y))));
 }
 
 function eased(from: number, to: number, share: number): number {
