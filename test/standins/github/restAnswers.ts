@@ -80,6 +80,8 @@ export function checkRunAnswer(sha: string, check: HostedCheck, run?: number) {
     head_sha: sha,
     status: check.conclusion === undefined ? 'in_progress' : 'completed',
     conclusion: check.conclusion ?? null,
+    started_at: '2026-01-01T10:00:00Z',
+    completed_at: check.conclusion === undefined ? null : '2026-01-01T10:14:00Z',
     html_url: `https://github.com/checks/${encodeURIComponent(check.name)}`,
     details_url: `https://ci.example.test/${encodeURIComponent(check.name)}`,
     output: {

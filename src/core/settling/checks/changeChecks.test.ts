@@ -92,6 +92,9 @@ test('a crewmate reads its checks, and is woken later only for what still runs',
   );
   const watch = delivery('a').ciWatch;
   assert.deepEqual([delivery('a').ci, watch?.head, delivery('a').prNumber], ['pending', head, number]);
+  const span = () => [delivery('a').ciStartedAt, delivery('a').ciFinishedAt];
+  const began = Date.parse('2026-01-01T10:00:00Z');
+  assert.deepEqual(span(), [began, undefined]);
   tasks.now += 5;
   await checks.checkForCrew('a');
   assert.deepEqual(delivery('a').ciWatch, watch);
@@ -100,6 +103,7 @@ test('a crewmate reads its checks, and is woken later only for what still runs',
   assert.equal(await checks.checkOverall('a'), 'green');
   assert.deepEqual(delivery('a').ciWatch, watch, 'the crewmate has not seen it yet');
   assert.match(await checks.checkForCrew('a'), /\noverall: green$/);
+  assert.deepEqual(span(), [began, began + 14 * 60_000]);
   assert.deepEqual([delivery('a').ciWatch, delivery('a').ciObservation?.forwarded], [undefined, true]);
   assert.deepEqual(
     delivery('a').checks?.items.map(({ name }) => name),
