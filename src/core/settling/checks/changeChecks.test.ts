@@ -129,6 +129,9 @@ test('failed checks are kept for their diagnosis, beside how the default branch 
   assert.match(text, /overall: red\ne2e: Main's newest run of this check failed too, at \w{7}, read \S+ ago/);
   assert.deepEqual(delivery('a').ciRepair?.failures, [{ headSha: head, checks: ['e2e'], at: tasks.now }]);
   assert.equal(delivery('a').mainChecks?.beside, head);
+  await checks.checkForCrew('a', { repair: { headSha: head, check: 'e2e', evidence: 'Waits longer' } });
+  web.check(head, { name: 'e2e', conclusion: 'success' });
+  assert.match(await checks.checkForCrew('a'), /overall: green\nYour repair of e2e: it passes now\./);
 });
 
 test('a merged pull request is read as merged, and a missing sign-in is a blocker', async (t) => {

@@ -13,7 +13,7 @@ import { CheckChangeTool } from './checkChangeTool.ts';
 import { type CheckedChange, changeWords, readingOf, type TakenReading } from './checkReadings.ts';
 import { type CheckReader, CheckRecord, type ReadingAim } from './checkRecord.ts';
 import type { ChecksHost } from './checksHost.ts';
-import { armWatch, type PendingCheck, runningCheck, type WatchedReading } from './checkWatch.ts';
+import { armWatch, runningCheck, type WatchedReading } from './checkWatch.ts';
 import { mergedWords, noChangeWords, readingWords, uncheckedWords } from './checkWords.ts';
 import { RerunRecords } from './rerunRecords.ts';
 import { RunWatcher } from './runWatcher.ts';
@@ -138,6 +138,7 @@ export class ChangeChecks implements Checks {
       isWatched,
       mainChecks: delivery?.mainChecks,
       noneInProject: located.repo.noChecks !== undefined,
+      repairs: delivery?.ciRepair?.repairs,
       now: this.#host.now(),
     });
     return { recorded: true, checked: { branch, headSha, url }, text };
@@ -251,15 +252,10 @@ function watchedReading({ reading, observation }: OwnReading, change: string): W
   }
   if (overall === 'pending') {
     const noneStarted = items.length === 0;
-    return { kind: 'pending', observationId, head, change, pending: open.map(named), noneStarted };
+    return { kind: 'pending', observationId, head, change, pending: open, noneStarted };
   }
-  const checks = items.map(named);
   // Others may still run beside one that has failed: the crewmate can begin with that one.
-  return { kind: 'finished', observationId, head, change, checks, passed: !items.some(isRedCheck) };
-}
-
-function named({ name, state, manual }: CheckReading['items'][number]): PendingCheck {
-  return { name, state, ...(manual && { manual }) };
+  return { kind: 'finished', observationId, head, change, checks: items, passed: !items.some(isRedCheck) };
 }
 
 function unreadWords({ message }: ForgeError): string {

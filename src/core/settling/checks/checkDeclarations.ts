@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import type { CiRepair } from '../../../shared/records/changeChecks.ts';
+import {
+  type CheckReading,
+  type CiRepair,
+  isOpenCheck,
+  isRedCheck,
+} from '../../../shared/records/changeChecks.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { isFullCommitId } from '../../forge/commitId.ts';
 import { TaskGraphRefusal } from '../../tasks/refusals.ts';
@@ -138,18 +143,12 @@ function withAction(
   };
 }
 
-/** Whether the checks that a repair was to mend pass at its version; nothing while they haven't said. */
+/** Whether the check that a repair was to mend passes at its version; nothing while it hasn't said. */
 export function observeCheckRepair(
   repair: { readonly headSha: string; readonly check?: string | undefined },
-  reading:
-    | {
-        readonly headSha?: string | undefined;
-        readonly items: readonly { readonly name: string; readonly state: string }[];
-      }
-    | undefined,
-): 'mended' | 'failed' | undefined {
-  if (reading?.headSha !== repair.headSha) return undefined;
-  const state = reading.items.find(({ name }) => name === repair.check)?.state;
-  if (state === undefined || state === 'pending') return undefined;
-  return state === 'failure' || state === 'cancelled' ? 'failed' : 'mended';
+  reading: Pick<CheckReading, 'headSha' | 'items'>,
+): 'failed' | 'mended' | undefined {
+  const check = reading.items.find(({ name }) => name === repair.check);
+  if (reading.headSha !== repair.headSha || !check || isOpenCheck(check)) return undefined;
+  return isRedCheck(check) ? 'failed' : 'mended';
 }

@@ -1,3 +1,4 @@
+import type { ChangeCheck } from '../../../shared/records/changeChecks.ts';
 import type { CiWatch } from '../../../shared/records/taskDelivery.ts';
 
 const MINUTE_MS = 60_000;
@@ -9,13 +10,8 @@ export const CHECK_REFRESH_MS = 5 * MINUTE_MS;
 /** Most checks end within this time, so they are read more often until then. */
 const EAGER_MS = 10 * MINUTE_MS;
 
-/** A check that isn't over, as its watch read it. */
-export interface PendingCheck {
-  readonly name: string;
-  readonly state: string;
-  /** A person has to start it. */
-  readonly manual?: boolean | undefined;
-}
+/** A check as its watch read it. */
+export type WatchedCheck = Pick<ChangeCheck, 'failureAllowed' | 'manual' | 'name' | 'state'>;
 
 /** What one look at watched checks found. */
 export type WatchedReading =
@@ -25,7 +21,7 @@ export type WatchedReading =
       readonly head: string;
       /** The change in words, such as "PR #7". */
       readonly change: string;
-      readonly pending: readonly PendingCheck[];
+      readonly pending: readonly WatchedCheck[];
       readonly noneStarted?: boolean;
       /** They are the checks of the batch that the change is in. */
       readonly batch?: boolean;
@@ -35,7 +31,7 @@ export type WatchedReading =
       readonly observationId: string | undefined;
       readonly head: string;
       readonly change: string;
-      readonly checks: readonly PendingCheck[];
+      readonly checks: readonly WatchedCheck[];
       readonly passed: boolean;
     }
   | {

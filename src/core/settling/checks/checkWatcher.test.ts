@@ -69,7 +69,7 @@ function watched() {
 }
 
 function pending(): WatchedReading {
-  const checks = [{ name: 'linux-checks', state: 'pending' }];
+  const checks = [{ name: 'linux-checks', state: 'pending' as const }];
   return { kind: 'pending', observationId: 'o', head: HEAD, change: CHANGE, pending: checks };
 }
 

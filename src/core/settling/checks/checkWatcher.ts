@@ -1,3 +1,4 @@
+import { isOpenCheck, isRedCheck } from '../../../shared/records/changeChecks.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CiWatch } from '../../../shared/records/taskDelivery.ts';
 import type { LoopTurns } from '../../common/loopTurns.ts';
@@ -221,8 +222,8 @@ function wakeOf(reading: WatchedReading, head: string, waitedMs: number): Settle
     }
     case 'finished': {
       const { change, checks, passed } = reading;
-      const failed = checks.filter(({ state }) => state === 'failure' || state === 'cancelled');
-      const running = checks.filter(({ state }) => state === 'pending').length;
+      const failed = checks.filter(isRedCheck);
+      const running = checks.filter((check) => isOpenCheck(check) && !check.manual).length;
       const told = { ...nothing, head: reading.head, change, count: checks.length };
       if (passed) return { ...told, outcome: 'passed', noneStarted: checks.length === 0 };
       return {

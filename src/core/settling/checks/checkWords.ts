@@ -1,10 +1,16 @@
 import { formatDurationShort } from '../../../shared/common/duration.ts';
-import { isOpenCheck, isRedCheck, type MainChecks } from '../../../shared/records/changeChecks.ts';
+import {
+  type CiRepair,
+  isOpenCheck,
+  isRedCheck,
+  type MainChecks,
+} from '../../../shared/records/changeChecks.ts';
 import type { TaskDelivery } from '../../../shared/records/taskDelivery.ts';
 import { describeCheckState } from '../../forge/checkStates.ts';
 import { manualHoldWords, noChecksWords } from '../../wakes/checks.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LocatedChange } from '../settlingCore.ts';
+import { observeCheckRepair } from './checkDeclarations.ts';
 import type { CheckedChange, TakenReading } from './checkReadings.ts';
 
 /** What the crewmates' tool says of checks. */
@@ -34,6 +40,7 @@ interface ReadingFacts {
   readonly mainChecks?: MainChecks | undefined;
   /** The project is recorded as running none. */
   readonly noneInProject: boolean;
+  readonly repairs: CiRepair['repairs'];
   readonly now: number;
 }
 
@@ -52,8 +59,21 @@ export function readingWords(
     `facts: ${whole}`,
     ...items.map((check) => `- ${check.name}: ${describeCheckState(check)}`),
     `overall: ${waits ? 'waiting to be started' : overall}`,
+    ...repairWords({ ...reading, headSha }, facts.repairs),
     ...nextWords(reading, facts),
   ].join('\n');
+}
+
+const REPAIR_WORDS = { mended: 'passes now', failed: 'still fails' } as const;
+
+function repairWords(
+  reading: Parameters<typeof observeCheckRepair>[1],
+  repairs: CiRepair['repairs'] = [],
+): readonly string[] {
+  return repairs.flatMap((repair) => {
+    const outcome = observeCheckRepair(repair, reading);
+    return outcome ? `Your repair of ${repair.check}: it ${REPAIR_WORDS[outcome]}.` : [];
+  });
 }
 
 /** The task's pull request is in. */
