@@ -1,14 +1,8 @@
 import { type CardAction, mergeEffectOf } from '../../../shared/cards/actions.ts';
-import type { Card } from '../../../shared/cards/card.ts';
+import type { AfterMergeStep, Card } from '../../../shared/cards/card.ts';
 import { escapeCardText } from '../../../shared/cards/text.ts';
 import { keptLabel } from '../../../shared/cards/words.ts';
-import {
-  cardFactCare,
-  cardFactWords,
-  cardStepWaits,
-  factChecks,
-  factReview,
-} from '../../../shared/i18n/messages.ts';
+import { cardFactCare, cardFactWords, factChecks, factReview } from '../../../shared/i18n/messages.ts';
 import { type PlainMessageName, said, saidLine, saidMark } from '../../../shared/i18n/said.ts';
 import { isRedCheck } from '../../../shared/records/changeChecks.ts';
 import { standingOverride } from '../../../shared/records/holdOverride.ts';
@@ -43,13 +37,9 @@ export function withChange(host: Host, card: Card): Card {
     ...(words === 'cardMergeAnyway' && { variant: 'secondary' as const }),
   };
   const actions = card.actions.map((action) => (isFinishingMerge(action) ? { ...action, ...merge } : action));
-  const drawn = [
-    verdicts(host, task, card),
-    gaps(task, card),
-    followUps(host, task),
-    afterMerge(host, task, card),
-  ].join('');
-  return { ...card, actions, body: card.body + drawn + settleFacts(host, task, card) };
+  const drawn = verdicts(host, task, card) + gaps(task, card) + followUps(host, task);
+  const body = card.body + drawn + settleFacts(host, task, card);
+  return { ...card, actions, body, afterMerge: afterMerge(host, task, card) };
 }
 
 /** The merge of the task's own change, after which the task ends. */
@@ -80,44 +70,25 @@ function gaps({ delivery }: TaskRecord, { headSha = delivery?.headSha }: Card): 
   return permissions.filter(isHere).map(gapDetails).join('');
 }
 
-/** What the merge sets going, and what it leaves to the captain: a click agrees to both. */
+/** What the merge sets going: a click agrees to it. */
 function afterMerge(
   { tasks }: Host,
   { delivery }: TaskRecord,
-  { presentationRevision, requiredActions = [] }: Card,
-): string {
+  { presentationRevision }: Card,
+): AfterMergeStep[] {
   const story = delivery?.presentation?.revisions.find(({ revision }) => revision === presentationRevision);
-  const steps = tasks.delivery
-    .afterMergeShown(story?.afterMerge ?? [])
-    .map(({ title, goal, uses, waitsFor }) => {
-      const waits = waitsFor.length === 0 ? '' : cardStepWaits({ tasks: waitsFor.join(', ') });
-      return [title, goal, uses, waits];
-    });
-  return (
-    listUnder('cardAfterMergeCrew', steps) +
-    listUnder(
-      'cardAfterMergeYou',
-      requiredActions.map(({ label, how }) => [label, how]),
-    )
-  );
-}
-
-/** A list of things, each with what else is to be said of it in small print. */
-function listUnder(heading: PlainMessageName, things: readonly (readonly (string | undefined)[])[]): string {
-  if (things.length === 0) return '';
-  const rows = things.map(([name = '', ...more]) => {
-    const rest = more.filter((words) => words !== undefined && words !== '' && words !== name).join(' · ');
-    return `<li>${escapeCardText(name)}${rest && `<br><small>${escapeCardText(rest)}</small>`}</li>`;
-  });
-  return `${saidMark(said(heading), 'h3')}<ul>${rows.join('')}</ul>`;
+  return tasks.delivery.afterMergeShown(story?.afterMerge ?? []).map(({ title, goal, uses, waitsFor }) => ({
+    title: uses ? `${title} · ${uses}` : title,
+    goal,
+    waitsFor: [...waitsFor],
+  }));
 }
 
 function followUps({ tasks }: Host, { id }: TaskRecord): string {
   const open = tasks.graph.discoveredFrom(id).filter((task) => !isClosedTask(task));
-  return listUnder(
-    'cardFiledMeanwhile',
-    open.map(({ key, title }) => [`${key} ${title}`]),
-  );
+  if (open.length === 0) return '';
+  const rows = open.map(({ key, title }) => `<li>${escapeCardText(`${key} ${title}`)}</li>`).join('');
+  return `${saidMark(said('cardFiledMeanwhile'), 'h3')}<ul>${rows}</ul>`;
 }
 
 export function settleFacts({ tasks }: Host, task: TaskRecord, { headSha }: Card): string {

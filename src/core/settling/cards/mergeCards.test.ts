@@ -304,17 +304,16 @@ test('a merge card says what follows the merge, and goes when its task works wit
     service.updateFields('t1', { policies: { rigor } }, 'steerwright');
     await home.parts.held.careChanged('t1');
   };
-  const afterMerge = [{ title: 'Tell the <crew>', goal: 'They know it', uses: 'the mailing list' }];
+  const afterMerge = [{ title: 'Tell the crew', goal: 'They know it', uses: 'the mailing list' }];
   service.delivery.updateChangePresentation('t1', () => ({
     revisions: [{ revision: 1, head: 'v1', title: 'A steadier meter', afterMerge }],
   }));
   await careOf('quick');
   await home.show();
   await home.ends();
-  assert.match(
-    home.cards.shown(CARD)?.body ?? '',
-    /After merging, the crew starts.*Tell the &lt;crew&gt;<br><small>They know it · the mailing list/,
-  );
+  assert.deepEqual(home.cards.shown(CARD)?.afterMerge, [
+    { title: 'Continue: Tell the crew · the mailing list', goal: 'They know it', waitsFor: [] },
+  ]);
   await careOf('standard');
   assert.equal(home.cards.has(CARD), false);
   assert.match(home.told.at(-1) ?? '', /Your merge card .* more care now/);
