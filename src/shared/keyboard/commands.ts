@@ -78,6 +78,7 @@ import {
   commandMoveStart,
   commandMoveUp,
   commandPicturesSave,
+  commandPicturesSaveWords,
   commandProjectsFocus,
   commandProjectsFocusWords,
   commandProjectsShowAll,
@@ -208,7 +209,7 @@ const COMMANDS = {
   'find.open': commandEntry(commandFindOpen, 'navigate', { otherWords: commandFindOpenWords }),
   'find.next': commandEntry(commandFindNext, 'navigate'),
   'find.previous': commandEntry(commandFindPrevious, 'navigate'),
-  'pictures.save': commandEntry(commandPicturesSave, 'change'),
+  'pictures.save': commandEntry(commandPicturesSave, 'change', { otherWords: commandPicturesSaveWords }),
   'focus.card-actions': commandEntry(commandFocusCardActions, 'navigate'),
   'focus.card-body': commandEntry(commandFocusCardBody, 'navigate'),
   'focus.card-reply': commandEntry(commandFocusCardReply, 'navigate', {

@@ -24,6 +24,7 @@ import {
 import { Badge } from '../design/index.ts';
 import { shellStore } from '../state/shell.ts';
 import { HtmlCardBody } from './body/HtmlCardBody.tsx';
+import { AskedLine } from './frame/AskedLine.tsx';
 import { CardCorner } from './frame/CardCorner.tsx';
 import { ResponseCard } from './frame/ResponseCard.tsx';
 import type { HeldEntryViewProps } from './heldEntryViewProps.ts';
@@ -83,6 +84,7 @@ export function PastCardView({ entry, isShown, onReady, onEscape }: HeldEntryVie
         </div>
       }
     >
+      {card.taskId !== undefined && <AskedLine taskId={card.taskId} />}
       <HtmlCardBody card={card} isAdmitted={isShown} onEscape={onEscape} onDrawn={onReady} />
     </ResponseCard>
   );
