@@ -1,6 +1,6 @@
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import { candidateHead, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
-import { type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { softHoldWords } from '../../../shared/words/holds.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import { approveByWords } from '../merging/wordsApproval.ts';
@@ -82,9 +82,10 @@ export class CodeHostMerges {
     const { kept, tasks } = this.#host;
     const held = actor === 'steerwright' && approveByWords(this.#host, task, after === 'continue');
     if (held) return refused(held);
-    const isApproved = standingAuthorization(tasks.get(task.id)?.delivery) !== undefined;
-    const approved = isApproved && (await kept.runClaimed(task.id));
-    if (approved) return approved;
+    if (standingAuthorization(tasks.get(task.id)?.delivery)) {
+      const ended = () => refused(`Cannot merge ${taskHandle(task)}: its merge approval has ended.`);
+      return (await kept.runClaimed(task.id)) ?? ended();
+    }
     const merged = await this.#host.merges.merge(task.id, undefined, this.#lastLook(task, actor));
     const { ok, text, plain, stop, receipt } = merged;
     if (!ok) return refused(text, { plain, stop });
@@ -95,17 +96,26 @@ export class CodeHostMerges {
     return { ok, text };
   }
 
+  /** The task goes on where the captain has asked for more since the merge left, or more was committed. */
+  async concludeApproved(taskId: string, merged: MergeOutcome, actor: MergeActor): Promise<void> {
+    const task = this.#host.tasks.graph.mustResolve(taskId);
+    const { guidance, review } = standingAuthorization(task.delivery) ?? {};
+    const isAsked = guidance !== undefined && guidance.latest > guidance.declared;
+    const { receipt } = merged;
+    const isReadBack = receipt?.already && review === undefined;
+    const goesOn = isAsked || (isReadBack && !(await this.#isAll(task, receipt.head)));
+    await this.conclude(taskId, merged, actor, goesOn);
+  }
+
   async conclude(taskId: string, merged: MergeOutcome, actor: MergeActor, goesOn = false): Promise<void> {
     const { tasks, closings, crew } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
     const by = closeActor(actor);
-    const continues = goesOn || standingAuthorization(task.delivery)?.continues === true;
+    const standing = standingAuthorization(task.delivery);
+    const continues = goesOn || standing?.continues === true;
     const record = () => this.#record(tasks.graph.mustResolve(taskId), merged, actor);
-    const { mergeReviews, mergeAuthorization } = task.delivery ?? {};
-    const other = mergeReviews?.find(
-      ({ id, receipt }) => receipt === undefined && id !== mergeAuthorization?.review?.id,
-    );
-    if (!continues && other === undefined) {
+    const open = await this.#otherOpen(task, standing?.review?.id);
+    if (!continues && open === undefined) {
       // It can't be undone, whatever was filed under the task meanwhile.
       const close = { status: 'done', reason: 'merged', actor: by, leavesParts: true } as const;
       if (!(await closings.closeTask(taskId, close, record))) tasks.atomic(record);
@@ -113,14 +123,29 @@ export class CodeHostMerges {
     }
     tasks.atomic(record);
     const { changeLabel, prNumber } = task.delivery ?? {};
+    const number = standing?.target.prNumber ?? prNumber;
+    const label = standing?.review ? undefined : changeLabel;
     const news = {
       what: 'stays-open',
-      merged: changeLabel ?? (prNumber === undefined ? 'Your change' : `#${prNumber}`),
-      ...(other && { open: `#${other.number}` }),
+      merged: label ?? (number === undefined ? 'Your change' : `#${number}`),
+      ...(open !== undefined && { open: `#${open}` }),
     } as const;
     void crew.steer.steerInternal(taskId, mergeNewsWake(news)).catch((error: unknown) => {
       console.error(`[settle] The crewmate of task ${taskId} did not hear of its merge:`, error);
     });
+  }
+
+  /** Another pull request of the task's that is still to be merged; one that can't be read may be. */
+  async #otherOpen(task: TaskRecord, merged: string | undefined): Promise<number | undefined> {
+    const { mergeReviews = [], prNumber, ci } = task.delivery ?? {};
+    const reviewed = mergeReviews.filter(({ id, receipt }) => receipt === undefined && id !== merged);
+    const own = merged === undefined || prNumber === undefined || ci === 'merged' ? [] : [prNumber];
+    const forge = this.#pulls.forgeOf(task);
+    for (const number of [...own, ...reviewed.map((review) => review.number)]) {
+      const { pull } = forge ? await this.#pulls.read(forge, number) : {};
+      if (pull?.state !== 'closed') return number;
+    }
+    return undefined;
   }
 
   /** What a merge that happened leaves on the record. */
@@ -147,15 +172,21 @@ export class CodeHostMerges {
     tasks.note(taskId, text, { news: true, feed: true, actor: 'host' });
   }
 
-  /** Stops a merge whose task came under other policies while it was read. */
+  /** Stops a merge whose task was closed, went on or came under other policies while it was read. */
   #lastLook({ id: taskId }: TaskRecord, actor: MergeActor): LastLook {
-    const { tasks } = this.#host;
+    const { tasks, crew } = this.#host;
     const counted = () => {
       const { revision, generation } = tasks.policiesOf(tasks.graph.mustResolve(taskId));
       return actor === 'steerwright' ? revision : generation;
     };
     const before = counted();
-    return () => (counted() === before ? undefined : "the task's policies changed while it was read");
+    return () => {
+      // The record may be closed with the app, and could not keep that a merge left.
+      if (crew.sessions.isClosing) return 'the app is closing';
+      if (isClosedTask(tasks.graph.mustResolve(taskId))) return 'the task was closed while it was read';
+      if (crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
+      return counted() === before ? undefined : "the task's policies changed while it was read";
+    };
   }
 
   /** Whether the merged version holds all that the task has committed; a copy that is gone holds no more. */

@@ -85,7 +85,7 @@ export class SettleService implements Settles {
   }
 
   recordMerged(taskId: string, merged: MergeOutcome, by: MergeActor): Promise<void> {
-    return this.#merges.conclude(taskId, merged, by);
+    return this.#merges.concludeApproved(taskId, merged, by);
   }
 
   async #settle(task: TaskRecord, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome> {

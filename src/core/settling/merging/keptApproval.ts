@@ -16,12 +16,12 @@ import {
   sameRemoval,
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
-import type { TaskRecord } from '../../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ApprovalEnd, ApprovalIssuer, Approvals } from '../settlingCore.ts';
 
-type Host = Pick<SettleServiceHost, 'crew' | 'merges' | 'now' | 'repoOf' | 'tasks' | 'tell'>;
+type Host = Pick<SettleServiceHost, 'crew' | 'mergeCards' | 'merges' | 'now' | 'repoOf' | 'tasks' | 'tell'>;
 type Ended = Parameters<Approvals['endAuthorization']>[1] | 'revoked';
 
 /** Label words under which the captain accepts the failures that the card showed. */
@@ -184,6 +184,7 @@ export class KeptApproval implements Approvals {
       return { ...alone, queueRemovals: withRemovals(now.queueRemovals, queued) };
     });
     void this.#removeFromQueues(taskId);
+    for (const approval of queued) this.#offerAgain(approval);
     for (const { target } of queued) {
       const change = target.prNumber === undefined ? target.branch : `#${target.prNumber}`;
       this.#tellCrewmate(taskId, mergeNewsWake({ what: 'not-run', change, reason }));
@@ -224,7 +225,8 @@ export class KeptApproval implements Approvals {
 
   #end(taskId: string, status: Ended, reason: string, { feed, holds }: Required<ApprovalEnd>): boolean {
     const { tasks, tell } = this.#host;
-    if (standingAuthorization(tasks.get(taskId)?.delivery) === undefined) return false;
+    const standing = standingAuthorization(tasks.get(taskId)?.delivery);
+    if (standing === undefined) return false;
     this.#write(taskId, (front) => {
       if (front?.status !== 'standing') return front;
       const { waiting: _w, retryAt: _r, attempt: lost, unsettled = [], ...ended } = front;
@@ -242,8 +244,14 @@ export class KeptApproval implements Approvals {
     tasks.note(taskId, text, { news: true });
     if (feed) tell(mergeApprovalEnded({ title: tasks.get(taskId)?.title ?? taskId, reason }), taskId);
     void this.#removeFromQueues(taskId);
+    if (!isClosedTask(tasks.graph.mustResolve(taskId))) this.#offerAgain(standing);
     this.promoteQueued(taskId);
     return true;
+  }
+
+  /** The card that the app took its own yes from is the captain's to decide again. */
+  #offerAgain({ issuer, card }: MergeAuthorization): void {
+    if (issuer === 'autonomy') this.#host.mergeCards.offerAgain(card.id);
   }
 
   /** What can't be taken out of a queue now stays on the record, and is tried again with the next. */

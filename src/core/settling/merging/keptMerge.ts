@@ -17,7 +17,7 @@ import {
   type MergeWaitReason,
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
-import { isClosedTask, type MergeActor } from '../../../shared/records/task.ts';
+import { isClosedTask, type MergeActor, type TaskRecord } from '../../../shared/records/task.ts';
 import { withoutHoldWords } from '../../../shared/words/holds.ts';
 import { allowanceResetOf, ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
@@ -46,6 +46,8 @@ type Host = Pick<
 
 /** How long after a run that could not end the next one comes, where nothing else brings it. */
 const RETRY_MS = 60_000;
+/** The same where somebody has to do something first. */
+const LONG_RETRY_MS = 5 * RETRY_MS;
 /** How long a merge whose answer was lost may stay open on its host before the captain is asked again. */
 const OUTCOME_BOUND_MS = 10 * 60_000;
 
@@ -130,15 +132,15 @@ export class KeptMerge implements KeptMerges {
       const { attempt } = approval;
       return this.#lands(taskId, approval, alreadyMerged(label, forge.place, pull, attempt?.head));
     }
-    if (approval.attempt) {
-      const stays = await this.#readBack(taskId, approval, pull, forge);
-      if (stays) return stays;
-    }
+    const lost = await this.#readBack(taskId, approval, pull, forge);
+    if (lost) return lost;
     if (pull.state === 'closed') return this.#ends(taskId, approval, 'its pull request was closed');
     // The end of the turn runs it again.
     if (crew.sessions.conversationBusy(taskId)) return notYet('its crewmate is still at work');
     const held = this.#gate(taskId, approval, pull);
     if (held) return this.#waits(taskId, approval, held, { label, place: forge.place });
+    const parts = this.#openParts(task, approval);
+    if (parts) return this.#holds(taskId, approval, parts);
     const guard = this.#guard(taskId, approval, prNumber);
     const outcome = await (approval.review
       ? this.#host.reviewing.mergeReview(taskId, approval.review.id, guard)
@@ -146,13 +148,19 @@ export class KeptMerge implements KeptMerges {
     return this.#settled(taskId, approval, outcome, { label, place: forge.place });
   }
 
-  /** The host could not be asked: it is, again, in a while. */
+  /** The host could not be asked: it is, again, in a while. Where it refused to answer, somebody has to see to that. */
   #failed(taskId: string, approval: MergeAuthorization | undefined, error: unknown): SettleOutcome {
     if (!(error instanceof ForgeError)) throw error;
     const { approvals, now } = this.#host;
-    const retryAt = Math.max(now() + RETRY_MS, allowanceResetOf(error) ?? 0);
-    if (approval && this.#isSame(taskId, approval)) approvals.patchStanding(taskId, { retryAt });
-    return { ok: false, text: `The approved merge waits: ${error.message}`, plain: error.message };
+    const outcome = {
+      ok: false,
+      text: `The approved merge waits: ${error.message}`,
+      plain: error.message,
+    } as const;
+    if (approval === undefined || !this.#isSame(taskId, approval)) return outcome;
+    if (error.failure !== 'transient') return this.#holds(taskId, approval, outcome);
+    approvals.patchStanding(taskId, { retryAt: Math.max(now() + RETRY_MS, allowanceResetOf(error) ?? 0) });
+    return outcome;
   }
 
   /** What holds the merge, as the record and the pull request say now. */
@@ -164,6 +172,14 @@ export class KeptMerge implements KeptMerges {
     if (pull.readiness === 'conflict') return 'conflict';
     const isOwnClick = approval.issuer === 'captain' && !approval.fromWords;
     return (!isOwnClick || approval.review) && this.#asksCaptain(taskId, approval) ? 'questions' : undefined;
+  }
+
+  /** What keeps the task from closing with its merge: parts that nobody said may stay planned. A look at it is none. */
+  #openParts(task: TaskRecord, { proceedWithOpen, continues }: MergeAuthorization): MergeOutcome | undefined {
+    const { tasks } = this.#host;
+    const refusal = proceedWithOpen || continues ? undefined : tasks.graph.partsRefusal(task);
+    if (!refusal?.tasks.some(({ id }) => tasks.get(id)?.shape?.review_of !== task.id)) return undefined;
+    return { ok: false, text: `Cannot merge: ${refusal.text}`, plain: 'parts of its task are still open' };
   }
 
   /** Whether a card about the task waits for the captain's choice; the merge card itself doesn't count. */
@@ -205,7 +221,10 @@ export class KeptMerge implements KeptMerges {
     };
   }
 
-  /** The merge left and was not confirmed. Answers nothing once it is known that it didn't happen. */
+  /**
+   * What still holds the merge where one left before and was not confirmed, under this approval or under one that ended.
+   * Answers nothing once it is known that it didn't happen, or where the captain clicked anew and it shows no effect.
+   */
   async #readBack(
     taskId: string,
     approval: MergeAuthorization,
@@ -213,13 +232,14 @@ export class KeptMerge implements KeptMerges {
     forge: Forge,
   ): Promise<SettleOutcome | undefined> {
     const { approvals, now } = this.#host;
-    const { attempt } = approval;
+    const { attempt = approval.unsettled?.at(-1) } = approval;
     if (attempt === undefined) return undefined;
     const change = { label: forge.label(pull), place: forge.place };
     const isRefused =
       attempt.task !== undefined && (await forge.mergeTaskRefused?.(pull.number, attempt.task)) === true;
     if (isRefused || pull.state === 'closed') {
-      approvals.patchStanding(taskId, { attempt: undefined });
+      if (!this.#isSame(taskId, approval)) return stale();
+      approvals.patchStanding(taskId, { attempt: undefined, unsettled: undefined });
       return undefined;
     }
     const isQueued = (await forge.inHostQueue?.(pull.number)) ?? false;
@@ -227,6 +247,7 @@ export class KeptMerge implements KeptMerges {
     if (isQueued || now() - attempt.at < OUTCOME_BOUND_MS) {
       return this.#waits(taskId, approval, 'outcome', change);
     }
+    if (approval.attempt === undefined) return undefined;
     const reason = `${forge.place} never said what came of its merge, and still shows the pull request as open`;
     this.#host.tell(mergeKeptLost({ change: change.label, place: change.place }), taskId);
     const ended = this.#ends(taskId, approval, reason, true);
@@ -268,7 +289,12 @@ export class KeptMerge implements KeptMerges {
         return latest > declared ? this.#waits(taskId, approval, 'guidance', change, outcome) : outcome;
       }
       default:
-        return this.#holds(taskId, outcome);
+        this.#holds(taskId, approval, outcome);
+        // What the host refuses the app is the captain's to decide, on the card that it was taken from.
+        if (approval.issuer === 'autonomy' && outcome.stop === undefined) {
+          this.#ends(taskId, approval, outcome.plain ?? outcome.problem ?? outcome.text);
+        }
+        return outcome;
     }
   }
 
@@ -289,8 +315,11 @@ export class KeptMerge implements KeptMerges {
     const head = candidateHead(approval);
     const isNews = approval.waiting?.on !== on || approval.waiting.head !== head;
     const filedAt = on === 'evidence' ? approval.undecided?.assessment.at : undefined;
-    const isRetried = on === 'outcome' || on === 'conflict';
-    const retryAt = isRetried ? now() + RETRY_MS : filedAt && filedAt + ASSESSMENT_BOUND_MS;
+    const isRed = on === 'checks' && tasks.get(taskId)?.delivery?.ci === 'red';
+    const isRetried = on === 'outcome' || on === 'conflict' || on === 'checks';
+    const retryAt = isRetried
+      ? now() + (isRed ? LONG_RETRY_MS : RETRY_MS)
+      : filedAt && filedAt + ASSESSMENT_BOUND_MS;
     approvals.patchStanding(taskId, { waiting: { on, head }, retryAt });
     const text = outcome?.text ?? `The approved merge of ${change.label} waits on ${on} at ${head}.`;
     if (isNews) {
@@ -321,14 +350,14 @@ export class KeptMerge implements KeptMerges {
   }
 
   /** The host or a rule refuses the merge for a reason that may pass: it is asked again later. */
-  #holds(taskId: string, outcome: MergeOutcome): SettleOutcome {
+  #holds(taskId: string, approval: MergeAuthorization, outcome: MergeOutcome): SettleOutcome {
     const { approvals, tasks, settles, now } = this.#host;
     const said = outcome.plain ?? outcome.problem ?? outcome.text;
     const isNews = this.#standing(taskId)?.reason !== said;
-    approvals.patchStanding(taskId, { reason: said, waiting: undefined, retryAt: now() + 5 * RETRY_MS });
+    approvals.patchStanding(taskId, { reason: said, waiting: undefined, retryAt: now() + LONG_RETRY_MS });
     if (isNews) {
       tasks.note(taskId, `The kept merge did not run yet: ${outcome.text}`, { news: true });
-      settles.wakeOnSettle(taskId, 'merge-pr', outcome, 'captain');
+      settles.wakeOnSettle(taskId, 'merge-pr', outcome, actorOf(approval));
     }
     return outcome;
   }

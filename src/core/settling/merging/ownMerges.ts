@@ -3,7 +3,6 @@ import type { Card } from '../../../shared/cards/card.ts';
 import { approvalsOf, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
-import type { SettleOutcome } from '../settlingCore.ts';
 
 type Host = Pick<
   SettleServiceHost,
@@ -31,6 +30,11 @@ export class OwnMerges {
     if (!tasks.policiesOf(task).autonomy.value || crew.sessions.conversationBusy(taskId)) return;
     const cards = this.#host.cards.about(taskId).filter((card) => this.#isOurs(task, card));
     if (cards.length === 0) return;
+    if (task.delivery?.mergeAuthorization?.holds) {
+      // The captain took the last yes back, or what they had approved changed: only their own click merges now.
+      for (const { id } of cards) this.#host.mergeCards.offerAgain(id);
+      return;
+    }
     this.#running.add(taskId);
     try {
       if (tasks.policiesOf(task).delivery.value === 'local-only') await this.#land(taskId, cards);
@@ -51,11 +55,7 @@ export class OwnMerges {
       this.#release(taskId, () => approvals.take(taskId, approval));
       mergeCards.merging(card.id);
     }
-    const outcome = await kept.runMergeAuthorization(taskId);
-    if (outcome && isRefused(outcome)) {
-      approvals.endAuthorization(taskId, 'invalidated', outcome.plain ?? outcome.text);
-      for (const { id } of cards) mergeCards.offerAgain(id);
-    }
+    await kept.runMergeAuthorization(taskId);
   }
 
   async #land(taskId: string, cards: readonly Card[]): Promise<void> {
@@ -95,9 +95,4 @@ export class OwnMerges {
 
 function mergeActionOf({ actions }: Card) {
   return actions.find(mergeEffectOf);
-}
-
-/** The host said no. What the merge only waits for brings it back by itself. */
-function isRefused({ ok, stop, contention }: SettleOutcome): boolean {
-  return !ok && stop === undefined && !contention;
 }
