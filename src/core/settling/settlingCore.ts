@@ -134,8 +134,9 @@ export interface SettleExclusion {
   holder(taskId: string): string | undefined;
   /** Runs the task's kept merge as soon as nothing holds the task. */
   retryWhenFree(taskId: string): void;
-  /** Called as a merge request leaves, and asked by whoever would still stop it. */
+  /** Called as a merge request leaves. */
   mergeLeaves(taskId: string): void;
+  /** For whoever would still stop it: a merge has left, and may happen whatever they do. */
   mergeWasSent(taskId: string): boolean;
 }
 

@@ -346,6 +346,22 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
   home.inbox.enqueue('told', 'Not yet.', 'told', 'captain');
   assert.match((await merge('told')).text, /the captain's newer words wait for its crewmate/);
 
+  // What ends the task or sets it going while its merge is read is seen before anything leaves.
+  const { merge: put } = home.host.merges;
+  const meanwhile: Readonly<Record<string, (id: string) => unknown>> = {
+    closed: (id) => service.close(id, { status: 'dropped', reason: 'cancelled', actor: 'captain' }),
+    busy: (id) => home.busy.add(id),
+  };
+  for (const [id, act] of Object.entries(meanwhile)) {
+    home.begin(id);
+    home.host.merges.merge = (...asked) => {
+      act(id);
+      return put(...asked);
+    };
+    assert.match((await merge(id)).text, /^Cannot merge: (?:the task was closed|its crewmate went on)/);
+  }
+  home.host.merges.merge = put;
+
   home.begin('open');
   service.delivery.recordPermissionRecords('open', {
     mergeReviews: [

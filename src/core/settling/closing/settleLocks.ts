@@ -1,3 +1,4 @@
+import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { SettleClaim, SettleExclusion } from '../settlingCore.ts';
 
@@ -9,11 +10,11 @@ interface Held {
 
 /** Lets one settle of a task run at a time, from its first check to the end of its close. */
 export class SettleLocks implements SettleExclusion {
-  readonly #host: Pick<SettleServiceHost, 'kept'>;
+  readonly #host: Pick<SettleServiceHost, 'kept' | 'tasks'>;
   readonly #held = new Map<string, Held>();
   readonly #retried = new Set<string>();
 
-  constructor(host: Pick<SettleServiceHost, 'kept'>) {
+  constructor(host: Pick<SettleServiceHost, 'kept' | 'tasks'>) {
     this.#host = host;
   }
 
@@ -45,7 +46,8 @@ export class SettleLocks implements SettleExclusion {
   }
 
   mergeWasSent(taskId: string): boolean {
-    return this.#held.get(taskId)?.isSent ?? false;
+    const { attempt } = standingAuthorization(this.#host.tasks.get(taskId)?.delivery) ?? {};
+    return this.#held.get(taskId)?.isSent === true || attempt !== undefined;
   }
 
   /** Behind whoever let the task go, which may have more to write down. */

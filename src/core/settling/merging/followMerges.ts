@@ -33,7 +33,8 @@ export function followMerges(
   };
   const hear = ({ taskIds, events }: TaskChange) => {
     for (const { taskId, kind, actor } of events) {
-      if (kind !== 'interrupted' || actor !== 'captain') continue;
+      // Work that goes back to the backlog keeps what was approved of it.
+      if (kind !== 'interrupted' || actor !== 'captain' || tasks.get(taskId)?.backlogSince) continue;
       approvals.revokeMergeAuthorization(taskId, 'the captain interrupted it');
     }
     for (const id of taskIds) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { commit } from '../../../../test/standins/gitRepos.ts';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
 import { offerMerge } from '../../../../test/standins/offerMerge.ts';
 
@@ -16,7 +17,8 @@ async function atRest({ services }: Home, taskId: string): Promise<void> {
 /** Runs the task's kept merge once whatever else settles it has ended. */
 async function runs(home: Home, taskId: string): Promise<void> {
   const { kept } = home.services.settling;
-  while ((await kept.runMergeAuthorization(taskId))?.contention) await setTimeout(20);
+  do await atRest(home, taskId);
+  while ((await kept.runMergeAuthorization(taskId))?.contention);
 }
 
 test('one click merges once, as soon as the checks let it, and closes the task', async (t) => {
@@ -29,10 +31,11 @@ test('one click merges once, as soon as the checks let it, and closes the task',
   await home.home.until(() => delivery()?.mergeAuthorization?.waiting?.on === 'checks');
   assert.equal(sent(home), 0);
 
+  // No turn and no restart is needed for it to go in, only the clock.
   web.check(head, { name: 'test', conclusion: 'success' });
-  await home.restart();
-  await home.home.until(() => home.services.tasks.get('t1')?.status === 'done');
-  const { closedReason, delivery: merged } = home.services.tasks.get('t1') ?? {};
+  services.settling.kept.runDue(Date.now() + 60_000);
+  await home.home.until(() => services.tasks.get('t1')?.status === 'done');
+  const { closedReason, delivery: merged } = services.tasks.get('t1') ?? {};
   assert.deepEqual(
     [closedReason, merged?.mergeAuthorization?.status, merged?.mergeAuthorization?.receipt?.head],
     ['merged', 'consumed', head],
@@ -110,4 +113,49 @@ test('a merge whose answer is lost is read back, and is never sent again without
   await services.cardActions.act(offerMerge(services, 'lost', lost.head), 'merge');
   await home.home.until(() => services.tasks.get('lost')?.status === 'done');
   assert.equal(sent(home), 3);
+});
+
+test('a yes that was taken back while its merge was out lets the next one send nothing until that is known', async (t) => {
+  const home = await mergingHome(t);
+  const { github, services, web } = home;
+  const { approvals, exclusion } = services.settling;
+  const { head } = await home.delivers('t1', { 'a.txt': 'hello' });
+  web.check(head, { name: 'test', conclusion: 'success' });
+  const approval = () => services.tasks.get('t1')?.delivery?.mergeAuthorization;
+  github.meet(/^PUT .*\/merge/, () => undefined);
+  await services.cardActions.act(offerMerge(services, 't1', head), 'merge');
+  await home.home.until(() => approval()?.waiting?.on === 'outcome');
+  assert.equal(exclusion.mergeWasSent('t1'), true);
+  approvals.revokeMergeAuthorization('t1', 'the captain withdrew it');
+  await atRest(home, 't1');
+  await services.cardActions.act(offerMerge(services, 't1', head), 'merge');
+  await home.home.until(() => approval()?.waiting?.on === 'outcome');
+  await runs(home, 't1');
+  assert.equal(sent(home), 1);
+  approvals.patchStanding('t1', { unsettled: approval()?.unsettled?.map((one) => ({ ...one, at: 0 })) });
+  await runs(home, 't1');
+  assert.deepEqual([sent(home), services.tasks.get('t1')?.closedReason], [2, 'merged']);
+});
+
+test('an approved merge waits for open parts, and one that others made leaves newer work open', async (t) => {
+  const home = await mergingHome(t);
+  const { services, web } = home;
+  const { tasks, cardActions } = services;
+  const { head, task, number } = await home.delivers('t1', { 'a.txt': 'hello' });
+  web.check(head, { name: 'test', conclusion: 'success' });
+  tasks.create({ id: 'part', title: 'A part', prompt: 'Do it.', parentId: 't1', repoId: null });
+  await cardActions.act(offerMerge(services, 't1', head), 'merge');
+  await atRest(home, 't1');
+  const approval = () => tasks.get('t1')?.delivery?.mergeAuthorization;
+  assert.deepEqual(
+    [approval()?.status, approval()?.reason, sent(home)],
+    ['standing', 'parts of its task are still open', 0],
+  );
+
+  commit(task.worktreeDir, { 'b.txt': 'more' }, 'More');
+  const pull = web.pulls.find((one) => one.number === number) ?? assert.fail();
+  web.merge(pull, { method: 'squash' });
+  await runs(home, 't1');
+  const { status, delivery } = tasks.get('t1') ?? {};
+  assert.deepEqual([status, delivery?.ci, approval()?.status], ['active', 'merged', 'consumed']);
 });

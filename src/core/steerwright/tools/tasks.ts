@@ -124,11 +124,12 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
     async withdrawMerge(reference, { tie, took }) {
       const task = tasks.graph.mustResolve(reference);
       tie(task.id);
+      const wasSent = exclusion.mergeWasSent(task.id);
       if (!approvals.revokeMergeAuthorization(task.id, 'the captain withdrew it')) {
         return `No merge approval of the captain's is kept on ${taskHandle(task)}.`;
       }
       took({ kind: 'work', ref: task.id, work: [task.id] });
-      const sent = exclusion.mergeWasSent(task.id) ? ' Its merge was already sent and may still happen.' : '';
+      const sent = wasSent ? ' Its merge was already sent and may still happen.' : '';
       return `Withdrew the captain's kept merge approval on ${taskHandle(task)}.${sent}`;
     },
     async override(reference, { from, ...asked }, { tie, took, turn }) {
