@@ -73,6 +73,7 @@ export function composeDetail(
     ...(attempt && { startAttempt: attempt }),
     ...(startNotice && { startNotice }),
     ...(task.branch !== '' && { branch: task.branch }),
+    ...(task.shape?.issue && { issue: issueOf(task.shape.issue) }),
     ...askedOfWork(task),
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
     ...(waits.length > 0 && { waits: [...waits] }),
@@ -110,6 +111,10 @@ function askedOfWork({
   const reasoning = REASONING_LEVELS.find((one) => one === shape?.override_reasoning);
   const noPlan = shape?.skipped_plan_because;
   return { ...(level && { difficulty: level }), ...(reasoning && { reasoning }), ...(noPlan && { noPlan }) };
+}
+
+function issueOf({ number, url }: NonNullable<TaskDetail['issue']>): NonNullable<TaskDetail['issue']> {
+  return { number, ...(url !== undefined && { url }) };
 }
 
 function filingOf(

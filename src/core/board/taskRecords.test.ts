@@ -12,16 +12,16 @@ test("a task's record tells what a drop takes along, why it was filed and how it
   assert.deepEqual((await detail('t1')).dropEffects, { parts: [], waiting: [], underway: [] });
   file('part', { parentId: 't1' });
   file('later', { blockedBy: ['t1'] });
-  const shape = { skipped_plan_because: 'One line.', override_reasoning: 'xhigh' };
+  const shape = { skipped_plan_because: 'One line.', override_reasoning: 'xhigh', issue: { number: 65 } };
   file('asked', { difficulty: 'high', shape });
-  const { difficulty, reasoning, noPlan } = await detail('asked');
+  const { difficulty, reasoning, noPlan, issue } = await detail('asked');
   assert.equal(await core.dispatch('amx:tasks:origin', ['t1']), null);
   tasks.capture.openAsk({ id: 'message', text: 'Mend it' });
   tasks.capture.attachAsk('message', 't1', { via: 'tool:commission', started: true });
   assert.partialDeepStrictEqual(await core.dispatch('amx:tasks:origin', ['part']), {
     ...{ kind: 'asked', text: 'Mend it', through: 1 },
   });
-  assert.deepEqual([difficulty, reasoning, noPlan], ['high', 'xhigh', 'One line.']);
+  assert.deepEqual([difficulty, reasoning, noPlan, issue?.number], ['high', 'xhigh', 'One line.', 65]);
   tasks.fileFollowup({
     id: 'found',
     originId: 't1',

@@ -59,6 +59,8 @@ export const taskDetailSchema = taskViewSchema.extend({
   /** Why the last start did not begin. */
   startNotice: startNoticeSchema.optional(),
   branch: z.string().optional(),
+  /** The outside issue that it answers. */
+  issue: z.object({ number: z.number(), url: z.string().optional() }).optional(),
   /** How hard its work is, as routing read it. */
   difficulty: z.enum(INTELLIGENCE_LEVELS).optional(),
   /** How hard its model thinks, where that was chosen for it. */

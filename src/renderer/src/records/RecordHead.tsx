@@ -4,6 +4,7 @@ import {
   recordClosedReplaced,
   recordDelivered,
   recordHoldsUp,
+  recordIssue,
   recordNoPlan,
   recordPartOf,
   recordParts,
@@ -25,7 +26,7 @@ import { Disclosure, Label } from '../design/index.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { Age } from '../taskFacts/Age.tsx';
 import { AskedWords } from '../taskFacts/AskedWords.tsx';
-import { LinkedWords, TaskLink } from '../taskFacts/TaskLinks.tsx';
+import { LinkedWords, openPage, TaskLink } from '../taskFacts/TaskLinks.tsx';
 import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 
 interface PartProps {
@@ -87,7 +88,7 @@ export function RecordFiling({ detail: { filing } }: Pick<PartProps, 'detail'>) 
 
 /** The tasks that this one belongs to, waits for and holds up. */
 export function RecordRelations({ detail }: Pick<PartProps, 'detail'>) {
-  const { parentId, blockedBy, blocks, children } = detail;
+  const { parentId, blockedBy, blocks, children, issue } = detail;
   const parent = useShellStore(({ board }) => board?.tasks.find(({ id }) => id === parentId)?.key);
   const rows: readonly (readonly [string, () => string, readonly string[]])[] = [
     ['parent', recordPartOf, parent === undefined ? [] : [parent]],
@@ -95,7 +96,7 @@ export function RecordRelations({ detail }: Pick<PartProps, 'detail'>) {
     ['blocks', recordHoldsUp, blocks],
   ];
   const shown = rows.filter(([, , keys]) => keys.length > 0);
-  if (shown.length === 0 && children.total === 0) return null;
+  if (shown.length === 0 && children.total === 0 && !issue) return null;
   return (
     <div className="record-relations">
       {shown.map(([fact, label, keys]) => (
@@ -109,6 +110,25 @@ export function RecordRelations({ detail }: Pick<PartProps, 'detail'>) {
         </div>
       ))}
       {children.total > 0 && <RecordParts detail={detail} />}
+      {issue && <RecordIssue {...issue} />}
+    </div>
+  );
+}
+
+function RecordIssue({ number, url }: NonNullable<TaskDetail['issue']>) {
+  const words = `#${number}`;
+  return (
+    <div className="record-relation" data-record-fact="issue">
+      <Label>{recordIssue()}</Label>
+      <span className="record-keys">
+        {url === undefined ? (
+          words
+        ) : (
+          <button type="button" className="fact-link" onClick={() => openPage(url)}>
+            {words}
+          </button>
+        )}
+      </span>
     </div>
   );
 }

@@ -92,7 +92,11 @@ async function show(detail: TaskDetail): Promise<void> {
 }
 
 test('a record opens at the word of the home, follows its task, and leads to the tasks that it names', async () => {
-  await show(WORKING);
+  const issue = { number: 65, url: 'https://code.example/issues/65' };
+  await show({ ...WORKING, issue });
+  await press(`${SHOWN} [data-record-fact=issue] button`);
+  await page.until(`document.querySelector('${SHOWN} [data-record-fact=issue]').textContent === 'Issue#65'`);
+  assert.deepEqual(asked.splice(0), [[issue.url]]);
   const bar = `document.querySelector('${SHOWN} [data-record-footer]')`;
   assert.deepEqual(await page.person.read(`({ ...${bar}.dataset })`), {
     recordFooter: 'bar',
