@@ -2,7 +2,7 @@ import { PLANES } from '../../../shared/stage/orbit/planes.ts';
 import { PROGRAM_PX, stageMarks } from '../../../shared/stage/orbit/stageMarks.ts';
 import type { OrbitFrame } from '../../../shared/stage/orbitFrame.ts';
 
-import { FLATNESS, reachOf } from './fitCrew.ts';
+import { FIGURE_PX, FLATNESS, reachOf } from './fitCrew.ts';
 
 const NAME_PX = { letter: 6.2, longest: 92, height: 15 } as const;
 const GROUP_NAME_PX = 24;
@@ -51,7 +51,9 @@ export function placeMarks(layer: HTMLElement, frame: OrbitFrame, scale: number)
 function placeGroup(element: HTMLElement, frame: OrbitFrame, scale: number): boolean {
   const { crewGroup, crewPages } = element.dataset;
   if (crewPages !== undefined) {
-    element.style.transform = `translate(-50%, ${(reachOf(frame).down * scale).toFixed(1)}px)`;
+    // The steerwright itself may reach further down than small groups beside it.
+    const under = Math.max(reachOf(frame).down, FIGURE_PX / 2 + GROUP_NAME_PX) * scale;
+    element.style.transform = `translate(-50%, ${under.toFixed(1)}px)`;
     return true;
   }
   if (crewGroup === undefined) return false;
