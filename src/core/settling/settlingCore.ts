@@ -187,6 +187,10 @@ export interface Approvals {
     receipt: { readonly head: string; readonly sha?: string | undefined },
   ): void;
   patchStanding(taskId: string, fields: Partial<MergeAuthorization>): boolean;
+  /** Keeps that a merge left without an approval, for the next one to be read back first. */
+  keepSent(taskId: string, head: string): void;
+  /** It is known by now what came of that merge. */
+  forgetSent(taskId: string): void;
   /** Newer words of the captain's to the crewmate hold every approval of the task; answers their mark's number. */
   holdForGuidance(taskId: string): number | undefined;
   /** The captain's words through this mark of the approval in front changed nothing of the approved work. */

@@ -2,13 +2,14 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CardAction } from '../../../shared/cards/actions.ts';
-import type { PendingSettle } from '../../../shared/records/task.ts';
+import type { PendingSettle, TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { CrewEnding } from '../../crew/taskEnding.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import type { TaskWorkStatus } from '../../workspace/workspace.ts';
+import { KeptApproval } from '../merging/keptApproval.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { DoneAsk, MergeOutcome, SettleAsk, SettleMode } from '../settlingCore.ts';
 import { ClosingNotes } from './closingNotes.ts';
@@ -30,6 +31,8 @@ class Settled {
   readonly closedPulls: number[] = [];
   readonly told: string[] = [];
   readonly stopped: string[] = [];
+  /** Its code host merges whatever the branch holds by then. */
+  namesNoVersion = false;
   merged: MergeOutcome = { ok: false, text: 'Cannot merge: nobody asked for it.' };
 
   constructor(t: TestContext) {
@@ -82,7 +85,7 @@ class Settled {
           this.work.has(taskId) ? this.work.get(taskId) : CLEAN,
       },
       repoOf: ({ repoId }: { repoId: string | null }) => home.repos.get(repoId ?? ''),
-      forgeOf: () => forge,
+      forgeOf: () => ({ ...forge, ...(this.namesNoVersion && { mergeNamesNoVersion: true }) }),
       notify: (wake: object) => void this.told.push(renderWake(wake as never)),
       tell: () => {},
       lease: { waitForTurnEnd: async () => ({ ended: true }) },
@@ -101,6 +104,7 @@ class Settled {
       closings: new TaskClosing(this.host),
       doneCloses: new DoneClose(this.host),
       drops,
+      approvals: new KeptApproval(this.host),
       settles: new SettleService(this.host, drops),
     });
     const notes = new ClosingNotes(this.host);
@@ -361,6 +365,37 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
     assert.match((await merge(id)).text, /^Cannot merge: (?:the task was closed|its crewmate went on)/);
   }
   home.host.merges.merge = put;
+  home.begin('landing', 'local');
+  const { workspace, repoOf } = home.host;
+  Object.assign(home.host, {
+    repoOf: (task: TaskRecord) => ({ ...repoOf(task), path: import.meta.dirname }),
+    workspace: {
+      taskWorkStatus: async () => {
+        service.updateFields('landing', { policies: { autonomy: false } }, 'steerwright');
+        return CLEAN;
+      },
+    },
+  });
+  assert.match(
+    (await merge('landing', {}, 'land')).text,
+    /^Cannot merge: its merges were left to the captain/,
+  );
+  Object.assign(home.host, { repoOf, workspace });
+
+  // A host that merges whatever its branch holds is asked once, until what came of that is known.
+  const putIn = home.merged;
+  home.namesNoVersion = true;
+  home.merged = { ok: false, text: 'Its outcome is unknown.', stop: 'outcome' };
+  home.begin('lost');
+  assert.equal((await merge('lost')).text, 'Its outcome is unknown.');
+  home.merged = putIn;
+  assert.match((await merge('lost')).text, /only under the captain's merge approval/);
+  const early = await merge('lost', { actor: 'captain' });
+  assert.deepEqual([early.stop, home.state('lost')], ['outcome', 'active']);
+  assert.match(early.text, /still being read back/);
+  home.tasks.now += 3_600_000;
+  assert.equal((await merge('lost', { actor: 'captain' })).ok, true);
+  home.namesNoVersion = false;
 
   home.begin('open');
   service.delivery.recordPermissionRecords('open', {

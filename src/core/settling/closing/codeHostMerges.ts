@@ -3,6 +3,7 @@ import { candidateHead, standingAuthorization } from '../../../shared/records/me
 import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { softHoldWords } from '../../../shared/words/holds.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
+import { OUTCOME_BOUND_MS } from '../merging/keptMerge.ts';
 import { approveByWords } from '../merging/wordsApproval.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LastLook, MergeOutcome, SettleAsk, SettleOutcome } from '../settlingCore.ts';
@@ -37,14 +38,27 @@ export class CodeHostMerges {
 
   /** Why this actor may not merge the task now. */
   refusal(task: TaskRecord, actor: MergeActor): SettleOutcome | undefined {
-    if (actor === 'captain') return undefined;
+    if (actor === 'captain') return this.#unknown(task);
     if (actor === 'steerwright') {
       const autonomy = this.#host.tasks.policiesOf(task).autonomy.value;
-      const namesNoVersion = this.#pulls.forgeOf(task)?.mergeNamesNoVersion === true;
-      const refusal = ownerRefusal(task, { autonomy, namesNoVersion });
+      const refusal = ownerRefusal(task, { autonomy, namesNoVersion: this.#namesNoVersion(task) });
       if (refusal) return refusal;
     }
     return this.undecided(task);
+  }
+
+  /** A merge left before, and may still happen on a host that would take another version with it. */
+  #unknown(task: TaskRecord): SettleOutcome | undefined {
+    const front = task.delivery?.mergeAuthorization;
+    if (front?.status === 'standing' || !this.#namesNoVersion(task)) return undefined;
+    const since = this.#host.now() - OUTCOME_BOUND_MS;
+    if (!front?.unsettled?.some(({ at }) => at > since)) return undefined;
+    const plain = 'what came of its last merge is still being read back';
+    return refused(`Cannot merge ${taskHandle(task)}: ${plain}.`, { plain, stop: 'outcome' });
+  }
+
+  #namesNoVersion(task: TaskRecord): boolean {
+    return this.#pulls.forgeOf(task)?.mergeNamesNoVersion === true;
   }
 
   /** What the captain is still asked about the task, which holds every merge but their own. */
@@ -86,7 +100,7 @@ export class CodeHostMerges {
       const ended = () => refused(`Cannot merge ${taskHandle(task)}: its merge approval has ended.`);
       return (await kept.runClaimed(task.id)) ?? ended();
     }
-    const merged = await this.#host.merges.merge(task.id, undefined, this.#lastLook(task, actor));
+    const merged = await this.#send(task, actor);
     const { ok, text, plain, stop, receipt } = merged;
     if (!ok) return refused(text, { plain, stop });
     if (receipt?.already && !(await this.#isAll(task, receipt.head))) {
@@ -94,6 +108,20 @@ export class CodeHostMerges {
     }
     await this.conclude(task.id, merged, actor, after === 'continue');
     return { ok, text };
+  }
+
+  /** Where the host names no version, a merge that may have left is on the record, so that none follows it on a guess. */
+  async #send(task: TaskRecord, actor: MergeActor): Promise<MergeOutcome> {
+    const { approvals, merges } = this.#host;
+    const lastLook = this.#lastLook(task, actor);
+    if (!this.#namesNoVersion(task)) return merges.merge(task.id, undefined, lastLook);
+    const merged = await merges.merge(task.id, undefined, (head) => {
+      const refusal = lastLook(head);
+      if (refusal === undefined) approvals.keepSent(task.id, head);
+      return refusal;
+    });
+    if (merged.stop !== 'outcome') approvals.forgetSent(task.id);
+    return merged;
   }
 
   /** The task goes on where the captain has asked for more since the merge left, or more was committed. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { firstGitError } from '../../workspace/landing.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
@@ -23,6 +23,7 @@ export class Landings {
     const { workspace, repoOf, crew } = this.#host;
     const { id: taskId, branch, worktreeDir: cwd, repoId } = task;
     const handle = taskHandle(task);
+    const { generation } = this.#host.tasks.policiesOf(task);
     const repoDir = repoOf(task)?.path ?? task.repoDir;
     if (branch === '') return refused(`Cannot merge: ${handle} has no branch of its own.`);
     if (!existsSync(repoDir))
@@ -35,6 +36,8 @@ export class Landings {
         { plain: 'its work is not committed' },
       );
     }
+    const stopped = this.#lastLook(taskId, generation);
+    if (stopped) return refused(`Cannot merge: ${stopped}.`, { plain: stopped });
     const landed = await workspace
       .landTaskWork(copy, { subject: this.storyOf(task)?.title })
       .catch((error: unknown) => redactSecretWords(error instanceof Error ? error.message : String(error)));
@@ -46,6 +49,18 @@ export class Landings {
       ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
       : '';
     return { ok: true, text: `Merged ${handle} "${task.title}" into ${landed.into}.${left}` };
+  }
+
+  /** What came about while the work was looked at, and stops it from going in. */
+  #lastLook(taskId: string, generation: number): string | undefined {
+    const { tasks, crew } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    if (crew.sessions.isClosing) return 'the app is closing';
+    if (isClosedTask(task)) return 'its task was closed';
+    if (crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
+    return tasks.policiesOf(task).generation === generation
+      ? undefined
+      : 'its merges were left to the captain to decide';
   }
 
   /** The story that the work goes in under, where no change of a code host carries one. */

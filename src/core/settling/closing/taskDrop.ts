@@ -41,7 +41,8 @@ export class TaskDrop implements Drops {
     if (!isClosedTask(task)) {
       const held = await this.#heldWork([task], { actor, confirm });
       if (held) return held;
-      await this.#host.closings.closeTask(task.id, { status: 'dropped', reason: dropReason(task), actor });
+      const close = { status: 'dropped', reason: dropReason(task), actor } as const;
+      if (!(await this.#host.closings.closeTask(task.id, close))) return closedRefusal(task);
     }
     const pull = await this.#pulls.close(task);
     return { ok: true, text: `Discarded.${pull && ` ${pull}`}` };

@@ -31,6 +31,7 @@ export function followMerges(
       if (!isClosing) console.error('[settle] a kept merge approval could not run:', error);
     }
   };
+  const offersMerge = (id: string) => cards.about(id).some(({ actions }) => actions.some(mergeEffectOf));
   const hear = ({ taskIds, events }: TaskChange) => {
     for (const { taskId, kind, actor } of events) {
       // Work that goes back to the backlog keeps what was approved of it.
@@ -39,7 +40,7 @@ export function followMerges(
     }
     for (const id of taskIds) {
       const isAsked = standingAuthorization(tasks.get(id)?.delivery)?.waiting?.on === 'questions';
-      const offers = cards.about(id).some(({ actions }) => actions.some(mergeEffectOf));
+      const offers = offersMerge(id);
       // Behind the write that told of it.
       if (isAsked || offers) queueMicrotask(() => void (isAsked ? look(id) : considered(id)));
     }
@@ -50,13 +51,18 @@ export function followMerges(
       .catch((error: unknown) => console.error("[settle] the app's own merge failed:", error));
   closing.defer(tasks.onChange(hear));
   closing.defer(crewTurnEnds.subscribe((taskId) => void look(taskId)));
-  closing.defer(ticker.register('kept-merges', TICK_PERIOD_MS, (now) => kept.runDue(now)));
+  const pass = (now: number) => {
+    kept.runDue(now);
+    // A project's settings may have changed, which no task tells of.
+    for (const { id } of tasks.listActive()) if (offersMerge(id)) void considered(id);
+  };
+  closing.defer(ticker.register('kept-merges', TICK_PERIOD_MS, pass));
   closing.defer(() => {
     isClosing = true;
   });
   for (const task of tasks.listLive()) {
     if (task.delivery?.mergeOrder) retireOldClick(settling, task);
-    if (task.delivery?.mergeAuthorization) void look(task.id);
+    if (task.delivery?.mergeAuthorization || offersMerge(task.id)) void look(task.id);
   }
 }
 

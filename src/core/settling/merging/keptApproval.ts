@@ -133,6 +133,34 @@ export class KeptApproval implements Approvals {
     );
   }
 
+  keepSent(taskId: string, head: string): void {
+    const { tasks, now } = this.#host;
+    const target = this.#targetOf(tasks.graph.mustResolve(taskId));
+    const sent = { token: randomUUID(), head, at: now() };
+    this.#write(taskId, (front) => ({
+      ...(front ?? {
+        ...({
+          id: sent.token,
+          version: 1,
+          status: 'invalidated',
+          issuer: 'autonomy',
+          generation: 1,
+        } as const),
+        ...{ at: sent.at, approvedHead: head, lineage: [], target },
+        card: { id: '', offerId: '', actionId: '' },
+      }),
+      unsettled: [sent],
+    }));
+  }
+
+  forgetSent(taskId: string): void {
+    this.#write(taskId, (front) => {
+      if (front?.unsettled === undefined) return front;
+      const { unsettled: _, ...rest } = front;
+      return rest;
+    });
+  }
+
   holdForGuidance(taskId: string): number | undefined {
     const { tasks, now } = this.#host;
     if (!approvalsOf(tasks.get(taskId)?.delivery).some(({ status }) => status === 'standing')) return;

@@ -49,7 +49,7 @@ const RETRY_MS = 60_000;
 /** The same where somebody has to do something first. */
 const LONG_RETRY_MS = 5 * RETRY_MS;
 /** How long a merge whose answer was lost may stay open on its host before the captain is asked again. */
-const OUTCOME_BOUND_MS = 10 * 60_000;
+export const OUTCOME_BOUND_MS = 10 * 60_000;
 
 /** Runs the merges that the captain approved, each once nothing holds it any more and each at most once. */
 export class KeptMerge implements KeptMerges {
@@ -245,7 +245,9 @@ export class KeptMerge implements KeptMerges {
     const isQueued = (await forge.inHostQueue?.(pull.number)) ?? false;
     if (!this.#isSame(taskId, approval)) return stale();
     if (isQueued || now() - attempt.at < OUTCOME_BOUND_MS) {
-      return this.#waits(taskId, approval, 'outcome', change);
+      const text = `The merge of ${change.label} was sent, and its outcome is unknown: it is still being read back.`;
+      const stop = pull.headSha === attempt.head ? 'outcome' : 'moved';
+      return this.#waits(taskId, approval, 'outcome', change, { ok: false, text, stop });
     }
     if (approval.attempt === undefined) return undefined;
     const reason = `${forge.place} never said what came of its merge, and still shows the pull request as open`;

@@ -47,4 +47,14 @@ test('the app merges for the captain until they take that back; from then on onl
   await cardActions.act(second, 'merge');
   await home.home.until(() => tasks.get('t1')?.status === 'done');
   assert.equal(sent(), 1);
+
+  // The project lets the app merge only once the card is up, and the app ends before it has looked.
+  await services.repoRegistry.configure(repo.id, { autonomy: false });
+  const later = await home.delivers('t2', { 'b.txt': 'hello' });
+  web.check(later.head, { name: 'test', conclusion: 'success' });
+  assert.deepEqual(buttons(offers('t2', later.head)), ['merge']);
+  await services.repoRegistry.configure(repo.id, { autonomy: true });
+  await home.restart();
+  await home.home.until(() => home.services.tasks.get('t2')?.status === 'done');
+  assert.equal(sent(), 2);
 });
