@@ -94,6 +94,11 @@ export class CardService {
     return this.#stack.shown(cardId);
   }
 
+  /** Whether the captain is still shown an earlier version than the one that its author last wrote. */
+  isHeldBack(cardId: string): boolean {
+    return this.#stack.stage.holds(cardId);
+  }
+
   /** When the version that the captain is shown of an open card was first offered. */
   offeredAt(cardId: string): number | undefined {
     const card = this.#stack.shown(cardId);

@@ -60,9 +60,10 @@ function approvedBy(
   if (!before) return undefined;
   const { id, offerId: offer, validationDecision: asks } = card;
   const request = asks?.action === action.id ? asks.request : undefined;
-  const click = { card: id, offer, action: action.id, ticked: tickedOn(card, before, sent.answers) };
+  const list = checklistOn(card, before, sent.answers);
+  const click = { card: id, offer, action: action.id, ticked: list?.ticked };
   const record = attempt(() => {
-    const shown = boundToOffer(before, card);
+    const shown = boundToOffer(before, card, list?.rows);
     const asked =
       request === undefined
         ? shown
@@ -102,27 +103,46 @@ function restingOn(
   return { ...record, permissions };
 }
 
-/** What was asked on the card before anybody had seen it belongs to what the captain was then shown. */
-function boundToOffer(record: LiveValidation, { id, offerId }: Card): LiveValidation {
+/**
+ * What was asked on the card while it was still being written belongs to what the captain was then shown, and so does what
+ * the card lists itself, however often it was revised since.
+ */
+function boundToOffer(
+  record: LiveValidation,
+  { id, offerId, lifecycleId }: Card,
+  rows: readonly string[] = [],
+): LiveValidation {
   const permissions = record.permissions.map((permission) => {
-    const { decision } = permission;
-    const isUnseen = decision?.card === id && decision.offer === undefined && offerId !== undefined;
-    return isUnseen ? { ...permission, decision: { ...decision, offer: offerId } } : permission;
+    const { decision, request } = permission;
+    if (decision?.card !== id || offerId === undefined) return permission;
+    const { opening, behind } = decision.awaited ?? {};
+    const isAwaited = opening !== undefined && opening === lifecycleId && behind !== offerId;
+    if (!isAwaited && !rows.includes(request.id)) return permission;
+    return { ...permission, decision: { ...decision, offer: offerId } };
   });
   return { ...record, permissions };
 }
 
-/** The requests that are ticked in the card's body; nothing where it lists none. */
-function tickedOn(
+interface Checklist {
+  /** The values of its rows. */
+  readonly rows: readonly string[];
+  readonly ticked: readonly string[];
+}
+
+/** The requests that the card's body lists; nothing where it lists none. */
+function checklistOn(
   card: Card,
   { permissions }: LiveValidation,
   answers: readonly CardAnswer[],
-): readonly string[] | undefined {
+): Checklist | undefined {
   const requests = new Set(permissions.map(({ request }) => request.id));
   const lists = cardChoiceQuestions(card).filter(({ values }) => values.some((value) => requests.has(value)));
   if (lists.length === 0) return undefined;
   const names = new Set(lists.map(({ name }) => name));
-  return answers.flatMap(({ name, values }) => (names.has(name) ? values : []));
+  return {
+    rows: lists.flatMap(({ values }) => values),
+    ticked: answers.flatMap(({ name, values }) => (names.has(name) ? values : [])),
+  };
 }
 
 function coveredBy({ words, resources, cost, account }: ValidationCheck): string {

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { testCore } from '../../../test/standins/testCore.ts';
+import { testCore, testFolder } from '../../../test/standins/testCore.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import type { WrittenCard } from '../cards/cardStack.ts';
+import { appPathsFor } from '../common/paths.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { recordValidation } from '../tasks/validation/recordValidation.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { STANDING_WORDS_FROM } from './citedWords.ts';
+import { CrewProofs } from './proofs.ts';
 
 const merge: CardAction = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } };
 const choices = [
@@ -235,4 +237,84 @@ test("the captain's choice on a card approves the check that it asks about, at w
   const told = core.services.inbox.allFor(STEERWRIGHT_RECIPIENT).map(renderWake);
   assert.match(told.join('\n'), /the captain chose "Charge it" on card .* nothing was approved/);
   assert.equal(heard('first').filter((words) => /^The user chose|chose "Charge it"/i.test(words)).length, 1);
+});
+
+test('a choice approves what the card asked as the captain saw it, also where it was revised around the question', async (t) => {
+  const { core, tasks, cards, cardActions, crewmateCards, delivery } = await home(t);
+  const { inbox, workspace } = core.services;
+  const proofs = new CrewProofs({
+    tasks,
+    cards,
+    inbox,
+    workspace,
+    paths: appPathsFor(testFolder(t)),
+    now: () => 1,
+  });
+  const declare = async (input: object) => {
+    const task = tasks.get('first');
+    assert.ok(task);
+    (await proofs.take(task, input))();
+  };
+  const shows = (body: string, more = {}) => {
+    const card = { id: 'ask', title: 'May I?', body, actions: choices, ...more };
+    return crewmateCards.emitCrewmateCard('first', card, 'crewmate 1');
+  };
+  const turnEnds = () => cards.closeOut({ actor: 'crewmate', taskId: 'first' });
+  const states = () =>
+    delivery()?.liveValidation?.permissions.map(({ request, state }) => `${request.id} ${state}`);
+  const decide = (request: string, card = 'ask') =>
+    declare({ kind: 'decision', request, card, action: 'yes' });
+  const scenarios = ['pay', 'mail'].map((id) => ({ id, drives: id }));
+  const checks = ['one', 'two'].map((id) => ({ id, words: `Charge ${id}` }));
+  tasks.delivery.recordCheckFacts('first', { headSha: 'v1' });
+  await declare({ kind: 'plan', previousRevision: 0, reason: 'Payments', scenarios, checks });
+  for (const check of checks) {
+    await declare({ kind: 'request', request: { kind: 'effect', id: check.id, check } });
+  }
+  await assert.rejects(decide('one'), /no open card ask with an action yes/);
+
+  // What is still being written behind the card that they see is not what they say yes to.
+  shows('<p>Is blue fine?</p>');
+  turnEnds();
+  shows('<p>Charge one?</p>', { validationDecision: { request: 'one', action: 'yes' } });
+  await decide('two');
+  await cardActions.act('card-first-ask', 'yes');
+  assert.deepEqual(states(), ['one requested', 'two requested']);
+
+  shows('<p>Is green fine?</p>');
+  turnEnds();
+  shows('<p>Charge one?</p>');
+  await decide('one');
+  turnEnds();
+  await cardActions.act('card-first-ask', 'yes');
+  assert.deepEqual(states(), ['one approved', 'two requested']);
+
+  const gaps = scenarios.map(({ id }) => ({
+    ...{ kind: 'gap', id: `no-${id}`, head: 'v1', scenario: id, missingCapability: 'An account' },
+    ...{ reason: 'None', alternatives: [], remedies: [] },
+  }));
+  const observations = gaps.map(({ scenario, missingCapability }) => ({ scenario, missingCapability }));
+  const run = {
+    kind: 'run',
+    id: 'r',
+    head: 'v1',
+    scenarioRevision: 1,
+    completion: 'partial',
+    verdict: 'gaps',
+  };
+  await declare({ ...run, observations });
+  const rows = gaps.map(({ id }) => `<label><input type="checkbox" name="gaps" value="${id}">${id}</label>`);
+  shows(rows.join(''));
+  turnEnds();
+  for (const request of gaps) {
+    await declare({ kind: 'request', request });
+    await decide(request.id);
+  }
+  shows(`<p>Which may stay open?</p>${rows.join('')}`);
+  turnEnds();
+  await assert.rejects(cardActions.act('card-first-ask', 'yes'), /[Tt]ick/);
+  await cardActions.act('card-first-ask', 'yes', 'chrome', {
+    answers: [{ name: 'gaps', values: ['no-mail'], changed: true }],
+  });
+  assert.deepEqual(states()?.slice(2), ['no-pay requested', 'no-mail approved']);
 });

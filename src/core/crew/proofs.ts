@@ -1,4 +1,6 @@
 import { z } from 'zod';
+import { crewmateCardId } from '../../shared/cards/ids.ts';
+import { givenFields } from '../../shared/common/givenFields.ts';
 import type { LiveValidation, ReviewFinding } from '../../shared/records/liveValidation.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { proofAwaitingReader } from '../../shared/words/liveValidation.ts';
@@ -19,7 +21,7 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 
 export interface ProofsHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get' | 'resolve'>;
-  readonly cards: Pick<CardService, 'stored'>;
+  readonly cards: Pick<CardService, 'get' | 'isHeldBack'>;
   readonly inbox: Pick<InboxStore, 'enqueue'>;
   readonly workspace: Pick<WorkspaceService, 'branchHead'>;
   readonly paths: AppPaths;
@@ -92,16 +94,33 @@ export class CrewProofs {
     return { ...run, evidence: [...(kept.evidence ?? [])] };
   }
 
-  #build(taskId: string, input: ValidationInput, head: string): void {
-    const { tasks, cards, now } = this.#host;
-    const offer = input.kind === 'decision' ? cards.stored(input.card)?.offerId : undefined;
+  #build(taskId: string, given: ValidationInput, head: string): void {
+    const { tasks, now } = this.#host;
+    const { input, ...shown } = given.kind === 'decision' ? this.#asked(taskId, given) : { input: given };
     const allowances = tasks.allowances.alreadyAllowed({ id: taskId });
     const record = tasks.get(taskId)?.delivery?.liveValidation;
-    const liveValidation = recordValidation(record, input, { head, offer, allowances, now: now() });
+    const liveValidation = recordValidation(record, input, { head, ...shown, allowances, now: now() });
     tasks.atomic(() => {
       tasks.delivery.recordCheckFacts(taskId, { liveValidation });
       if (input.kind === 'run') tasks.delivery.recordChangeEvidence(taskId, { validationHead: head });
     });
+  }
+
+  /** The decision with the full id of its card, and with the offer of it that asks. */
+  #asked(taskId: string, input: ValidationInputOf<'decision'>) {
+    const { cards } = this.#host;
+    const card = cards.get(crewmateCardId(taskId, input.card));
+    if (!card?.actions.some(({ id }) => id === input.action)) {
+      throw new Error(
+        `Decision refused: you have no open card ${input.card} with an action ${input.action}. Put the card up first.`,
+      );
+    }
+    const { id, offerId, lifecycleId: opening = '' } = card;
+    const isShown = offerId !== undefined && !cards.isHeldBack(id);
+    return {
+      input: { ...input, card: id },
+      ...(isShown ? { offer: offerId } : { awaited: givenFields({ opening, behind: offerId }) }),
+    };
   }
 
   /** What the reviewer found stands on the builder's record: careful work goes on only with that. */

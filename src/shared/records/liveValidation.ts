@@ -95,7 +95,15 @@ const permissionSchema = z.looseObject({
   request: validationRequestSchema,
   state: z.enum(['requested', 'approved', 'expired']),
   /** The card that asks, the offer shown on it and the action that answers. */
-  decision: z.looseObject({ card: z.string(), offer: z.string().optional(), action: z.string() }).optional(),
+  decision: z
+    .looseObject({
+      card: z.string(),
+      offer: z.string().optional(),
+      /** In place of it while that is still being written: the card's opening, and the offer that stands until then. */
+      awaited: z.looseObject({ opening: z.string(), behind: z.string().optional() }).optional(),
+      action: z.string(),
+    })
+    .optional(),
   allowanceSnapshot: z.looseObject({ at: z.number(), revision: z.number().optional() }).optional(),
   at: z.number().optional(),
   head: z.string().optional(),

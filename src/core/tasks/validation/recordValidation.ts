@@ -28,6 +28,8 @@ export interface ValidationContext {
   readonly reviewer?: AssignedValidation | undefined;
   /** The offer that the card shows which a decision names. */
   readonly offer?: string | undefined;
+  /** The one that it shows next, where that asks. */
+  readonly awaited?: NonNullable<ValidationPermission['decision']>['awaited'];
   /** The captain's standing yeses. */
   readonly allowances?: readonly CaptainAllowance[] | undefined;
   readonly now: number;
@@ -175,7 +177,7 @@ function withRequest(
 function withDecision(
   state: LiveValidation,
   { request: id, card, action }: ValidationInputOf<'decision'>,
-  { offer }: ValidationContext,
+  { offer, awaited }: ValidationContext,
 ): LiveValidation {
   const asked = state.permissions.findLast(
     ({ request, state: standing }) => request.id === id && standing === 'requested',
@@ -196,7 +198,7 @@ function withDecision(
       `Decision refused: the gaps of one version are asked on one card, and ${elsewhere.request.id} is on ${elsewhere.decision?.card}.`,
     );
   }
-  const decision = givenFields({ card, offer, action });
+  const decision = givenFields({ card, offer, awaited, action });
   const permissions = state.permissions.map((other) => (other === asked ? { ...other, decision } : other));
   return { ...state, permissions };
 }
