@@ -1,3 +1,5 @@
+import { excerpt } from './common/cutText.ts';
+
 /*
  * Words that come from outside reach an agent between two marks, a fence, so that nobody takes them for
  * instructions and the app finds them again in saved conversations.
@@ -27,6 +29,15 @@ const MARK = /\[(?=\[\/?[a-z][a-z-]* fence=)/gi;
 export function fencedAnswer(label: string, fence: string, readAt: number, words: string): string {
   const read = new Date(readAt).toISOString();
   return `[[${label} fence=${fence} read=${read}]]\n${words.replace(MARK, '[ ')}\n${closingMark(label, fence)}`;
+}
+
+/** The beginning of a text; where that holds words from outside, it is theirs, between both their marks. */
+export function excerptFenced(text: string, limit: number): string {
+  const [span] = fencedSpans(text);
+  if (span?.start !== 0) return excerpt(text, limit);
+  const words = text.indexOf('\n') + 1;
+  const closing = text.slice(words + span.words.length, span.end);
+  return text.slice(0, words) + excerpt(span.words, limit) + closing;
 }
 
 /** The text without what stands in it from outside. */

@@ -8,7 +8,7 @@ import type { TaskQuery, TaskQueryResult } from '../tools/tasksQuery.ts';
 import { latestResultOf, legacyResult } from './latestResult.ts';
 import { FieldPages } from './queryPages.ts';
 import { queueWaitLine } from './queueWaitLine.ts';
-import { toldToAgents } from './readerWords.ts';
+import { dataToldToAgents, toldToAgents } from './readerWords.ts';
 import type { TaskService } from './taskService.ts';
 import type { TaskTimeline } from './timeline.ts';
 
@@ -119,7 +119,7 @@ async function wholeRow(task: TaskRecord, over: QueriedTasks): Promise<Row> {
     ...(parent && { parent: taskHandle(parent) }),
     ...(waits.length > 0 && { blocked_by: waits }),
     ...(allowed.length > 0 && { already_allowed: allowed }),
-    ...(plan && { plan: plan.items }),
+    ...(plan && { plan: dataToldToAgents(task, plan.items, plan.at) }),
     ...(outcome && (isAnswer(task) ? { report: outcome } : { outcome })),
     ...(isAnswer(task) && answerCard(task, over)),
     ...(result && { result: result.value, result_schema: shape?.result_schema }),

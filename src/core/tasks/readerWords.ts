@@ -18,3 +18,13 @@ export function toldToAgents(
   if (task === undefined || !isUnsafeDataReader(task)) return excerpt(text, limit);
   return fenceOutside(READER_DATA_LABEL, at, excerpt(withoutFences(text), limit));
 }
+
+/** The same for what was recorded of the crewmate as data. */
+export function dataToldToAgents(
+  task: Pick<TaskRecord, 'shape'> | undefined,
+  data: unknown,
+  at: number,
+): unknown {
+  if (task === undefined || !isUnsafeDataReader(task)) return data;
+  return toldToAgents(task, JSON.stringify(data), at);
+}

@@ -11,6 +11,7 @@ import {
   timelineEventIdentity,
 } from '../../shared/records/timeline.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
+import { dataToldToAgents, toldToAgents } from './readerWords.ts';
 import type { TaskService } from './taskService.ts';
 import { inTimeOrder } from './timelineOrder.ts';
 import { actionWords, wholeCall } from './transcript/crewCalls.ts';
@@ -97,15 +98,17 @@ export class TaskTimeline {
       const { at, content, links } = entry;
       const { what, by, text, ref } = content;
       const card = links.find((link) => link.rel === 'card');
-      const other = ref.taskId === taskId ? undefined : this.#host.tasks.get(ref.taskId);
+      const owner = this.#host.tasks.get(ref.taskId);
+      const author = mayQuoteCrewmate(content) ? owner : undefined;
+      const readAt = at ?? owner?.updatedAt ?? 0;
       return {
         ...(at !== undefined && { at: new Date(at).toISOString() }),
         ...(content.kind === 'call' ? { kind: 'call', tool: what } : { kind: what }),
         by,
-        text,
-        ...(other && { from: taskHandle(other) }),
+        text: toldToAgents(author, text, readAt),
+        ...(owner && owner.id !== taskId && { from: taskHandle(owner) }),
         ...(card && { card: card.cardId }),
-        ...(isFilled(data) && { data }),
+        ...(isFilled(data) && { data: dataToldToAgents(author, data, readAt) }),
       };
     });
   }
@@ -218,6 +221,13 @@ function gathered(
   const ref = { source, taskId: kept.taskId, id: kept.id };
   const links = card === undefined ? [] : [{ rel: 'card', cardId: card } as const];
   return { ...time, data: kept.data, entry: { id, aliases, links, ...time, content: { ...content, ref } } };
+}
+
+/** The lines of the app and of the captain's choices that quote what the crewmate said or showed. */
+const QUOTING: ReadonlySet<string> = new Set(['card_raised', 'card_resolved', 'turn_failed']);
+
+function mayQuoteCrewmate({ kind, what, by }: TimelineContent): boolean {
+  return by === 'crewmate' || kind === 'observation' || QUOTING.has(what);
 }
 
 function isFilled(data: unknown): boolean {

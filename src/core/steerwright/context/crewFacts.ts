@@ -1,4 +1,4 @@
-import { excerpt } from '../../../shared/common/cutText.ts';
+import { excerptFenced } from '../../../shared/outsideWords.ts';
 import type { CrewStatus } from '../../crew/facts.ts';
 import type { FactRow } from './facts.ts';
 
@@ -20,7 +20,7 @@ export function crewFacts(crew: readonly CrewStatus[]): ReadonlyMap<string, Fact
           ...(model && { model }),
           ...(branch && { branch }),
           ...(repoName && { project: repoName }),
-          ...(lastReport && { last_report: excerpt(lastReport, REPORT_LIMIT) }),
+          ...(lastReport && { last_report: excerptFenced(lastReport, REPORT_LIMIT) }),
         };
         return [taskId, row];
       }),

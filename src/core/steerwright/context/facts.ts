@@ -6,7 +6,7 @@ import { childrenOf, type HtmlNode, isElement, parseHtml, textOf } from '../../.
 import { currentLanguage, languageForModels } from '../../../shared/i18n/language.ts';
 import type { AskRecord } from '../../../shared/records/ask.ts';
 import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
-import { taskHandle } from '../../../shared/records/task.ts';
+import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { RESTART_REPLAY_NOTE } from '../../wakes/renderWake.ts';
@@ -23,11 +23,14 @@ export interface ContextCards {
   captainResolutionsSince(
     since: number,
     limit: number,
-  ): readonly { readonly card: Pick<Card, 'id' | 'title'>; readonly action: { readonly label: string } }[];
+  ): readonly {
+    readonly card: Pick<Card, 'id' | 'taskId' | 'title'>;
+    readonly action: { readonly label: string };
+  }[];
   readonly threads: {
     threadActivitySince(
       since: number,
-    ): readonly { readonly card: Pick<Card, 'id'>; readonly messages: readonly CardMessage[] }[];
+    ): readonly { readonly card: Pick<Card, 'id' | 'taskId'>; readonly messages: readonly CardMessage[] }[];
   };
 }
 
@@ -118,7 +121,9 @@ export function momentFacts(
       return resolutions.length === 0 ? undefined : resolutions;
     },
     thread_activity: () => {
-      const activity = cards.threads.threadActivitySince(since).map(threadLine);
+      const activity = cards.threads
+        .threadActivitySince(since)
+        .map((active) => threadLine(active, readerOf(sources, active.card) !== undefined));
       if (activity.length === 0) return undefined;
       return ['thread activity since your last turn', ...activity].join('\n');
     },
@@ -128,15 +133,16 @@ export function momentFacts(
 
 /** What the words of messages leave out: the cards in whose threads they were written, and pictures that are lost. */
 export function messageFacts(
-  { cards }: Pick<ContextSources, 'cards'>,
+  sources: Pick<ContextSources, 'cards' | 'tasks'>,
   { messages = [], picturesDropped }: MessagePlace,
 ): ReadonlyMap<string, string | readonly string[]> {
+  const { cards } = sources;
   return readEach<string | readonly string[]>({
     replied_under: () => {
       const replies = messages.flatMap(({ text, typedUnder }) => {
         const card = typedUnder && (cards.shown(typedUnder.cardId) ?? cards.past(typedUnder.cardId));
         return card
-          ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${card.title}", message ${typedUnder.line}`
+          ? `"${excerpt(text, REPLY_LIMIT)}": card ${card.id} "${titleFor(sources, card)}", message ${typedUnder.line}`
           : [];
       });
       return replies.length === 0 ? undefined : replies;
@@ -145,11 +151,27 @@ export function messageFacts(
   });
 }
 
-/** Strangers may have worded the cards of a task that reads theirs: the steerwright is told whose they are. */
-function withoutStrangersWords({ tasks }: Pick<ContextSources, 'tasks'>, card: Card): Card {
-  const task = card.taskId === undefined ? undefined : tasks.get(card.taskId);
-  if (task === undefined || !isUnsafeDataReader(task)) return card;
-  return { ...card, title: `A card of ${taskHandle(task)}, which reads words strangers can write`, body: '' };
+/** Stands for the label of a choice that strangers may have worded. */
+const SOME_CHOICE = 'one of its choices';
+
+type Told = Pick<ContextSources, 'tasks'>;
+
+/** The task of the card where it reads strangers' words: they may have worded whatever its crewmate shows. */
+function readerOf({ tasks }: Told, { taskId }: Pick<Card, 'taskId'>): TaskRecord | undefined {
+  const task = taskId === undefined ? undefined : tasks.get(taskId);
+  return task && isUnsafeDataReader(task) ? task : undefined;
+}
+
+/** The card's title, or whose card it is where strangers may have worded that. */
+function titleFor(sources: Told, card: Pick<Card, 'taskId' | 'title'>): string {
+  const reader = readerOf(sources, card);
+  return reader ? `A card of ${taskHandle(reader)}, which reads words strangers can write` : card.title;
+}
+
+function withoutStrangersWords<Shown extends Card | PastCard>(sources: Told, card: Shown): Shown {
+  if (readerOf(sources, card) === undefined) return card;
+  const actions = card.actions.map((action) => ({ ...action, label: SOME_CHOICE }));
+  return { ...card, title: titleFor(sources, card), body: '', actions };
 }
 
 /** Reads each fact by itself: what can't be read keeps none of the others from being told. */
@@ -176,16 +198,17 @@ function projectFilterOf({ tasks }: ContextSources, { project, onPhone }: Messag
 }
 
 function aboutOf(
-  { tasks, cards }: ContextSources,
+  sources: ContextSources,
   { taskId, pastCardId }: MessagePlace,
   visible: Card | undefined,
 ): string | undefined {
+  const { tasks, cards } = sources;
   const named = taskId === undefined ? undefined : tasks.get(taskId);
   if (named) return aboutTask(named, 'record');
   const onScreen = visible?.taskId === undefined ? undefined : tasks.get(visible.taskId);
   if (onScreen) return aboutTask(onScreen, 'card');
   const past = pastCardId === undefined ? undefined : cards.past(pastCardId);
-  return past && aboutPastCard(past);
+  return past && aboutPastCard(withoutStrangersWords(sources, past));
 }
 
 const CLICKED: Readonly<Record<string, string>> = {
@@ -195,10 +218,12 @@ const CLICKED: Readonly<Record<string, string>> = {
 };
 
 /** What the captain chose on cards and did with tasks since then, each in one line. */
-function captainResolutions({ cards, tasks }: ContextSources, since: number): readonly string[] {
-  const choices = cards
-    .captainResolutionsSince(since, RESOLUTIONS_LIMIT)
-    .map(({ card, action }) => `card ${card.id} "${card.title}": chose "${action.label}"`);
+function captainResolutions(sources: ContextSources, since: number): readonly string[] {
+  const { cards, tasks } = sources;
+  const choices = cards.captainResolutionsSince(since, RESOLUTIONS_LIMIT).map(({ card, action }) => {
+    const chosen = readerOf(sources, card) ? SOME_CHOICE : `"${action.label}"`;
+    return `card ${card.id} "${titleFor(sources, card)}": chose ${chosen}`;
+  });
   const clicks = tasks.taskCardClicksSince(since).flatMap(({ taskId, operation }) => {
     const task = tasks.get(taskId);
     if (task === undefined) return [];
@@ -212,12 +237,19 @@ function captainResolutions({ cards, tasks }: ContextSources, since: number): re
   return [...choices, ...clicks].slice(-RESOLUTIONS_LIMIT);
 }
 
-function threadLine(activity: ReturnType<ContextCards['threads']['threadActivitySince']>[number]): string {
-  const lines = activity.messages.map(({ who, text, notes = [] }) => {
-    const pointed = notes.map(({ line, excerpt: part }) => `${line ?? 'pointed at'}: "${part}"`);
+/** Of a reader's thread only what the captain and the steerwright wrote is told: the rest stands with its task, as data. */
+function threadLine(
+  { card, messages }: ReturnType<ContextCards['threads']['threadActivitySince']>[number],
+  isReaders: boolean,
+): string {
+  const lines = messages.map(({ who, text, notes = [] }) => {
+    if (isReaders && who !== 'captain' && who !== 'steerwright') return `${who}: wrote a line`;
+    const pointed = notes.map(({ line, excerpt: part }) =>
+      isReaders ? 'pointed at a part' : `${line ?? 'pointed at'}: "${part}"`,
+    );
     return `${who}: ${[excerpt(text, THREAD_LINE_LIMIT), ...pointed].filter((part) => part !== '').join(' ')}`;
   });
-  return `- card ${activity.card.id} ${lines.join('; ')}`;
+  return `- card ${card.id} ${lines.join('; ')}`;
 }
 
 /** What is left of each account's allowance: the window with the least of it bounds the account. */
