@@ -151,9 +151,7 @@ export class ChangePublication implements Publishing {
   async #openPlain(located: LocatedChange, { title, body = '', branch: base, retryOpening }: Opening) {
     const { forge, task, branch } = located;
     const ledger = new StoryLedger(this.#host.tasks, task.id, branch);
-    if (ledger.record?.opening?.plain && !retryOpening) {
-      return unknownOpening(forge, branch);
-    }
+    if (ledger.isOpeningUnknown && !retryOpening) return unknownOpening(forge, branch);
     ledger.openingPlain(true);
     try {
       const change = await forge.openChange({ branch, title, body, ...(base && { base }) });

@@ -203,18 +203,18 @@ class Publishing {
   async #readBack(): Promise<ForgeChange | undefined> {
     const { ledger } = this.#place;
     const { publication, published } = ledger.record ?? {};
-    if (publication?.state !== 'uncertain') return undefined;
+    const { isOpeningUnknown } = ledger;
+    if (publication?.state !== 'uncertain' && !isOpeningUnknown) return undefined;
     const { forge, branch, retryOpening } = this.#ask;
     const change = await forge.changeFor(branch);
+    if (isOpeningUnknown && change === null && !retryOpening) throw new Error(unknownOpening(forge, branch));
+    if (publication?.state !== 'uncertain') return undefined;
     if (change && holdsRegion(change.body, publication.region ?? '')) {
       ledger.confirm(publication, change.number);
       const isThis = publication.revision === this.#story.revision && publication.head === this.#story.head;
       return isThis ? change : undefined;
     }
-    if (publication.number === undefined) {
-      if (change === null && !retryOpening) throw new Error(unknownOpening(forge, branch));
-      return undefined;
-    }
+    if (publication.number === undefined) return undefined;
     ledger.publicationIs(published);
     if (change === null) return undefined;
     const isLast = published?.region !== undefined && holdsRegion(change.body, published.region);

@@ -336,3 +336,26 @@ test("a contribution stands under the project's own words, discloses the AI and 
   assert.match((await change()).body, /Reviewed independently, and tried in the running product, at /);
   assert.deepEqual((await next().publishing.walk('tax')).did, []);
 });
+
+test('an opening whose answer was lost lets no other go out, with a story or without', async (t) => {
+  const { github, web, works, next, sent, tasks } = await world(t);
+  works('one');
+  const open = (ask: object) => next().publishing.open('tax', { title: 'Tax', ...ask });
+  const lost = () => github.meet(OPENING, () => undefined);
+  lost();
+  await open({ body: 'By hand.' });
+  await next().publishing.preparePresentation('tax', { ...STORY, views: [], noPicture: 'It has no looks.' });
+  assert.match(await open({ presentation: 1 }), /absence is not proof/);
+  assert.match((await next().publishing.walk('tax')).stop?.missing ?? '', /absence is not proof/);
+  assert.equal(sent(OPENING), 1);
+  assert.match(await open({ presentation: 1, retryOpening: true }), /^Published story revision 1 on #1/);
+
+  tasks.service.delivery.updateChangePresentation('tax', ({ revisions } = { revisions: [] }) => ({
+    revisions,
+  }));
+  for (const pull of web.pulls) pull.state = 'closed';
+  lost();
+  await open({ presentation: 1 });
+  assert.match(await open({ body: 'By hand.' }), /absence is not proof/);
+  assert.equal(sent(OPENING), 3);
+});

@@ -32,6 +32,14 @@ export class StoryLedger {
     return this.#tasks.delivery.changePresentation(this.#taskId, this.#branch);
   }
 
+  /** A pull request was sent to be opened, with a story or without, and nobody knows yet what came of it. */
+  get isOpeningUnknown(): boolean {
+    const { opening, publication } = this.record ?? {};
+    return (
+      opening?.plain === true || (publication?.state === 'uncertain' && publication.number === undefined)
+    );
+  }
+
   /** Adds a story behind the newest, and answers its number. */
   append(story: StagedStory & Pick<ChangePresentation, 'destination'>): number {
     const revision = (this.record?.revisions.at(-1)?.revision ?? 0) + 1;
