@@ -127,6 +127,19 @@ test('a watch ends in one wake, whatever ends it', async () => {
   );
 });
 
+test('a host that is away at the bound ends no watch', async () => {
+  const world = watched();
+  const { minutes, start, lane } = world;
+  start('a');
+  const away: WatchedReading = { kind: 'failed', transient: true, problem: 'GitHub is away' };
+  world.answer = async () => away;
+  await minutes(124);
+  assert.deepEqual(lane('a'), []);
+  world.answer = async () => pending();
+  await minutes(130);
+  assert.match(lane('a').join('|'), /^The checks on PR #7 at cafe000 are still running after 2h[^|]*$/);
+});
+
 test('what moved on while a read was out is left as it is', async () => {
   const world = watched();
   const { tasks, minutes, start, lane, delivery } = world;
@@ -159,6 +172,26 @@ test('a reading without a watch is kept fresh, and tells only what its crewmate 
   tasks.close('news');
   await minutes(20);
   assert.equal(reads.length, 4);
+});
+
+test('without a watch, checks that fail one after the other are told once, when all have ended', async () => {
+  const world = watched();
+  const { minutes, start, lane } = world;
+  const observation = { id: 'o', signature: 's', forwarded: false };
+  start('a', { ci: 'red', ciAt: 0, ciObservation: observation });
+  const read = (state: 'pending' | 'success') => async (): Promise<WatchedReading> => ({
+    ...{ kind: 'finished', observationId: 'o', head: HEAD, change: CHANGE, passed: false },
+    checks: [
+      { name: 'test', state: 'failure' },
+      { name: 'lint', state },
+    ],
+  });
+  world.answer = read('pending');
+  await minutes(10);
+  assert.deepEqual(lane('a'), []);
+  world.answer = read('success');
+  await minutes(20);
+  assert.equal(lane('a').length, 1);
 });
 
 test("one task's failure leaves the others' checks read, and a spent allowance waits for its reset", async (t) => {

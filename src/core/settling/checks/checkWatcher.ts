@@ -10,6 +10,7 @@ import {
   CHECK_REFRESH_MS,
   CHECK_WATCH_BOUND_MS,
   checkWatchOnce,
+  runningCheck,
   sameWatch,
   type WatchedReading,
   watchOn,
@@ -146,8 +147,10 @@ export class CheckWatcher {
   }
 
   #watched(taskId: string, watch: CiWatch, reading: WatchedReading, now: number): void {
-    const waits = reading.kind === 'pending' || (reading.kind === 'failed' && reading.transient);
-    if (waits && now - watch.since < CHECK_WATCH_BOUND_MS) {
+    const isAway = reading.kind === 'failed' && reading.transient;
+    const waits = reading.kind === 'pending' && now - watch.since < CHECK_WATCH_BOUND_MS;
+    // A host that is away says nothing of the checks, so not even the bound ends the watch on its word.
+    if (isAway || waits) {
       const isRead = reading.kind === 'pending' && { ciAt: now };
       this.#undated.set(taskId, { watch, facts: { ciWatch: watchOn(watch, now), ...isRead } });
       return;
@@ -164,6 +167,8 @@ export class CheckWatcher {
     }
     const { ciObservation, headSha = '' } = delivery ?? {};
     if (reading.kind === 'gone' || reading.kind === 'pending' || reading.observationId === undefined) return;
+    // What still runs beside a failed check would be news again each time that one of them ends.
+    if (reading.kind === 'finished' && runningCheck({ pending: reading.checks.filter(isOpenCheck) })) return;
     if (ciObservation?.id !== reading.observationId || ciObservation.forwarded) return;
     const once = `check-observation:${ciObservation.id}`;
     this.#wake(id, reading, { head: headSha, since: now }, wakeOf(reading, headSha, 0), once);
