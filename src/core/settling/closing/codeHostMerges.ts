@@ -204,8 +204,12 @@ export class CodeHostMerges {
   #lastLook({ id: taskId }: TaskRecord, actor: MergeActor): LastLook {
     const { tasks, crew } = this.#host;
     const counted = () => {
-      const { revision, generation } = tasks.policiesOf(tasks.graph.mustResolve(taskId));
-      return actor === 'steerwright' ? revision : generation;
+      const policies = tasks.policiesOf(tasks.graph.mustResolve(taskId));
+      const { revision, generation, autonomy, rigor, delivery } = policies;
+      // A project's settings reach its tasks without a revision of theirs.
+      return actor === 'captain'
+        ? String(generation)
+        : [revision, autonomy.value, rigor.value, delivery.value].join(' ');
     };
     const before = counted();
     return () => {

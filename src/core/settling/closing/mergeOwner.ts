@@ -37,6 +37,8 @@ export function ownerRefusal(
     );
   }
   const standing = standingAuthorization(delivery);
+  // The steerwright's own merge runs under the app's, and hears what that waits on.
+  if (standing && autonomy && standing.issuer === 'autonomy') return undefined;
   if (standing) {
     const { on, head } = standing.waiting ?? {};
     const waits = on && ` It waits on ${on} at ${(head ?? candidateHead(standing)).slice(0, 7)}.`;

@@ -6,6 +6,7 @@ import { TICK_PERIOD_MS } from '../../clock/ticker.ts';
 import type { Listeners } from '../../common/listeners.ts';
 import type { TaskChange } from '../../tasks/taskWriter.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
+import { lostGround } from './approvalGround.ts';
 import { OwnMerges } from './ownMerges.ts';
 
 export interface MergesFollow {
@@ -39,10 +40,13 @@ export function followMerges(
       approvals.revokeMergeAuthorization(taskId, 'the captain interrupted it');
     }
     for (const id of taskIds) {
-      const isAsked = standingAuthorization(tasks.get(id)?.delivery)?.waiting?.on === 'questions';
+      const approval = standingAuthorization(tasks.get(id)?.delivery);
+      const isDue =
+        approval?.waiting?.on === 'questions' ||
+        (approval && lostGround(settling, id, approval) !== undefined);
       const offers = offersMerge(id);
       // Behind the write that told of it.
-      if (isAsked || offers) queueMicrotask(() => void (isAsked ? look(id) : considered(id)));
+      if (isDue || offers) queueMicrotask(() => void (isDue ? look(id) : considered(id)));
     }
   };
   const considered = (taskId: string) =>

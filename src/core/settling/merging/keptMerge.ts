@@ -25,6 +25,7 @@ import { mergeNewsWake } from '../../wakes/settling.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
+import { lostGround } from './approvalGround.ts';
 import { alreadyMerged } from './changeMerge.ts';
 
 type Host = Pick<
@@ -117,6 +118,8 @@ export class KeptMerge implements KeptMerges {
 
   async #run(taskId: string, approval: MergeAuthorization): Promise<SettleOutcome> {
     const { tasks, crew, repoOf } = this.#host;
+    const lostReason = approval.attempt ? undefined : lostGround(this.#host, taskId, approval);
+    if (lostReason) return this.#ends(taskId, approval, lostReason);
     const task = tasks.graph.mustResolve(taskId);
     const repo = repoOf(task);
     const forge = repo && this.#host.forgeOf(repo);
@@ -193,7 +196,8 @@ export class KeptMerge implements KeptMerges {
 
   #guard(taskId: string, approval: MergeAuthorization, prNumber: number): MergeGuard {
     const { tasks, approvals, now } = this.#host;
-    const generation = tasks.policiesOf(tasks.graph.mustResolve(taskId)).generation;
+    const policies = () => tasks.policiesOf(tasks.graph.mustResolve(taskId));
+    const { generation, revision } = policies();
     return {
       head: candidateHead(approval),
       prNumber,
@@ -201,6 +205,11 @@ export class KeptMerge implements KeptMerges {
       ...givenFields({ passedChecks: approval.passedChecks }),
       beforeDispatch: () => {
         if (!this.#isSame(taskId, approval)) return "the captain's merge approval ended";
+        const lost = lostGround(this.#host, taskId, approval);
+        if (lost) {
+          this.#ends(taskId, approval, lost);
+          return lost;
+        }
         if (this.#host.crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
         const { latest = 0, declared = 0 } = this.#guidanceOf(taskId);
         if (latest > declared) return "the captain's newer words to the crewmate hold it";
@@ -210,8 +219,12 @@ export class KeptMerge implements KeptMerges {
           });
           return "the project's address is not the approved one any more";
         }
-        if (tasks.policiesOf(tasks.graph.mustResolve(taskId)).generation === generation) return undefined;
-        approvals.endAuthorization(taskId, 'invalidated', 'the task was told to ask first', { feed: true });
+        const current = policies();
+        if (current.generation !== generation) {
+          approvals.endAuthorization(taskId, 'invalidated', 'the task was told to ask first', { feed: true });
+        } else if (approval.issuer === 'captain' || current.revision === revision) return undefined;
+        // The next run goes by what they are now.
+        approvals.patchStanding(taskId, { retryAt: now() + RETRY_MS });
         return 'the policies changed while the merge was prepared';
       },
       leaves: (head) => {

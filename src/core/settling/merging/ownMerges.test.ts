@@ -48,13 +48,30 @@ test('the app merges for the captain until they take that back; from then on onl
   await home.home.until(() => tasks.get('t1')?.status === 'done');
   assert.equal(sent(), 1);
 
+  // A yes of the app's own goes with its card, and with the leave to merge by itself.
+  const grounds: Readonly<Record<string, (cardId: string) => unknown>> = {
+    card: (cardId) => cards.close(cardId, { actor: 'crewmate', taskId: 'card' }, 'It was too early.'),
+    leave: () => services.repoRegistry.configure(repo.id, { autonomy: false }),
+  };
+  for (const [id, goes] of Object.entries(grounds)) {
+    const made = await home.delivers(id, { [id]: 'work' });
+    web.check(made.head, { name: 'test' });
+    const cardId = offers(id, made.head);
+    await home.home.until(() => approval(id)?.waiting?.on === 'checks');
+    web.check(made.head, { name: 'test', conclusion: 'success' });
+    await goes(cardId);
+    await runs(id);
+    assert.equal(approval(id)?.status, 'invalidated', id);
+  }
+  assert.equal(sent(), 1);
+
   // The project lets the app merge only once the card is up, and the app ends before it has looked.
-  await services.repoRegistry.configure(repo.id, { autonomy: false });
   const later = await home.delivers('t2', { 'b.txt': 'hello' });
   web.check(later.head, { name: 'test', conclusion: 'success' });
   assert.deepEqual(buttons(offers('t2', later.head)), ['merge']);
   await services.repoRegistry.configure(repo.id, { autonomy: true });
   await home.restart();
   await home.home.until(() => home.services.tasks.get('t2')?.status === 'done');
+  assert.equal(home.services.tasks.get('leave')?.status, 'active');
   assert.equal(sent(), 2);
 });

@@ -1,6 +1,6 @@
 import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
-import { approvalsOf, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import { approvalsOf } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
@@ -26,7 +26,6 @@ export class OwnMerges {
     const { tasks, crew } = this.#host;
     const task = tasks.get(taskId);
     if (task?.status !== 'active' || this.#running.has(taskId)) return;
-    this.#endWithoutCard(task);
     if (!tasks.policiesOf(task).autonomy.value || crew.sessions.conversationBusy(taskId)) return;
     const cards = this.#host.cards.about(taskId).filter((card) => this.#isOurs(task, card));
     if (cards.length === 0) return;
@@ -83,13 +82,6 @@ export class OwnMerges {
     return !approvalsOf(delivery).some(
       ({ card: from }) => from.id === card.id && from.offerId === card.offerId,
     );
-  }
-
-  /** The app's own yes goes with the card that it was taken from. */
-  #endWithoutCard({ id, delivery }: TaskRecord): void {
-    const approval = standingAuthorization(delivery);
-    if (approval?.issuer !== 'autonomy' || this.#host.cards.has(approval.card.id)) return;
-    this.#host.approvals.endAuthorization(id, 'superseded', 'its merge card was taken down');
   }
 }
 
