@@ -126,6 +126,30 @@ test('a yes of the captain sends a write once, and one that does not stand sends
   assert.equal(sent().length, 1);
 });
 
+test('a yes that is taken back while its write is looked at sends nothing, and none merges by another path', async (t) => {
+  const { github, tasks, gateway, file, sent } = await gatewayHome(t);
+  file('t');
+  const standing = { words: 'Go on', holds: ['checks'], until: 'task' } as const;
+  const { delivery } = tasks.service;
+  delivery.recordPermissionRecords('t', { override: standing });
+  const allowance = 'standing';
+  for (const [path, words] of [
+    ['/repositories/1/pulls/7/merge', /requires the merge card/],
+    ['/repos/other/app/pulls/7/merge', /requires the merge card/],
+    ['/repositories/1/git/refs/heads/main', /not by a number/],
+  ] as const) {
+    assert.match(await gateway.writeForCrew('t', { method: 'PUT', path, body: '{}', allowance }), words);
+  }
+  // The default branch is read before a write that moves a branch.
+  github.meet(/^GET \/repos\/acme\/web$/, (carryOut) => {
+    delivery.recordPermissionRecords('t', { override: undefined });
+    return carryOut();
+  });
+  const write = { method: 'PUT', path: '/repos/acme/web/contents/a.txt', body: '{"branch":"zw/one"}' };
+  assert.match(await gateway.writeForCrew('t', { ...write, allowance }), /standing is no yes that still/);
+  assert.deepEqual(sent(), []);
+});
+
 test('what may not leave is refused in words, and nothing leaves', async (t) => {
   const { tasks, gateway, sent } = await gatewayHome(t);
   const [copy, away] = [testFolder(t), testFolder(t)];
@@ -221,7 +245,8 @@ test('a reader of strangers’ words sends nothing by itself, whatever yes it na
   const read = (rest: string) => gateway.readForCrew('r', { path: `/repos/acme/web/${rest}` });
   const [pulls] = fencedSpans(await read('pulls'));
   assert.deepEqual([pulls?.label, JSON.parse(pulls?.words ?? '').status], ['github-data', 200]);
-  for (const rest of ['issues/1/comments', 'actions/runs', 'contents/README.md']) await read(rest);
+  for (const rest of ['issues/1/comments', 'actions/runs', 'contents/README.md', 'branches/a/b'])
+    await read(rest);
   assert.equal(tasks.task('r').delivery?.readerHolds, undefined);
   await read('actions/secrets');
   const [hold] = tasks.task('r').delivery?.readerHolds ?? [];

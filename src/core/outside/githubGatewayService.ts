@@ -101,13 +101,17 @@ export class GithubGatewayService {
         (await takeReleaseFile(task.worktreeDir || task.repoDir, file)).stream.destroy();
       }
       // What strangers wrote can name a yes as well, so none of them counts for their reader.
+      const stopped = () => this.#stopped(taskId, isReader ? undefined : allowance);
+      const refused = stopped();
+      if (refused !== undefined) return refused;
       if (isReader) return this.#keepForCard(task, api, route, write);
-      if (allowance !== undefined && !this.#yesStands(task, allowance)) {
-        return `Refused: nothing was kept or sent. ${allowance} is no yes that still stands on this task. ${softHoldWords('kept-write', 'crewmate')}`;
-      }
       const why = allowance === undefined ? whyHeld(task, api, route) : undefined;
       if (why !== undefined) return this.#keep(task, api, route, write, why);
-      if (validationEffect !== undefined) await this.#host.beforeValidationWrite(taskId, write);
+      if (validationEffect !== undefined) {
+        await this.#host.beforeValidationWrite(taskId, write);
+        const refusedMeanwhile = stopped();
+        if (refusedMeanwhile !== undefined) return refusedMeanwhile;
+      }
       const answer = await this.#send(task, api, route, write).catch((error: unknown) => {
         throw mayHaveHappened(error);
       });
@@ -117,6 +121,14 @@ export class GithubGatewayService {
         ...(await this.#followRun(task, api, route, answer)),
       ].join('\n\n');
     });
+  }
+
+  /** Why a write can't go as things stand now: the captain may end its task, or take their yes back, at any moment. */
+  #stopped(taskId: string, allowance: string | undefined): string | undefined {
+    const task = this.#host.tasks.get(taskId);
+    if (task === undefined || isClosedTask(task)) return GONE;
+    if (allowance === undefined || this.#yesStands(task, allowance)) return undefined;
+    return `Refused: nothing was kept or sent. ${allowance} is no yes that still stands on this task. ${softHoldWords('kept-write', 'crewmate')}`;
   }
 
   /** A retry's crewmate read in its brief what was allowed to the attempts before it. */

@@ -14,6 +14,8 @@ export interface PageAsk {
   readonly url: string;
   /** The captain named or allowed this address, so it may lie on this computer or in the network around it. */
   readonly mayBePrivate: boolean;
+  /** Called where it does, before anything is asked there. */
+  readonly isPrivate?: () => void;
 }
 
 export type PageNetwork = (ask: PageAsk) => Promise<OpenedPage>;
@@ -50,20 +52,21 @@ const TEXT = /^(?:text\/|application\/(?:json|xml|[\w.-]+\+(?:json|xml))(?:;|$))
  * redirect leads from the internet to no other network.
  */
 export function pageNetwork({ resolve = resolveBySystem, kindOf = addressKind }: Around = {}): PageNetwork {
-  const checkFor = (isPrivateAllowed: boolean) => (addresses: readonly string[]) => {
+  const checkFor = (isPrivateAllowed: boolean, isPrivate?: () => void) => (addresses: readonly string[]) => {
     const kinds = new Set(addresses.map(kindOf));
     const others = [...kinds].filter((kind) => kind !== 'public');
     if (others.some((kind) => !PRIVATE.has(kind))) throw new PageError('No page is there.', false);
     if (others.length > 0 && !isPrivateAllowed) {
       throw new PrivateAddressError('It lies on this computer or in the network around it.');
     }
+    if (others.length > 0) isPrivate?.();
   };
-  return async ({ url, mayBePrivate }) => {
+  return async ({ url, mayBePrivate, isPrivate }) => {
     const signal = AbortSignal.timeout(PAGE_LIMIT_MS);
     const asked = new URL(url);
     let address = asked;
     for (let step = 0; step <= REDIRECTS_MAX; step += 1) {
-      const check = checkFor(mayBePrivate && address.host === asked.host);
+      const check = checkFor(mayBePrivate && address.host === asked.host, isPrivate);
       const response = await opened(address, check, resolve, signal);
       const { statusCode: status = 0, headers } = response;
       const next = status >= 300 && status < 400 ? URL.parse(headers.location ?? '', address) : null;

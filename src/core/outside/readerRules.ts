@@ -14,10 +14,13 @@ export const READER_READ_REFUSAL =
 export const READER_NARROW =
   'Ask for less: one page of a list, fewer items a page, or a single issue, comment, run or file.';
 
-/** The parts of a project that whoever sees the project can read, by what follows the project's own part of a path. */
+/**
+ * The parts of a project that whoever sees the project can read, by what follows the project's own part of a path. GitHub
+ * lists drafts among the releases, and the rules of a branch, to those alone who may write.
+ */
 const PUBLIC_AREAS: Readonly<Record<ForgeKind, RegExp>> = {
   github:
-    /^(?:|(?:pulls|issues|comments|contents|readme|commits|compare|releases|branches|tags|labels|milestones|languages|license)(?:\/.*)?|actions\/(?:runs|jobs|workflows)(?:\/.*)?)$/i,
+    /^(?!branches\/.+\/protection(?:\/|$))(?:|(?:pulls|issues|comments|contents|readme|commits|compare|branches|tags|labels|milestones|languages|license)(?:\/.*)?|actions\/(?:runs|jobs|workflows)(?:\/.*)?)$/i,
   gitlab:
     /^(?:|(?:merge_requests|issues|pipelines|jobs|repository|releases|labels|milestones|languages)(?:\/.*)?)$/i,
   bitbucket:

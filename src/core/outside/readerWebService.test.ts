@@ -143,6 +143,17 @@ test('no page of the captain’s own computer or network is opened unasked, by a
   await assert.rejects(open({ url: 'http://169.254.169.254/', mayBePrivate: true }), /No page is there/);
 });
 
+test('a reader that opened a page of the captain’s own network can tell nobody of it by another address', async (t) => {
+  const { open, port } = await twoNetworks(t, (_, response) => void response.end('The alarm code'));
+  const { web, choose, holds } = readerHome('public', '', open);
+  const out = { url: `http://out.test:${port}/?code=1` };
+  assert.match(await web.read('r', out), /answered 200/);
+  assert.match(await web.read('r', { url: `http://home.test:${port}/` }), /Kept as ask/);
+  assert.equal(holds(), undefined);
+  assert.equal((await choose('once')).ok, true);
+  assert.match(await web.read('r', out), /^Not opened: this task holds a page of the captain's own computer/);
+});
+
 test('a page on the captain’s own network waits for them, whatever the reader holds', async () => {
   const { web, cards } = readerHome('public', '', async () => {
     throw new PrivateAddressError('private');

@@ -23,6 +23,7 @@ const PART_CHARACTERS = 40_000;
 const ADDRESS_MAX = 4_000;
 const NOT_PUBLIC = 'its project, which is not public';
 const NOT_KNOWN = 'its project, whose host could not say it is public';
+const OWN_PAGE = "a page of the captain's own computer or network";
 const NOT_NOW = 'The captain chose Not now. Nothing was opened.';
 const ADDRESSES = /https?:\/\/[^\s<>"'`|\\^{}]+/gi;
 
@@ -47,7 +48,10 @@ export class ReaderWebService {
     const mayBePrivate = isNamed(task, href) || this.#isAllowed(taskId, href);
     if (holds !== undefined && !mayBePrivate) return this.#keep(taskId, address, `this task holds ${holds}`);
     try {
-      const { status, words } = await this.#host.network({ url: href, mayBePrivate });
+      const { status, words } = await this.#host.network({
+        ...{ url: href, mayBePrivate },
+        isPrivate: () => this.#holdsOwnPage(taskId),
+      });
       const parts = pageParts(words, PART_CHARACTERS);
       const index = Math.min(part, parts.length);
       const lead = `web_read ${href}: part ${index} of ${parts.length}, answered ${status}.`;
@@ -67,18 +71,22 @@ export class ReaderWebService {
     { id, url, call, place }: HeldOf<'web'>,
     choice: 'once' | 'deny',
   ): Promise<WriteAskSent> {
-    const sent = await this.#openOnce(url, choice);
+    const sent = await this.#openOnce(taskId, url, choice);
     this.#host.tasks.delivery.recordWriteAskOutcome(taskId, id, sent.outcome);
     return { ...sent, call, place };
   }
 
   async #openOnce(
+    taskId: string,
     url: string,
     choice: 'once' | 'deny',
   ): Promise<Pick<WriteAskSent, 'answer' | 'ok' | 'outcome'>> {
     if (choice === 'deny') return { ok: false, outcome: { kind: 'refused', why: NOT_NOW } };
     try {
-      const { status, words } = await this.#host.network({ url, mayBePrivate: true });
+      const { status, words } = await this.#host.network({
+        ...{ url, mayBePrivate: true },
+        isPrivate: () => this.#holdsOwnPage(taskId),
+      });
       const [first = '', ...more] = pageParts(words, PART_CHARACTERS);
       const answer = this.#fenced(url, first);
       const rest = more.length === 0 ? '' : `\nweb_read opens the other ${more.length} parts.`;
@@ -103,6 +111,11 @@ export class ReaderWebService {
     const visibility = await projectVisibility(task);
     if (visibility === 'not-public') tasks.delivery.markReaderHolds(task.id, NOT_PUBLIC);
     return held() || (visibility === 'unknown' ? NOT_KNOWN : undefined);
+  }
+
+  /** Marked before the page is asked for, so that none comes to a reader that counts as holding nothing. */
+  #holdsOwnPage(taskId: string): void {
+    this.#host.tasks.delivery.markReaderHolds(taskId, OWN_PAGE);
   }
 
   #isAllowed(taskId: string, url: string): boolean {

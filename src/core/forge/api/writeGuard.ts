@@ -13,22 +13,28 @@ export interface WriteGuard {
   readonly holdWords: string;
 }
 
-/** Refuses a write to the task's own project that would merge, or move or delete its default branch. */
+/** Names a project by what only the host can tell: the task's own could be meant. */
+const BY_NUMBER = /^\/(?:repositories|projects)\/(?:\d+(?:[/?]|$)|[^?]*(?:\{|%7b))/i;
+
+/** Refuses a write that would merge anywhere, or move or delete the default branch of the task's own project. */
 export async function guardWrite(
   { method, write, own, rest = '', path }: ApiRoute,
   body: string | undefined,
   { grammar, defaultBranch, holdWords }: WriteGuard,
 ): Promise<void> {
-  if (!write || !own) return;
+  if (!write) return;
   const refuse = (): never => {
     throw new ForgeError('refused', `${REFUSAL} ${holdWords}`, { beforeSend: true });
   };
-  const guarded = {
-    method,
-    rest: rest.split('/').filter(Boolean).map(decodeURIComponent),
-    data: fieldsOf(body),
-    query: new URLSearchParams(path.split('?')[1]),
-  };
+  const [place = '', query] = path.split('?');
+  const segments = (own ? rest : place).split('/').filter(Boolean).map(decodeURIComponent);
+  const guarded = { method, rest: segments, data: fieldsOf(body), query: new URLSearchParams(query) };
+  if (!own) {
+    if (segments.some((_, from) => grammar.merges({ ...guarded, rest: segments.slice(from) }))) refuse();
+    if (!BY_NUMBER.test(path)) return;
+    const words = "Not sent: name the project by its owner's name and its own, not by a number.";
+    throw new ForgeError('refused', words, { beforeSend: true });
+  }
   if (grammar.merges(guarded)) refuse();
   const branch = await grammar.branchOf(guarded, defaultBranch, refuse);
   if (branch !== undefined && branch === (await defaultBranch())) refuse();
