@@ -135,7 +135,7 @@ test('failed checks are kept for their diagnosis, beside how the default branch 
 });
 
 test('a merged pull request is read as merged, and a missing sign-in is a blocker', async (t) => {
-  const { web, checks, start, opens, delivery, signOut } = await world(t);
+  const { web, checks, start, opens, delivery, signOut, tasks } = await world(t);
   start('a');
   const { number } = opens('a');
   await checks.checkForCrew('a');
@@ -144,6 +144,11 @@ test('a merged pull request is read as merged, and a missing sign-in is a blocke
   web.merge(pull, { method: 'merge' });
   assert.match(await checks.checkForCrew('a'), /\noverall: merged$/);
   assert.equal(delivery('a').ci, 'merged');
+  tasks.service.delivery.recordChangeEvidence('a', { landedMode: 'pr', mergedAt: 5 });
+  const next = opens('a');
+  await checks.checkForCrew('a');
+  const { prNumber, mergedAt, ci } = delivery('a');
+  assert.deepEqual([prNumber, mergedAt, ci], [next.number, undefined, 'pending']);
   start('b');
   signOut();
   assert.equal(
@@ -168,6 +173,8 @@ test('that no checks run is declared for a version, or for the whole project', a
   const declared = await checks.checkForCrew('a', { absentChecks: { headSha: head, ...proof } });
   assert.match(declared, /overall: green$/);
   assert.deepEqual([delivery('a').ci, delivery('a').ciWatch], ['green', undefined]);
+  const beside = { pull: 7, absentChecks: { headSha: none, ...proof } };
+  assert.match(await checks.checkForCrew('a', beside), /^PR #7\nAbsence declaration refused: /);
 
   start('ran');
   const ran = opens('ran');

@@ -217,7 +217,10 @@ export class ChangeChecks implements Checks {
     const text =
       prNumber === undefined ? `Pushed the branch ${changeLabel}.` : `Opened pull request ${changeLabel}.`;
     const event = { kind: 'pr_opened', actor: 'crewmate', text, data: facts } as const;
-    this.#host.tasks.delivery.recordChangeEvidence(task.id, facts, isKnown ? undefined : event);
+    if (isKnown) return void this.#host.tasks.delivery.recordChangeEvidence(task.id, facts);
+    // What an earlier pull request of the task came to says nothing of this one.
+    const fresh = { ...facts, landedMode: undefined, mergedAt: undefined };
+    this.#host.tasks.delivery.recordChangeEvidence(task.id, fresh, event);
   }
 }
 

@@ -36,11 +36,15 @@ export class CheckChangeTool {
       return `check_change refused: ${EFFECT_ONLY}, so there is nothing of it to review or to merge.`;
     }
     if (input.batch) return batchWords(input);
-    if (input.pull !== undefined) return this.#review(taskId, input.pull, input);
-    if (input.skipRules)
+    const { pull, skipRules, absentChecks } = input;
+    if (pull === undefined && skipRules)
       return 'check_change refused: skipRules goes beside pull, the pull request it is about.';
+    if (pull !== undefined && absentChecks?.project) return PROJECT_ABSENCE_WORDS.withPull;
+    const review = pull === undefined ? undefined : { pull, ...(skipRules && { skipRules }) };
     const lines = [
-      ...(input.absentChecks ? [await this.#declareAbsence(taskId, input.absentChecks)] : []),
+      // What else the call says is then of that pull request.
+      ...(review ? [await this.#host.reviewing.prepareReview(taskId, review)] : []),
+      ...(absentChecks ? [await this.#declareAbsence(taskId, absentChecks)] : []),
       ...(await this.#declare(taskId, input)),
     ];
     if (lines.length > 0) return lines.join('\n');
@@ -48,15 +52,6 @@ export class CheckChangeTool {
       return `${taskHandle(task)}: ${EFFECT_ONLY}, so this task has no pull request. Read its runs with read_workflow.`;
     }
     return (await this.#answers.checks.run(taskId)).text;
-  }
-
-  async #review(
-    taskId: string,
-    pull: number,
-    { absentChecks, skipRules }: CheckChangeInput,
-  ): Promise<string> {
-    if (absentChecks?.project) return PROJECT_ABSENCE_WORDS.withPull;
-    return this.#host.reviewing.prepareReview(taskId, { pull, ...(skipRules && { skipRules }) });
   }
 
   async #declare(taskId: string, input: CheckChangeInput): Promise<readonly string[]> {
