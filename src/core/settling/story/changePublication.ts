@@ -229,6 +229,11 @@ export class ChangePublication implements Publishing {
     if (newest === undefined) {
       return stopAt('story', `${branch} has no prepared story. Pass story, told at the committed version.`);
     }
+    const { branch: own } = this.#host.tasks.graph.mustResolve(taskId);
+    if (branch !== own) {
+      const missing = `Your working copy is on ${branch}, and your task's merge takes ${own} alone. Bring your commits there (git switch ${own}, git merge ${branch}), then prepare the story there.`;
+      return stopAt('push', missing);
+    }
     if (typeof located === 'string') return newest.head === head ? readyWith(newest) : stale(newest);
     if (located.delivery === 'queue-pr') return stopAt('pull', batchesMissing(located.repo));
     try {

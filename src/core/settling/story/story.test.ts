@@ -119,6 +119,15 @@ test('a story is published with its pictures, read back, and told anew after a p
   assert.equal(stories.commitMessage('tax'), 'The price has its tax.\n\nCloses #12');
   assert.deepEqual(await publishing.walk('tax'), { did: [], ready: first.ready });
 
+  git(copy, 'switch', '-qc', 'aside');
+  assert.match(
+    (await publishing.walk('tax')).stop?.missing ?? '',
+    /^aside has no prepared story\. Pass story/,
+  );
+  const elsewhere = await publishing.walk('tax', STORY);
+  assert.match(elsewhere.stop?.missing ?? '', /is on aside, and your task's merge takes zw\/tax alone/);
+  git(copy, 'switch', '-q', BRANCH);
+
   const newer = commit(copy, { 'page.html': 'two' });
   assert.equal((await publishing.walk('tax')).stop?.step, 'push');
   git(copy, 'push', '-q', 'origin', BRANCH);
