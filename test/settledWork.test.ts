@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { commit, git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { harbourHome } from './standins/harbourHome.ts';
 import { mergingHome } from './standins/mergingHome.ts';
 
@@ -93,6 +93,13 @@ test('work ends with what its code host says of it, and a landing that the end o
 
   // The click waits for a turn that the app's end cuts.
   await repoRegistry.configure(repo.id, { delivery: 'local-only' });
+  const aside = await world.delivers('aside', { e: '1' });
+  git(aside.task.worktreeDir, 'switch', '-qc', 'other');
+  commit(aside.task.worktreeDir, { e: '2' });
+  const left = await settling().settles.settleTask('aside', 'land', { actor: 'captain' });
+  assert.match(left.text, /^Cannot merge: .* other than its branch/);
+  assert.deepEqual(state('aside'), ['active', null]);
+
   const landing = await world.delivers('landing', { c: '1' });
   const turn = world.server.hold();
   void world.services.supervisor.members.steer.steerCrewmate('landing', 'Look again.', 'captain');

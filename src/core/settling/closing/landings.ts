@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs';
 import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { firstGitError } from '../../workspace/landing.ts';
+import type { TaskCopy } from '../../workspace/workspace.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { SettleOutcome } from '../settlingCore.ts';
 import { closeActor, refused } from './settleChecks.ts';
 
 type Host = Pick<
   SettleServiceHost,
-  'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'tasks' | 'workspace'
+  'changes' | 'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'tasks' | 'workspace'
 >;
 
 /** Brings finished work into the folder where the captain keeps its project, and closes its task. */
@@ -36,6 +37,12 @@ export class Landings {
         { plain: 'its work is not committed' },
       );
     }
+    if (!(await this.#isOnBranch(copy))) {
+      return refused(
+        `Cannot merge: the working copy of ${handle} is at a commit other than its branch ${branch}, which is all that would go in. Its crewmate brings its commits there first.`,
+        { plain: 'its work lies on another branch' },
+      );
+    }
     const stopped = this.#lastLook(taskId, generation);
     if (stopped) return refused(`Cannot merge: ${stopped}.`, { plain: stopped });
     const landed = await workspace
@@ -49,6 +56,13 @@ export class Landings {
       ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
       : '';
     return { ok: true, text: `Merged ${handle} "${task.title}" into ${landed.into}.${left}` };
+  }
+
+  /** Whether the task's branch is what its working copy has committed; a copy that is gone holds nothing else. */
+  async #isOnBranch({ taskId, repoDir, branch }: TaskCopy): Promise<boolean> {
+    const { changes, workspace } = this.#host;
+    const committed = await changes.committedHead(taskId).catch(() => undefined);
+    return committed === undefined || committed === (await workspace.branchHead(repoDir, branch));
   }
 
   /** What came about while the work was looked at, and stops it from going in. */
