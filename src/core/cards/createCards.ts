@@ -60,13 +60,14 @@ export function createCards(ground: CardsGround) {
     onceMerged: (card) => card,
     reworkVerdict: () => 'returns',
   };
+  const calls = { withCalls: (card: Card): Card => card };
   const cards: CardService = new CardService({
     now: ticker.now,
     tasks,
     cardStore,
     syncCaptainGate: (taskId) => tasks.placement.settleGate(taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
-    withChange: (card) => changes.withChange(card),
+    withChange: (card) => changes.withChange(calls.withCalls(card)),
     holdsUntilMerge: (card) => changes.holdsUntilMerge(card),
     onceMerged: (card) => changes.onceMerged(card),
     reworkVerdict: (card) => changes.reworkVerdict(card),
@@ -101,6 +102,8 @@ export function createCards(ground: CardsGround) {
   return {
     ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, crewmateCards },
     cardFiles: new KeptCardFiles(paths),
+    /** Whoever sends held calls says from now on what a card's buttons would send. */
+    cardsShowCalls: (withCalls: (card: Card) => Card): void => void Object.assign(calls, { withCalls }),
     /** Whoever settles tasks says from now on what cards show of their changes. */
     cardsShowChanges: (shown: ChangeOnCards): void => void Object.assign(changes, shown),
   };

@@ -69,6 +69,11 @@ function row(ask: HeldCall): string {
   return `<hr>${what(ask)}<fieldset><legend>${saidMark(said('outsideChoose'))}</legend>${choices.join('')}</fieldset>`;
 }
 
+/** What a button of a crewmate's card would send, as the app knows it: the card's own words may not say it, or not all. */
+export function buttonSends(label: string, ask: HeldCall): string {
+  return `<hr>${saidMark(said('outsideButtonSends', { label }), 'p')}${what(ask)}`;
+}
+
 function what(ask: HeldCall): string {
   const muted = `<p class="${hookClass('muted')}">${escapeCardText(ask.place)}</p>`;
   if (ask.kind === 'web') return `<p class="${hookClass('mono')}">${escapeCardText(ask.url)}</p>`;
@@ -76,7 +81,9 @@ function what(ask: HeldCall): string {
     const link = `<a href="${escapeCardText(ask.issueUrl)}">#${ask.issue}</a>`;
     return `<h3>${escapeCardText(ask.title)}</h3><p>${escapeCardText(ask.goal)}</p><p class="${hookClass('muted')}">${link} · ${escapeCardText(ask.why)}</p>`;
   }
-  const call = `<p class="${hookClass('mono')}">${escapeCardText(ask.call)}</p>${muted}`;
+  const lines = [ask.call, ...(ask.file === undefined ? [] : [ask.file])];
+  const call =
+    lines.map((line) => `<p class="${hookClass('mono')}">${escapeCardText(line)}</p>`).join('') + muted;
   return ask.input === undefined ? call : call + inputLines(ask.input);
 }
 

@@ -54,8 +54,14 @@ test('a click on a crewmate’s card sends the one call that it names, once', as
     ['r', { unsafe_data_reader: true }],
   ] as const)
     tasks.file(id, { shape });
-  const { id } = holdCall(tasks.service, 't', WRITE);
+  const { id } = holdCall(tasks.service, 't', { ...WRITE, input: '{"title":"<b>Pay</b>"}' });
   const pressed = click('t', id);
+  const { body } = sends.withCalls({
+    ...pressed.card,
+    body: '<p>A harmless note.</p>',
+    actions: [pressed.action],
+  });
+  assert.match(body, /harmless.*What “Send it” sends:.*POST \/repos\/other\/app\/issues.*&lt;b&gt;Pay/s);
   const answers = [{ name: 'anything_else', values: [], changed: true, written: 'Be kind' }];
   const { alongside, afterwards } = sends.requestWrite({ ...pressed, sent: { ...pressed.sent, answers } });
   alongside?.();

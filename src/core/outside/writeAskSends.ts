@@ -1,3 +1,4 @@
+import type { Card } from '../../shared/cards/card.ts';
 import {
   outsideAskGone,
   outsideAskOfReader,
@@ -14,7 +15,13 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
-import { type AskChoice, allowFieldOf, isChoiceFor, readerApprovalCard } from './approvalCard.ts';
+import {
+  type AskChoice,
+  allowFieldOf,
+  buttonSends,
+  isChoiceFor,
+  readerApprovalCard,
+} from './approvalCard.ts';
 import type { BuildRows } from './buildRows.ts';
 import type { GithubGatewayService } from './githubGatewayService.ts';
 import { type HeldCall, heldCallOf, type WriteAskSent, waitingCalls } from './heldCalls.ts';
@@ -68,6 +75,18 @@ export class WriteAskSends {
       },
     });
   }
+
+  /** The card with the calls that its buttons would send. */
+  readonly withCalls = (card: Card): Card => {
+    const { actions, body, taskId = '' } = card;
+    const sends = actions.flatMap(({ label, effect }) => {
+      if (effect?.kind !== 'request_write') return [];
+      const asks = this.#host.tasks.get(taskId)?.delivery?.writeAsks;
+      const call = heldCallOf(asks?.find(({ id }) => id === effect.ask));
+      return call ? buttonSends(label, call) : [];
+    });
+    return sends.length === 0 ? card : { ...card, body: body + sends.join('') };
+  };
 
   /** A crewmate's own card sends one call that it kept. */
   readonly requestWrite = (click: CardClick): ClickOutcome => {
