@@ -159,3 +159,24 @@ test('an approved merge waits for open parts, and one that others made leaves ne
   const { status, delivery } = tasks.get('t1') ?? {};
   assert.deepEqual([status, delivery?.ci, approval()?.status], ['active', 'merged', 'consumed']);
 });
+
+test('news of a task whose merge waits for an answer never holds the app up while another settle has it', async (t) => {
+  const home = await mergingHome(t);
+  const { services, web } = home;
+  const { approvals, exclusion } = services.settling;
+  const { head } = await home.delivers('t1', { 'a.txt': 'hello' });
+  web.check(head, { name: 'test' });
+  await services.cardActions.act(offerMerge(services, 't1', head), 'merge');
+  await atRest(home, 't1');
+  const claim = exclusion.claim('t1', 'discard');
+  approvals.patchStanding('t1', { waiting: { on: 'questions', head } });
+  let writes = 0;
+  t.after(services.tasks.onChange(() => {
+    writes += 1;
+    if (writes > 50) throw new Error('It writes for ever.');
+  }));
+  services.tasks.note('t1', 'News.', {});
+  await setTimeout(50);
+  claim?.release();
+  assert.ok(writes < 5, `${writes} writes`);
+});

@@ -62,10 +62,13 @@ export class KeptMerge implements KeptMerges {
 
   async runMergeAuthorization(taskId: string): Promise<SettleOutcome | undefined> {
     const { approvals, exclusion, now } = this.#host;
-    if (this.#standing(taskId) === undefined) return undefined;
+    const standing = this.#standing(taskId);
+    if (standing === undefined) return undefined;
     const claim = exclusion.claim(taskId, 'merge-pr');
     if (claim === undefined) {
-      approvals.patchStanding(taskId, { retryAt: now() + RETRY_MS });
+      // Each write is news of the task, and news may bring the next try at once.
+      const isTimed = standing.retryAt !== undefined && standing.retryAt > now();
+      if (!isTimed) approvals.patchStanding(taskId, { retryAt: now() + RETRY_MS });
       exclusion.retryWhenFree(taskId);
       const text = 'The merge is approved, and runs once another settle of the task has ended.';
       return { ok: false, text, contention: true };
