@@ -171,10 +171,12 @@ test('news of a task whose merge waits for an answer never holds the app up whil
   const claim = exclusion.claim('t1', 'discard');
   approvals.patchStanding('t1', { waiting: { on: 'questions', head } });
   let writes = 0;
-  t.after(services.tasks.onChange(() => {
-    writes += 1;
-    if (writes > 50) throw new Error('It writes for ever.');
-  }));
+  t.after(
+    services.tasks.onChange(() => {
+      writes += 1;
+      if (writes > 50) throw new Error('It writes for ever.');
+    }),
+  );
   services.tasks.note('t1', 'News.', {});
   await setTimeout(50);
   claim?.release();
