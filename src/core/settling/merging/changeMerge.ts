@@ -112,7 +112,9 @@ export class ChangeMerge implements ChangeMerges {
     if (change === null) return this.#withoutOpenChange(located, guard);
     if (guard) this.#requireApproved(located, change, guard);
     // Checks may be among the rules that the captain said to skip.
-    if (!reviewed?.pastRules) await this.#requireChecks(located, change, guard);
+    const reading = reviewed?.pastRules ? undefined : await this.#readChecks(located.task.id, change, forge);
+    const requireChecks = () => reading && this.#requireChecks(located, change, reading, guard);
+    requireChecks();
     this.#requireName(change);
     this.#requireStory(located, change);
     const way = reviewed?.pastRules?.way ?? wayOf(await forge.mergeWays());
@@ -121,9 +123,11 @@ export class ChangeMerge implements ChangeMerges {
       if (pull.merged || pull.state === 'closed') return this.#withoutOpenChange(located, guard);
       if (pull.headSha !== guard.head) throw moved(this.#label(located, change), guard.head);
     }
-    // The captain may have taken back meanwhile what let an unpublished story pass.
     const squashMessage = this.#requireStory(located, change);
     const lastCheck = () => {
+      // The captain may have taken back meanwhile what let failed checks or an unpublished story pass.
+      requireChecks();
+      this.#requireStory(located, change);
       this.#lastLook(located.task.id, change.headSha, guard, boundary);
       reviewed?.pastRules?.sent();
     };
@@ -202,12 +206,12 @@ export class ChangeMerge implements ChangeMerges {
     if (change.headSha !== head) throw moved(forge.label(change), head);
   }
 
-  async #requireChecks(
-    { task, forge }: LocatedChange,
+  #requireChecks(
+    { task }: LocatedChange,
     change: ForgeChange,
+    reading: CheckReading,
     guard: MergeGuard | undefined,
-  ): Promise<void> {
-    const reading = await this.#readChecks(task.id, change, forge);
+  ): void {
     if (reading.overall === 'green') return;
     const { delivery } = this.#host.tasks.get(task.id) ?? {};
     if (overridePasses(delivery, 'checks', change.headSha)) return;
@@ -221,7 +225,11 @@ export class ChangeMerge implements ChangeMerges {
     throw new MergeHeld(text, { stop: 'checks', notGreen: true, plain });
   }
 
-  async #readChecks(taskId: string, change: ForgeChange, forge: LocatedChange['forge']) {
+  async #readChecks(
+    taskId: string,
+    change: ForgeChange,
+    forge: LocatedChange['forge'],
+  ): Promise<CheckReading> {
     try {
       return await this.#host.checks.readAt(taskId, change, forge);
     } catch (error) {

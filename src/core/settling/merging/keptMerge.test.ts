@@ -52,12 +52,16 @@ test('whatever ends the yes while its merge is prepared, nothing leaves', async 
     withdrawn: (id) => approvals.revokeMergeAuthorization(id, 'the captain withdrew it'),
     'asks-first': (id) => services.tasks.updateFields(id, { policies: { autonomy: false } }, 'steerwright'),
     'newer-words': (id) => approvals.holdForGuidance(id),
+    'passed-checks': (id) => services.tasks.delivery.recordPermissionRecords(id, { override: undefined }),
     moved: () => services.repoRegistry.configure(repo.id, { origin: 'https://github.com/acme/other.git' }),
   };
   const ends: Record<string, unknown> = {};
   for (const [id, act] of Object.entries(acts)) {
     const { head } = await home.delivers(id, { [id]: 'work' });
-    home.web.check(head, { name: 'test', conclusion: 'success' });
+    const isPassed = id === 'passed-checks';
+    home.web.check(head, { name: 'test', conclusion: isPassed ? 'failure' : 'success' });
+    const override = { words: 'Never mind the checks', holds: ['checks'], until: 'task' } as const;
+    if (isPassed) services.tasks.delivery.recordPermissionRecords(id, { override });
     // The last thing that is read before the request would leave.
     github.meet(/^GET .*\/pulls\/\d+$/, (carryOut) => {
       github.meet(/^GET .*\/pulls\/\d+$/, async (answer) => {
@@ -75,6 +79,7 @@ test('whatever ends the yes while its merge is prepared, nothing leaves', async 
     withdrawn: ['revoked', undefined, undefined],
     'asks-first': ['invalidated', undefined, undefined],
     'newer-words': ['standing', 'guidance', undefined],
+    'passed-checks': ['standing', 'checks', undefined],
     moved: ['invalidated', undefined, undefined],
   });
   assert.equal(sent(home), 0);
