@@ -54,11 +54,12 @@ export class CrewEnding implements TaskEnding {
 
   async end(taskId: string, close: TaskClose, alongside: () => void = () => {}): Promise<boolean> {
     const { tasks } = this.#host;
-    const isClosed = tasks.atomic(() => {
+    const write = () => {
       if (!tasks.close(taskId, close)) return false;
       alongside();
       return true;
-    });
+    };
+    const isClosed = this.#step('close-record', () => tasks.atomic(write));
     if (isClosed) await this.#left(taskId);
     return isClosed;
   }

@@ -339,6 +339,9 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
   assert.match((await merge('answer', { confirm: true })).text, /delivers an answer, not a change/);
   assert.match((await merge('answer', {}, 'land')).text, /delivers an answer, not a change/);
 
+  home.begin('hosted');
+  assert.match((await merge('hosted', {}, 'land')).text, /goes in through its code host, with merge-pr/);
+
   home.begin('asked', 'local');
   home.ask('asked', 'Which lamp?', CHOICE);
   assert.match(

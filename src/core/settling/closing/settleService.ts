@@ -4,6 +4,7 @@ import {
   type MergeActor,
   type PendingSettle,
   type TaskRecord,
+  taskHandle,
 } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
@@ -112,6 +113,12 @@ export class SettleService implements Settles {
     const refusal = recordRefusal(graph, task, mode, ask);
     if (refusal) return refusal;
     if (mode === 'merge-pr') return this.#merges.refusal(task, actor);
+    if (actor === 'steerwright' && this.#host.tasks.policiesOf(task).delivery.value !== 'local-only') {
+      // Its checks, its story and the captain's say over merges would all be passed by.
+      return refused(
+        `Cannot land ${taskHandle(task)}: its change goes in through its code host, with merge-pr.`,
+      );
+    }
     return actor === 'app' ? this.#merges.undecided(task) : undefined;
   }
 
