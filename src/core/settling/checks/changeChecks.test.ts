@@ -134,6 +134,21 @@ test('failed checks are kept for their diagnosis, beside how the default branch 
   assert.match(await checks.checkForCrew('a'), /overall: green\nYour repair of e2e: it passes now\./);
 });
 
+test("a review that reads its builder's checks goes on judging the version that it was given", async (t) => {
+  const { checks, service, web, start, opens, delivery } = await world(t);
+  start('built');
+  const { head: assigned, number, branch } = opens('built');
+  start('review', { review_of: 'built' });
+  service.delivery.recordCheckFacts('review', { headSha: assigned, checkTarget: { prNumber: number } });
+  const newer = web.push(branch, { built: 'more' });
+  web.check(newer, { name: 'test', conclusion: 'success' });
+  await checks.run('review');
+  assert.deepEqual(
+    [delivery('review').checks?.headSha, delivery('review').headSha, delivery('review').ci],
+    [newer, assigned, 'green'],
+  );
+});
+
 test('a merged pull request is read as merged, and a missing sign-in is a blocker', async (t) => {
   const { web, checks, start, opens, delivery, signOut, tasks } = await world(t);
   start('a');

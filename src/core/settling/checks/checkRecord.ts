@@ -42,13 +42,17 @@ export class CheckRecord {
     aim: ReadingAim,
   ): CiObservation | undefined {
     const { tasks, now } = this.#host;
-    const delivery = tasks.get(taskId)?.delivery ?? {};
+    const task = tasks.get(taskId);
+    const delivery = task?.delivery ?? {};
     if (isLate(delivery, reading, aim)) return undefined;
     const ciObservation = observationOf(delivery, reading, reader);
     const isKnown = delivery.ciObservation?.id === ciObservation.id;
     if (reader === 'watch' && isKnown && delivery.ci === ci) return ciObservation;
     const { headSha } = reading;
-    const facts = { headSha, ci, ciAt: now(), ...span, checks: reading, ciObservation };
+    // A review goes on judging the version that it was given, whatever its builder has pushed by now.
+    const isReview = task?.shape?.review_of !== undefined;
+    const own = { ...(!isReview && { headSha }), ci, ciAt: now() };
+    const facts = { ...own, ...span, checks: reading, ciObservation };
     const isNews = delivery.ci !== ci || delivery.headSha !== headSha || delivery.checks === undefined;
     const ciRepair = withFailure(delivery.ciRepair, reading, now());
     const event = {
