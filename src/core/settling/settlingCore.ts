@@ -384,6 +384,8 @@ export interface Publishing {
   open(taskId: string, change: Readonly<Record<string, unknown>>): Promise<string>;
   preparePresentation(taskId: string, story: Readonly<Record<string, unknown>>): Promise<string>;
   walk(taskId: string, story?: Readonly<Record<string, unknown>>): Promise<MergeCardWalk>;
+  /** Has the published story stand at the pushed version too, and answers what there is to say of it. */
+  renewStory(taskId: string): Promise<readonly string[]>;
   completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation>;
 }
 

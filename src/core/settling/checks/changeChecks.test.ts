@@ -36,6 +36,7 @@ async function world(t: TestContext) {
     inbox: new InboxStore(tasks.db, () => tasks.now),
     approvals: { coveredRefusal: () => undefined, promoteQueued: (id) => promoted.push(id) },
     merges: { reconcileMerged: absent },
+    publishing: { renewStory: async () => [] },
     reviewing: {
       reviewGate: absent,
       mergeReview: absent,

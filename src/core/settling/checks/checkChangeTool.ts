@@ -6,7 +6,10 @@ import type { ChecksHost } from './checksHost.ts';
 import { PROJECT_ABSENCE_WORDS } from './checkWords.ts';
 import type { RerunRecords } from './rerunRecords.ts';
 
-type Host = Pick<ChecksHost, 'approvals' | 'declareNoChecks' | 'now' | 'repoOf' | 'reviewing' | 'tasks'>;
+type Host = Pick<
+  ChecksHost,
+  'approvals' | 'declareNoChecks' | 'now' | 'publishing' | 'repoOf' | 'reviewing' | 'tasks'
+>;
 
 interface CheckAnswers {
   readonly checks: { run(taskId: string): Promise<CheckRun> };
@@ -55,7 +58,7 @@ export class CheckChangeTool {
   }
 
   async #declare(taskId: string, input: CheckChangeInput): Promise<readonly string[]> {
-    const { tasks, now, reviewing, approvals } = this.#host;
+    const { tasks, now, reviewing, approvals, publishing } = this.#host;
     const { conflictRepair, captainGuidance, declaration, diagnosis, repair, rerun } = input;
     const action = declaration ?? diagnosis ?? repair ?? rerun;
     if (conflictRepair && action) return [CONFLICT_REPAIR_ALONE];
@@ -64,7 +67,11 @@ export class CheckChangeTool {
       const run = rerun && this.#answers.reruns.runOf(taskId, rerun.headSha);
       lines.push(declareCheckAction(tasks, taskId, input, now(), run).text);
     }
-    if (conflictRepair) lines.push(await reviewing.declareRepair(taskId, conflictRepair));
+    if (conflictRepair) {
+      lines.push(await reviewing.declareRepair(taskId, conflictRepair));
+      // The approved merge goes in at the repaired version, and only with its story there.
+      lines.push(...(await publishing.renewStory(taskId)));
+    }
     if (captainGuidance) lines.push(reviewing.declareGuidance(taskId, captainGuidance));
     // What was declared may have ended the approval in front, and the next one waits for nothing else.
     if (conflictRepair || captainGuidance) approvals.promoteQueued(taskId);

@@ -102,6 +102,24 @@ test('an approval follows a repair that its declaration describes, and no other'
   assert.deepEqual([status, receipt?.head, lineage?.length, sent(home)], ['consumed', head, 1, 1]);
 });
 
+test('a repaired change with a story merges on the click that came before the repair', async (t) => {
+  const home = await mergingHome(t);
+  const { web, services } = home;
+  const { checks, kept, publishing } = services.settling;
+  const { task, head: approvedHead } = await approved(home, 't1', { 'a.txt': 'hello\n' });
+  const words = { why: ['It was dark.'], whatChanged: ['It is lit.'], noPicture: 'It has no looks.' };
+  assert.equal((await publishing.walk('t1', { title: 'Light it', ...words })).ready?.head, approvedHead);
+  web.push('main', { 'other.txt': 'from somebody else\n' });
+  const { newBase } = bringUpToDate(home, task, { 'extra.txt': 'more\n' });
+  const repair = { fromHead: approvedHead, newBase, impact: 'none', changedPaths: ['extra.txt'] };
+  const conflictRepair = { ...repair, evidence: 'Only the base moved.' };
+  const told = await checks.checkForCrew('t1', { conflictRepair });
+  assert.match(told, /^Repair accepted: .*\nPublished the story on #1 and read it back\.$/s);
+  await kept.runMergeAuthorization('t1');
+  await home.home.until(() => services.tasks.get('t1')?.status === 'done');
+  assert.equal(sent(home), 1);
+});
+
 test('a repair that changed the work, or that nobody can judge in time, ends the approval', async (t) => {
   const home = await mergingHome(t);
   const { web, services } = home;

@@ -96,6 +96,21 @@ export class ChangePublication implements Publishing {
     return { did, ...(await this.#steps(taskId, located, did)) };
   }
 
+  async renewStory(taskId: string): Promise<readonly string[]> {
+    const located = this.#host.changes.locate(taskId);
+    const ledger = this.#stories.ledger(taskId);
+    const newest = storyRevision(ledger);
+    if (typeof located === 'string' || newest === undefined || !ledger?.published) return [];
+    const did: string[] = [];
+    try {
+      const head = await this.#host.changes.committedHead(taskId);
+      const { stop } = await this.#published(located, newest, head, did);
+      return stop ? [stop.missing] : did;
+    } catch (error) {
+      return [this.#refusalWords(located, error)];
+    }
+  }
+
   async completionPresentation(taskId: string, revision: number): Promise<CompletionPresentation> {
     const branch = this.#branches.get(taskId) ?? (await this.#branchOf(taskId));
     const key = `${taskId} ${branch} ${revision}`;
