@@ -10,11 +10,10 @@ test("the captain's recorded words let a merge go on, and merge only what its ca
   const { web, services, github, repo } = home;
   /** The crewmate shows its merge card at the end of its turn. */
   const offers = (taskId: string, headSha: string) => {
-    const { cards, crewmateCards, tasks } = services;
+    const { cards, crewmateCards } = services;
     const card = { title: 'Merge it', body: '<p>Done.</p>', actions: [merge] };
-    const cardId = crewmateCards.emitCrewmateCard(taskId, card, 'crewmate 1', headSha);
+    const cardId = crewmateCards.emitCrewmateCard(taskId, card, 'crewmate 1', { card, headSha });
     cards.closeOut({ actor: 'crewmate', taskId });
-    tasks.delivery.recordCompletionOffer(taskId, { cardId, headSha });
     return cardId;
   };
   const override = async (task: string, holds: readonly string[]) => {

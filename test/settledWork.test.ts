@@ -54,6 +54,53 @@ test("a click on a crewmate's card lands its work once its turn is over, and clo
   await workspace.poolSettled();
 });
 
+test('work that went on after its merge card went up is merged only once the card shows that too', async (t) => {
+  const { home, server } = await harbourHome(t);
+  const { cards, tasks, repoRegistry, supervisor } = home.core.services;
+  const path = repository(join(projects, 'beacon'), { a: 'a' });
+  const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
+  const story = {
+    ...{ title: 'Turn the light', why: ['It stood still.'], whatChanged: ['It turns.'] },
+    ...{ before: ['It stood.'], after: ['It turns.'], views: [], noPicture: 'It is a lamp.' },
+  };
+  const run = (command: string) => ({ calls: [{ name: 'bash', args: { command } }] });
+  const more = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  const shows = () => ({ calls: [{ name: 'show_merge_card', args: { id: 'light', story } }] });
+  const answers = [
+    () => run('echo 1 > lamp && git add . && git commit -qm lamp'),
+    shows,
+    () => 'It turns.',
+    async () => {
+      asked.resolve();
+      await more.promise;
+      return run('echo 1 > lens && git add . && git commit -qm lens');
+    },
+    () => 'The lens is clean.',
+    // It hears that its card is behind.
+    shows,
+  ];
+  server.otherwise = ({ tools }) => (tools.includes('bash') && answers.shift()?.()) || 'Done.';
+  const intent = { goal: 'Turn the light', userWords: '' };
+  const { taskId } = await supervisor.members.intake.commission({
+    ...{ title: 'Turn the light', intent, repoId: repo.id },
+  });
+  const cardId = `card-${taskId}-light`;
+  await home.until(() => cards.shown(cardId)?.actions[0]?.id === 'merge' && !cards.shown(cardId)?.awaiting);
+  const first = cards.shown(cardId)?.headSha;
+
+  await supervisor.members.steer.steerCrewmate(taskId, 'Go on.', 'steerwright');
+  await asked.promise;
+  await home.press(cardId, 'merge');
+  more.resolve();
+  await home.until(() => cards.shown(cardId)?.actions[0]?.id === 'merge');
+  assert.notEqual(cards.shown(cardId)?.headSha, first);
+  assert.equal(git(path, 'ls-tree', '--name-only', 'main'), 'a');
+  await home.press(cardId, 'merge');
+  await home.until(() => tasks.get(taskId)?.status === 'done');
+  assert.equal(git(path, 'ls-tree', '--name-only', 'main'), 'a\nlamp\nlens');
+});
+
 test('work ends with what its code host says of it, and a landing that the end of the app cut goes on', async (t) => {
   const world = await mergingHome(t);
   const { web, repo } = world;

@@ -5,7 +5,7 @@ import { createMergeCards, type MergeCardParts } from '../../src/core/settling/c
 import { mergeClick } from '../../src/core/settling/cards/mergeClick.ts';
 import { KeptApproval } from '../../src/core/settling/merging/keptApproval.ts';
 import type { SettleServiceHost } from '../../src/core/settling/settleServiceHost.ts';
-import type { MergeCardWalk } from '../../src/core/settling/settlingCore.ts';
+import type { MergeCardWalk, SettleAsk, SettleOutcome } from '../../src/core/settling/settlingCore.ts';
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
 import type { CheckReading } from '../../src/shared/records/changeChecks.ts';
 import { checksOverall } from '../../src/shared/records/changeChecks.ts';
@@ -22,7 +22,11 @@ export class MergeCardHome {
   readonly told: string[] = [];
   readonly ran: string[] = [];
   readonly settled: string[] = [];
+  /** What comes of a landing. */
+  landing: SettleOutcome = { ok: true, text: 'Merged.' };
   isBusy = true;
+  /** What happens while a card is drawn. */
+  drawing: () => void = () => {};
   walk: MergeCardWalk = readyAt('v1', 1);
   /** The checks that the code host has at the change's version. */
   checks: CheckReading['items'] = [{ name: 'test', state: 'success' }];
@@ -72,14 +76,19 @@ export class MergeCardHome {
       },
       publishing: {
         walk: async () => this.walk,
-        completionPresentation: async (_: string, revision: number) => ({
-          title: 'A steadier meter',
-          body: `<h3>Why</h3><p>Story ${revision}</p>`,
-        }),
+        completionPresentation: async (_: string, revision: number) => {
+          this.drawing();
+          return { title: 'A steadier meter', body: `<h3>Why</h3><p>Story ${revision}</p>` };
+        },
       },
       merges: { removeQueuedApproval: async () => {} },
       kept: { runMergeAuthorization: async (taskId: string) => void this.ran.push(taskId) },
-      settles: { reportCardSettle: async (_: string, mode: string) => void this.settled.push(mode) },
+      settles: {
+        reportCardSettle: async (_: string, mode: string, { head }: SettleAsk) => {
+          this.settled.push(`${mode} ${head}`);
+          return this.landing;
+        },
+      },
       reviewing: { reviewGate: () => 'no such review' },
     };
     this.#host = stood as unknown as SettleServiceHost;
@@ -138,13 +147,18 @@ export class MergeCardHome {
   }
 
   /** The captain presses a button of a card as their window shows it; `pressedLabel` where that lags behind. */
-  async press(cardId: string, actionId = 'merge', pressedLabel?: string): Promise<void> {
+  async press(
+    cardId: string,
+    actionId = 'merge',
+    pressedLabel?: string,
+    pressedOffer?: string,
+  ): Promise<void> {
     const { cards } = this;
     const card = cards.shown(cardId);
     const action = card?.actions.find(({ id }) => id === actionId);
     if (!card || !action) throw new Error(`No ${actionId} on ${cardId}`);
     const sent = { answers: [], notes: [], images: [], files: [], fileWords: '' };
-    const click = { card, action, by: 'captain', sent, pressedLabel } as const;
+    const click = { card, action, by: 'captain', sent, pressedLabel, pressedOffer } as const;
     const { alongside, afterwards } = mergeClick(this.#host, this.parts.held)(click);
     cards.resolve(card, { actionId }, 'captain', alongside);
     await afterwards?.();

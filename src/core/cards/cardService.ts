@@ -18,7 +18,7 @@ import type { CardServiceHost } from './cardHost.ts';
 import { CardReleases } from './cardReleases.ts';
 import { CardStack, type WrittenCard } from './cardStack.ts';
 import { CardThreads } from './cardThreads.ts';
-import { looksSame, versionOf } from './cardVersion.ts';
+import { type CardVersion, looksSame, versionOf } from './cardVersion.ts';
 import type { CardWriter } from './cardWriter.ts';
 import { footerActions } from './drawnCard.ts';
 import { heldMergeOf } from './heldMerge.ts';
@@ -103,6 +103,11 @@ export class CardService {
   offeredAt(cardId: string): number | undefined {
     const card = this.#stack.shown(cardId);
     return card && this.#stack.evidence.offeredAt(card);
+  }
+
+  /** A version of the card as the captain was offered it. */
+  offered(cardId: string, offerId: string): CardVersion | undefined {
+    return this.#stack.evidence.offers(cardId).find((offer) => offer.offerId === offerId)?.version;
   }
 
   /** The saved card, open or not. */
@@ -196,15 +201,15 @@ export class CardService {
   /**
    * Puts a card up, or revises the open one of its id. A crewmate's reaches the captain at the end of its turn, any
    * other at once. A note that the captain closed stays closed until it says something else, and nothing is answered
-   * for it.
+   * for it. What `also` writes is kept with an agent's card or not at all.
    */
-  put(card: WrittenCard): Card | undefined {
+  put(card: WrittenCard, also?: () => void): Card | undefined {
     if (card.author === 'host') {
       this.hostCards.put(card);
       return this.get(card.id);
     }
     if (card.actions.length === 0 && !this.has(card.id) && this.#closedByCaptain(card)) return undefined;
-    return this.#stack.put(card, { held: card.author === 'crewmate' });
+    return this.#stack.put(card, { held: card.author === 'crewmate', also });
   }
 
   /**
@@ -358,13 +363,13 @@ export class CardService {
 
   /**
    * The app changes what a crewmate's card offers. The captain sees it at the end of the crewmate's turn, and at once
-   * while none runs; a card that they weren't shown yet goes on waiting.
+   * while none runs; a card that they weren't shown yet goes on waiting. What `also` writes is kept with it.
    */
-  redraw(card: Card): void {
+  redraw(card: Card, also?: () => void): void {
     const isInTurn = ['starting', 'running'].includes(
       this.#host.tasks.get(card.taskId ?? '')?.activity ?? '',
     );
-    this.#stack.put(card, { held: isInTurn || card.offerId === undefined });
+    this.#stack.put(card, { held: isInTurn || card.offerId === undefined, also });
   }
 
   /** The captain sees the card as it is given here now, also in the middle of its author's turn. */

@@ -39,8 +39,10 @@ export interface CompletionCards {
    * crewmate.
    */
   readonly admit: (taskId: string, card: EmittedCardInput) => Promise<CompletionCard>;
-  /** Kept with the card. */
-  readonly shown: (taskId: string, cardId: string, card: CompletionCard) => void;
+  /** Writes what the card offers; within the write of the card. */
+  readonly offers: (taskId: string, cardId: string, card: CompletionCard) => void;
+  /** The card is up. */
+  readonly shown: (taskId: string, card: CompletionCard) => void;
 }
 
 export interface CompletionCard {
@@ -94,7 +96,12 @@ export class CrewmateCards {
   }
 
   /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. */
-  emitCrewmateCard(taskId: string, card: EmittedCardInput, label: string, headSha?: string): string {
+  emitCrewmateCard(
+    taskId: string,
+    card: EmittedCardInput,
+    label: string,
+    completion?: CompletionCard,
+  ): string {
     const { cards, tasks, isCarriedOut } = this.#host;
     if (isClosedTask(tasks.get(taskId) ?? { status: 'dropped' })) {
       throw cardRefused('your task is closed, so nobody would be shown this card.');
@@ -114,11 +121,15 @@ export class CrewmateCards {
     refuseIdleActions(card.actions, isCarriedOut);
     const asked = card.validationDecision && this.#askingOf(taskId, id, card.validationDecision);
     refuseAnsweredQuestions(card, () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)));
-    const raised = cards.put({
+    const written = {
       ...agentCard(card),
-      ...(headSha !== undefined && { headSha }),
-      ...{ id, taskId, author: 'crewmate', meta: label },
-    });
+      ...(completion?.headSha !== undefined && { headSha: completion.headSha }),
+      ...({ id, taskId, author: 'crewmate', meta: label } as const),
+    };
+    const raised = cards.put(
+      written,
+      completion && (() => this.#completions?.offers(taskId, id, completion)),
+    );
     if (raised === undefined) {
       throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
     }
@@ -131,8 +142,8 @@ export class CrewmateCards {
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, this.#host.isCarriedOut);
     const admitted = await this.#completions?.admit(taskId, card);
-    const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted?.headSha);
-    if (admitted) this.#completions?.shown(taskId, cardId, admitted);
+    const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted);
+    if (admitted) this.#completions?.shown(taskId, admitted);
     return cardId;
   }
 

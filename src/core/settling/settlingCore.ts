@@ -65,6 +65,8 @@ export interface SettleAsk {
   readonly proceedWithOpen?: boolean;
   /** The task goes on after its merge. */
   readonly after?: 'continue' | undefined;
+  /** The one version that was agreed to; without it, whatever the work has come to. */
+  readonly head?: string | undefined;
 }
 
 /** Ends a task's work by a decision of the captain's, the steerwright's or the app's. */

@@ -80,6 +80,8 @@ export const pendingSettleSchema = z.looseObject({
   proceedWithOpen: z.boolean().optional(),
   /** The task goes on after this merge. */
   continues: z.literal(true).optional(),
+  /** The version that the card showed on which it was asked for. */
+  head: z.string().optional(),
   /** The story that was ready when it was asked for, where no change of a code host carries one. */
   story: z.looseObject({}).optional(),
 });

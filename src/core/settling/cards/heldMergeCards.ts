@@ -18,7 +18,7 @@ const BEHIND = 'a newer version was pushed after this card went up.';
 export class HeldMergeCards {
   readonly #host: Host;
   readonly #walks: MergeCardWalks;
-  /** For each task the version, and its published story, that its card was last brought up to, or couldn't be. */
+  /** For each task the version, with its story's publication, that its card was last brought up to, or couldn't be. */
   readonly #tried = new Map<string, string>();
   /** How carefully each task worked when it was last looked at. */
   readonly #care = new Map<string, number>();
@@ -43,9 +43,7 @@ export class HeldMergeCards {
     if (crew.sessions.conversationBusy(taskId) || this.#walks.isWalking(taskId)) return;
     // One that was sent back returns with its new version once that is checked.
     if (card.awaiting === 'close-out' && card.sentBackAt !== undefined && task && checksRun(task)) return;
-    const published = tasks.delivery.changePresentation(taskId)?.published;
-    const story = published?.head === version ? published.revision : undefined;
-    const step = `${version} ${story ?? ''}`;
+    const { story, step } = this.#storyAt(taskId, version);
     if (!this.#following.has(taskId) && this.#tried.get(taskId) !== step) {
       this.#tried.set(taskId, step);
       const following = this.#follow(taskId, card, { version, story });
@@ -94,6 +92,14 @@ export class HeldMergeCards {
     return version === undefined ? undefined : { card, version };
   }
 
+  /** The story that is published at the version, and how far its publication has come. */
+  #storyAt(taskId: string, version: string): { readonly story: number | undefined; readonly step: string } {
+    const { published, publication } = this.#host.tasks.delivery.changePresentation(taskId) ?? {};
+    const story = published?.head === version ? published.revision : undefined;
+    const isUncertain = publication?.head === version && publication.state === 'uncertain';
+    return { story, step: `${version} ${isUncertain ? 'uncertain' : (story ?? '')}` };
+  }
+
   async #follow(
     taskId: string,
     { id: cardId, presentationRevision }: Card,
@@ -110,6 +116,7 @@ export class HeldMergeCards {
     } catch (error) {
       console.error(`[settle] The merge card of task ${taskId} could not follow its change:`, error);
     }
+    this.#tried.set(taskId, this.#storyAt(taskId, version).step);
     await this.#tell(taskId, version);
   }
 

@@ -104,9 +104,12 @@ export class MergeCardWalks implements CompletionCards {
     return { card: { ...card, presentationRevision, title, body: news + body }, headSha };
   }
 
-  shown(taskId: string, cardId: string, { card, headSha }: CompletionCard): void {
-    if (card.actions.some((action) => reviewOf(action) !== undefined)) return;
-    this.#offers(taskId, cardId, headSha, card.presentationRevision);
+  offers(taskId: string, cardId: string, { card, headSha }: CompletionCard): void {
+    if (!offersReview(card)) this.#offers(taskId, cardId, headSha, card.presentationRevision);
+  }
+
+  shown(taskId: string, { card, headSha }: CompletionCard): void {
+    if (!offersReview(card)) this.#endOlderYes(taskId, headSha);
   }
 
   /** The version of the task's change: as its code host was last read, or as it is committed where it has none. */
@@ -122,6 +125,7 @@ export class MergeCardWalks implements CompletionCards {
   /** Draws the task's merge card from a published story, as a new card or in place of the one that is up. */
   async draw(taskId: string, cardId: string, { revision, head }: ReadyStory): Promise<string | undefined> {
     const { approvals, cards, crew, publishing, tasks } = this.#host;
+    const known = tasks.get(taskId)?.delivery?.headSha;
     const presentation = await publishing.completionPresentation(taskId, revision);
     await keepStoryFiles(this.#host, taskId, presentation.body);
     const task = tasks.get(taskId);
@@ -132,10 +136,14 @@ export class MergeCardWalks implements CompletionCards {
     const open = cards.get(cardId);
     const meta = open?.meta ?? crew.live.get(taskId)?.label ?? '';
     const card = this.#cardFrom(task, presentation, { id: cardId, meta, revision, head });
-    if (task.delivery?.headSha !== head) tasks.delivery.recordCheckFacts(taskId, { headSha: head });
-    if (open && !crew.sessions.conversationBusy(taskId)) cards.redraw({ ...open, ...card });
-    else cards.put(card);
-    this.#offers(taskId, cardId, head, revision);
+    // A version that was read meanwhile is a newer one, which holds the card.
+    if (known !== head && task.delivery?.headSha === known) {
+      tasks.delivery.recordCheckFacts(taskId, { headSha: head });
+    }
+    const offers = () => this.#offers(taskId, cardId, head, revision);
+    if (open && !crew.sessions.conversationBusy(taskId)) cards.redraw({ ...open, ...card }, offers);
+    else cards.put(card, offers);
+    this.#endOlderYes(taskId, head);
     return undefined;
   }
 
@@ -195,15 +203,18 @@ export class MergeCardWalks implements CompletionCards {
     };
   }
 
-  /** Keeps what the card offers, and ends the yes to an earlier version that it takes the place of. */
   #offers(taskId: string, cardId: string, head: string | undefined, revision: number | undefined): void {
-    const { approvals, tasks } = this.#host;
     const offer = {
       cardId,
       ...(head !== undefined && { headSha: head }),
       ...(revision !== undefined && { presentationRevision: revision }),
     };
-    tasks.delivery.recordCompletionOffer(taskId, offer);
+    this.#host.tasks.delivery.recordCompletionOffer(taskId, offer);
+  }
+
+  /** Ends the yes to an earlier version that a merge card takes the place of. */
+  #endOlderYes(taskId: string, head: string | undefined): void {
+    const { approvals, tasks } = this.#host;
     const { delivery } = tasks.get(taskId) ?? {};
     const standing = standingAuthorization(delivery);
     if (!standing || standing.review || head === undefined || candidateHead(standing) === head) return;
@@ -254,6 +265,10 @@ function missing(step: string, what: string, by: string): readonly string[] {
 
 function offersFinish(card: Card): boolean {
   return [...card.actions, ...(heldMergeOf(card)?.actions ?? [])].some(isFinishingMerge);
+}
+
+function offersReview({ actions }: Pick<EmittedCardInput, 'actions'>): boolean {
+  return actions.some((action) => reviewOf(action) !== undefined);
 }
 
 function reviewOf(action: CardAction): string | undefined {

@@ -163,6 +163,62 @@ test('a card behind its change offers no merge until its story is published ther
   assert.equal(standingAuthorization(home.delivery)?.approvedHead, 'v3');
 });
 
+test('a yes counts for the version that the captain saw when they gave it', async (t) => {
+  const home = new MergeCardHome(t);
+  await home.show();
+  await home.ends();
+  const seen = home.cards.shown(CARD)?.offerId;
+  home.walk = readyAt('v2', 2);
+  await home.push('v2');
+  assert.equal(home.cards.shown(CARD)?.headSha, 'v2', 'drawn again while the press was on its way');
+  await assert.rejects(home.press(CARD, 'merge', undefined, seen), /A newer version, v2, was pushed/);
+  assert.deepEqual([home.ran, standingAuthorization(home.delivery)], [[], undefined]);
+  await home.press(CARD, 'merge', undefined, home.cards.shown(CARD)?.offerId);
+  assert.equal(standingAuthorization(home.delivery)?.approvedHead, 'v2');
+});
+
+test('a version that is pushed while a card is drawn holds that card', async (t) => {
+  const home = new MergeCardHome(t);
+  home.drawing = () => {
+    home.head = 'v2';
+    home.read();
+  };
+  await home.show();
+  home.drawing = () => {};
+  home.walk = { did: [], stop: { step: 'story', missing: '', by: 'crewmate' } };
+  await home.ends();
+  assert.deepEqual([home.delivery?.headSha, home.cards.shown(CARD)?.actions], ['v2', []]);
+});
+
+test('a merge card goes up with the record of what it offers, or not at all', async (t) => {
+  const home = new MergeCardHome(t);
+  const write = t.mock.method(home.world.tasks.service.delivery, 'recordCompletionOffer', () => {
+    throw new Error('The disk is full.');
+  });
+  await assert.rejects(home.show(), /disk is full/);
+  assert.equal(home.cards.has(CARD), false);
+  write.mock.restore();
+  await home.show();
+  assert.deepEqual([home.cards.has(CARD), home.delivery?.completionOffers?.length], [true, 1]);
+});
+
+test('a crewmate hears once more of its merge card when its story may not have been published', async (t) => {
+  const home = new MergeCardHome(t);
+  await home.show();
+  await home.ends();
+  home.walk = { did: [], stop: { step: 'story', missing: '', by: 'crewmate' } };
+  await home.push('v2');
+  const publication = { revision: 2, head: 'v2', state: 'uncertain', at: 0 } as const;
+  home.world.tasks.service.delivery.updateChangePresentation('t1', (ledger) => ({
+    revisions: [],
+    ...ledger,
+    publication,
+  }));
+  await home.parts.held.look('t1');
+  await home.parts.held.look('t1');
+  assert.deepEqual([home.told.length, home.cards.shown(CARD)?.actions], [2, []]);
+});
+
 test('a crewmate can neither hold a merge nor give itself one', async (t) => {
   const home = new MergeCardHome(t);
   await home.show();
@@ -338,5 +394,5 @@ test('work that stays on this computer lands by the same card, at the version th
   await home.show();
   await home.ends();
   await home.press(CARD);
-  assert.deepEqual(home.settled, ['land']);
+  assert.deepEqual(home.settled, ['land v2']);
 });

@@ -1,37 +1,44 @@
 import { type CardAction, type MergeEffect, mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { cardEmitter } from '../../../shared/cards/ids.ts';
-import { cardMergeMoved, cardMergeWaits } from '../../../shared/i18n/messages.ts';
+import { cardChangedMeanwhile, cardMergeMoved, cardMergeWaits } from '../../../shared/i18n/messages.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
-import type { ClickOutcome, ClickOwner } from '../../cards/cardClick.ts';
+import type { CardClick, ClickOutcome, ClickOwner } from '../../cards/cardClick.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { type HeldMergeCards, versionPast } from './heldMergeCards.ts';
 
-type Host = Pick<SettleServiceHost, 'approvals' | 'kept' | 'settles' | 'tasks'>;
+type Host = Pick<SettleServiceHost, 'approvals' | 'cards' | 'kept' | 'settles' | 'tasks'>;
 
 /**
  * The captain's click to merge. On a crewmate's merge card it is a yes to the version that the card shows, kept in the same
  * write as the choice, so that neither can be lost without the other. What holds the merge only delays it.
  */
-export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'showHeld'>): ClickOwner {
-  const { approvals, kept, settles, tasks } = host;
-  return ({ card, action, pressedLabel }): ClickOutcome => {
+export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'showHeld'>): ClickOwner {
+  const { approvals, cards, kept, settles, tasks } = host;
+  return (click): ClickOutcome => {
+    const { card, action, pressedLabel } = click;
     const { id, taskId = '' } = card;
     const task = tasks.get(taskId);
     const effect = mergeEffectOf(action);
     if (!task || !effect) throw new CardChoiceUnavailableError(cardMergeWaits());
     const isCrewmates = cardEmitter(id, taskId) === 'crewmate';
     if (isCrewmates && effect.review === undefined) refuseOtherVersion(host, held, task, card);
+    refuseOtherOffer(host, click);
     const isLocal = tasks.policiesOf(task).delivery.value === 'local-only';
     if (isLocal || !isCrewmates) {
       const { proceedWithOpen = false } = effect;
       const after = effect.after === 'continue' ? effect.after : undefined;
-      const ask = { actor: 'captain', confirm: true, proceedWithOpen, after } as const;
+      const ask = { actor: 'captain', confirm: true, proceedWithOpen, after, head: card.headSha } as const;
       const mode = isLocal ? 'land' : 'merge-pr';
       return {
         alongside: () => keepWhatWasSeen(host, task, card, effect),
-        afterwards: async () => void (await settles.reportCardSettle(taskId, mode, ask)),
+        async afterwards() {
+          const { stop } = await settles.reportCardSettle(taskId, mode, ask);
+          if (stop !== 'moved' || !cards.bringBack(id)) return;
+          held.showHeld(id);
+          await held.look(taskId);
+        },
       };
     }
     const approval = approvals.fromCard(asPressed(card, action, pressedLabel), action.id);
@@ -62,6 +69,19 @@ function refuseOtherVersion(
   const offers = tasks.get(task.id)?.delivery?.completionOffers ?? [];
   if (hasStory && !offers.some(({ cardId }) => cardId === card.id)) {
     throw new CardChoiceUnavailableError(cardMergeWaits());
+  }
+}
+
+/** The card may have been drawn again while the press was on its way, and the captain's yes is to what they saw. */
+function refuseOtherOffer({ cards }: Host, { card, action, pressedOffer }: CardClick): void {
+  const seen = pressedOffer === undefined ? undefined : cards.offered(card.id, pressedOffer);
+  if (seen === undefined) return;
+  if (card.headSha !== undefined && seen.headSha !== card.headSha) {
+    throw new CardChoiceUnavailableError(cardMergeMoved({ version: card.headSha.slice(0, 7) }));
+  }
+  const pressed = seen.actions.find(({ id }) => id === action.id);
+  if (pressed && mergeEffectOf(pressed)?.review !== mergeEffectOf(action)?.review) {
+    throw new CardChoiceUnavailableError(cardChangedMeanwhile());
   }
 }
 

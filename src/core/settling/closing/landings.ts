@@ -20,11 +20,12 @@ export class Landings {
     this.#host = host;
   }
 
-  async land(task: TaskRecord, actor: MergeActor): Promise<SettleOutcome> {
-    const { workspace, repoOf, crew } = this.#host;
+  /** Where `agreed` names a version, the work is brought in only while it is at that. */
+  async land(task: TaskRecord, actor: MergeActor, agreed?: string): Promise<SettleOutcome> {
+    const { tasks, workspace, repoOf, crew } = this.#host;
     const { id: taskId, branch, worktreeDir: cwd, repoId } = task;
     const handle = taskHandle(task);
-    const { generation } = this.#host.tasks.policiesOf(task);
+    const { generation } = tasks.policiesOf(task);
     const repoDir = repoOf(task)?.path ?? task.repoDir;
     if (branch === '') return refused(`Cannot merge: ${handle} has no branch of its own.`);
     if (!existsSync(repoDir))
@@ -41,6 +42,14 @@ export class Landings {
       return refused(
         `Cannot merge: the working copy of ${handle} is at a commit other than its branch ${branch}, which is all that would go in. Its crewmate brings its commits there first.`,
         { plain: 'its work lies on another branch' },
+      );
+    }
+    const head = agreed && ((await workspace.branchHead(repoDir, branch)) ?? undefined);
+    if (head !== agreed) {
+      tasks.delivery.recordCheckFacts(taskId, { headSha: head });
+      return refused(
+        `Cannot merge: ${handle} went on after its merge card went up. The card showed ${agreed?.slice(0, 7)}, and the work is at ${head?.slice(0, 7)} now, which the card has to show first.`,
+        { plain: 'its work went on after the merge card went up', stop: 'moved' },
       );
     }
     const stopped = this.#lastLook(taskId, generation);

@@ -6,12 +6,12 @@ export function resumePendingSettles({ tasks, settles }: Pick<SettleServiceHost,
   for (const task of tasks.listLive()) {
     const { id, pendingSettle: pending } = task;
     if (pending === null) continue;
-    const { mode, actor, proceedWithOpen = false, continues } = pending;
+    const { mode, actor, proceedWithOpen = false, continues, head } = pending;
     if ((mode !== 'merge-pr' && mode !== 'land') || (mode === 'merge-pr' && mayHaveLeft(task))) {
       tasks.delivery.setPendingSettle(id, null);
     } else {
       const after = continues && 'continue';
-      void settles.reportCardSettle(id, mode, { actor, proceedWithOpen, after });
+      void settles.reportCardSettle(id, mode, { actor, proceedWithOpen, after, head });
     }
   }
 }

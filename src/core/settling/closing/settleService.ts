@@ -103,7 +103,7 @@ export class SettleService implements Settles {
     const refusal = early ?? this.#refusal(task.id, mode, ask);
     if (refusal) return refusal;
     const now = tasks.graph.mustResolve(task.id);
-    return mode === 'land' ? this.#landings.land(now, actor) : this.#merges.merge(now, ask);
+    return mode === 'land' ? this.#landings.land(now, actor, ask.head) : this.#merges.merge(now, ask);
   }
 
   #refusal(taskId: string, mode: SettleMode, ask: SettleAsk): SettleOutcome | undefined {
@@ -144,7 +144,7 @@ export class SettleService implements Settles {
   }
 
   #pending(task: TaskRecord, mode: SettleMode, ask: SettleAsk): PendingSettle {
-    const { actor = 'steerwright', proceedWithOpen = false, after } = ask;
+    const { actor = 'steerwright', proceedWithOpen = false, after, head } = ask;
     const story = this.#landings.storyOf(task);
     return {
       mode,
@@ -152,6 +152,7 @@ export class SettleService implements Settles {
       requestedAt: this.#host.now(),
       proceedWithOpen,
       ...(after === 'continue' && { continues: true }),
+      ...(head !== undefined && { head }),
       ...(story && { story: { ...story } }),
     };
   }

@@ -16,8 +16,7 @@ test('the app merges for the captain until they take that back; from then on onl
   const buttons = (cardId: string) => cards.get(cardId)?.actions.map(({ id }) => id) ?? [];
   const offers = (taskId: string, headSha: string) => {
     const card = { title: 'Merge it', body: '<p>Done.</p>', actions: [MERGE] };
-    const cardId = crewmateCards.emitCrewmateCard(taskId, card, 'crewmate 1', headSha);
-    tasks.delivery.recordCompletionOffer(taskId, { cardId, headSha });
+    const cardId = crewmateCards.emitCrewmateCard(taskId, card, 'crewmate 1', { card, headSha });
     cards.closeOut({ actor: 'crewmate', taskId });
     return cardId;
   };
