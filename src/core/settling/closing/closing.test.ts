@@ -377,6 +377,7 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
         service.updateFields('landing', { policies: { autonomy: false } }, 'steerwright');
         return CLEAN;
       },
+      branchHead: async () => 'v1',
     },
   });
   assert.match(
