@@ -11,7 +11,7 @@ import type { AskChoice } from './approvalCard.ts';
 import { type HeldOf, holdCall } from './heldCalls.ts';
 
 export interface BuildRowsHost {
-  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get' | 'listLive'>;
   readonly intake: Pick<CrewIntake, 'plan'>;
   readonly forgeFor: (task: TaskRecord) => Forge | undefined;
   /** Starts a task that waits in the backlog; a refusal is words. */
@@ -24,6 +24,8 @@ export interface BuildRowsHost {
 
 type ProposedRow = Parameters<NonNullable<CrewmateToolDelegate['onBuildRow']>>[0];
 
+/** Says of a task's kind that it came from an issue. */
+const FROM_ISSUE = 'host:issue';
 const PLAN =
   "This is an idea's plan step. Treat the ask as a symptom: find out what whoever wrote it needs, whether the project should have it, and what would serve that need best. Answer with the plan, and build nothing.";
 const REPRODUCE = [
@@ -71,18 +73,23 @@ export class BuildRows {
     return `Not filed: kept as Build row ${id}, which the app's own card shows the captain. Do not emit a card for it.`;
   }
 
+  /** Carries the choice out. What the app's end cut off is answered again: work that was filed by then is not filed twice. */
   async answer(taskId: string, row: HeldOf<'build'>, choice: AskChoice): Promise<void> {
     const { tasks, notify, tell, start } = this.#host;
     const reader = tasks.get(taskId);
-    if (reader === undefined || tasks.delivery.takeWriteAsk(taskId, row.id) === undefined) return;
-    const ended = (why: string) =>
+    if (reader === undefined) return;
+    const notFiled = (why: string) => {
       tasks.delivery.recordWriteAskOutcome(taskId, row.id, { kind: 'refused', why });
-    if (choice !== 'start' && choice !== 'later') {
-      ended("The captain chose Don't file.");
       tell(outsideNotFiled({ title: row.title }), taskId);
-      return;
+    };
+    if (choice !== 'start' && choice !== 'later') return notFiled("The captain chose Don't file.");
+    let filed = this.#filedFor(row);
+    try {
+      filed ??= await this.#file(reader, row);
+    } catch (error) {
+      console.error(`[outside] "${row.call}" could not be filed:`, error);
+      return notFiled(error instanceof Error ? error.message : String(error));
     }
-    const filed = await this.#file(reader, row);
     const handle = taskHandle(filed);
     if (choice === 'start') {
       notify(issueStartedWake(filed, row.issueUrl), filed.id);
@@ -95,6 +102,13 @@ export class BuildRows {
       requestId: null,
       ...{ filed: handle, started: choice === 'start', words },
     });
+  }
+
+  /** The open work on the row's issue that the app filed. */
+  #filedFor({ issueUrl }: HeldOf<'build'>): TaskRecord | undefined {
+    return this.#host.tasks
+      .listLive()
+      .find(({ shape }) => shape?.kind_source === FROM_ISSUE && shape.issue?.url === issueUrl);
   }
 
   #file(
@@ -110,7 +124,7 @@ export class BuildRows {
       ...(reader.repoId !== null && { repoId: reader.repoId }),
       shape: {
         kind: start,
-        kind_source: 'host:issue',
+        kind_source: FROM_ISSUE,
         deliverable: 'answer',
         issue: { number: issue, url: issueUrl },
         ...(start === 'reproduce' && { result_schema: REPRODUCED }),

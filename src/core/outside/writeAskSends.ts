@@ -4,10 +4,12 @@ import {
   outsideAskOfReader,
   outsideNotSent,
   outsideOpened,
+  outsideRefused,
   outsideSent,
   outsideUnknown,
 } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
+import type { WriteOutcome } from '../../shared/records/taskDelivery.ts';
 import type { CardClick, ClickOutcome, ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
@@ -159,13 +161,7 @@ export class WriteAskSends {
   }
 
   #told(taskId: string, { id, kind, call, place }: HeldCall, { outcome, answer }: WriteAskSent): void {
-    const words = {
-      answered:
-        kind === 'web' ? outsideOpened({ address: call.replace(/^GET /, '') }) : outsideSent({ call, place }),
-      refused: outsideNotSent({ call, place }),
-      unknown: outsideUnknown({ call, place }),
-    };
-    this.#host.tell(words[outcome.kind], taskId);
+    this.#host.tell(toldOf({ kind, call, place }, outcome), taskId);
     this.#host.notify(
       {
         facts: {
@@ -183,6 +179,19 @@ export class WriteAskSends {
       taskId,
     );
   }
+}
+
+function toldOf(
+  { kind, call, place }: Pick<HeldCall, 'call' | 'kind' | 'place'>,
+  outcome: WriteOutcome,
+): string {
+  if (outcome.kind === 'refused') return outsideNotSent({ call, place });
+  if (outcome.kind === 'unknown') return outsideUnknown({ call, place });
+  if (kind === 'web') return outsideOpened({ address: call.replace(/^GET /, '') });
+  const { status } = outcome;
+  return status >= 400
+    ? outsideRefused({ call, place, status: String(status) })
+    : outsideSent({ call, place });
 }
 
 function isUnsafeDataReaderTask(tasks: Pick<TaskService, 'get'>, taskId: string): boolean {

@@ -106,7 +106,7 @@ export function settledWake(
 
 /** The captain chose to start work on an outside issue. */
 export function issueStartedWake({ id, title }: WakeTask, issueUrl: string): TypedWake {
-  return { facts: { kind: 'issue-started', task: { id, title }, issueUrl } };
+  return { facts: { kind: 'issue-started', task: { id, title }, issueUrl }, once: `issue-started:${id}` };
 }
 
 /** For the crewmate, or with the task for the steerwright. */

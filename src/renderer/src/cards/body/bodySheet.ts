@@ -62,6 +62,7 @@ body {
 :where(dl) { display: grid; grid-template-columns: fit-content(40%) 1fr; gap: 6px var(--space-4); }
 :where(dt) { color: var(--fg-2); }
 :where(dd) { margin: 0; }
+:where(.${hookClass('ask-input')} dd) { white-space: pre-wrap; }
 :where(code, kbd, samp, .${hookClass('mono')}) { font-family: var(--font-mono); font-size: 0.92em; }
 :where(code, kbd) { padding: 1px 5px; border-radius: 5px; background: var(--bg-3); }
 :where(kbd) { border: 1px solid var(--line-1); }
