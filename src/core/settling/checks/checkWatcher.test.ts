@@ -23,6 +23,7 @@ function watched() {
   const world = {
     answer: async (_taskId: string): Promise<WatchedReading> => pending(),
     merged: async (_taskId: string): Promise<boolean> => false,
+    run: async (_taskId: string): Promise<void> => {},
   };
   const watcher = new CheckWatcher(
     {
@@ -42,7 +43,7 @@ function watched() {
       },
     },
     {
-      runs: { look: async () => {} },
+      runs: { look: (taskId) => world.run(taskId) },
       turns: new LoopTurns(),
       readWatched: (taskId) => {
         reads.push(`${taskId} ${tasks.now / MINUTE_MS}`);
@@ -207,9 +208,13 @@ test("one task's failure leaves the others' checks read, and a spent allowance w
     if (taskId === 'spent') throw new ForgeAllowanceSpent(4 * MINUTE_MS, 'Spent');
     return false;
   };
+  world.run = async (taskId) => {
+    if (taskId === 'fine') throw new TypeError('A run that nobody understands');
+  };
   await minutes(1);
   assert.deepEqual(reads, ['fine 1']);
-  assert.equal(logged.mock.callCount(), 1);
+  assert.equal(logged.mock.callCount(), 2);
+  world.run = async () => {};
   world.merged = async () => false;
   await minutes(4);
   assert.deepEqual(

@@ -88,9 +88,10 @@ export class CheckWatcher {
   async #lookAt(taskId: string, now: number): Promise<void> {
     this.#out.add(taskId);
     try {
-      await this.#checks.runs.look(taskId, now);
       const task = this.#host.tasks.get(taskId);
       if (task && !isClosedTask(task) && this.#areChecksDue(task, now)) await this.#readChecks(task, now);
+      // Last, so that a run that can't be looked at keeps nobody from the checks.
+      await this.#checks.runs.look(taskId, now);
     } catch (error) {
       if (this.#isEnded) return;
       console.error(`[settle] The checks of task ${taskId} could not be looked at:`, error);

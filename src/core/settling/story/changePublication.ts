@@ -107,7 +107,8 @@ export class ChangePublication implements Publishing {
       const { stop } = await this.#published(located, newest, head, did);
       return stop ? [stop.missing] : did;
     } catch (error) {
-      return [this.#refusalWords(located, error)];
+      const why = this.#refusalWords(located, error);
+      return [`The story does not stand at this version yet: ${why} Call show_merge_card to publish it.`];
     }
   }
 
