@@ -334,7 +334,7 @@ export class CardService {
   retireTaskCards(taskId: string, reason: string, { keepNotes = false } = {}): void {
     for (const card of [...this.#stack.cards.values()]) {
       const isOwn = card.taskId === taskId;
-      const asks = card.actions.length > 0;
+      const asks = card.actions.length > 0 || heldMergeOf(card)?.reason === 'cardMergeBehind';
       const reviewed = asks ? this.#reviewedBy(card.taskId) : undefined;
       if (!isOwn && (reviewed === undefined || !this.#names(reviewed, taskId))) continue;
       // A reviewer's question is the builder's to answer, and outlives the review.

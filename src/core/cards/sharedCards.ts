@@ -3,6 +3,7 @@ import { type CardMutation, type DoneMutation, refused } from './cardMutation.ts
 import type { CardStack } from './cardStack.ts';
 import type { CardThreads, WrittenLine } from './cardThreads.ts';
 import { authorKey, authorOf, type CardWriter, contributorOf } from './cardWriter.ts';
+import { heldMergeOf } from './heldMerge.ts';
 import { identityOfAnotherCard, notYoursToRevise, staleRevision, unknownCard } from './writerWords.ts';
 
 /** What a writer changes on a card of another. */
@@ -50,7 +51,7 @@ export class SharedCards {
         return refused(staleRevision(id, card.offerId), card.offerId);
       }
       const by = contributorOf(card, writer);
-      if (by && card.actions.length > 0) return refused(notYoursToRevise(id));
+      if (by && (card.actions.length > 0 || heldMergeOf(card))) return refused(notYoursToRevise(id));
       const revision = (revised: Card) => ({ effect: 'revised', revision: revised.offerId }) as const;
       const also = keep && ((revised: Card) => keep(revised, revision(revised)));
       const held = writer.actor === 'crewmate';

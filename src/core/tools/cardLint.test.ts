@@ -91,10 +91,13 @@ test("a crewmate's figures can be read, and its offer of a merge tells the whole
 test('a card of the steerwright names tasks that are there, and offers no choice on a closed one', () => {
   const context: CardLintContext = { taskExists: (id) => id !== 'nope', taskClosed: (id) => id === 't9' };
   const land: EmittedAction = { ...go, id: 'land', effect: { kind: 'settle', mode: 'land' } };
+  const reviewed: EmittedAction = { ...merge, effect: { kind: 'request_merge', review: 'r1' } };
   holds(
     (given) => lintSteerwrightCard(given, context),
     [
       [card('', land), 'must pass task_id'],
+      [card('', merge), 'must pass task_id'],
+      [{ ...card('', reviewed), taskId: 't1' }, "only that crewmate's own card"],
       [{ ...card('', land), taskId: 't1' }],
       [{ ...card(''), taskId: 'nope' }, 'unknown task_id "nope"'],
       [{ ...card(''), relatedTaskIds: ['t1', 'nope'] }, 'unknown related task "nope"'],

@@ -61,8 +61,12 @@ export function lintSteerwrightCard(
   { taskExists = () => true, taskClosed = () => false }: CardLintContext = {},
 ): string | undefined {
   const { taskId, relatedTaskIds = [], actions } = card;
-  if (taskId === undefined && actions.some(settleEffectOf)) {
+  if (taskId === undefined && actions.some((action) => settleEffectOf(action) ?? mergeEffectOf(action))) {
     return 'a card whose action settles work must pass task_id, the task that it settles.';
+  }
+  const reviewed = actions.find((action) => mergeEffectOf(action)?.review !== undefined);
+  if (reviewed) {
+    return `the action "${reviewed.id}" merges a change that a crewmate reviewed, which only that crewmate's own card can: have it show the card.`;
   }
   if (taskId !== undefined && !taskExists(taskId)) {
     return `unknown task_id "${taskId}": read the task's id or key again, or leave task_id out.`;

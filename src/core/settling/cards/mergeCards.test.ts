@@ -177,6 +177,20 @@ test('a yes counts for the version that the captain saw when they gave it', asyn
   assert.equal(standingAuthorization(home.delivery)?.approvedHead, 'v2');
 });
 
+test('a card behind its change is no note: nobody else rewrites it, and it goes with its task', async (t) => {
+  const home = new MergeCardHome(t);
+  await home.show();
+  await home.ends();
+  home.walk = { did: [], stop: { step: 'story', missing: '', by: 'crewmate' } };
+  await home.push('v2');
+  assert.deepEqual(home.cards.shown(CARD)?.actions, []);
+  const change = { id: CARD, title: 'All is well', body: '', actions: [] };
+  assert.equal(home.cards.shared.contribute({ actor: 'steerwright' }, change).effect, 'refused');
+  home.world.tasks.close('t1', 'merged');
+  home.cards.retireTaskCards('t1', 'merged', { keepNotes: true });
+  assert.equal(home.cards.has(CARD), false);
+});
+
 test('a version that is pushed while a card is drawn holds that card', async (t) => {
   const home = new MergeCardHome(t);
   home.drawing = () => {

@@ -27,6 +27,8 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
     refuseOtherOffer(host, click);
     const isLocal = tasks.policiesOf(task).delivery.value === 'local-only';
     if (isLocal || !isCrewmates) {
+      // The task's own work is what would go in, and not the reviewed change that the button names.
+      if (effect.review !== undefined) throw new CardChoiceUnavailableError(cardMergeWaits());
       const { proceedWithOpen = false } = effect;
       const after = effect.after === 'continue' ? effect.after : undefined;
       const ask = { actor: 'captain', confirm: true, proceedWithOpen, after, head: card.headSha } as const;
@@ -35,7 +37,7 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
         alongside: () => keepWhatWasSeen(host, task, card, effect),
         async afterwards() {
           const { stop } = await settles.reportCardSettle(taskId, mode, ask);
-          if (stop !== 'moved' || !cards.bringBack(id)) return;
+          if (!isLocal || stop !== 'moved' || !cards.bringBack(id)) return;
           held.showHeld(id);
           await held.look(taskId);
         },
