@@ -1,7 +1,9 @@
 import type { TestContext } from 'node:test';
 import { CrewmateCards } from '../../src/core/cards/crewmateCards.ts';
+import { Listeners } from '../../src/core/common/listeners.ts';
 import { appPathsFor } from '../../src/core/common/paths.ts';
 import { createMergeCards, type MergeCardParts } from '../../src/core/settling/cards/createMergeCards.ts';
+import { followMergeCards } from '../../src/core/settling/cards/followMergeCards.ts';
 import { mergeClick } from '../../src/core/settling/cards/mergeClick.ts';
 import { KeptApproval } from '../../src/core/settling/merging/keptApproval.ts';
 import type { SettleServiceHost } from '../../src/core/settling/settleServiceHost.ts';
@@ -112,6 +114,15 @@ export class MergeCardHome {
 
   get approvals() {
     return this.#host.approvals;
+  }
+
+  /** Has the cards follow their changes by themselves, as in the app. */
+  follow(t: TestContext): void {
+    const closing = new AsyncDisposableStack();
+    t.after(() => closing.disposeAsync());
+    const { crewmateCards } = this;
+    const crewTurnEnds = new Listeners<[taskId: string]>();
+    followMergeCards(this.#host, this.parts, { crewmateCards, crewServes: () => {}, crewTurnEnds, closing });
   }
 
   /** The app reads the checks of the change as it is pushed now. */

@@ -13,7 +13,7 @@ export interface MergeCardsFollow {
 
 /** Has merge cards follow their changes from now on, and crewmates take their changes there. */
 export function followMergeCards(
-  { tasks }: Pick<SettleServiceHost, 'tasks'>,
+  { cards, tasks }: Pick<SettleServiceHost, 'cards' | 'tasks'>,
   { walks, held, reworked, notes }: MergeCardParts,
   { crewmateCards, crewServes, crewTurnEnds, closing }: MergeCardsFollow,
 ): void {
@@ -37,6 +37,9 @@ export function followMergeCards(
   const turnEnded = (taskId: string) => reworked.turnEnded(taskId);
   closing.defer(
     tasks.onChange(({ taskIds }) => {
+      // A card lists the tasks that came up during its work.
+      const origins = taskIds.flatMap((taskId) => tasks.graph.discoveredOrigins(taskId));
+      if (origins.length > 0) cards.refreshSettleFacts(origins.map(({ id }) => id));
       // Behind the write that told of it.
       queueMicrotask(() => taskIds.forEach((taskId) => void run(taskId, looked)));
     }),

@@ -191,6 +191,21 @@ test('a card behind its change is no note: nobody else rewrites it, and it goes 
   assert.equal(home.cards.has(CARD), false);
 });
 
+test('a window hears at once when a task leaves the list on a merge card', async (t) => {
+  const home = new MergeCardHome(t);
+  const { pushes, tasks } = home.world;
+  tasks.file('later', { repoId: 'web', title: 'Mend the scale' });
+  tasks.service.graph.link('later', 't1', 'discovered-from', 'crewmate');
+  await home.show();
+  await home.ends();
+  home.follow(t);
+  home.cards.flushBroadcast();
+  assert.match(pushes.at(-1)?.[0]?.body ?? '', /Mend the scale/);
+  tasks.close('later');
+  home.cards.flushBroadcast();
+  assert.doesNotMatch(pushes.at(-1)?.[0]?.body ?? '', /Mend the scale/);
+});
+
 test('a version that is pushed while a card is drawn holds that card', async (t) => {
   const home = new MergeCardHome(t);
   home.drawing = () => {
