@@ -75,4 +75,14 @@ test('proof comes with a report or not at all, and careful work goes on with the
   const { reviewVerdict, reviewSha, reviewFrom, reviewRisk, liveValidation } = delivery();
   assert.deepEqual([reviewVerdict, reviewSha, reviewFrom, reviewRisk], ['pass', 'v1', 'review', 'low']);
   assert.equal(acceptedValidation(liveValidation, 'v1').ready, true);
+
+  tasks.file('late', { shape: { review_of: 't1' } });
+  service.delivery.recordCheckFacts('late', { headSha: 'v0' });
+  service.starts.claimForDispatch('late');
+  const late = { kind: 'review', verdict: 'findings' };
+  await crew.intake.take('late', 'It squeaks.', undefined, { validation: late });
+  assert.deepEqual(
+    [delivery().reviewVerdict, delivery().reviewSha, delivery().liveValidation?.reviews.at(-1)?.head],
+    ['pass', 'v1', 'v0'],
+  );
 });

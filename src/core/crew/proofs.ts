@@ -136,20 +136,28 @@ export class CrewProofs {
     const { verdict, risk } = input;
     const data = { verdict, head: assigned.head };
     const text = `${taskHandle(reviewer)} reviewed ${assigned.head.slice(0, 7)}: ${verdict}.`;
+    const judged = {
+      ...{ reviewVerdict: verdict, reviewRisk: risk, reviewSha: assigned.head },
+      ...{ reviewFrom: reviewer.id, reviewCarrySha: undefined },
+    };
     tasks.atomic(() => {
       tasks.delivery.recordCheckFacts(builder.id, { liveValidation });
-      tasks.delivery.recordChangeEvidence(
-        builder.id,
-        {
-          ...{ reviewVerdict: verdict, reviewRisk: risk, reviewSha: assigned.head },
-          ...{ reviewFrom: reviewer.id, reviewCarrySha: undefined },
-        },
-        { kind: 'note', actor: 'host', text, data },
-      );
+      tasks.delivery.recordChangeEvidence(builder.id, isOvertaken(builder, assigned.head) ? {} : judged, {
+        kind: 'note',
+        actor: 'host',
+        text,
+        data,
+      });
       const fixes = isClosedTask(builder) ? [] : fixesOf(record, input, assigned);
       if (fixes.length > 0) inbox.enqueue(builder.id, fixWords(assigned.head, fixes), builder.id, 'agent');
     });
   }
+}
+
+/** Whether the builder's newest version is judged already, and a late review of another one says nothing of it. */
+function isOvertaken({ delivery }: TaskRecord, head: string): boolean {
+  const { headSha, reviewSha, reviewCarrySha } = delivery ?? {};
+  return headSha !== undefined && headSha !== head && [reviewSha, reviewCarrySha].includes(headSha);
 }
 
 /**
