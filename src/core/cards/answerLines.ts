@@ -10,9 +10,14 @@ import {
 
 /**
  * The captain's answers as an agent's model reads them, a line each: the question's name, what was picked by its label
- * and value, and whether that differs from what the card recommended.
+ * and value, and whether that differs from what the card recommended. `marked` puts marks around the words of an author who
+ * reads what strangers write; the captain's own stand beside them.
  */
-export function answerLines(body: string, answers: readonly CardAnswer[]): readonly string[] {
+export function answerLines(
+  body: string,
+  answers: readonly CardAnswer[],
+  marked?: (words: string) => string,
+): readonly string[] {
   if (answers.length === 0) return [];
   const labels = optionLabels(parseHtml(body));
   return answers.map(({ name, values, changed, written }) => {
@@ -20,8 +25,10 @@ export function answerLines(body: string, answers: readonly CardAnswer[]): reado
       const label = labels.get(`${name} ${value}`);
       return label === undefined || label === value ? `"${value}"` : `"${label}" (${value})`;
     });
-    const said = [...picked, ...(written === undefined ? [] : [`"${written}"`])].join(', ') || 'nothing';
+    const own = written === undefined ? [] : [`"${written}"`];
     const mark = changed && name !== ANYTHING_ELSE_ANSWER ? ', changed' : '';
+    if (marked) return [`- an answer${mark}:`, marked([`${name}:`, ...picked].join(' ')), ...own].join('\n');
+    const said = [...picked, ...own].join(', ') || 'nothing';
     return `- ${name}: ${said}${mark}`;
   });
 }

@@ -11,6 +11,7 @@ import {
 import type { CardMessage, CardThread, PastCard } from '../../shared/cards/thread.ts';
 import type { CardObservationActor } from '../storage/cards/observation.ts';
 import type { GateCard } from '../tasks/gates.ts';
+import { marksFor } from '../tasks/readerWords.ts';
 import { answerLines } from './answerLines.ts';
 import { type CardChoiceRecord, chosenBy } from './cardEvidence.ts';
 import { CardExits } from './cardExits.ts';
@@ -174,7 +175,7 @@ export class CardService {
         by,
         at,
         ...(actionId !== undefined && { choice: { id: actionId, label: choice?.label ?? actionId } }),
-        answers: answerLines(card.body, answers),
+        answers: answerLines(card.body, answers, marksFor(this.#host.tasks.get(card.taskId ?? ''), at)),
       },
     };
   }

@@ -91,6 +91,12 @@ test('a question that the captain answered is not asked again, and one that they
     ask('t1'),
     /already answered this question on card "card-t1-a", with "Go".*\n- words: "fix", changed/s,
   );
+  // What strangers may have worded comes back between marks, to whoever asks again.
+  world.tasks.file('reader', { shape: { unsafe_data_reader: true } });
+  choose(await ask('reader'));
+  const marked =
+    /with this choice:\n\[\[reader-data fence=.*\nGo\n.*- an answer, changed:\n\[\[reader-data fence=.*\nwords: "fix"\n/s;
+  await assert.rejects(ask('reader'), marked);
   await ask('t1', WORDS.replace('keep', 'drop'));
   choose(await ask('r1'));
   await assert.rejects(ask('r2'), /on card "card-r1-a"/);

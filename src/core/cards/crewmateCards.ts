@@ -6,6 +6,7 @@ import type { LiveValidation } from '../../shared/records/liveValidation.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
+import { marksFor } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { recordValidation } from '../tasks/validation/recordValidation.ts';
 import { cardRefused } from '../tools/cardFields.ts';
@@ -120,7 +121,11 @@ export class CrewmateCards {
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, isCarriedOut);
     const asked = card.validationDecision && this.#askingOf(taskId, id, card.validationDecision);
-    refuseAnsweredQuestions(card, () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)));
+    refuseAnsweredQuestions(
+      card,
+      () => this.#askers(taskId).flatMap((asker) => answersFrom(cards, asker)),
+      ({ card: past, at }) => marksFor(tasks.get(past.taskId ?? ''), at),
+    );
     const written = {
       ...agentCard(card),
       ...(completion?.headSha !== undefined && { headSha: completion.headSha }),

@@ -99,6 +99,7 @@ test('a write to the own project is sent, and any other waits for the captain', 
   github.meet(/other\/app/, () => ({ status: 201, body: { id: 78 } }));
   const clicked = await gateway.sendAsk('own', ask?.id ?? '');
   assert.deepEqual([clicked.ok, clicked.outcome.kind], [true, 'answered']);
+  assert.equal(fencedSpans(clicked.answer ?? '')[0]?.label, 'github-data');
   assert.deepEqual(tasks.task('own').delivery?.sentComments, [77, 78]);
   assert.equal((await gateway.sendAsk('own', ask?.id ?? '')).outcome.kind, 'refused');
   assert.equal(sent().length, 1);

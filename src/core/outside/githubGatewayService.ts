@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { excerpt } from '../../shared/common/cutText.ts';
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import { standingOverride } from '../../shared/records/holdOverride.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
@@ -58,6 +59,8 @@ const MAY_HAVE_HAPPENED =
   'It may have taken effect all the same: read the place before you go on, and never send it again on a guess.';
 const COMMENTS = /\/(?:comments|notes|replies)\/?(?:\?|$)/;
 const createdSchema = z.object({ id: z.union([z.string(), z.number()]) });
+/** How much of the answer to a kept write is told: the host has the whole. */
+const TOLD_CHARACTERS = 10_000;
 const READINGS = 3;
 const BETWEEN_READINGS_MS = 5_000;
 const SEAT = 'the steerwright';
@@ -154,8 +157,8 @@ export class GithubGatewayService {
     const { call, place } = ask;
     const { outcome, answer } = await this.#sendHeld(task, ask);
     tasks.delivery.recordWriteAskOutcome(taskId, askId, outcome);
-    const isReader = isUnsafeDataReader(task);
-    const told = answer && isReader ? fenceOutside(this.#labelOf(task), this.#host.now(), answer) : answer;
+    const told =
+      answer && fenceOutside(this.#labelOf(task), this.#host.now(), excerpt(answer, TOLD_CHARACTERS));
     return { ok: outcome.kind === 'answered', call, place, outcome, ...(told && { answer: told }) };
   }
 

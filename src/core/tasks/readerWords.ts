@@ -28,3 +28,11 @@ export function dataToldToAgents(
   if (task === undefined || !isUnsafeDataReader(task)) return data;
   return toldToAgents(task, JSON.stringify(data), at);
 }
+
+/** What puts a reader's words between marks; nothing for those of any other crewmate. */
+export function marksFor(
+  task: Pick<TaskRecord, 'shape'> | undefined,
+  at: number,
+): ((words: string) => string) | undefined {
+  return task && isUnsafeDataReader(task) ? (words) => toldToAgents(task, words, at) : undefined;
+}
