@@ -86,6 +86,8 @@ export class MergeCardHome {
       merges: { removeQueuedApproval: async () => {} },
       kept: { runMergeAuthorization: async (taskId: string) => void this.ran.push(taskId) },
       settles: {
+        keepAsked: (_: string, mode: string, { head }: SettleAsk) =>
+          void this.settled.push(`keeps ${mode} ${head}`),
         reportCardSettle: async (_: string, mode: string, { head }: SettleAsk) => {
           this.settled.push(`${mode} ${head}`);
           return this.landing;

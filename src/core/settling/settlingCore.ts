@@ -73,6 +73,8 @@ export interface SettleAsk {
 export interface Settles {
   /** Refused at once, with `contention`, while another settle holds the task. The steerwright asks, unless it says who. */
   settleTask(taskId: string, mode: SettleMode, ask?: SettleAsk): Promise<SettleOutcome>;
+  /** Written with the captain's click: where the app ends right behind it, the next start carries the settle out. */
+  keepAsked(taskId: string, mode: Exclude<SettleMode, 'discard'>, ask: SettleAsk): void;
   /** For whoever doesn't wait for the outcome: the steerwright hears of it. */
   reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome>;
   /** The steerwright hears what comes of a settle that is under way. */

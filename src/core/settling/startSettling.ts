@@ -64,6 +64,7 @@ export function startSettling(services: StartedSettling): void {
     if (mode === 'merge') return merges(click);
     const ask = { actor: 'captain', confirm: true, proceedWithOpen } as const;
     return {
+      ...(mode === 'land' && { alongside: () => settling.settles.keepAsked(taskId, mode, ask) }),
       afterwards: async () => {
         if (mode === 'done') await closeAsDone(settling, task, `The captain chose "${label}".`);
         else await settling.settles.reportCardSettle(taskId, mode, ask);

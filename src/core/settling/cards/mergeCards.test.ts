@@ -423,5 +423,5 @@ test('work that stays on this computer lands by the same card, at the version th
   await home.show();
   await home.ends();
   await home.press(CARD);
-  assert.deepEqual(home.settled, ['land v2']);
+  assert.deepEqual(home.settled, ['keeps land v2', 'land v2']);
 });

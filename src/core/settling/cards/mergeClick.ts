@@ -34,7 +34,10 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
       const ask = { actor: 'captain', confirm: true, proceedWithOpen, after, head: card.headSha } as const;
       const mode = isLocal ? 'land' : 'merge-pr';
       return {
-        alongside: () => keepWhatWasSeen(host, task, card, effect),
+        alongside: () => {
+          keepWhatWasSeen(host, task, card, effect);
+          settles.keepAsked(taskId, mode, ask);
+        },
         async afterwards() {
           const { stop } = await settles.reportCardSettle(taskId, mode, ask);
           if (!isLocal || stop !== 'moved' || !cards.bringBack(id)) return;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CardAction } from '../../../shared/cards/actions.ts';
-import type { PendingSettle, TaskRecord } from '../../../shared/records/task.ts';
+import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { CrewEnding } from '../../crew/taskEnding.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
@@ -453,19 +453,13 @@ test("the steerwright's sentence is kept with the close, and shown where nothing
 
 test('a settle that the end of the app cut goes on for whoever asked, and one that may have left does not', async (t) => {
   const home = new Settled(t);
-  const { delivery } = home.tasks.service;
-  const pending = (actor: PendingSettle['actor']): PendingSettle => ({
-    mode: 'merge-pr',
-    actor,
-    requestedAt: 1,
-  });
   home.merged = { ok: true, text: 'Merged #7 on GitHub.', receipt: { head: 'v1' } };
   for (const [id, actor] of [
     ['steerwrights', 'steerwright'],
     ['captains', 'captain'],
   ] as const) {
     home.begin(id, 'asks');
-    delivery.setPendingSettle(id, pending(actor));
+    home.host.settles.keepAsked(id, 'merge-pr', { actor });
   }
   resumePendingSettles(home.host);
   while (home.told.length < 2) await new Promise(setImmediate);

@@ -56,6 +56,14 @@ export class SettleService implements Settles {
     }
   }
 
+  keepAsked(taskId: string, mode: Exclude<SettleMode, 'discard'>, ask: SettleAsk): void {
+    const { tasks, exclusion } = this.#host;
+    const task = tasks.graph.mustResolve(taskId);
+    // What settles it already has its own there, and refuses this one.
+    if (isClosedTask(task) || task.pendingSettle || exclusion.holder(taskId) !== undefined) return;
+    tasks.delivery.setPendingSettle(taskId, this.#pending(task, mode, ask));
+  }
+
   reportCardSettle(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome> {
     return this.wakeOnceSettled(taskId, mode, this.settleTask(taskId, mode, ask), ask.actor);
   }
