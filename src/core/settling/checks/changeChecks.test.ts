@@ -208,9 +208,7 @@ test('that no checks run is declared for a version, or for the whole project', a
   );
   assert.equal(delivery('c').ciWatch, undefined);
   requireChecks();
-  start('d');
-  opens('d');
-  assert.match(await checks.checkForCrew('d'), /overall: pending/);
+  assert.match(await checks.checkForCrew('c'), /overall: pending/);
 });
 
 test('what the crew makes of checks is kept with its evidence, and lets no merge go', async (t) => {

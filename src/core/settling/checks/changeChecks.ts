@@ -69,11 +69,8 @@ export class ChangeChecks implements Checks {
   declaredAbsent(taskId: string, head: string): boolean {
     const { tasks, repoOf } = this.#host;
     const task = tasks.get(taskId);
-    if (task === undefined) return false;
-    const { checks } = task.delivery ?? {};
-    return (
-      (checks?.headSha === head && checks.absenceDeclared === true) || repoOf(task)?.noChecks !== undefined
-    );
+    const isNoneInProject = task !== undefined && repoOf(task)?.noChecks !== undefined;
+    return isNoneInProject || this.#isDeclaredAt(taskId, head);
   }
 
   async run(taskId: string): Promise<CheckRun> {
@@ -181,13 +178,21 @@ export class ChangeChecks implements Checks {
   async #take(taskId: string, change: CheckedChange, forge: Forge, reader: CheckReader): Promise<OwnReading> {
     const aim: ReadingAim = this.#record.aimOf(taskId);
     const read = await forge.checks(change);
-    const reading = readingOf(change, read, this.declaredAbsent(taskId, change.headSha));
+    const { headSha } = change;
+    const isNone = this.declaredAbsent(taskId, headSha);
+    const reading = readingOf(change, read, { declared: this.#isDeclaredAt(taskId, headSha), isNone });
     if (reader === 'watch') await this.turns.next();
     const observation = this.#record.keep(taskId, reading, reader, aim);
     if (observation && reading.overall === 'red' && reader !== 'host') {
-      await this.#readMain(taskId, change.headSha, forge);
+      await this.#readMain(taskId, headSha, forge);
     }
     return { change, reading, observation };
+  }
+
+  /** Whether the crewmate said of this very version that it has no checks. */
+  #isDeclaredAt(taskId: string, head: string): boolean {
+    const { checks } = this.#host.tasks.get(taskId)?.delivery ?? {};
+    return checks?.headSha === head && checks.absenceDeclared === true;
   }
 
   /** Whether the default branch fails the same checks is worth knowing, and no reason for the reading to fail. */

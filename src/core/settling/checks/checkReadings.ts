@@ -24,7 +24,8 @@ export interface TakenReading extends CheckReading {
 export function readingOf(
   { headSha, number: prNumber }: CheckedChange,
   { items, complete, problem }: ForgeChecks,
-  absenceDeclared: boolean,
+  /** Whether the crewmate declared that the version has no checks, and whether that or its project's record says so. */
+  absence: { readonly declared: boolean; readonly isNone: boolean },
 ): TakenReading {
   const own = items.filter(isChangesOwnCheck);
   const reading = {
@@ -33,9 +34,9 @@ export function readingOf(
     items: own.map(kept),
     complete,
     ...(problem !== undefined && { problem }),
-    absenceDeclared,
+    absenceDeclared: absence.declared,
   };
-  const overall = checksOverall(reading);
+  const overall = checksOverall({ ...reading, absenceDeclared: absence.isNone });
   return { ...reading, overall, span: spanOf(own, overall) };
 }
 
