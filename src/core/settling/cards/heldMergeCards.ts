@@ -5,7 +5,7 @@ import { heldMergeOf, withMergeBack, withMergeHeld } from '../../cards/heldMerge
 import { SUPERVISOR_STEER } from '../../crew/crewCore.ts';
 import { mergeCardBehindWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
-import type { MergeCardWalks } from './mergeCardWalks.ts';
+import { endsItsTask, type MergeCardWalks } from './mergeCardWalks.ts';
 
 type Host = Pick<SettleServiceHost, 'cards' | 'crew' | 'publishing' | 'tasks'>;
 
@@ -102,13 +102,16 @@ export class HeldMergeCards {
 
   async #follow(
     taskId: string,
-    { id: cardId, presentationRevision }: Card,
+    card: Card,
     { version, story }: { readonly version: string; readonly story: number | undefined },
   ): Promise<void> {
+    const { id: cardId, presentationRevision } = card;
+    // The merge that the app draws ends the task.
+    const isDrawn = endsItsTask(card);
     try {
-      if (story !== undefined) {
+      if (isDrawn && story !== undefined) {
         if (!(await this.#walks.draw(taskId, cardId, { revision: story, head: version }))) return;
-      } else if (presentationRevision !== undefined) {
+      } else if (isDrawn && presentationRevision !== undefined) {
         const { ready } = await this.#host.publishing.walk(taskId);
         const isStill = this.#behind(taskId)?.version === version;
         if (ready?.head === version && isStill && !(await this.#walks.draw(taskId, cardId, ready))) return;

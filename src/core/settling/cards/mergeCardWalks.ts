@@ -65,7 +65,7 @@ export class MergeCardWalks implements CompletionCards {
   cardOf(taskId: string): Card | undefined {
     return this.#host.cards
       .about(taskId)
-      .find((card) => !card.ended && card.author === 'crewmate' && offersFinish(card));
+      .find((card) => !card.ended && card.author === 'crewmate' && mergesOf(card).some(isOwnMerge));
   }
 
   /** The answer of `show_merge_card`: what was done, what is missing and who supplies it. */
@@ -263,8 +263,17 @@ function missing(step: string, what: string, by: string): readonly string[] {
   return [`Missing (${step}): ${what}`, `Supplied by: ${by}`];
 }
 
-function offersFinish(card: Card): boolean {
-  return [...card.actions, ...(heldMergeOf(card)?.actions ?? [])].some(isFinishingMerge);
+/** Whether the card's merge ends its task, also while it is held back. */
+export function endsItsTask(card: Card): boolean {
+  return mergesOf(card).some(isFinishingMerge);
+}
+
+function mergesOf(card: Card): readonly CardAction[] {
+  return [...card.actions, ...(heldMergeOf(card)?.actions ?? [])].filter(mergeEffectOf);
+}
+
+function isOwnMerge(action: CardAction): boolean {
+  return reviewOf(action) === undefined;
 }
 
 function offersReview({ actions }: Pick<EmittedCardInput, 'actions'>): boolean {

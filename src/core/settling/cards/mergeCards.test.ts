@@ -265,6 +265,27 @@ test('a crewmate can neither hold a merge nor give itself one', async (t) => {
   assert.deepEqual(note.actions, []);
 });
 
+test('a merge after which the task goes on is held behind its change as well, and stays such a merge', async (t) => {
+  const home = new MergeCardHome(t);
+  const { onCard } = home.crewmateCards.toolsOf('t1', () => 'crewmate 1');
+  const merge = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'continue' } } as const;
+  const card = {
+    id: 'meter',
+    title: 'One part',
+    body: '<p>So.</p>',
+    presentationRevision: 1,
+    actions: [merge],
+  };
+  await onCard?.(card, AbortSignal.any([]));
+  await home.ends();
+  home.walk = readyAt('v2', 2);
+  await home.push('v2');
+  assert.deepEqual([home.cards.shown(CARD)?.actions, home.told.length], [[], 1]);
+  await onCard?.(card, AbortSignal.any([]));
+  await home.ends();
+  assert.deepEqual(home.cards.shown(CARD)?.actions[0]?.effect, merge.effect);
+});
+
 test('a card that a crewmate writes itself offers a merge under the same rules', async (t) => {
   const home = new MergeCardHome(t);
   const { onCard } = home.crewmateCards.toolsOf('t1', () => 'crewmate 1');
