@@ -18,6 +18,11 @@ export const ASSESSMENT_BOUND_MS = 2 * 60 * 60_000;
 const KEPT = 'kept';
 const CHANGED = 'changed';
 const FAILED = 'failed';
+/** Alone, or set off from the reasons: "Kept reading" is no verdict. */
+const VERDICT = new RegExp(
+  `^[^\\p{L}]*(?:verdict[^\\p{L}]*)?(${KEPT}|${CHANGED})\\s*(?![\\p{L}\\p{N}\\s])`,
+  'iu',
+);
 
 /** Has another crewmate judge a repair whose own crewmate can't say what it changed. */
 export class RepairAssessments {
@@ -109,13 +114,13 @@ export class RepairAssessments {
       );
   }
 
-  /** A report says the verdict with the first word of its first line; any other tells how the reading goes. */
+  /** A report says the verdict with one word on its first line; any other tells how the reading goes. */
   #verdictOf(assessorId: string): string | undefined {
     for (const { kind, text } of this.#host.tasks.timeline(assessorId).toReversed()) {
       if (kind !== 'report') continue;
       const [first = ''] = text.trim().split('\n');
-      const word = /^[^\p{L}]*(?:verdict[^\p{L}]*)?(\p{L}+)/iu.exec(first)?.[1]?.toLowerCase();
-      if (word === KEPT || word === CHANGED) return word;
+      const word = VERDICT.exec(first)?.[1]?.toLowerCase();
+      if (word !== undefined) return word;
     }
     return undefined;
   }

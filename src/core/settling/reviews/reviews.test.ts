@@ -163,7 +163,10 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
   await home.home.until(() => services.tasks.get(late)?.closedReason === 'superseded');
 
   const { head } = await declare('judged', 'unknown');
-  services.tasks.turns.recordReport(await assessor('judged'), 'Verdict: kept\nOnly the base moved.', {});
+  const judge = await assessor('judged');
+  services.tasks.turns.recordReport(judge, 'Kept reading: nothing to say yet.', {});
+  await home.home.until(() => standing(home, 'judged')?.waiting?.on === 'evidence');
+  services.tasks.turns.recordReport(judge, 'Verdict: kept\nOnly the base moved.', {});
   await home.home.until(() => services.tasks.get('judged')?.status === 'done');
   end('judged');
   assert.equal(standing(home, 'judged')?.receipt?.head, head);
