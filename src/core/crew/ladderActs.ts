@@ -1,5 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
-import { excerpt } from '../../shared/common/cutText.ts';
+import { excerptFenced } from '../../shared/outsideWords.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { CardService } from '../cards/cardService.ts';
@@ -8,6 +8,7 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { toldToAgents } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { idleNudge, idleOwedWake, idleStallWake, type LastWords } from '../wakes/idle.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -74,9 +75,14 @@ export class LadderActs {
     const { id, title, gate, recoveryCount, idleSince } = task;
     const wakes = recoveryCount + 1;
     const about = { task: { id, title }, idleMs: now - (idleSince ?? now), wakes };
+    const told = (words: string) => toldToAgents(task, words, now);
     const wake = owed
-      ? idleOwedWake({ ...about, ...(gate?.reason !== undefined && { reason: gate.reason }) })
-      : idleStallWake({ ...about, ...this.#standOf(task), ...(asked !== undefined && { asked }) });
+      ? idleOwedWake({ ...about, ...(gate?.reason !== undefined && { reason: told(gate.reason) }) })
+      : idleStallWake({
+          ...about,
+          ...this.#standOf(task, told),
+          ...(asked !== undefined && { asked: told(asked) }),
+        });
     const rule = wakes === 1 ? 'idle-wake' : 'idle-repeat';
     const summary = owed
       ? 'the task waits on the captain, who has no card of it.'
@@ -157,23 +163,24 @@ export class LadderActs {
   }
 
   /** Of a crewmate whose conversation isn't open, nothing is claimed of what it was told and said. */
-  #standOf(task: TaskRecord) {
+  #standOf(task: TaskRecord, told: (words: string) => string) {
     const { id, idleSince } = task;
     const cards = this.#host.cards.about(id);
     const crewmate = this.#host.runtimeOf(id)?.label;
     const last = this.#lastWords(task);
+    const { note } = noteAmong(cards);
     return {
       key: taskHandle(task),
       thread: cards.some((card) => awaitsCrewmate(card, id)),
       nudged: crewmate !== undefined && this.#host.tasks.turns.steeredAfter(id, idleSince ?? 0),
-      ...noteAmong(cards),
+      ...(note && { note: { ...note, title: told(note.title) } }),
       ...(crewmate !== undefined && { crewmate, ...(last && { last }) }),
     };
   }
 
   #lastWords(task: TaskRecord): LastWords | undefined {
     const problem = this.#host.tasks.turns.lastProblem(task.id, task.idleSince ?? 0);
-    const text = excerpt(problem ?? task.outcome ?? '', LAST_WORDS_LIMIT);
+    const text = excerptFenced(problem ?? task.outcome ?? '', LAST_WORDS_LIMIT);
     return text === '' ? undefined : { what: problem === undefined ? 'report' : 'problem', text };
   }
 }

@@ -5,6 +5,7 @@ import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
+import { toldToAgents } from '../tasks/readerWords.ts';
 import { finishedOpenWake } from '../wakes/idle.ts';
 import { checkBackAsk, jobBoundWake } from '../wakes/jobs.ts';
 import { stillDownOnce, stillDownWake } from '../wakes/outages.ts';
@@ -84,7 +85,9 @@ export class LadderNews {
     const isDecided = cards.every(({ actions, ended }) => actions.length === 0 || ended);
     const isReminded = (task.delivery?.checkBack?.until ?? 0) > now;
     if (now - finishedAt < FINISHED_OPEN_MS || !isDecided || isReminded) return;
-    const waiting = this.#host.inbox.deliverable(task.id, INBOX_ATTEMPT_MAX).map(renderWake);
+    const waiting = this.#host.inbox
+      .deliverable(task.id, INBOX_ATTEMPT_MAX)
+      .map((wake) => toldToAgents(task, renderWake(wake), now));
     const wake = finishedOpenWake(keyedTask(task), { finishedAt, now, waiting });
     if (!this.#host.inbox.woken(task.id, wake.once)) this.#tell(task, wake);
   }
