@@ -57,6 +57,7 @@ export class MergeCardHome {
       ...{ tasks, cards, now: () => home.now },
       repoOf: ({ repoId }: { repoId: string | null }) => home.repos.get(repoId ?? ''),
       tell: () => {},
+      notify: (wake: object) => void this.told.push(renderWake(wake as never)),
       mediaDir: () => '/nowhere',
       crew: {
         live: new Map([['t1', { label: 'crewmate 1', turn: { cards: new Set() } }]]),

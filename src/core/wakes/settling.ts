@@ -61,9 +61,9 @@ export const SETTLING_WORDS = {
     { card: z.object({ id: z.string(), title: z.string() }), reason: z.string(), task: wakeTask.optional() },
     ({ card, reason, task }) => {
       const behind = `Your merge card "${card.title}" (${card.id}) is behind its change: ${reason}`;
+      if (task) return `${aboutTask(task)}: ${behind} It offers no merge until you show it again.`;
       const next = 'It offers no merge until its story is published at the new version.';
-      const lead = task === undefined ? '' : `${aboutTask(task)}: `;
-      return `${lead}${behind} ${next}${task === undefined ? ' Call show_merge_card with the same id once the version is ready.' : ''}`;
+      return `${behind} ${next} Call show_merge_card with the same id once the version is ready.`;
     },
   ),
   'task-override-changed': kindWords(

@@ -1,3 +1,4 @@
+import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { RIGORS } from '../../../shared/records/workShape.ts';
@@ -7,7 +8,7 @@ import { mergeCardBehindWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { endsItsTask, type MergeCardWalks } from './mergeCardWalks.ts';
 
-type Host = Pick<SettleServiceHost, 'cards' | 'crew' | 'publishing' | 'tasks'>;
+type Host = Pick<SettleServiceHost, 'cards' | 'crew' | 'notify' | 'publishing' | 'tasks'>;
 
 const BEHIND = 'a newer version was pushed after this card went up.';
 
@@ -35,6 +36,7 @@ export class HeldMergeCards {
    */
   async look(taskId: string): Promise<void> {
     const { cards, crew, tasks } = this.#host;
+    this.#holdSteerwrights(taskId);
     const behind = this.#behind(taskId);
     if (behind === undefined) return;
     const { card, version } = behind;
@@ -76,8 +78,25 @@ export class HeldMergeCards {
     const card = cards.get(cardId);
     const task = tasks.get(card?.taskId ?? '');
     if (!card || !task) return;
+    if (card.author === 'steerwright') {
+      this.#holdSteerwrights(task.id);
+      return;
+    }
     const isBehind = versionPast(task, card) !== undefined && !heldMergeOf(card);
     cards.showNow(isBehind ? withMergeHeld(card, 'cardMergeBehind') : card);
+  }
+
+  /** The steerwright shows its own cards again itself, once it has heard that their change went on. */
+  #holdSteerwrights(taskId: string): void {
+    const { cards, notify, tasks } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined || isClosedTask(task) || task.delivery?.ci === 'merged') return;
+    for (const card of cards.about(taskId)) {
+      const offers = card.author === 'steerwright' && !card.ended && card.actions.some(mergeEffectOf);
+      if (!offers || versionPast(task, card) === undefined) continue;
+      cards.showNow(withMergeHeld(card, 'cardMergeBehind'));
+      notify(mergeCardBehindWake(card, BEHIND, task), taskId);
+    }
   }
 
   /** The task's merge card while it shows another version than the change's; one that caught up offers its merge again. */

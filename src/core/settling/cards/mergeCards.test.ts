@@ -206,6 +206,25 @@ test('a window hears at once when a task leaves the list on a merge card', async
   assert.doesNotMatch(pushes.at(-1)?.[0]?.body ?? '', /Mend the scale/);
 });
 
+test("a merge on the steerwright's card is for the version that it was shown at, too", async (t) => {
+  const home = new MergeCardHome(t);
+  const id = 'card-zw-merge';
+  const merge = { id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } } as const;
+  const card = { id, taskId: 't1', author: 'steerwright', priority: 1, meta: '', title: 'Merge it' } as const;
+  const show = () => home.cards.put({ ...card, body: '', actions: [merge], headSha: home.head });
+  show();
+  home.head = 'v2';
+  home.read();
+  await assert.rejects(home.press(id), /A newer version, v2, was pushed/);
+  assert.deepEqual([home.cards.shown(id)?.actions, home.told.length], [[], 1]);
+  assert.match(home.told[0] ?? '', /Your merge card "Merge it".*until you show it again/);
+  await home.push('v2');
+  assert.equal(home.told.length, 1);
+  show();
+  await home.press(id);
+  assert.deepEqual(home.settled, ['merge-pr v2']);
+});
+
 test('a version that is pushed while a card is drawn holds that card', async (t) => {
   const home = new MergeCardHome(t);
   home.drawing = () => {

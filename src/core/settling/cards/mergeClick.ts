@@ -23,7 +23,10 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
     const effect = mergeEffectOf(action);
     if (!task || !effect) throw new CardChoiceUnavailableError(cardMergeWaits());
     const isCrewmates = cardEmitter(id, taskId) === 'crewmate';
-    if (isCrewmates && effect.review === undefined) refuseOtherVersion(host, held, task, card);
+    if (effect.review === undefined) {
+      refuseOtherVersion(held, task, card);
+      if (isCrewmates) refuseWithoutOffer(host, task, card);
+    }
     refuseOtherOffer(host, click);
     const isLocal = tasks.policiesOf(task).delivery.value === 'local-only';
     if (isLocal || !isCrewmates) {
@@ -59,17 +62,15 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
 }
 
 /** A change that went on since the card was drawn isn't merged on it, and the card says so from now on. */
-function refuseOtherVersion(
-  { tasks }: Host,
-  held: Pick<HeldMergeCards, 'showHeld'>,
-  task: TaskRecord,
-  card: Card,
-): void {
+function refuseOtherVersion(held: Pick<HeldMergeCards, 'showHeld'>, task: TaskRecord, card: Card): void {
   const version = versionPast(task, card);
-  if (version !== undefined) {
-    held.showHeld(card.id);
-    throw new CardChoiceUnavailableError(cardMergeMoved({ version: version.slice(0, 7) }));
-  }
+  if (version === undefined) return;
+  held.showHeld(card.id);
+  throw new CardChoiceUnavailableError(cardMergeMoved({ version: version.slice(0, 7) }));
+}
+
+/** Where a change has a story, only what was recorded as offered is merged. */
+function refuseWithoutOffer({ tasks }: Host, task: TaskRecord, card: Card): void {
   const hasStory = (tasks.delivery.changePresentation(task.id)?.revisions.length ?? 0) > 0;
   const offers = tasks.get(task.id)?.delivery?.completionOffers ?? [];
   if (hasStory && !offers.some(({ cardId }) => cardId === card.id)) {

@@ -92,7 +92,7 @@ export class CodeHostMerges {
   }
 
   /** Under the approval that stands, where one does: nothing else may be merged while it waits. */
-  async merge(task: TaskRecord, { actor = 'steerwright', after }: SettleAsk): Promise<SettleOutcome> {
+  async merge(task: TaskRecord, { actor = 'steerwright', after, head }: SettleAsk): Promise<SettleOutcome> {
     const { kept, tasks } = this.#host;
     const held = actor === 'steerwright' && approveByWords(this.#host, task, after === 'continue');
     if (held) return refused(held);
@@ -100,7 +100,7 @@ export class CodeHostMerges {
       const ended = () => refused(`Cannot merge ${taskHandle(task)}: its merge approval has ended.`);
       return (await kept.runClaimed(task.id)) ?? ended();
     }
-    const merged = await this.#send(task, actor);
+    const merged = await this.#send(task, actor, head);
     const { ok, text, plain, stop, receipt } = merged;
     if (!ok) return refused(text, { plain, stop });
     if (receipt?.already && !(await this.#isAll(task, receipt.head))) {
@@ -111,9 +111,9 @@ export class CodeHostMerges {
   }
 
   /** Where the host names no version, a merge that may have left is on the record, so that none follows it on a guess. */
-  async #send(task: TaskRecord, actor: MergeActor): Promise<MergeOutcome> {
+  async #send(task: TaskRecord, actor: MergeActor, agreed: string | undefined): Promise<MergeOutcome> {
     const { approvals, merges } = this.#host;
-    const lastLook = this.#lastLook(task, actor);
+    const lastLook = this.#lastLook(task, actor, agreed);
     if (!this.#namesNoVersion(task)) return merges.merge(task.id, undefined, lastLook);
     const merged = await merges.merge(task.id, undefined, (head) => {
       const refusal = lastLook(head);
@@ -201,7 +201,7 @@ export class CodeHostMerges {
   }
 
   /** Stops a merge whose task was closed, went on or came under other policies while it was read. */
-  #lastLook({ id: taskId }: TaskRecord, actor: MergeActor): LastLook {
+  #lastLook({ id: taskId }: TaskRecord, actor: MergeActor, agreed: string | undefined): LastLook {
     const { tasks, crew } = this.#host;
     const counted = () => {
       const policies = tasks.policiesOf(tasks.graph.mustResolve(taskId));
@@ -212,7 +212,8 @@ export class CodeHostMerges {
         : [revision, autonomy.value, rigor.value, delivery.value].join(' ');
     };
     const before = counted();
-    return () => {
+    return (head) => {
+      if (agreed !== undefined && head !== agreed) return 'a newer version was pushed after its card went up';
       // The record may be closed with the app, and could not keep that a merge left.
       if (crew.sessions.isClosing) return 'the app is closing';
       if (isClosedTask(tasks.graph.mustResolve(taskId))) return 'the task was closed while it was read';

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import { type Card, STEERWRIGHT_CARD_META } from '../../../shared/cards/card.ts';
 import { resolveSteerwrightCardId } from '../../../shared/cards/ids.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
@@ -107,8 +108,11 @@ function raise(
   const open = cards.get(id);
   refuseStaleRevision({ id, title: open?.title ?? title }, cards.cardRead(id), expectedRevision);
   const taskId = given ?? openTaskOf(open, tasks);
+  const { prNumber, headSha } = tasks.resolve(taskId ?? '')?.delivery ?? {};
+  const isVersioned = card.actions.some(mergeEffectOf) && prNumber !== undefined && headSha !== undefined;
   const raised = cards.put({
     ...agentCard(card),
+    ...(isVersioned && { headSha }),
     id,
     author: 'steerwright',
     meta: STEERWRIGHT_CARD_META,
