@@ -73,7 +73,7 @@ test("a card of the steerwright's that can't go up is refused, and so is what be
   const refused: readonly (readonly [args: object, words: RegExp])[] = [
     [{ task_id: 'nope' }, /unknown task_id "nope"/],
     [{ task_id: 't2', actions: [go] }, /create_task, with basis t2/],
-    [{ actions: [merge] }, /can't carry out a "merge" effect yet/],
+    [{ task_id: 't1', actions: [merge] }, /can't carry out a "merge" effect yet/],
     [{ id: 'card-t1-1' }, /only its author revises it/],
   ];
   for (const [args, words] of refused)
