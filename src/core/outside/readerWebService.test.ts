@@ -145,13 +145,16 @@ test('no page of the captain’s own computer or network is opened unasked, by a
 
 test('a reader that opened a page of the captain’s own network can tell nobody of it by another address', async (t) => {
   const { open, port } = await twoNetworks(t, (_, response) => void response.end('The alarm code'));
-  const { web, choose, holds } = readerHome('public', '', open);
+  const { tasks, web, choose, holds } = readerHome('public', '', open);
   const out = { url: `http://out.test:${port}/?code=1` };
   assert.match(await web.read('r', out), /answered 200/);
   assert.match(await web.read('r', { url: `http://home.test:${port}/` }), /Kept as ask/);
   assert.equal(holds(), undefined);
   assert.equal((await choose('once')).ok, true);
-  assert.match(await web.read('r', out), /^Not opened: this task holds a page of the captain's own computer/);
+  const held = /^Not opened: this task holds a page of the captain's own computer/;
+  assert.match(await web.read('r', out), held);
+  tasks.file('again', { repoId: 'web', shape: { unsafe_data_reader: true, escalate_from: 'r' } });
+  assert.match(await web.read('again', out), held);
 });
 
 test('a page on the captain’s own network waits for them, whatever the reader holds', async () => {

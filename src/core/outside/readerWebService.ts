@@ -9,7 +9,7 @@ import { pageParts } from './pageParts.ts';
 export type ProjectVisibility = 'public' | 'not-public' | 'unknown';
 
 export interface ReaderWebHost {
-  readonly tasks: Pick<TaskService, 'atomic' | 'delivery' | 'get'>;
+  readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get'>;
   /** Whether everybody may see the project of a reader, as its code host says now. */
   readonly projectVisibility: (task: TaskRecord) => Promise<ProjectVisibility>;
   readonly presentAsk: (taskId: string) => void;
@@ -98,14 +98,16 @@ export class ReaderWebService {
     }
   }
 
-  /** What of the captain's the reader could tell by the addresses that it opens. */
+  /**
+   * What of the captain's the reader could tell by the addresses that it opens. The attempts before it told it what they
+   * read.
+   */
   async #holds(task: TaskRecord): Promise<string | undefined> {
     const { tasks, projectVisibility } = this.#host;
-    const held = () =>
-      tasks
-        .get(task.id)
-        ?.delivery?.readerHolds?.map(({ what }) => what)
-        .join(', and ');
+    const held = () => {
+      const holds = tasks.allowances.workLine(task.id).flatMap(({ delivery }) => delivery?.readerHolds ?? []);
+      return [...new Set(holds.map(({ what }) => what))].join(', and ');
+    };
     const marked = held();
     if (marked) return marked;
     const visibility = await projectVisibility(task);

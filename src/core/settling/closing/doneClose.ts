@@ -8,6 +8,7 @@ import {
 } from '../../../shared/records/task.ts';
 import { isAnswerTask } from '../../cards/answerTasks.ts';
 import type { TaskClose } from '../../tasks/closes.ts';
+import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
 import type { DoneReason } from '../../tools/crewToolDelegate.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { DoneAsk, DoneCloses, SettleOutcome } from '../settlingCore.ts';
@@ -129,13 +130,17 @@ export class DoneClose implements DoneCloses {
     );
   }
 
-  /** What the captain is still asked. The app's own cards ask for what a close makes needless. */
+  /**
+   * What the captain is still asked; of a reader of strangers' words, only that it asks. The app's own cards ask for what a
+   * close makes needless.
+   */
   #question(task: TaskRecord, why: DoneReason): string | undefined {
     const asks = askingCard(this.#host.cards.about(task.id), { merges: why === 'merged' });
-    if (asks) return `its card "${asks.title}" still asks the captain`;
+    const isReader = isUnsafeDataReader(task);
+    if (asks) return `its card ${isReader ? asks.id : `"${asks.title}"`} still asks the captain`;
     const { captainWait } = task.delivery ?? {};
     if (captainWait === undefined || captainWait.cardId !== undefined) return undefined;
-    return `it waits for the captain${captainWait.reason ? `: ${captainWait.reason}` : ''}`;
+    return `it waits for the captain${captainWait.reason && !isReader ? `: ${captainWait.reason}` : ''}`;
   }
 
   #accept(
