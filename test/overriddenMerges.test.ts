@@ -16,12 +16,14 @@ test("the captain's recorded words let a merge go on, and merge only what its ca
     cards.closeOut({ actor: 'crewmate', taskId });
     return cardId;
   };
-  const override = async (task: string, holds: readonly string[]) => {
+  const update = async (edits: object) => {
     const tool = taskTools(services).find(({ name }) => name === 'update_task') ?? assert.fail();
     const turn = { heardByNow: ['Merge it all the same.'] };
     const call = { turn, tie: () => {}, took: () => {} } as unknown as Parameters<typeof tool.run>[1];
-    return (await tool.run({ task, override: { holds, until: 'version' } }, call)).text;
+    return (await tool.run(edits, call)).text;
   };
+  const override = (task: string, holds: readonly string[]) =>
+    update({ task, override: { holds, until: 'version' } });
   const ended = (id: string) => services.tasks.get(id)?.closedReason;
   const { head } = await home.delivers('t1', { 'a.txt': 'hello' });
   web.check(head, { name: 'test', conclusion: 'failure' });
@@ -40,7 +42,7 @@ test("the captain's recorded words let a merge go on, and merge only what its ca
   const asking = await home.delivers('t2', { 'b.txt': 'hello' });
   web.check(asking.head, { name: 'test', conclusion: 'success' });
   const card = offers('t2', asking.head);
-  const settle = () => services.settling.settles.settleTask('t2', 'merge-pr');
+  const settle = (id = 't2') => services.settling.settles.settleTask(id, 'merge-pr');
   assert.match((await settle()).text, /autonomy is off for this task\. Soft hold asks-first/);
   assert.equal(services.cards.has(card), true);
   await override('t2', ['asks-first']);
@@ -50,4 +52,15 @@ test("the captain's recorded words let a merge go on, and merge only what its ca
   assert.deepEqual([ended('t2'), issuer, fromWords, status], ['merged', 'captain', true, 'consumed']);
   assert.equal(services.cards.has(card), false);
   assert.equal(github.requests.filter(({ asked }) => /^PUT .*\/merge/.test(asked)).length, 2);
+
+  // A yes that was taken from words ends with them.
+  const late = await home.delivers('t3', { 'c.txt': 'hello' });
+  web.check(late.head, { name: 'test' });
+  offers('t3', late.head);
+  await override('t3', ['asks-first']);
+  await settle('t3');
+  const yes = () => services.tasks.get('t3')?.delivery?.mergeAuthorization;
+  assert.deepEqual([yes()?.status, yes()?.fromWords], ['standing', true]);
+  await update({ task: 't3', withdraw_override: true });
+  assert.equal(yes()?.status, 'revoked');
 });

@@ -8,6 +8,7 @@ import {
   crewStartedLine,
 } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
+import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
@@ -54,6 +55,12 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
   const { approvals, exclusion, drops } = settling;
   const { intake, starting, operations, overrides, sessions, holdRules } = supervisor.members;
   const pages = new FieldPages();
+  /** Answers what to say besides where the merge has left already; nothing where no approval stood. */
+  const revoke = (taskId: string, reason: string) => {
+    const wasSent = exclusion.mergeWasSent(taskId);
+    if (!approvals.revokeMergeAuthorization(taskId, reason)) return undefined;
+    return wasSent ? ' Its merge was already sent and may still happen.' : '';
+  };
   return createTaskTools<SteerwrightCall>({
     query: (query) => queryTasks(owners, query, pages),
     async plan(work, { origin, took }) {
@@ -124,12 +131,11 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
     async withdrawMerge(reference, { tie, took }) {
       const task = tasks.graph.mustResolve(reference);
       tie(task.id);
-      const wasSent = exclusion.mergeWasSent(task.id);
-      if (!approvals.revokeMergeAuthorization(task.id, 'the captain withdrew it')) {
+      const sent = revoke(task.id, 'the captain withdrew it');
+      if (sent === undefined) {
         return `No merge approval of the captain's is kept on ${taskHandle(task)}.`;
       }
       took({ kind: 'work', ref: task.id, work: [task.id] });
-      const sent = wasSent ? ' Its merge was already sent and may still happen.' : '';
       return `Withdrew the captain's kept merge approval on ${taskHandle(task)}.${sent}`;
     },
     async override(reference, { from, ...asked }, { tie, took, turn }) {
@@ -153,8 +159,12 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
       const { id } = tasks.graph.mustResolve(reference);
       tie(id);
       const { ok, text } = overrides.withdrawOverride(id);
-      if (ok) took({ kind: 'work', ref: id, work: [id] });
-      return text;
+      if (!ok) return text;
+      // What was taken as a yes for those words ends with them.
+      const restsOnThem = standingAuthorization(tasks.get(id)?.delivery)?.fromWords;
+      const sent = restsOnThem && revoke(id, 'the captain took back the words that it rested on');
+      took({ kind: 'work', ref: id, work: [id] });
+      return text + (sent || '');
     },
     async withdrawAllowance(reference, card, { tie, took }) {
       const { id } = tasks.graph.mustResolve(reference);
