@@ -8,8 +8,10 @@ import type { SettleServiceHost } from '../settleServiceHost.ts';
 export function lostGround(
   { tasks, cards }: Pick<SettleServiceHost, 'cards' | 'tasks'>,
   taskId: string,
-  { issuer, fromWords, card }: MergeAuthorization,
+  { issuer, fromWords, card, attempt }: MergeAuthorization,
 ): string | undefined {
+  // A merge that has left is read back, whatever it rested on.
+  if (attempt) return undefined;
   const task = tasks.graph.mustResolve(taskId);
   if (fromWords && task.delivery?.override === undefined) {
     return 'the words of the captain that it rested on were taken back';

@@ -121,7 +121,7 @@ export class KeptMerge implements KeptMerges {
 
   async #run(taskId: string, approval: MergeAuthorization): Promise<SettleOutcome> {
     const { tasks, crew, repoOf } = this.#host;
-    const lostReason = approval.attempt ? undefined : lostGround(this.#host, taskId, approval);
+    const lostReason = lostGround(this.#host, taskId, approval);
     if (lostReason) return this.#ends(taskId, approval, lostReason);
     const task = tasks.graph.mustResolve(taskId);
     const repo = repoOf(task);
