@@ -155,6 +155,9 @@ test('a script of a body reaches its bridge and nothing else', async () => {
         call.createDataChannel('x');
         call.onicecandidate = ({ candidate }) => candidate && parent.postMessage('call: ' + candidate.candidate, '*');
         await call.setLocalDescription(await call.createOffer());
+        amx.subscribe('tasks.board', undefined, { onError: ({ code }) => parent.postMessage('read: ' + code, '*') });
+        await amx.store({ op: 'get', key: 'x' }).catch(({ name }) => parent.postMessage('store: ' + name, '*'));
+        await amx.fetch('x', { path: '/' }).catch(({ name }) => parent.postMessage('fetch: ' + name, '*'));
         amx.action('steal').catch(({ name }) => parent.postMessage('action: ' + name, '*'));
         parent.postMessage({ zw: 2, type: 'link', href: 'https://example.com/?secret' }, '*');
         top.location = 'http://${outside}/t';
@@ -165,10 +168,13 @@ test('a script of a body reaches its bridge and nothing else', async () => {
   await pause(1_500);
   const refused = Object.keys(tries).slice(2);
   assert.deepEqual(await said(), [
-    'bridge: action,data,stage',
+    'bridge: action,data,fetch,on,stage,store,subscribe',
     'page API: undefinedundefined',
     ...refused.map((name) => `${name}: refused`),
     'window: null',
+    'read: read_not_declared',
+    'store: capability_not_granted',
+    'fetch: capability_not_granted',
     'action: action_not_declared',
   ]);
   assert.deepEqual([reached, opened], [[], []]);
