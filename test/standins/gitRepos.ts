@@ -4,10 +4,15 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after } from 'node:test';
 
-/** A folder for a test file's repositories. Git finds the settings of a person there, and none of this computer's. */
-export function repositoriesFolder(settings = ''): string {
+/**
+ * A folder for a test file's repositories, or for those of one test. Git finds the settings of a person there, and none
+ * of this computer's.
+ */
+export function repositoriesFolder(settings = '', t?: { readonly after: (end: () => void) => void }): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ambrovex-git-')));
-  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const remove = () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  if (t) t.after(remove);
+  else after(remove);
   const config = join(folder, 'person.gitconfig');
   writeFileSync(config, `[user]\n\tname = Captain\n\temail = captain@example.test\n${settings}`);
   process.env.GIT_CONFIG_GLOBAL = config;

@@ -12,7 +12,7 @@ import { testFolder } from './testCore.ts';
  * work is pull request 1. The crewmate's model says what the test lets it; by default it ends its turn.
  */
 export async function mergingHome(t: TestContext) {
-  repositoriesFolder();
+  repositoriesFolder('', t);
   const [github, server] = [await GitHub.start(t), await ModelServer.start()];
   t.after(() => server.close());
   const key = github.account('ada');

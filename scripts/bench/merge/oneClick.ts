@@ -9,7 +9,7 @@ const MERGE = /\/merge-async$/;
 /** How long the app itself takes from the captain's click until the merge leaves, with all that it reads again before. */
 export async function* measureClicks(): AsyncGenerator<Figure> {
   const ends: (() => unknown)[] = [];
-  const context = { after: (end: () => unknown) => void ends.unshift(end) };
+  const context = { after: (end: () => unknown) => void ends.push(end) };
   try {
     const home = await mergingHome(context as unknown as TestContext);
     const { services, web } = home;
@@ -24,7 +24,8 @@ export async function* measureClicks(): AsyncGenerator<Figure> {
     }
     yield atMost('merge: from the click to the request, beyond the host', median(times), 'ms', 250);
   } finally {
-    for (const end of ends) await end();
+    // One that an end makes runs last, as in a test.
+    for (let end = ends.shift(); end; end = ends.shift()) await end();
   }
 }
 

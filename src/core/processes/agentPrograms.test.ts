@@ -27,7 +27,11 @@ async function until(holds: () => boolean): Promise<void> {
 
 async function killApp(folder: string, owner: string, kept: 'kept' | 'alone'): Promise<void> {
   const app = spawn(process.execPath, [APP, folder, owner, COMMAND, kept], { stdio: 'inherit' });
-  await until(() => existsSync(join(folder, 'runs')));
+  // The command can be ahead of the app, which writes it down behind its start.
+  const written = join(folder, 'agent-programs');
+  await until(
+    () => existsSync(join(folder, 'runs')) && existsSync(written) && readdirSync(written).length > 0,
+  );
   app.kill('SIGKILL');
   await once(app, 'exit');
 }

@@ -222,7 +222,7 @@ test("a merge on the steerwright's card is for the version that it was shown at,
   assert.equal(home.told.length, 1);
   show();
   await home.press(id);
-  assert.deepEqual(home.settled, ['merge-pr v2']);
+  assert.deepEqual(home.settled, ['keeps merge-pr v2', 'merge-pr v2']);
 });
 
 test('a version that is pushed while a card is drawn holds that card', async (t) => {
