@@ -1,11 +1,9 @@
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
-import { git, gitFields } from '../../git/gitProcess.ts';
+import { git } from '../../git/gitProcess.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { Changes, LocatedChange } from '../settlingCore.ts';
 
 type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'forgeOf'>;
-
-const MOVED = 'The checkout does not use the approved project address. Update its origin and try again.';
 
 /** Where a task's change lies: its project, the code host, its branch and its working copy. */
 export class ChangeContext implements Changes {
@@ -47,21 +45,6 @@ export class ChangeContext implements Changes {
     }
     return task.worktreeDir;
   }
-}
-
-/**
- * Throws unless the checkout's remote has the approved address and no other, and the approval still holds that very
- * address: a project whose address changes meanwhile can't lead an approved merge elsewhere.
- */
-export async function assertOrigin(
-  checkout: { readonly dir: string; readonly remote: string },
-  origin: string,
-  approvedOrigin: () => string | null | undefined,
-): Promise<void> {
-  const read = gitFields(checkout.dir, ['config', '--null', '--get-all', `remote.${checkout.remote}.url`]);
-  const addresses = await read.catch(() => []);
-  const [only, ...others] = addresses;
-  if (only !== origin || others.length > 0 || approvedOrigin() !== origin) throw new Error(MOVED);
 }
 
 function nameOf(task: TaskRecord | undefined, taskId: string): string {

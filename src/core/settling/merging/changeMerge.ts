@@ -1,6 +1,6 @@
 import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
 import { said, saidLine } from '../../../shared/i18n/said.ts';
-import { type CheckReading, isRedCheck } from '../../../shared/records/changeChecks.ts';
+import { type CheckReading, isOpenCheck, isRedCheck } from '../../../shared/records/changeChecks.ts';
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import type { QueueApprovalRemoval } from '../../../shared/records/mergeApproval.ts';
 import { softHoldWords } from '../../../shared/words/holds.ts';
@@ -364,13 +364,11 @@ export function wayOf({ squash, merge, rebase }: MergeWays): MergeWay | undefine
 }
 
 function onlyFailed({ items, complete = true }: CheckReading): boolean {
-  return (
-    complete && items.every((check) => isRedCheck(check) || (check.state !== 'pending' && !check.manual))
-  );
+  return complete && !items.some(isOpenCheck);
 }
 
 function heldBy({ items, complete = true, problem }: CheckReading): string {
-  const open = items.filter(({ state, manual }) => manual || state === 'pending').map(({ name }) => name);
+  const open = items.filter(isOpenCheck).map(({ name }) => name);
   if (open.length > 0) return `still open: ${open.join(', ')}`;
   return complete ? 'none has run yet' : (problem ?? 'the host did not list them all');
 }
