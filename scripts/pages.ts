@@ -30,6 +30,7 @@ import {
   TYPOGRAPHY_SHEET,
 } from '../src/shared/looks/styleSheets.ts';
 import { TYPEFACE_FILES, TYPEFACES_SHEET } from '../src/shared/looks/typefaces.ts';
+import { adoptedSheet } from '../src/shared/panels/panelFiles.ts';
 import type { FrameLibPins } from '../src/shared/records/frameLib.ts';
 import { makeCatalog } from './messages/makeCatalog.ts';
 
@@ -82,9 +83,7 @@ const adoptedStyles: Plugin = {
   name: 'adopted-styles',
   setup({ onLoad }) {
     onLoad({ filter: /\.css$/ }, ({ path }) => ({
-      contents: `const sheet = new CSSStyleSheet();
-sheet.replaceSync(${JSON.stringify(readFileSync(path, 'utf8'))});
-document.adoptedStyleSheets.push(sheet);`,
+      contents: adoptedSheet(readFileSync(path, 'utf8')),
     }));
   },
 };
