@@ -5,5 +5,7 @@ export type { NowGroup } from '../../../../shared/taskWords/nowPanel.ts';
 export { NOW_GROUPS, nowGroupOf, shownBeforeDone } from '../../../../shared/taskWords/nowPanel.ts';
 export { taskMovesOf } from '../../../../shared/taskWords/taskMoves.ts';
 export { taskStatusOf } from '../../../../shared/taskWords/taskPresentation.ts';
+export { feedRelativeAge } from '../../../../shared/words/relativeAge.ts';
+export * from './panelWords.ts';
 export { useRead } from './useRead.ts';
 export { useStored } from './useStored.ts';

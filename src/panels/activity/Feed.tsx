@@ -1,0 +1,54 @@
+import { feedRelativeAge, type PanelPoint } from '@ambrovex/contracts';
+import { useCallback, useEffect, useState } from 'react';
+import { FeedRow } from './FeedRow.tsx';
+import { feedKeysOf, focusedKeyOf, linesInFocus, type NamedTask, type PanelFeedLine } from './feedRows.ts';
+import { useFeedScroll } from './useFeedScroll.ts';
+
+const MINUTE_MS = 60_000;
+
+export interface FeedProps {
+  readonly lines: readonly PanelFeedLine[];
+  readonly tasks: readonly NamedTask[];
+  readonly litTaskId: string | null;
+  readonly point: PanelPoint;
+  /** Rises whenever the keyboard is brought here. */
+  readonly focus: number;
+}
+
+/** The lines of Activity, the newest at the end. A push draws only what changed. */
+export function Feed({ lines, tasks, litTaskId, point, focus }: FeedProps) {
+  const { feed, onScroll } = useFeedScroll(lines);
+  const now = useMinutes();
+  const taskOf = useCallback((key: string) => tasks.find((task) => task.key === key)?.id ?? null, [tasks]);
+  const focusedKey = focusedKeyOf(tasks, litTaskId);
+  const inFocus = linesInFocus(lines, focusedKey);
+  const keys = feedKeysOf(lines);
+  useEffect(() => {
+    if (focus > 0) feed.current?.focus();
+  }, [focus, feed]);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls it.
+    <ul ref={feed} data-activity="" tabIndex={0} onScroll={onScroll}>
+      {lines.map((line, place) => (
+        <FeedRow
+          key={keys[place]}
+          line={line}
+          age={feedRelativeAge(line.at, now)}
+          isInFocus={inFocus.has(line)}
+          taskOf={taskOf}
+          point={point}
+        />
+      ))}
+    </ul>
+  );
+}
+
+/** The time, told anew each minute. */
+function useMinutes(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), MINUTE_MS);
+    return () => clearInterval(clock);
+  }, []);
+  return now;
+}
