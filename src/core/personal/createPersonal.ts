@@ -1,6 +1,7 @@
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { AppDatabase } from '../storage/database.ts';
+import { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import { sliceOfStore } from './handlers.ts';
 import { PersonalStore } from './personalStore.ts';
 
@@ -14,5 +15,5 @@ export interface PersonalGround {
 export function createPersonal({ db, ticker, events }: PersonalGround) {
   const personalStore = new PersonalStore({ db, now: ticker.now });
   personalStore.subscribe((panel, key) => events.emit('amx:plugins:db', { ...sliceOfStore(panel), key }));
-  return { personalStore };
+  return { personalStore, panelMounts: new PanelMountsHolder() };
 }

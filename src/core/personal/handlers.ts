@@ -1,14 +1,17 @@
 import type { StoreSlice } from '../../shared/panels/panelStore.ts';
+import { currentViewer } from '../actor.ts';
 import { handlers } from '../dispatcher/handlers.ts';
+import type { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import type { PersonalStore } from './personalStore.ts';
 
 const DRAFT = 'draft:';
 
 export interface PersonalServices {
   readonly personalStore: Pick<PersonalStore, 'get' | 'set' | 'delete'>;
+  readonly panelMounts: Pick<PanelMountsHolder, 'note'>;
 }
 
-export function personalHandlers({ personalStore }: PersonalServices) {
+export function personalHandlers({ personalStore, panelMounts }: PersonalServices) {
   return handlers({
     'amx:plugins:db': (request) => {
       const panel = storeOf(request);
@@ -24,6 +27,10 @@ export function personalHandlers({ personalStore }: PersonalServices) {
         message: 'a panel reaches outside services through integrations',
       },
     }),
+    'amx:plugins:mounts': (mounts) => {
+      panelMounts.note(currentViewer(), mounts);
+      return { ok: true } as const;
+    },
     /** Until panels can be made and added there are none. */
     'amx:plugins:list': () => ({ extensions: [], drafts: [], refused: [] }),
   });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PERSONAL_STORE_MAX_BYTES, PERSONAL_STORE_VALUE_MAX_BYTES } from '../../shared/panels/panelStore.ts';
 import { openInMemoryDatabase } from '../storage/database.ts';
+import { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import { personalHandlers, sliceOfStore } from './handlers.ts';
 import { PersonalStore } from './personalStore.ts';
 
@@ -25,7 +26,10 @@ test('a panel keeps values up to its cap, and a refused write changes nothing', 
   assert.deepEqual([store.get('clock', 'a'), store.get('clock', 'e')], [undefined, undefined]);
   assert.deepEqual(told.slice(-2), ['clock d', 'clock a']);
 
-  const { 'amx:plugins:db': ask } = personalHandlers({ personalStore: store });
+  const { 'amx:plugins:db': ask } = personalHandlers({
+    personalStore: store,
+    panelMounts: new PanelMountsHolder(),
+  });
   const draft = { extensionId: 'small', draft: true } as const;
   await ask({ ...draft, op: 'set', key: 'a', value: { tried: true } });
   assert.deepEqual(await ask({ ...draft, op: 'get', key: 'a' }), { value: { tried: true } });

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { panelNameSchema } from '../panels/panelId.ts';
+import { panelMountsSchema } from '../panels/panelMounts.ts';
 import {
   personalStoreAnswerSchema,
   personalStoreChangeSchema,
@@ -11,6 +12,7 @@ import { netAnswerSchema, netRequestSchema } from '../records/netRequest.ts';
 import { sqlAnswerSchema, sqlRequestSchema } from '../records/sql.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import {
+  homeChange,
   hostChange,
   type PushDeclarations,
   type RequestDeclarations,
@@ -75,6 +77,8 @@ export const panelRequests = {
   },
   /** Every panel that isn't the app's own. */
   'amx:plugins:list': { request: noArguments, response: personalSnapshotSchema, ...viewsRead },
+  /** What a window made of the panels, told after every change; it is what their builders hear. */
+  'amx:plugins:mounts': { request: z.tuple([panelMountsSchema]), response: okSchema, ...homeChange },
   'amx:frames:unmount': { request: z.tuple([idSchema]), response: okSchema, ...hostChange },
 } as const satisfies RequestDeclarations;
 

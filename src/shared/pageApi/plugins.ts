@@ -6,6 +6,7 @@ export const plugins = {
   fetch: 'amx:plugins:fetch',
   list: 'amx:plugins:list',
   mountFrame: 'amx:frames:mount',
+  noteMounts: 'amx:plugins:mounts',
   sql: 'amx:plugins:sql',
   unmountFrame: 'amx:frames:unmount',
   onDb: 'amx:plugins:db',

@@ -1,0 +1,235 @@
+// Waits for the personal workspace.
+import { z } from 'zod';
+import type { PanelMount } from '../../../shared/panels/panelMounts.ts';
+import type { PersonalExtensionView } from '../../../shared/panels/snapshot.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
+import type { Setting } from '../../storage/settings/setting.ts';
+import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
+import type { PanelMountsHolder } from './panelMountsHolder.ts';
+
+/** Which panels crewmates build, as whoever shows panels reads it. */
+export interface LiveTasks {
+  /** To be awaited before panels are found anew: notes whose work the changed ones are. */
+  look(): Promise<void>;
+  /**
+   * The open task that builds the panel and hasn't placed it: the panel is a draft, and its rail keeps what it had. Nothing
+   * for any other panel.
+   */
+  taskOf(panelId: string): string | undefined;
+}
+
+/** The folder of the captain's own panels, as the build loop needs it. */
+export interface BuiltWorkspace {
+  /** The panels with uncommitted changes. */
+  changedIds(): Promise<readonly string[]>;
+  /** The task that the panel's `manifest.json` names. */
+  readStamp(panelId: string): Promise<string | null>;
+  stamp(panelId: string, taskId: string): Promise<void>;
+  /** Commits everything but what lies in the folders of these panels. */
+  commit(message: string, except: readonly string[]): Promise<unknown>;
+  /** What a crewmate reads of its panel's sources; empty where there is nothing to say. */
+  lint(panelId: string): Promise<string>;
+}
+
+/** The panels as they are built and shown. */
+export interface BuiltPanels {
+  /** Settles once what lies in the workspace now is built and told to the windows. */
+  refresh(): Promise<void>;
+  /** A draft where there is one, else the panel. */
+  viewOf(panelId: string): PersonalExtensionView | undefined;
+}
+
+export interface LiveBuildsHost {
+  readonly settings: Pick<SettingsStore, 'get' | 'set'>;
+  readonly mounts: Pick<PanelMountsHolder, 'of' | 'wordOn'>;
+  readonly workspace: BuiltWorkspace;
+  readonly panels: BuiltPanels;
+  /** Whether a turn of the task's crewmate runs. */
+  readonly isWorking: (taskId: string) => boolean;
+  readonly placeWaitMs?: number;
+}
+
+export interface PlacedPanel {
+  readonly id: string;
+  readonly title: string;
+  /** It stands on its rail as it is now. */
+  readonly placed: boolean;
+  /** The window's word on it; null when the window did not answer. */
+  readonly mount: PanelMount | null;
+  /** What the window last said of it before, also while it was a draft. */
+  readonly last: PanelMount | null;
+  /** Why it can't be drawn, or what of it doesn't run. */
+  readonly error: string | null;
+  readonly lint: string;
+}
+
+export type PlaceAnswer =
+  | { readonly ok: false; readonly reason: string }
+  | { readonly ok: true; readonly panels: readonly PlacedPanel[] };
+
+const buildSchema = z.object({ taskId: z.string(), placed: z.boolean() });
+type Build = z.infer<typeof buildSchema>;
+
+/** By panel. A restart finds here which panels were placed, and which not yet. */
+const PANEL_BUILDS: Setting<Readonly<Record<string, Build>>> = {
+  key: 'panel-builds',
+  schema: z.record(z.string(), buildSchema),
+  fallback: {},
+};
+
+/** Under load a page takes that long to load its frame. */
+const PLACE_WAIT_MS = 15_000;
+const NOTHING_TO_PLACE = 'nothing to place: no extension has uncommitted changes. Pass id to look at one';
+
+/**
+ * Turns what crewmates write in the captain's workspace into panels: each turn is a commit, and a panel stands out of sight
+ * until its crewmate places it. Several work side by side, and none commits or places what another one builds.
+ */
+export class LiveBuilds implements LiveTasks {
+  readonly #host: LiveBuildsHost;
+  readonly #live: Set<string>;
+  readonly #order = new QueueOfOne();
+  #builds: ReadonlyMap<string, Build>;
+
+  constructor(host: LiveBuildsHost) {
+    this.#host = host;
+    this.#builds = new Map(Object.entries(host.settings.get(PANEL_BUILDS)));
+    this.#live = new Set([...this.#builds.values()].map(({ taskId }) => taskId));
+  }
+
+  /** What changes from now on may be the task's work. A task that is live already stays so. */
+  beginLiveTask(taskId: string): void {
+    this.#live.add(taskId);
+  }
+
+  taskOf(panelId: string): string | undefined {
+    const build = this.#builds.get(panelId);
+    return build && !build.placed && this.#live.has(build.taskId) ? build.taskId : undefined;
+  }
+
+  look(): Promise<void> {
+    return this.#order.run(async () => {
+      await this.#changed();
+    });
+  }
+
+  /** Keeps what the turn left as one commit, under the words of its report. */
+  commitTurn(taskId: string, report: string): Promise<void> {
+    return this.#order.run(async () => {
+      await this.#commit(taskId, report);
+    });
+  }
+
+  /** Puts the task's changed panels on their rails, or the one that is named, and answers what the window makes of them. */
+  async place(taskId: string, panelId?: string): Promise<PlaceAnswer> {
+    const { panels } = this.#host;
+    const ids = await this.#order.run(async () => {
+      const changed = await this.#changed(taskId);
+      return panelId === undefined ? this.#ownOf(taskId, changed) : [panelId];
+    });
+    if (ids.length === 0) return { ok: false, reason: NOTHING_TO_PLACE };
+    await panels.refresh();
+    const [named] = ids;
+    if (panelId !== undefined && named !== undefined) {
+      if (panels.viewOf(named) === undefined) return { ok: false, reason: `there is no panel "${named}"` };
+      const other = this.#builds.get(named)?.taskId;
+      if (other !== undefined && other !== taskId && this.#live.has(other)) {
+        return { ok: false, reason: `"${named}" is being built on another task, which places it` };
+      }
+    }
+    const { mounts } = this.#host;
+    const last = new Map(ids.map((id) => [id, mounts.of(id, { draft: true }) ?? mounts.of(id) ?? null]));
+    const drawn = ids.filter((id) => panels.viewOf(id)?.frame);
+    const built = drawn.filter((id) => this.#builds.has(id));
+    this.#keep(built.map((id) => [id, { taskId, placed: true }]));
+    await panels.refresh();
+    const placed = ids.map((id) => this.#placed(id, drawn.includes(id), last.get(id) ?? null));
+    return { ok: true, panels: await Promise.all(placed) };
+  }
+
+  /** Whatever the task built is a panel like any other from now on. */
+  async endLiveTask(taskId: string): Promise<void> {
+    if (!this.#live.has(taskId)) return;
+    await this.#order.run(async () => {
+      const own = this.#ownOf(taskId, await this.#changed());
+      // Left uncommitted, it would go into another task's commit, under that one's words.
+      if (own.some((id) => this.#builds.get(id)?.taskId === taskId)) {
+        await this.#commit(taskId, 'Keep what a task left as it ended');
+      }
+      this.#live.delete(taskId);
+      this.#keep(
+        [...this.#builds].flatMap(([id, build]) => (build.taskId === taskId ? [[id, undefined]] : [])),
+      );
+    });
+    await this.#host.panels.refresh();
+  }
+
+  async #commit(taskId: string, message: string): Promise<void> {
+    const changed = await this.#changed(taskId);
+    const own = this.#ownOf(taskId, changed);
+    await this.#host.workspace.commit(
+      message,
+      changed.filter((id) => !own.includes(id)),
+    );
+  }
+
+  /** All but what another live task is known to build. */
+  #ownOf(taskId: string, changed: readonly string[]): readonly string[] {
+    return changed.filter((id) => {
+      const builder = this.#builds.get(id)?.taskId ?? taskId;
+      return builder === taskId || !this.#live.has(builder);
+    });
+  }
+
+  /** The panels with uncommitted changes, once it is noted who builds them. */
+  async #changed(asking?: string): Promise<readonly string[]> {
+    if (this.#live.size === 0) return [];
+    const { workspace } = this.#host;
+    const changed = await workspace.changedIds();
+    const builds: [string, Build][] = [];
+    for (const id of changed) {
+      const stamped = await workspace.readStamp(id);
+      const taskId = stamped !== null && this.#live.has(stamped) ? stamped : this.#onlyBuilder(asking);
+      if (taskId === undefined) continue;
+      if (taskId !== stamped) await workspace.stamp(id, taskId);
+      if (this.#builds.get(id)?.taskId !== taskId) builds.push([id, { taskId, placed: false }]);
+    }
+    this.#keep(builds);
+    return changed;
+  }
+
+  /** Whose work a panel is that names nobody: known only while one crewmate works here alone. */
+  #onlyBuilder(asking: string | undefined): string | undefined {
+    const working = [...this.#live].filter((id) => id === asking || this.#host.isWorking(id));
+    const [only, ...others] = working.length === 0 ? [...this.#live] : working;
+    return others.length === 0 ? only : undefined;
+  }
+
+  #keep(changes: readonly (readonly [string, Build | undefined])[]): void {
+    if (changes.length === 0) return;
+    const builds = new Map(this.#builds);
+    for (const [id, build] of changes) {
+      if (build) builds.set(id, build);
+      else builds.delete(id);
+    }
+    this.#host.settings.set(PANEL_BUILDS, Object.fromEntries(builds));
+    this.#builds = builds;
+  }
+
+  async #placed(id: string, placed: boolean, last: PanelMount | null): Promise<PlacedPanel> {
+    const { panels, mounts, workspace, placeWaitMs = PLACE_WAIT_MS } = this.#host;
+    const view = panels.viewOf(id);
+    const version = view?.frame?.version;
+    const isCurrent = (mount: PanelMount) => mount.version === version && mount.state !== 'loading';
+    const mount = placed ? await mounts.wordOn(id, isCurrent, placeWaitMs) : undefined;
+    return {
+      id,
+      title: view?.title ?? id,
+      placed,
+      mount: mount ?? null,
+      last,
+      error: view ? (view.error?.message ?? null) : 'it has no panel.tsx',
+      lint: await workspace.lint(id),
+    };
+  }
+}
