@@ -1,0 +1,91 @@
+import type { ForgePull } from '../forge/forge.ts';
+import { BatchRebuilds } from './batchRebuilds.ts';
+import { BATCH_WORDS } from './batchWords.ts';
+import {
+  closeBatch,
+  combineAgain,
+  formBatch,
+  publishBatch,
+  recordClosed,
+  recordMerged,
+  required,
+} from './formBatch.ts';
+import { readHeld } from './heldBatch.ts';
+import { mayStillMerge, mergeBatch, type PassStep, readSentMerge } from './mergeBatch.ts';
+import type { ProjectBatches } from './projectBatches.ts';
+
+/** One look at a project's batches: the open one goes a step further, and with none open the line forms the next. */
+export async function passOver(work: ProjectBatches): Promise<void> {
+  if ((await readOpen(work)) === 'ended') {
+    await work.dropUnapproved();
+    await formBatch(work);
+  } else if (!mayStillMerge(required(work.open))) {
+    await new BatchRebuilds(work).tryLine();
+  }
+}
+
+async function readOpen(work: ProjectBatches): Promise<'open' | 'ended'> {
+  const { open, forge } = work;
+  if (!open) return 'ended';
+  if (open.number === undefined) return openPull(work);
+  // A merge comes before all else: what went in is in, also where an approval has ended since.
+  const pull = await forge.pull(open.number);
+  if (pull.merged) return recordMerged(work, pull.headSha);
+  if (pull.state === 'closed') return recordClosed(work);
+  await work.dropUnapproved();
+  for (const step of [sentMerge, anew, readHeld, branch, checks, mergeBatch]) {
+    const end = await step(work, pull);
+    if (end === 'ended') return end;
+    if (end === 'open') break;
+  }
+  work.endPassedHold();
+  return 'open';
+}
+
+/** The app ended between the record of a batch and its pull request. */
+async function openPull(work: ProjectBatches): Promise<'open' | 'ended'> {
+  await work.dropUnapproved();
+  if (required(work.open).stale) return combineAgain(work);
+  await publishBatch(work);
+  return 'open';
+}
+
+function sentMerge(work: ProjectBatches, pull: ForgePull): Promise<PassStep> | PassStep {
+  return mayStillMerge(required(work.open)) ? readSentMerge(work, pull) : 'goes-on';
+}
+
+/** Its changes or their words are others than those it was combined with. */
+function anew(work: ProjectBatches): Promise<PassStep> | PassStep {
+  const { stale, hold, awaits, members } = required(work.open);
+  if (!stale || (hold && awaits !== undefined)) return 'goes-on';
+  if (members.length === 0 && (!hold || work.record.line.length === 0)) return closeBatch(work);
+  return combineAgain(work, hold && 'line');
+}
+
+/** Whether the host's branch stands where this app left it, or at generated files of the project's own checks. */
+async function branch(work: ProjectBatches, { headSha }: ForgePull): Promise<PassStep> {
+  const { project, options } = work;
+  const open = required(work.open);
+  if (headSha === open.head && open.pushed !== open.head) work.patch({ pushed: open.head });
+  if (headSha !== open.head && headSha !== open.pushed) {
+    const at = options.now();
+    const version = await options.git.generated(project, open.branch, open.head, headSha, at);
+    if (version === undefined) {
+      work.hold({ reason: 'rules', checks: [], detail: BATCH_WORDS.foreign, reread: true });
+      return 'open';
+    }
+    work.patch({ head: version, pushed: headSha });
+  }
+  if (required(work.open).pushed === required(work.open).head && !open.undescribed) return 'goes-on';
+  await publishBatch(work);
+  return 'open';
+}
+
+async function checks(work: ProjectBatches): Promise<PassStep> {
+  const { head, passed } = required(work.open);
+  if (passed === head) return 'goes-on';
+  const { overall, failed, notRun } = await work.checksAt(head);
+  if (overall === 'red')
+    work.hold({ reason: 'checks', checks: [...failed], ...(notRun && { notRun: [...notRun] }) });
+  return overall === 'green' ? 'goes-on' : 'open';
+}

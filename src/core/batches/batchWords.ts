@@ -1,0 +1,48 @@
+import {
+  batchFormed,
+  batchMerged,
+  batchNoWay,
+  batchQueued,
+  batchRetried,
+  batchTrialFailed,
+  batchUnanswered,
+  batchUnreadable,
+  feedBatchMergedOne,
+} from '../../shared/i18n/messages.ts';
+
+interface Named {
+  readonly project: string;
+  /** The batch's pull request, as its host labels it. */
+  readonly label: string;
+}
+
+/** What is said of batches: lines in Activity in the reader's language, and English for crewmates and hosts. */
+export const BATCH_WORDS = {
+  formed: (batch: Named, count: number) => batchFormed({ ...batch, count }),
+  merged: (batch: Named, count: number) =>
+    count === 1 ? feedBatchMergedOne({ ...batch }) : batchMerged({ ...batch, count }),
+  noWay: (batch: Named) => batchNoWay({ ...batch }),
+  queued: (batch: Named, host: string) => batchQueued({ ...batch, host }),
+  retried: (batch: Named) => batchRetried({ ...batch }),
+  trialFailed: (batch: Named, checks: readonly string[]) =>
+    batchTrialFailed({ ...batch, checks: checks.join(', ') }),
+  unanswered: (batch: Named, host: string) => batchUnanswered({ ...batch, host }),
+  unreadable: (project: string) => batchUnreadable({ project }),
+
+  leftOut: (reason: string) => `Left out of its batch because ${reason}.`,
+  clashLeft: () => 'The change that it clashed with has left the batch, so it goes in line again.',
+  rebuild: (reason: string, batch: string) =>
+    `To be built anew on version ${batch.slice(0, 10)} of the open batch, because ${reason}.`,
+  ended: 'The batch is no longer held at that version. Read where it stands now before you answer again.',
+  unconfirmed: (host: string) => `${host} was asked to merge it and has not said whether it did.`,
+  foreign: 'Its branch holds commits that this app did not push.',
+  blocked: (host: string) =>
+    `All its checks passed, and ${host} does not let it merge yet. A review may be missing.`,
+  refused: (host: string) => `${host} had begun to merge it and refused it.`,
+  outOfQueue: (host: string) => `${host} took it out of its merge queue without merging it.`,
+  superseded: (label: string, url: string) => `This change was merged with ${label}: ${url}`,
+} as const;
+
+/** Why a project can't have batches. */
+export const SQUASH_ONLY_WORDS =
+  'This project allows only squash merges, which would turn all changes of a batch into one commit. Allow rebase merges or merge commits there first.';

@@ -1,0 +1,234 @@
+import { keepsCommits } from '../../shared/forge/forgeKinds.ts';
+import type { BatchAnswer, BatchChange, BatchRecord, BatchSendBack } from '../../shared/records/batch.ts';
+import { QueueOfOne } from '../common/queueOfOne.ts';
+import type { BatchesOptions } from './batchesOptions.ts';
+import { passOver } from './batchPass.ts';
+import { BATCH_WORDS, SQUASH_ONLY_WORDS } from './batchWords.ts';
+import { closeBatch, recordMerged } from './formBatch.ts';
+import { ProjectBatches } from './projectBatches.ts';
+import { release, sentBack } from './record/course.ts';
+import { declared } from './record/fixes.ts';
+import { enqueue, revise, withdraw, withOpen } from './record/line.ts';
+import { type BatchPlace, type BatchStatus, batchStatus, standing } from './record/places.ts';
+
+/** What may come with changes that are sent back: the task whose fix the batch waits for, and that fix. */
+export interface AwaitedFix {
+  readonly awaits?: string;
+  readonly fix?: { readonly taskId: string; readonly head?: string };
+}
+
+/**
+ * The one owner of every project's batches: approved changes go in line, are combined into one pull request with a commit
+ * each, and merge together. All work on one project happens one piece after the other.
+ */
+export class Batches {
+  readonly #options: BatchesOptions;
+  readonly #queues = new Map<string, QueueOfOne>();
+  readonly #passing = new Set<string>();
+  readonly #unreadable = new Set<string>();
+
+  constructor(options: BatchesOptions) {
+    this.#options = options;
+  }
+
+  record(projectId: string): BatchRecord {
+    return this.#options.records.read(projectId);
+  }
+
+  standing(projectId: string, taskId: string, head: string): BatchPlace | undefined {
+    return standing(this.record(projectId), taskId, head);
+  }
+
+  status(projectId: string, taskId: string, head: string): BatchStatus | undefined {
+    return batchStatus(this.standing(projectId, taskId, head));
+  }
+
+  /** Puts an approved version in line. */
+  enqueue(projectId: string, change: BatchChange): Promise<void> {
+    return this.#change(projectId, (record) => enqueue(record, change));
+  }
+
+  /** Takes a task's change out, wherever it stands. */
+  withdraw(projectId: string, taskId: string): Promise<void> {
+    return this.#change(projectId, (record) => withdraw(record, taskId));
+  }
+
+  /** Gives a change other words at the same version. */
+  revise(projectId: string, change: BatchChange): Promise<void> {
+    return this.#change(projectId, (record) => revise(record, change));
+  }
+
+  /** Records which task repairs what holds the open batch. */
+  markRepair(projectId: string, taskId: string): Promise<void> {
+    return this.#change(projectId, (record) => withOpen(record, { repair: taskId }));
+  }
+
+  /** Answers a held batch. Words come back where it is no longer held at the version that the answer is about. */
+  answer(
+    projectId: string,
+    answer: BatchAnswer,
+    { awaits, fix }: AwaitedFix = {},
+  ): Promise<string | undefined> {
+    return this.#work(projectId, async (work) => {
+      if (work.open?.hold?.head !== answer.head) return BATCH_WORDS.ended;
+      if (await hasMerged(work)) return BATCH_WORDS.ended;
+      if (fix) work.save(declared(work.record, fix.taskId, fix.head));
+      if (answer.action === 'try-again') {
+        takeApprovedFixes(work);
+        work.save(release(work.record));
+        work.options.tell(BATCH_WORDS.retried(work.named));
+      } else {
+        sendBack(work, answer.changes, awaits);
+      }
+      // It is saved: what can't be reached now is done by the next look.
+      if (awaits === undefined)
+        await passOver(work).catch((error: unknown) => this.#failed(projectId, error));
+      return undefined;
+    });
+  }
+
+  /** Records that a task's change mends the held batch, and with a commit, that whoever brings it does. */
+  declareFix(projectId: string, taskId: string, head?: string, heldAt?: string): Promise<string | undefined> {
+    return this.#declare(projectId, heldAt, (record) => declared(record, taskId, head));
+  }
+
+  /** The held version's failed checks passed when they ran again: it merges as it is. */
+  declarePassed(projectId: string, heldAt: string): Promise<string | undefined> {
+    return this.#declare(projectId, heldAt, (record) => withOpen(record, { passed: heldAt }));
+  }
+
+  /** Refuses batches for a project that would turn all of a batch's changes into one commit. */
+  async refuseSquashOnly(projectId: string): Promise<void> {
+    const ways = await this.#options
+      .forgeFor(projectId)
+      ?.mergeWays()
+      .catch(() => undefined);
+    if (ways && !keepsCommits(ways)) throw new Error(SQUASH_ONLY_WORDS);
+  }
+
+  /** Ends a project's batches, since its changes go another way from now on. Answers what was in line and in the batch. */
+  leave(projectId: string): Promise<readonly BatchChange[]> {
+    return this.#work(projectId, async (work) => {
+      if (work.open && (await closeBatch(work)) === 'open') {
+        throw new Error('Its open batch could not be closed, so where its changes go stays as it is.');
+      }
+      const { record } = work;
+      work.save({ ...record, line: [], leftOut: [] });
+      return record.line;
+    });
+  }
+
+  /** Looks at every project that has a line or an open batch. One whose last look still runs is left to it. */
+  pass(): void {
+    for (const projectId of this.#options.records.busy()) {
+      if (this.#passing.has(projectId)) continue;
+      this.#passing.add(projectId);
+      this.passOver(projectId)
+        .catch((error: unknown) => this.#failed(projectId, error))
+        .finally(() => this.#passing.delete(projectId));
+    }
+  }
+
+  passOver(projectId: string): Promise<void> {
+    return this.#work(projectId, passOver);
+  }
+
+  #failed(projectId: string, error: unknown): void {
+    console.warn(`[batches] ${projectId}: ${error instanceof Error ? error.message : String(error)}`);
+    if (!(error instanceof UnreadableBatches) || this.#unreadable.has(projectId)) return;
+    this.#unreadable.add(projectId);
+    const { name = projectId } = this.#options.project(projectId) ?? {};
+    this.#options.tell(BATCH_WORDS.unreadable(name));
+  }
+
+  #declare(
+    projectId: string,
+    heldAt: string | undefined,
+    change: (record: BatchRecord) => BatchRecord,
+  ): Promise<string | undefined> {
+    return this.#queue(projectId).run(() => {
+      const record = this.record(projectId);
+      const { hold } = record.open ?? {};
+      if (!hold || (heldAt !== undefined && heldAt !== hold.head)) return BATCH_WORDS.ended;
+      this.#options.records.save(projectId, change(record));
+      return undefined;
+    });
+  }
+
+  #change(projectId: string, change: (record: BatchRecord) => BatchRecord): Promise<void> {
+    return this.#queue(projectId).run(() => {
+      const record = this.record(projectId);
+      const next = change(record);
+      if (next !== record) this.#options.records.save(projectId, next);
+    });
+  }
+
+  #work<Result>(projectId: string, run: (work: ProjectBatches) => Promise<Result>): Promise<Result> {
+    return this.#queue(projectId).run((place) => {
+      const project = this.#options.project(projectId);
+      const forge = this.#options.forgeFor(projectId);
+      if (!project || !forge) throw new Error('The project is on no code host that takes batches.');
+      return run(new ProjectBatches(this.#options, project, forge, place));
+    });
+  }
+
+  #queue(projectId: string): QueueOfOne {
+    const queue = this.#queues.get(projectId) ?? new QueueOfOne();
+    this.#queues.set(projectId, queue);
+    return queue;
+  }
+}
+
+/** What is saved of a project's batches can't be read. It is never taken for nothing. */
+export class UnreadableBatches extends Error {
+  override readonly name = 'UnreadableBatches';
+}
+
+/** Whether the batch has merged meanwhile; then that is recorded. */
+async function hasMerged(work: ProjectBatches): Promise<boolean> {
+  const { number } = work.open ?? {};
+  const pull = number === undefined ? undefined : await work.forge.pull(number);
+  if (!pull?.merged) return false;
+  await recordMerged(work, pull.headSha);
+  return true;
+}
+
+/** A fix may be approved and not yet in line. */
+function takeApprovedFixes(work: ProjectBatches): void {
+  const { tasks } = work.options;
+  for (const task of work.record.fixes ?? []) {
+    const change = tasks.approvedChange(task);
+    if (change && tasks.approval(task, change.head)) work.save(enqueue(work.record, change));
+  }
+}
+
+function sendBack(
+  work: ProjectBatches,
+  changes: readonly { readonly taskId: string; readonly reason: string }[],
+  awaits: string | undefined,
+): void {
+  const { record, options, named } = work;
+  const { members = [], number, hold } = record.open ?? {};
+  const sent = changes.flatMap(({ taskId, reason }) => {
+    const member = members.find((one) => one.taskId === taskId);
+    if (!member || !hold) return [];
+    const { checks: failed, notRun } = hold;
+    const back: BatchSendBack = {
+      ...{ taskId, head: member.head, reason, at: options.now(), failed },
+      ...(number !== undefined && { number }),
+      ...(notRun && { notRun }),
+    };
+    return [{ member, back }];
+  });
+  work.save(
+    sentBack(
+      record,
+      sent.map(({ back }) => back),
+      awaits,
+    ),
+  );
+  for (const { member, back } of sent) {
+    const earlier = record.sentBack?.filter(({ taskId }) => taskId === member.taskId) ?? [];
+    options.tasks.sentBack(member, back, earlier, named.label);
+  }
+}
