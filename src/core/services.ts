@@ -5,6 +5,8 @@ import { startConnectionFile } from './accounts/customApi/startConnectionFile.ts
 import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
+import { createBatches } from './batches/createBatches.ts';
+import { startBatches } from './batches/startBatches.ts';
 import { createBoard } from './board/createBoard.ts';
 import { startBoard } from './board/startBoard.ts';
 import { createCards } from './cards/createCards.ts';
@@ -90,6 +92,7 @@ export function createServices(ground: CoreGround) {
     .with(createConversation)
     .with(createCrew, startCrew)
     .with(createSettling, startSettling)
+    .with(createBatches, startBatches)
     .with(createOutside, startOutside)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)

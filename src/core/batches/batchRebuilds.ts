@@ -74,7 +74,7 @@ export class BatchRebuilds {
     if (!open || !fresh) return false;
     this.#work.save(record);
     options.tasks.taskNote(change.taskId, BATCH_WORDS.rebuild(reason, open.head));
-    options.tasks.rebuild({ taskId: change.taskId, head: change.head }, open, reason);
+    options.tasks.rebuild({ taskId: change.taskId, head: change.head }, open, reason, this.#work.named.label);
     return true;
   }
 }

@@ -35,6 +35,9 @@ export const BATCH_WORDS = {
     `To be built anew on version ${batch.slice(0, 10)} of the open batch, because ${reason}.`,
   ended: 'The batch is no longer held at that version. Read where it stands now before you answer again.',
   unconfirmed: (host: string) => `${host} was asked to merge it and has not said whether it did.`,
+  staysOpen:
+    'Its open batch could not be closed, so where its changes go stays as it is. Try again in a while.',
+  moved: "the project's address changed",
   foreign: 'Its branch holds commits that this app did not push.',
   blocked: (host: string) =>
     `All its checks passed, and ${host} does not let it merge yet. A review may be missing.`,

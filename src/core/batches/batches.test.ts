@@ -161,6 +161,8 @@ function home() {
       approvedChange: (taskId) => approved.get(taskId),
       confirmedChange: (taskId) => confirmed.get(taskId),
       isClosed: (taskId) => closed.has(taskId),
+      unmergedBase: () => undefined,
+      addressMoved: ({ taskId }, reason) => told.push(`${taskId}: ${reason}`),
       settle: async (tasks) => {
         // A kept merge comes back here, and would wait for ever if this project were not let go.
         for (const task of tasks) await batches.withdraw(PROJECT, `nobody ${task}`);
@@ -170,7 +172,7 @@ function home() {
       sentBack: ({ taskId }, { reason }, earlier, label) =>
         told.push(`${taskId} sent back from ${label}: ${reason} (${earlier.length} before)`),
       rebuild: ({ taskId }, { head }) => told.push(`${taskId} rebuilds on ${head}`),
-      trialFailed: (_, __, { task, failed }) => told.push(`${task} failed its run: ${failed}`),
+      trialFailed: (_, { task, failed }) => told.push(`${task} failed its run: ${failed}`),
       held: (_, { hold, repair }) => told.push(`held: ${hold.reason} ${hold.checks} ${repair ?? ''}`.trim()),
       declaredAbsent: (taskId) => approved.get(taskId)?.body === 'no checks',
       checksRun: () => {},

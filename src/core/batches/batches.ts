@@ -1,27 +1,31 @@
 import { keepsCommits } from '../../shared/forge/forgeKinds.ts';
-import type { BatchAnswer, BatchChange, BatchRecord, BatchSendBack } from '../../shared/records/batch.ts';
+import type {
+  BatchAnswer,
+  BatchChange,
+  BatchPlace,
+  BatchRecord,
+  BatchSendBack,
+  BatchStatus,
+  OpenBatch,
+} from '../../shared/records/batch.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
+import type { AwaitedFix, ProjectBatches as BatchCalls } from '../settling/settlingCore.ts';
 import type { BatchesOptions } from './batchesOptions.ts';
 import { passOver } from './batchPass.ts';
+import { UnreadableBatches } from './batchRecords.ts';
 import { BATCH_WORDS, SQUASH_ONLY_WORDS } from './batchWords.ts';
 import { closeBatch, recordMerged } from './formBatch.ts';
 import { ProjectBatches } from './projectBatches.ts';
 import { release, sentBack } from './record/course.ts';
 import { declared } from './record/fixes.ts';
 import { enqueue, revise, withdraw, withOpen } from './record/line.ts';
-import { type BatchPlace, type BatchStatus, batchStatus, standing } from './record/places.ts';
-
-/** What may come with changes that are sent back: the task whose fix the batch waits for, and that fix. */
-export interface AwaitedFix {
-  readonly awaits?: string;
-  readonly fix?: { readonly taskId: string; readonly head?: string };
-}
+import { batchStatus, standing } from './record/places.ts';
 
 /**
  * The one owner of every project's batches: approved changes go in line, are combined into one pull request with a commit
  * each, and merge together. All work on one project happens one piece after the other.
  */
-export class Batches {
+export class Batches implements BatchCalls {
   readonly #options: BatchesOptions;
   readonly #queues = new Map<string, QueueOfOne>();
   readonly #passing = new Set<string>();
@@ -33,6 +37,10 @@ export class Batches {
 
   record(projectId: string): BatchRecord {
     return this.#options.records.read(projectId);
+  }
+
+  open(projectId: string): OpenBatch | undefined {
+    return this.record(projectId).open;
   }
 
   standing(projectId: string, taskId: string, head: string): BatchPlace | undefined {
@@ -106,15 +114,18 @@ export class Batches {
     if (ways && !keepsCommits(ways)) throw new Error(SQUASH_ONLY_WORDS);
   }
 
-  /** Ends a project's batches, since its changes go another way from now on. Answers what was in line and in the batch. */
-  leave(projectId: string): Promise<readonly BatchChange[]> {
+  /**
+   * Ends a project's batches, since its changes go another way from now on. Approvals stand, and each task reads so; at
+   * another address they don't.
+   */
+  leave(projectId: string, isMoved: boolean): Promise<void> {
     return this.#work(projectId, async (work) => {
-      if (work.open && (await closeBatch(work)) === 'open') {
-        throw new Error('Its open batch could not be closed, so where its changes go stays as it is.');
-      }
-      const { record } = work;
-      work.save({ ...record, line: [], leftOut: [] });
-      return record.line;
+      if (work.open && (await closeBatch(work)) === 'open') throw new Error(BATCH_WORDS.staysOpen);
+      const { line, leftOut } = work.record;
+      work.save({ ...work.record, line: [], leftOut: [] });
+      const changes = [...line, ...leftOut.map(({ change }) => change)];
+      if (isMoved) for (const change of changes) work.options.tasks.addressMoved(change, BATCH_WORDS.moved);
+      else void work.options.tasks.settle(changes.map(({ taskId }) => taskId));
     });
   }
 
@@ -177,11 +188,6 @@ export class Batches {
     this.#queues.set(projectId, queue);
     return queue;
   }
-}
-
-/** What is saved of a project's batches can't be read. It is never taken for nothing. */
-export class UnreadableBatches extends Error {
-  override readonly name = 'UnreadableBatches';
 }
 
 /** Whether the batch has merged meanwhile; then that is recorded. */

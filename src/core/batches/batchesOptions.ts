@@ -82,6 +82,8 @@ export interface BatchTasks {
   /** A task's change at the version whose story is confirmed on its branch, approved or not. */
   confirmedChange(taskId: string): BatchChange | undefined;
   isClosed(taskId: string): boolean;
+  /** For a change on top of another whose task closed without a merge: the versions that it may be built on. */
+  unmergedBase(change: BatchChange): readonly string[] | undefined;
   /** Runs the tasks' kept merges again, so that each reads where its change stands now. */
   settle(taskIds: readonly string[]): Promise<void>;
   taskNote(taskId: string, words: string): void;
@@ -91,10 +93,12 @@ export interface BatchTasks {
     earlier: readonly BatchSendBack[],
     label: string,
   ): void;
-  /** Tells a crewmate to build its change anew on the open batch's version. */
-  rebuild(change: TaskVersion, batch: OpenBatch, reason: string): void;
-  trialFailed(project: BatchProject, open: OpenBatch, trial: FailedTrial): void;
-  held(project: BatchProject, open: OpenBatch & { readonly hold: BatchHold }): void;
+  /** The approval belongs to where the project lay before. */
+  addressMoved(change: TaskVersion, reason: string): void;
+  /** Tells a crewmate to build its change anew on the open batch's version. `label` is the batch's pull request. */
+  rebuild(change: TaskVersion, batch: OpenBatch, reason: string, label: string): void;
+  trialFailed(open: OpenBatch, trial: FailedTrial, label: string): void;
+  held(project: BatchProject, open: OpenBatch & { readonly hold: BatchHold }, label: string): void;
   /** Whether the task declared that no checks run at that version. */
   declaredAbsent(taskId: string, head: string): boolean;
   /** A check runs on the project's batch, so it is no project without checks. */

@@ -80,7 +80,7 @@ async function readTrial(work: ProjectBatches, pull: ForgePull): Promise<PassSte
 
 function tellFailed(work: ProjectBatches, trial: BatchTrial, failed: readonly string[]): void {
   work.patch({ trial: { ...trial, failed: [...failed] } });
-  work.options.tasks.trialFailed(work.project, required(work.open), { ...trial, failed });
+  work.options.tasks.trialFailed(required(work.open), { ...trial, failed }, work.named.label);
   work.options.tell(BATCH_WORDS.trialFailed(work.named, failed));
 }
 

@@ -96,7 +96,7 @@ export class ProjectBatches {
     if (before?.head === head && before.reason === hold.reason && before.detail === hold.detail) return;
     this.save(held(this.record, { ...hold, at: this.options.now(), head }));
     const now = this.open;
-    if (now?.hold) this.options.tasks.held(this.project, { ...now, hold: now.hold });
+    if (now?.hold) this.options.tasks.held(this.project, { ...now, hold: now.hold }, this.named.label);
   }
 
   /** The host can't say yet whether what held the batch still does. */

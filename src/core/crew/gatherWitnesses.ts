@@ -1,5 +1,6 @@
 import { mergeEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
+import type { BatchStatus } from '../../shared/records/batch.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import { authorKey, respondentOf } from '../cards/cardWriter.ts';
@@ -88,7 +89,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       pendingSettle: task.pendingSettle !== null,
       // Each stands until whoever ends it in its time has done so, and then the crewmate hears of it.
       timedWait: putOff === 'wait' || gate?.kind === 'at-time' || delivery?.checkBack !== undefined,
-      mergeInLine: wayIn?.inLine === true,
+      mergeInLine: wayIn?.inLine === true || isInBatch(delivery?.queueStatus),
       waitsOnUnderway: underway.length > 0,
       accountHeld: host.isAccountHeld(task),
       outOfReach: owners.isOutOfReach?.(task) === true,
@@ -99,6 +100,11 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       workObservable: runtime !== undefined,
     },
   };
+}
+
+/** A change whose batch failed moves only once its crewmate has mended it. */
+function isInBatch(status: BatchStatus | undefined): boolean {
+  return status !== undefined && status.kind !== 'failed';
 }
 
 /** Whether the captain's words under the card wait for this task's crewmate. */

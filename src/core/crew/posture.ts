@@ -1,5 +1,6 @@
 import { providerOf } from '../../shared/providers.ts';
 import type { HeldCutOff } from '../../shared/records/account.ts';
+import type { BatchStatus } from '../../shared/records/batch.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { WorkPosture } from '../../shared/records/workPosture.ts';
 import type { CardService } from '../cards/cardService.ts';
@@ -61,6 +62,12 @@ export interface WorkPosturesHost extends WitnessHost {
     readonly cutOff: (accountId: string) => HeldCutOff | undefined;
     readonly get: (accountId: string) => { readonly providerId: string } | undefined;
   };
+}
+
+function batchWait(status: BatchStatus | undefined): Pick<WorkPosture, 'batch'> {
+  if (status?.kind === 'waiting') return { batch: 'waiting' };
+  if (status?.kind !== 'in-batch') return {};
+  return { batch: status.held ? 'paused' : 'in-batch' };
 }
 
 /** Reasons that end without a write on their task's record. */
@@ -131,7 +138,7 @@ export class WorkPostures {
 
   #factsOf(task: TaskRecord): PostureFacts {
     const { inbox, runtimeOf } = this.#host;
-    const { id, activity, gate, accountId, backlogSince } = task;
+    const { id, activity, gate, accountId, backlogSince, delivery } = task;
     const turn = runtimeOf(id)?.turn;
     const turnRunning = activity === 'starting' || (turn !== undefined && !turn.ended);
     const witnesses = gatherWitnesses(this.#host, task);
@@ -141,6 +148,7 @@ export class WorkPostures {
       turnRunning,
       guidanceQueued: !isStopped && inbox.deliverable(id, INBOX_ATTEMPT_MAX).length > 0,
       heldForCaptain: gate?.kind === 'captain',
+      ...batchWait(delivery?.queueStatus),
       ...(!turnRunning && this.#atProvider(id)),
       ...(witnesses.moving.accountHeld && accountId !== null && this.#holdOf(accountId)),
     };

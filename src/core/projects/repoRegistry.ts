@@ -55,6 +55,12 @@ export interface RepoRegistryOptions extends SignedInHosts {
   readonly signal: AbortSignal;
 }
 
+/** How changes go in from now on, and whether the repository gets another address. */
+export interface DeliveryMove {
+  readonly delivery: RepoView['delivery'];
+  readonly isMoved: boolean;
+}
+
 const CHOSEN_FOLDER: Setting<string | null> = {
   key: 'projects-folder',
   schema: z.string().nullable(),
@@ -71,6 +77,7 @@ export class RepoRegistry {
   readonly #registrations: Registrations;
   readonly #setups: ProjectSetups;
   #addressed: (repoId: string) => void = () => {};
+  #redelivers: (repo: RepoView, next: DeliveryMove) => Promise<void> = async () => {};
 
   constructor(options: RepoRegistryOptions) {
     this.#options = options;
@@ -99,6 +106,11 @@ export class RepoRegistry {
   /** Has somebody hear of each repository that was added or removed, or got another address. */
   followAddresses(addressed: (repoId: string) => void): void {
     this.#addressed = addressed;
+  }
+
+  /** Has somebody settle what is on its way before changes go elsewhere, or in another way. What it throws stops that. */
+  beforeDelivery(redelivers: (repo: RepoView, next: DeliveryMove) => Promise<void>): void {
+    this.#redelivers = redelivers;
   }
 
   /** Those added first come first. */
@@ -155,6 +167,9 @@ export class RepoRegistry {
         throw new Error(projectsNoFolder({ path: before.path }));
       }
     }
+    const isMoved = origin !== undefined && withoutSignIn(origin) !== before.origin;
+    const { delivery = before.delivery } = choices;
+    if (isMoved || delivery !== before.delivery) await this.#redelivers(before, { delivery, isMoved });
     if (name !== before.name) {
       await this.#fleet.rename(before.path, before.name, name);
       this.#options.repos.update(id, { name });
@@ -176,6 +191,12 @@ export class RepoRegistry {
     const { repos, now, emit } = this.#options;
     if (this.mustGet(id).noChecks !== undefined) return;
     emit(repoConfiguredEvent(repos.update(id, { noChecks: { at: now(), by } })));
+  }
+
+  /** A check ran where none did before. */
+  foundChecks(id: string): void {
+    const { repos, emit } = this.#options;
+    if (this.get(id)?.noChecks) emit(repoConfiguredEvent(repos.update(id, { noChecks: null })));
   }
 
   /** Forgets a repository and its name in the app's folder of projects. Its own folder stays as it is. */

@@ -26,6 +26,7 @@ import { KeptApproval } from './merging/keptApproval.ts';
 import { KeptMerge } from './merging/keptMerge.ts';
 import { ChangeReviewing } from './reviews/changeReviewing.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
+import type { ProjectBatches } from './settlingCore.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
 
@@ -48,7 +49,12 @@ export interface SettlingGround {
 export function createSettling(ground: SettlingGround) {
   const { paths, ticker, tasks, cards, inbox, workspace, repoRegistry, forges, supervisor } = ground;
   const { broadcastEvent: broadcast } = ground;
+  let batches: ProjectBatches | undefined;
   const settling: SettleServiceHost = {
+    get batches() {
+      if (!batches) throw new Error('Batches are not there yet.');
+      return batches;
+    },
     ...{ tasks, cards, inbox, workspace, crew: supervisor.members },
     repoOf: ({ repoId }) => (repoId === null ? undefined : repoRegistry.get(repoId)),
     forgeOf: (repo) => {
@@ -122,5 +128,14 @@ export function createSettling(ground: SettlingGround) {
   const reviewing = new ChangeReviewing(settling);
   const mergeCardParts = createMergeCards(settling);
   ground.cardsShowChanges(mergeCardParts.shown);
-  return { settling, closingNotes: new ClosingNotes(settling), changeChecks: checks, mergeCardParts };
+  return {
+    /** Batches are built over settling, and hand themselves over. */
+    joinsBatches: (own: ProjectBatches) => {
+      batches = own;
+    },
+    settling,
+    closingNotes: new ClosingNotes(settling),
+    changeChecks: checks,
+    mergeCardParts,
+  };
 }

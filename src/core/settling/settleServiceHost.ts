@@ -8,7 +8,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
-import type { SettlingMembers } from './settlingCore.ts';
+import type { ProjectBatches, SettlingMembers } from './settlingCore.ts';
 
 /** What settling reaches of the home, and its own members. A member asks for the few of these that it calls. */
 export interface SettleServiceHost extends SettlingMembers {
@@ -21,6 +21,7 @@ export interface SettleServiceHost extends SettlingMembers {
   /** The code host of a project; nothing for one that lies on none with change requests. */
   readonly forgeOf: (repo: RepoView) => Forge | undefined;
   readonly crew: CrewMembers;
+  readonly batches: ProjectBatches;
   /** Records that no checks run in a project, and whose task said so at which version. */
   readonly declareNoChecks: (repoId: string, by: NonNullable<RepoView['noChecks']>['by']) => void;
   /** The steerwright hears of it. */

@@ -1,6 +1,7 @@
 import type { Card } from '../../shared/cards/card.ts';
 import type { MergeWay } from '../../shared/forge/forgeKinds.ts';
 import type { Said } from '../../shared/i18n/said.ts';
+import type { BatchAnswer, BatchChange, BatchPlace, OpenBatch } from '../../shared/records/batch.ts';
 import type { CheckReading, ChecksOverall } from '../../shared/records/changeChecks.ts';
 import type { ChangePresentation, ChangePresentationRecord } from '../../shared/records/changeStory.ts';
 import type {
@@ -186,6 +187,8 @@ export interface Approvals {
   ): boolean;
   /** The captain took it back. */
   revokeMergeAuthorization(taskId: string, reason: string): boolean;
+  /** Puts the approval that covers this version in front of the task's others. */
+  bringForward(taskId: string, head: string): void;
   consumeStanding(
     taskId: string,
     receipt: { readonly head: string; readonly sha?: string | undefined },
@@ -276,6 +279,24 @@ export interface ChangeMerges {
   removeQueuedApproval(taskId: string, removal: QueueApprovalRemoval): Promise<void>;
   /** Closes the task whose pull request was merged outside the app; answers whether it did. */
   reconcileMerged(taskId: string): Promise<boolean>;
+}
+
+/** The project's batches, in which approved changes go in together. */
+export interface ProjectBatches {
+  standing(repoId: string, taskId: string, head: string): BatchPlace | undefined;
+  open(repoId: string): OpenBatch | undefined;
+  enqueue(repoId: string, change: BatchChange): Promise<void>;
+  withdraw(repoId: string, taskId: string): Promise<void>;
+  /** Words come back where the batch is no longer held at that version. */
+  answer(repoId: string, answer: BatchAnswer, awaited?: AwaitedFix): Promise<string | undefined>;
+  declareFix(repoId: string, taskId: string, head?: string, heldAt?: string): Promise<string | undefined>;
+  declarePassed(repoId: string, heldAt: string): Promise<string | undefined>;
+}
+
+/** What may come with changes that are sent back: the task whose fix the batch waits for, and that fix. */
+export interface AwaitedFix {
+  readonly awaits?: string;
+  readonly fix?: { readonly taskId: string; readonly head?: string };
 }
 
 /** A task's change, with where it lies. */

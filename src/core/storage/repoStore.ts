@@ -90,6 +90,22 @@ export class RepoStore {
     });
   }
 
+  /** What is saved of its batches, as text: whoever owns them reads it. */
+  batches(id: string): string | undefined {
+    const row = prepared(this.#db, 'SELECT batch_json FROM repos WHERE id = ?').get(id);
+    return row && optionalText(row, 'batch_json');
+  }
+
+  saveBatches(id: string, text: string | null): void {
+    prepared(this.#db, 'UPDATE repos SET batch_json = ? WHERE id = ?').run(text, id);
+  }
+
+  /** The ids of those with something saved of their batches. */
+  withBatches(): readonly string[] {
+    const rows = prepared(this.#db, 'SELECT id FROM repos WHERE batch_json IS NOT NULL').all();
+    return rows.map((row) => textColumn(row, 'id'));
+  }
+
   remove(id: string): void {
     this.#db.transaction(() => {
       writeCostLimit(this.#db, 'project', id, null);

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import { ANSWER_WORDS } from './answers.ts';
+import { BATCH_WAKE_WORDS } from './batches.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
 import { COST_WORDS } from './costs.ts';
@@ -23,6 +24,7 @@ import type { SavedFacts } from './wake.ts';
 /** Every kind, by the name that saved rows know it under. Each family adds one line. */
 const families = {
   ...ANSWER_WORDS,
+  ...BATCH_WAKE_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
   ...COST_WORDS,

@@ -213,6 +213,38 @@ export const batchAnswerSchema = z.discriminatedUnion('action', [
 ]);
 export type BatchAnswer = z.infer<typeof batchAnswerSchema>;
 
+/** Where one version of a task's change stands in its project's batches. */
+export type BatchPlace =
+  | { readonly state: 'waiting'; readonly place: 'line' }
+  | {
+      readonly state: 'in-batch';
+      /** The batch's pull request, once it is open. */
+      readonly number?: number;
+      readonly url?: string;
+      readonly hold?: BatchHold;
+      /** No other change is in the batch. */
+      readonly alone: boolean;
+    }
+  /** It is a fix, and the held batch's checks failed with it. */
+  | { readonly state: 'failed'; readonly checks: readonly string[]; readonly url?: string }
+  | ({
+      readonly state: 'left-out';
+      readonly rebuild?: { readonly head: string; readonly branch: string };
+    } & Pick<LeftOut, 'kind' | 'reason' | 'ahead'>)
+  | { readonly state: 'sent-back'; readonly sendBack: BatchSendBack }
+  | { readonly state: 'merged'; readonly receipt: BatchReceipt };
+
+/** A place as the task's record keeps it and people read it. */
+export const batchStatusSchema = z.looseObject({
+  kind: z.enum(['waiting', 'in-batch', 'failed']),
+  words: z.string(),
+  /** The batch's pull request. */
+  link: z.string().optional(),
+  /** The batch is held. */
+  held: z.literal(true).optional(),
+});
+export type BatchStatus = z.infer<typeof batchStatusSchema>;
+
 interface HostedProject {
   /** The kind of its code host; "git" for a plain Git server, null where there is none. */
   readonly forgeKind: string | null;

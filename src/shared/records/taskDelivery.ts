@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { fieldNames } from '../common/fieldNames.ts';
+import { batchStatusSchema } from './batch.ts';
 import {
   checkReadingSchema,
   checkTargetSchema,
@@ -163,7 +164,8 @@ const grouped = {
     /** The ids of the tasks that existed before the merge and were set going by it. */
     afterMergeSetGoing: z.array(z.string()).optional(),
     servedWakes: z.union([z.array(z.string()), z.looseObject({})]).optional(),
-    queueStatus: record,
+    /** Where the change stands in its project's batches. */
+    queueStatus: batchStatusSchema.optional(),
     /** The policies as they stood when the task closed. */
     closedPolicies: record,
     /** Whether a passed review covers the change; worked out for views, never saved. */

@@ -50,11 +50,13 @@ export function isFinishingMerge(action: CardAction): boolean {
 
 /** What a click does now. Only failures of the very version that the card shows can be passed by it. */
 function mergeWords({ tasks }: Host, task: TaskRecord, { headSha: shown }: Card): PlainMessageName {
-  if (tasks.policiesOf(task).delivery.value === 'local-only') return 'cardMergeInto';
+  const { value: delivery } = tasks.policiesOf(task).delivery;
+  if (delivery === 'local-only') return 'cardMergeInto';
   const { ci, checks, headSha } = task.delivery ?? {};
   const isRead = checks !== undefined && checks.headSha === headSha;
   const isShown = shown === undefined || shown === headSha;
   if (isRead && ci === 'red') return isShown ? 'cardMergeAnyway' : 'cardMergeAfterFixes';
+  if (delivery === 'queue-pr') return 'cardMergeBatch';
   return isRead && isShown && ci === 'green' ? 'cardMergePull' : 'cardMergeWhenPassed';
 }
 

@@ -36,6 +36,15 @@ async function world(t: TestContext) {
     inbox: new InboxStore(tasks.db, () => tasks.now),
     approvals: { coveredRefusal: () => undefined, promoteQueued: (id) => promoted.push(id) },
     merges: { reconcileMerged: absent },
+    batches: {
+      open: () => undefined,
+      standing: absent,
+      enqueue: absent,
+      withdraw: absent,
+      answer: absent,
+      declareFix: absent,
+      declarePassed: absent,
+    },
     publishing: { renewStory: async () => [] },
     reviewing: {
       reviewGate: absent,

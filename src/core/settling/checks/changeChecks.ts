@@ -9,6 +9,7 @@ import { allowanceResetOf, ForgeError, isTransientForgeFailure } from '../../for
 import type { Forge, ForgeChange, ForgePull } from '../../forge/forge.ts';
 import type { CheckRun, Checks, LocatedChange } from '../settlingCore.ts';
 import { signInWords } from '../signInWords.ts';
+import { pushedChange } from '../story/publishStory.ts';
 import { CheckChangeTool } from './checkChangeTool.ts';
 import { type CheckedChange, changeWords, readingOf, type TakenReading } from './checkReadings.ts';
 import { type CheckReader, CheckRecord, type ReadingAim } from './checkRecord.ts';
@@ -234,12 +235,7 @@ async function openChange({ forge, branch, delivery }: LocatedChange): Promise<C
   if (branch === '') return undefined;
   const change = await forge.changeFor(branch);
   if (change !== null || delivery !== 'queue-pr') return change ?? undefined;
-  try {
-    return { branch, headSha: await forge.branchHead(branch), url: await forge.branchPage(branch) };
-  } catch (error) {
-    if (error instanceof ForgeError && error.failure === 'not-found') return undefined;
-    throw error;
-  }
+  return (await pushedChange(forge, branch)) ?? undefined;
 }
 
 function changeOf({

@@ -1,6 +1,8 @@
 import { taskHandle } from '../../../shared/records/task.ts';
 import { deliverableOf } from '../../crew/workShape.ts';
+import { BATCH_DECLARATION_WORDS } from '../batchRoadWords.ts';
 import type { CheckRun } from '../settlingCore.ts';
+import { declareBatch } from './batchDeclarations.ts';
 import { type CheckChangeInput, checkChangeInputSchema, declareCheckAction } from './checkDeclarations.ts';
 import type { ChecksHost } from './checksHost.ts';
 import { PROJECT_ABSENCE_WORDS } from './checkWords.ts';
@@ -8,7 +10,7 @@ import type { RerunRecords } from './rerunRecords.ts';
 
 type Host = Pick<
   ChecksHost,
-  'approvals' | 'declareNoChecks' | 'now' | 'publishing' | 'repoOf' | 'reviewing' | 'tasks'
+  'approvals' | 'batches' | 'declareNoChecks' | 'now' | 'publishing' | 'repoOf' | 'reviewing' | 'tasks'
 >;
 
 interface CheckAnswers {
@@ -38,7 +40,12 @@ export class CheckChangeTool {
     if (isEffect && (input.pull ?? input.absentChecks ?? input.conflictRepair) !== undefined) {
       return `check_change refused: ${EFFECT_ONLY}, so there is nothing of it to review or to merge.`;
     }
-    if (input.batch) return batchWords(input);
+    if (input.batch) {
+      const beside = Object.keys(input).find((field) => field !== 'batch');
+      return beside === undefined
+        ? declareBatch(this.#host, taskId, input.batch)
+        : BATCH_DECLARATION_WORDS.beside(beside);
+    }
     const { pull, skipRules, absentChecks } = input;
     if (pull === undefined && skipRules)
       return 'check_change refused: skipRules goes beside pull, the pull request it is about.';
@@ -110,10 +117,4 @@ export class CheckChangeTool {
     const { text } = await checks.run(taskId);
     return project ? `${PROJECT_ABSENCE_WORDS.recorded}\n${text}` : text;
   }
-}
-
-function batchWords(input: CheckChangeInput): string {
-  const [other] = Object.keys(input).filter((field) => field !== 'batch');
-  if (other !== undefined) return `Batch declaration refused: send batch on its own, not beside ${other}.`;
-  return 'Batch declaration refused: this app merges each change by itself, so no batch holds yours.';
 }

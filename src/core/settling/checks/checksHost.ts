@@ -5,7 +5,10 @@ import type { Approvals, ChangeMerges, Changes, Publishing } from '../settlingCo
 
 /** What the checks of changes reach of the home. */
 export interface ChecksHost
-  extends Pick<SettleServiceHost, 'declareNoChecks' | 'forgeOf' | 'now' | 'repoOf' | 'reviewing' | 'tasks'> {
+  extends Pick<
+    SettleServiceHost,
+    'batches' | 'declareNoChecks' | 'forgeOf' | 'now' | 'repoOf' | 'reviewing' | 'tasks'
+  > {
   readonly changes: Pick<Changes, 'locate'>;
   readonly approvals: Pick<Approvals, 'coveredRefusal' | 'promoteQueued'>;
   readonly merges: Pick<ChangeMerges, 'reconcileMerged'>;

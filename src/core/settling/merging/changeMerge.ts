@@ -7,6 +7,7 @@ import { softHoldWords } from '../../../shared/words/holds.ts';
 import { ForgeError, ForgeMergeUnconfirmed, isTransientForgeFailure } from '../../forge/failures.ts';
 import type { ForgeChange, ForgePull, PutInResult } from '../../forge/forge.ts';
 import { requireNamedTitle } from '../../forge/namedTitle.ts';
+import { BATCH_MERGE_WORDS } from '../batchRoadWords.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type {
   ChangeMerges,
@@ -17,10 +18,15 @@ import type {
   MergeStop,
   ReviewedMerge,
 } from '../settlingCore.ts';
+import { pushedChange } from '../story/publishStory.ts';
+import { approvedChange, batchOutcome } from './batchedMerge.ts';
 import { OutsideMerges } from './outsideMerges.ts';
 
 type Host = ConstructorParameters<typeof OutsideMerges>[0] &
-  Pick<SettleServiceHost, 'changes' | 'checks' | 'exclusion' | 'namingRule' | 'repoOf' | 'stories'>;
+  Pick<
+    SettleServiceHost,
+    'batches' | 'changes' | 'checks' | 'exclusion' | 'namingRule' | 'repoOf' | 'stories'
+  >;
 
 const ATTEMPTS = 3;
 /** What the captain reads while checks hold a merge. */
@@ -61,8 +67,12 @@ export class ChangeMerge implements ChangeMerges {
     const located = this.#host.changes.locate(taskId);
     if (typeof located === 'string') return { ok: false, text: `Cannot merge: ${located}` };
     if (located.delivery === 'queue-pr') {
-      const text = `Cannot merge: ${located.repo.name} merges its changes in batches, and batches are not there yet. Have the project open a pull request for each change, in Settings, under Projects.`;
-      return { ok: false, text, plain: 'its project merges in batches, which the app can not do yet' };
+      try {
+        return await this.#joinBatch(located, guard);
+      } catch (error) {
+        if (error instanceof MergeHeld) return error.outcome;
+        throw error;
+      }
     }
     // A request under an approval leaves once. Without one, what only failed in passing is tried again from the start.
     return this.#send(located, guard === undefined ? ATTEMPTS : 1, guard, boundary);
@@ -91,7 +101,10 @@ export class ChangeMerge implements ChangeMerges {
     }
   }
 
-  async removeQueuedApproval(taskId: string, { target }: QueueApprovalRemoval): Promise<void> {
+  async removeQueuedApproval(taskId: string, { target, head }: QueueApprovalRemoval): Promise<void> {
+    if (this.#host.batches.standing(target.repoId, taskId, head)) {
+      return this.#host.batches.withdraw(target.repoId, taskId);
+    }
     const located = this.#host.changes.locate(taskId);
     if (typeof located === 'string' || target.prNumber === undefined) return;
     if (!(await located.forge.inHostQueue?.(target.prNumber))) return;
@@ -137,6 +150,32 @@ export class ChangeMerge implements ChangeMerges {
         ? await forge.putInSkippingRules(worded, change.headSha, { way, lastCheck })
         : await forge.putIn(worded, change.headSha, way, lastCheck);
     return this.#merged(located, change, put);
+  }
+
+  /** Puts an approved version in line for its project's next batch, or says how it stands there. */
+  async #joinBatch(located: LocatedChange, guard: MergeGuard | undefined): Promise<MergeOutcome> {
+    const { forge, branch, repo, task } = located;
+    const { batches } = this.#host;
+    const { needsCard, needsCardPlain } = BATCH_MERGE_WORDS;
+    if (!guard) return { ok: false, text: needsCard, plain: needsCardPlain };
+    const place = () => batches.standing(repo.id, task.id, guard.head);
+    const before = place();
+    if (before?.state === 'merged') return batchOutcome(forge, before);
+    const change = await pushedChange(forge, branch);
+    if (change === null) throw new MergeHeld(`Cannot merge: ${branch} is not on ${forge.place}.`);
+    if (change.headSha !== guard.head) throw moved(branch, guard.head);
+    const reading = await this.#readChecks(task.id, change, forge);
+    this.#requireChecks(located, change, reading, guard);
+    this.#requireStory(located, change);
+    const now = place();
+    if (now) return batchOutcome(forge, now);
+    const refusal = guard.beforeDispatch(guard.head);
+    if (refusal !== undefined) {
+      const words = refusal.replace(/\.$/, '');
+      return { ok: false, text: `Cannot merge: ${words}.`, stop: 'withdrawn', plain: words };
+    }
+    await batches.enqueue(repo.id, approvedChange(this.#host, task.id, guard.head));
+    return batchOutcome(forge, { state: 'waiting', place: 'line' });
   }
 
   /** Nothing of this waits, and the request leaves right behind it. */

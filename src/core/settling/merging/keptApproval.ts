@@ -115,6 +115,13 @@ export class KeptApproval implements Approvals {
     return this.#end(taskId, 'revoked', reason, { feed: true, holds: true });
   }
 
+  bringForward(taskId: string, head: string): void {
+    this.#write(taskId, (front) => {
+      const index = front?.queued?.findIndex((one) => candidateHead(one) === head) ?? -1;
+      return front && index >= 0 ? putInFront(front, index) : front;
+    });
+  }
+
   consumeStanding(
     taskId: string,
     receipt: { readonly head: string; readonly sha?: string | undefined },

@@ -17,6 +17,7 @@ import {
   type MergeWaitReason,
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
+import type { RepoView } from '../../../shared/records/repo.ts';
 import { isClosedTask, type MergeActor, type TaskRecord } from '../../../shared/records/task.ts';
 import { withoutHoldWords } from '../../../shared/words/holds.ts';
 import { allowanceResetOf, ForgeError } from '../../forge/failures.ts';
@@ -25,12 +26,14 @@ import { mergeNewsWake } from '../../wakes/settling.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
+import { pushedChange } from '../story/publishStory.ts';
 import { lostGround } from './approvalGround.ts';
 import { alreadyMerged } from './changeMerge.ts';
 
 type Host = Pick<
   SettleServiceHost,
   | 'approvals'
+  | 'batches'
   | 'cards'
   | 'crew'
   | 'exclusion'
@@ -127,6 +130,10 @@ export class KeptMerge implements KeptMerges {
     const repo = repoOf(task);
     const forge = repo && this.#host.forgeOf(repo);
     const { prNumber } = approval.target;
+    if (repo && forge && this.#mergesInBatch(task, approval)) {
+      if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
+      return this.#runInBatch(task, approval, { repo, forge });
+    }
     if (forge === undefined || prNumber === undefined) {
       return this.#ends(taskId, approval, 'its project lies on no code host any more');
     }
@@ -154,6 +161,38 @@ export class KeptMerge implements KeptMerges {
     return this.#settled(taskId, approval, outcome, { label, place: forge.place });
   }
 
+  /** A merge that has left is read back where it went, whatever the project does now. */
+  #mergesInBatch(task: TaskRecord, { review, attempt, unsettled }: MergeAuthorization): boolean {
+    const isOut = attempt !== undefined || unsettled !== undefined;
+    return !review && !isOut && this.#host.tasks.policiesOf(task).delivery.value === 'queue-pr';
+  }
+
+  /** Puts the change in line for its project's next batch once nothing holds it, and reads there what became of it. */
+  async #runInBatch(
+    task: TaskRecord,
+    approval: MergeAuthorization,
+    { repo, forge }: { readonly repo: RepoView; readonly forge: Forge },
+  ): Promise<SettleOutcome> {
+    const { approvals, batches, crew, merges } = this.#host;
+    const { id: taskId, branch } = task;
+    const change = { label: forge.label({ branch }), place: forge.place };
+    if (batches.standing(repo.id, taskId, candidateHead(approval))?.state !== 'merged') {
+      const pushed = await pushedChange(forge, branch);
+      if (!this.#isSame(taskId, approval)) return stale();
+      if (pushed === null) return this.#ends(taskId, approval, `${branch} is gone from ${forge.place}`);
+      if (crew.sessions.conversationBusy(taskId)) return notYet('its crewmate is still at work');
+      const held = this.#gate(taskId, approval, { headSha: pushed.headSha, readiness: 'clean' });
+      if (held) return this.#waits(taskId, approval, held, change);
+      const parts = this.#openParts(task, approval);
+      if (parts) return this.#holds(taskId, approval, parts);
+    }
+    const outcome = await merges.merge(taskId, this.#guard(taskId, approval, undefined));
+    if (outcome.stop !== 'queue') return this.#settled(taskId, approval, outcome, change);
+    // Its batch has it run again when there is something to read.
+    approvals.patchStanding(taskId, { waiting: undefined, retryAt: undefined, reason: undefined });
+    return outcome;
+  }
+
   /** The host could not be asked: it is, again, in a while. Where it refused to answer, somebody has to see to that. */
   #failed(taskId: string, approval: MergeAuthorization | undefined, error: unknown): SettleOutcome {
     if (!(error instanceof ForgeError)) throw error;
@@ -170,7 +209,11 @@ export class KeptMerge implements KeptMerges {
   }
 
   /** What holds the merge, as the record and the pull request say now. */
-  #gate(taskId: string, approval: MergeAuthorization, pull: ForgePull): MergeWaitReason | undefined {
+  #gate(
+    taskId: string,
+    approval: MergeAuthorization,
+    pull: Pick<ForgePull, 'headSha' | 'readiness'>,
+  ): MergeWaitReason | undefined {
     const { latest = 0, declared = 0 } = approval.guidance ?? {};
     if (latest > declared) return 'guidance';
     if (approval.undecided) return 'evidence';
@@ -197,13 +240,13 @@ export class KeptMerge implements KeptMerges {
       .some(({ ended, actions }) => !ended && actions.length > 0 && !actions.some(mergeEffectOf));
   }
 
-  #guard(taskId: string, approval: MergeAuthorization, prNumber: number): MergeGuard {
+  #guard(taskId: string, approval: MergeAuthorization, prNumber: number | undefined): MergeGuard {
     const { tasks, approvals, now } = this.#host;
     const policies = () => tasks.policiesOf(tasks.graph.mustResolve(taskId));
     const { generation, revision } = policies();
     return {
       head: candidateHead(approval),
-      prNumber,
+      ...(prNumber !== undefined && { prNumber }),
       unattended: true,
       ...givenFields({ passedChecks: approval.passedChecks }),
       beforeDispatch: () => {

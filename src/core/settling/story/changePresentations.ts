@@ -143,7 +143,9 @@ export class ChangePresentations implements Stories {
 
   async #publish(taskId: string, ask: PublishAsk): Promise<ForgeChange> {
     const { changes, mediaDir } = this.#host;
+    const { tasks } = this.#host;
     const place = {
+      onBranch: tasks.policiesOf(tasks.graph.mustResolve(taskId)).delivery.value === 'queue-pr',
       ledger: this.#ledgerOf(taskId, ask.branch),
       mediaDir: mediaDir(taskId),
       storyId: this.idOf(taskId, ask.branch),

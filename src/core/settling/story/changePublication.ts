@@ -6,18 +6,18 @@ import {
   storyRevision,
 } from '../../../shared/records/changeStory.ts';
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
-import type { RepoView } from '../../../shared/records/repo.ts';
 import { holdsRegion } from '../../../shared/story/storyRegion.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { requireNamed } from '../../git/naming.ts';
 import type { MediaProbe } from '../../media/mediaProbe.ts';
+import { BATCH_OPEN_WORDS, MERGE_CARD_WORDS } from '../batchRoadWords.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { CompletionPresentation, LocatedChange, MergeCardWalk, Publishing } from '../settlingCore.ts';
 import { signInWords } from '../signInWords.ts';
 import type { ChangePresentations } from './changePresentations.ts';
-import { type PublishAsk, unknownOpening } from './publishStory.ts';
+import { type PublishAsk, pushedChange, unknownOpening } from './publishStory.ts';
 import { discardStaged, stageChangePresentation } from './stagedStory.ts';
 import { StoryLedger } from './storyLedger.ts';
 import { certainlyFailed } from './writeFailure.ts';
@@ -60,8 +60,8 @@ export class ChangePublication implements Publishing {
     const located = this.#host.changes.locate(taskId);
     const ask = openingSchema.parse(change);
     if (typeof located === 'string') return `${located}${this.#bodyLeftOut(taskId, ask)}`;
-    if (located.delivery === 'queue-pr') return batchesMissing(located.repo);
     try {
+      if (located.delivery === 'queue-pr') return await this.#confirm(located, ask);
       return await this.#open(located, ask);
     } catch (error) {
       return this.#refusalWords(located, error);
@@ -131,6 +131,16 @@ export class ChangePublication implements Publishing {
     return branch;
   }
 
+  /** A change of a batched project opens no pull request: its story is confirmed on its pushed branch. */
+  async #confirm(here: LocatedChange, { title, around, presentation: revision, retryUploads }: Opening) {
+    if (around) return BATCH_OPEN_WORDS.around;
+    if (revision === undefined) return BATCH_OPEN_WORDS.noStory;
+    requireNamed(title, 'title', this.#host.namingRule());
+    const branch = await this.#branchOf(here.task.id);
+    await this.#publish({ ...here, branch }, { revision, retryUploads });
+    return BATCH_OPEN_WORDS.confirmed(branch);
+  }
+
   async #open(here: LocatedChange, ask: Opening): Promise<string> {
     const { namingRule, tasks } = this.#host;
     const { forge, task } = here;
@@ -182,7 +192,7 @@ export class ChangePublication implements Publishing {
   async #publish(located: LocatedChange, ask: Omit<PublishAsk, 'branch' | 'forge'>): Promise<ForgeChange> {
     const { forge, branch, task } = located;
     const change = await this.#stories.publish(task.id, { ...ask, forge, branch });
-    this.#recordOpened(located, change);
+    if (located.delivery !== 'queue-pr') this.#recordOpened(located, change);
     return change;
   }
 
@@ -217,7 +227,7 @@ export class ChangePublication implements Publishing {
     const { forge, branch, task } = located;
     const ledger = this.#stories.ledger(task.id, branch);
     const change = await forge.changeFor(branch);
-    if (change === null) {
+    if (change === null || located.delivery === 'queue-pr') {
       const merged = await this.#mergedOutside(located);
       if (merged) throw new Error(merged);
       return;
@@ -251,7 +261,6 @@ export class ChangePublication implements Publishing {
       return stopAt('push', missing);
     }
     if (typeof located === 'string') return newest.head === head ? readyWith(newest) : stale(newest);
-    if (located.delivery === 'queue-pr') return stopAt('pull', batchesMissing(located.repo));
     try {
       if ((await this.#pushedHead(located, branch)) !== head) {
         const missing = `${branch} is pushed at another version than the committed one. Push it (git push).`;
@@ -286,7 +295,9 @@ export class ChangePublication implements Publishing {
     did: string[],
   ): Promise<Steps> {
     const { forge, branch, task } = located;
-    const change = await forge.changeFor(branch);
+    const isBatched = located.delivery === 'queue-pr';
+    const told = this.#stories.ledger(task.id, branch)?.published?.region;
+    const change = await (isBatched ? pushedChange(forge, branch, told) : forge.changeFor(branch));
     const gone = change === null ? await this.#mergedOutside(located) : undefined;
     if (gone) return stopAt('pull', gone);
     const revision =
@@ -299,7 +310,11 @@ export class ChangePublication implements Publishing {
     const isRepeated = change !== null && revision !== newest.revision;
     if (!isRepeated && this.#isShown(located, ledger?.published, change, story)) return readyWith(story);
     const published = isRepeated ? change : await this.#publish(located, { revision });
-    did.push(`Published the story on ${forge.label(published)} and read it back.`);
+    did.push(
+      isBatched
+        ? MERGE_CARD_WORDS.batchConfirmed(branch)
+        : `Published the story on ${forge.label(published)} and read it back.`,
+    );
     return readyWith(story);
   }
 
@@ -401,8 +416,4 @@ function stale({ revision }: ChangePresentation): Steps {
 
 function readyWith({ revision, title, head }: ChangePresentation): Steps {
   return { ready: { revision, title, head } };
-}
-
-function batchesMissing({ name }: RepoView): string {
-  return `${name} merges its changes in batches, and batches are not there yet. Report this as a blocker: the captain has the project open a pull request for each change, in Settings, under Projects.`;
 }

@@ -11,6 +11,7 @@ import { presentationMarkdownText } from '../../../shared/story/storyMarkdown.ts
 import { holdsRegion, storyRegion, wordsAroundStory } from '../../../shared/story/storyRegion.ts';
 import type { HostedDestination } from '../../../shared/words/storyDestination.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
+import { ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { sha256Of } from './stagedStory.ts';
 import { presentationContentHash, type StoryLedger } from './storyLedger.ts';
@@ -39,6 +40,8 @@ export interface PublishAsk {
 }
 
 export interface PublishPlace {
+  /** The change has no description of its own: its batch's tells the story. */
+  readonly onBranch?: boolean;
   readonly ledger: StoryLedger;
   readonly mediaDir: string;
   /** By which the story is found in the change's description. */
@@ -88,16 +91,26 @@ class Publishing {
     this.#requireRoom(
       this.#description(this.#region((digest) => (sent.has(digest) ? ANY_ADDRESS : undefined))),
     );
-    const settled = await this.#readBack();
+    const { onBranch } = this.#place;
+    const settled = onBranch ? undefined : await this.#readBack();
     if (settled) return settled;
     this.#requireSettledUploads(uploads);
-    await this.#requireSelected();
+    if (!onBranch) await this.#requireSelected();
     await beforePublish?.(this.#story.head);
     for (const file of uploads) await this.#upload(file, destination);
     await this.#requireSameCode();
     const { ledger } = this.#place;
     const region = this.#region((digest) => (sent.has(digest) ? ledger.receipt(digest)?.url : undefined));
-    return this.#write(region, await forge.changeFor(branch));
+    return onBranch ? this.#confirm(region) : this.#write(region, await forge.changeFor(branch));
+  }
+
+  /** Nothing is written on the host: what the story says there stands with the version that was pushed. */
+  async #confirm(region: string): Promise<ForgeChange> {
+    const { forge, branch } = this.#ask;
+    const change = await pushedChange(forge, branch, region);
+    if (change?.headSha !== this.#story.head) throw new Error(CODE_CHANGED);
+    this.#place.ledger.confirm(this.#publicationOf(region), undefined);
+    return change;
   }
 
   /** Where the story was meant to be seen, and still is. */
@@ -227,17 +240,7 @@ class Publishing {
 
   async #write(region: string, change: ForgeChange | null): Promise<ForgeChange> {
     const { ledger } = this.#place;
-    const { revision, head } = this.#story;
-    const { refreshOf } = this.#ask;
-    const publication: StoryPublication = {
-      revision,
-      head,
-      state: 'uncertain',
-      region,
-      regionHash: sha256Of(region),
-      contentHash: presentationContentHash(this.#story),
-      ...(refreshOf !== undefined && { refreshOf }),
-    };
+    const publication = this.#publicationOf(region);
     const title = change === null ? undefined : this.#newTitle(change);
     if (change && title === undefined && holdsRegion(change.body, region)) {
       ledger.confirm(publication, change.number);
@@ -256,6 +259,20 @@ class Publishing {
       if (certainlyFailed(error)) ledger.publicationIs(undefined);
       throw error;
     }
+  }
+
+  #publicationOf(region: string): StoryPublication {
+    const { revision, head } = this.#story;
+    const { refreshOf } = this.#ask;
+    return {
+      revision,
+      head,
+      state: 'uncertain',
+      region,
+      regionHash: sha256Of(region),
+      contentHash: presentationContentHash(this.#story),
+      ...(refreshOf !== undefined && { refreshOf }),
+    };
   }
 
   #open(body: string): Promise<ForgeChange> {
@@ -288,6 +305,17 @@ class Publishing {
     throw new Error(
       `The story was sent to ${forge.label(change)}, and ${forge.place} shows other words. Call again to put it there.`,
     );
+  }
+}
+
+/** A pushed branch as a change without a pull request, which says what its batch will; nothing where it isn't there. */
+export async function pushedChange(forge: Forge, branch: string, body = ''): Promise<ForgeChange | null> {
+  try {
+    const headSha = await forge.branchHead(branch);
+    return { branch, headSha, url: await forge.branchPage(branch), base: '', title: '', body, draft: false };
+  } catch (error) {
+    if (error instanceof ForgeError && error.failure === 'not-found') return null;
+    throw error;
   }
 }
 

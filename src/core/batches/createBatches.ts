@@ -1,0 +1,62 @@
+import { randomBytes } from 'node:crypto';
+import { sameValue } from '../../shared/common/sameValue.ts';
+import type { BatchRecord } from '../../shared/records/batch.ts';
+import type { RepoRegistry } from '../projects/repoRegistry.ts';
+import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
+import type { ProjectBatches } from '../settling/settlingCore.ts';
+import type { RepoStore } from '../storage/repoStore.ts';
+import { Batches } from './batches.ts';
+import { savedBatches } from './batchRecords.ts';
+import { homeGit } from './homeGit.ts';
+import { memberTasks } from './memberTasks.ts';
+import { batchStatus, standing } from './record/places.ts';
+
+export interface BatchesGround {
+  readonly settling: SettleServiceHost;
+  readonly joinsBatches: (batches: ProjectBatches) => void;
+  readonly repoRegistry: Pick<RepoRegistry, 'foundChecks' | 'get'>;
+  readonly repos: RepoStore;
+}
+
+const SUFFIX_BYTES = 4;
+
+/** Combines the approved changes of projects that merge in batches. */
+export function createBatches({ settling, joinsBatches, repoRegistry, repos }: BatchesGround) {
+  const tasks = memberTasks(settling, repoRegistry);
+  const batches = new Batches({
+    tasks,
+    git: homeGit(tasks),
+    records: savedBatches(repos, (_, before, after) => keepPlaces(settling, before, after)),
+    project: (id) => repoRegistry.get(id),
+    forgeFor: (id) => {
+      const repo = repoRegistry.get(id);
+      return repo && settling.forgeOf(repo);
+    },
+    namingRule: settling.namingRule,
+    tell: (text) => settling.tell(text),
+    now: settling.now,
+    suffix: () => randomBytes(SUFFIX_BYTES).toString('hex'),
+  });
+  joinsBatches(batches);
+  return { batches };
+}
+
+/** Each task keeps where its change stands, for whoever draws it. */
+function keepPlaces({ tasks }: SettleServiceHost, before: BatchRecord, after: BatchRecord): void {
+  const heads = new Map([...changesIn(before), ...changesIn(after)]);
+  tasks.atomic(() => {
+    for (const [taskId, head] of heads) {
+      const task = tasks.get(taskId);
+      if (!task) continue;
+      const queueStatus = batchStatus(standing(after, taskId, head));
+      if (!sameValue(queueStatus, task.delivery?.queueStatus))
+        tasks.delivery.recordCourse(taskId, { queueStatus });
+    }
+  });
+}
+
+function changesIn({ line, open }: BatchRecord): readonly (readonly [string, string])[] {
+  const { members = [], trial } = open ?? {};
+  const changes = [...members, ...line].map(({ taskId, head }) => [taskId, head] as const);
+  return trial ? [...changes, [trial.task, trial.version]] : changes;
+}

@@ -1,0 +1,128 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { approvalsOf, candidateHead, type MergeAuthorization } from '../../shared/records/mergeApproval.ts';
+import { isClosedTask, taskHandle } from '../../shared/records/task.ts';
+import type { RepoRegistry } from '../projects/repoRegistry.ts';
+import { lostGround } from '../settling/merging/approvalGround.ts';
+import { approvedChange, batchChangeOf } from '../settling/merging/batchedMerge.ts';
+import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
+import { batchWake } from '../wakes/batches.ts';
+import type { BatchTasks } from './batchesOptions.ts';
+
+/** What batches ask of the tasks whose changes they carry, and tell them. */
+export function memberTasks(
+  settling: SettleServiceHost,
+  repos: Pick<RepoRegistry, 'foundChecks'>,
+): BatchTasks {
+  const { tasks, stories } = settling;
+  const keyOf = (taskId: string) => {
+    const task = tasks.get(taskId);
+    return task ? taskHandle(task) : taskId;
+  };
+  const wake = (taskId: string, ...[kind, facts]: Parameters<typeof batchWake>) =>
+    void settling.crew.steer
+      .steerInternal(taskId, batchWake(kind, facts))
+      .catch((error: unknown) =>
+        console.warn(`[batches] telling the crewmate of ${taskId}: ${String(error)}`),
+      );
+  const isOpen = (taskId: string) => {
+    const task = tasks.get(taskId);
+    return task !== undefined && !isClosedTask(task);
+  };
+  /** Only the task's own change goes in with a batch, and nothing that the captain has since put in question. */
+  const carries = (taskId: string, approval: MergeAuthorization) => {
+    const { status, review, target, guidance, undecided } = approval;
+    const { latest = 0, declared = 0 } = guidance ?? {};
+    return (
+      status === 'standing' &&
+      !review &&
+      !undecided &&
+      latest <= declared &&
+      target.branch === tasks.get(taskId)?.branch &&
+      lostGround(settling, taskId, approval) === undefined
+    );
+  };
+  const approvals = (taskId: string) =>
+    isOpen(taskId)
+      ? approvalsOf(tasks.get(taskId)?.delivery).filter((approval) => carries(taskId, approval))
+      : [];
+
+  return {
+    approval: (taskId, head) => approvals(taskId).some((approval) => candidateHead(approval) === head),
+    approvedChange(taskId) {
+      const [approval] = approvals(taskId);
+      return approval && approvedChange(settling, taskId, candidateHead(approval));
+    },
+    confirmedChange(taskId) {
+      const head = isOpen(taskId) ? stories.ledger(taskId)?.published?.head : undefined;
+      return head === undefined ? undefined : batchChangeOf(settling, taskId, head, settling.now());
+    },
+    isClosed: (taskId) => !isOpen(taskId),
+    unmergedBase({ taskId }) {
+      const task = tasks.get(taskId);
+      const below = task && tasks.graph.unmergedBuiltOn(task);
+      if (!below || !isClosedTask(below.task)) return undefined;
+      const approved = approvalsOf(below.task.delivery)
+        .filter(({ review }) => !review)
+        .map(candidateHead);
+      return [...new Set([...approved, below.head])];
+    },
+    settle: (taskIds) => settleBatchMembers(taskIds, (taskId) => settling.kept.runMergeAuthorization(taskId)),
+    taskNote: (taskId, words) => {
+      if (isOpen(taskId)) tasks.note(taskId, words, { news: true });
+    },
+    sentBack({ taskId, head }, { reason, failed, notRun }, earlier, change) {
+      settling.approvals.bringForward(taskId, head);
+      const approval = settling.approvals.coveredRefusal(taskId, head);
+      wake(taskId, 'batch-sent-back', {
+        ...{ head, reason, change, failed, notRun, approval },
+        earlier: earlier.map((before) => ({ head: before.head, reason: before.reason })),
+      });
+    },
+    addressMoved({ taskId, head }, reason) {
+      settling.approvals.bringForward(taskId, head);
+      const ended = `its change was sent back from its batch: ${reason}`;
+      settling.approvals.endAuthorization(taskId, 'invalidated', ended, { feed: true });
+      wake(taskId, 'batch-sent-back', { head, reason });
+    },
+    rebuild({ taskId, head }, { head: batch, branch }, reason, change) {
+      wake(taskId, 'batch-rebuild', { head, batch, branch, change, reason });
+    },
+    trialFailed({ head: held, url, repair }, { task, version, head: trial, failed: checks }, change) {
+      const facts = { head: version, held, trial, change, url, checks };
+      wake(task, 'batch-trial-failed', facts);
+      if (repair !== undefined && repair !== task && isOpen(repair)) {
+        wake(repair, 'batch-trial-failed', { ...facts, fix: keyOf(task) });
+      }
+    },
+    held({ name: project }, { hold, members, repair, url }, change) {
+      const { at: _at, reread: _reread, ...why } = hold;
+      const facts = {
+        ...{ project, change, url, ...why },
+        members: members.map(({ taskId }) => keyOf(taskId)),
+        ...(repair !== undefined && { repair: keyOf(repair) }),
+      };
+      settling.notify(batchWake('batch-held', facts));
+    },
+    declaredAbsent: (taskId, head) => settling.checks.declaredAbsent(taskId, head),
+    checksRun: (repoId) => repos.foundChecks(repoId),
+    storyOf({ taskId, body }) {
+      const region = stories.ledger(taskId)?.published?.region;
+      return `<!-- the story of ${taskId} -->\n${region ?? body}`;
+    },
+  };
+}
+
+/** One after the other, with room for whatever else waits between two. One that fails stops none of the others. */
+export async function settleBatchMembers(
+  taskIds: readonly string[],
+  settle: (taskId: string) => Promise<unknown>,
+): Promise<void> {
+  for (const [index, taskId] of taskIds.entries()) {
+    if (index > 0) await nextTurn();
+    try {
+      await settle(taskId);
+    } catch (error) {
+      console.warn('[batches] settling a batch member:', error);
+    }
+  }
+}
