@@ -1,8 +1,20 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { commit, git } from './standins/gitRepos.ts';
 import { mergingHome } from './standins/mergingHome.ts';
 import { offerMerge } from './standins/offerMerge.ts';
+import { JPEG } from './standins/smallMedia.ts';
+
+const STORY = {
+  title: 'Steady the meter',
+  why: ['It jumped on every reading.'],
+  whatChanged: ['The reading is averaged over two seconds.'],
+  before: ['It showed 12.48, 12.91 and 12.37.'],
+  after: ['It shows 12.6.'],
+  views: [{ file: 'shot.jpg', caption: 'The meter at rest', side: 'after' }],
+};
 
 type Home = Awaited<ReturnType<typeof mergingHome>>;
 
@@ -61,4 +73,75 @@ test('approved changes of a batched project go in together, one commit each', {
   );
   assert.equal(tasks.get('three')?.status, 'active');
   assert.equal(batches.open(repo.id), undefined);
+});
+
+test('a crewmate brings its change into a batch by its card, and answers when the batch fails', {
+  timeout: 240_000,
+}, async (t) => {
+  const home = await mergingHome(t);
+  const { services, web, repo, server } = home;
+  const { batches, cardActions, cards, tasks, supervisor } = services;
+  await services.repoRegistry.configure(repo.id, { delivery: 'queue-pr' });
+  const other = await offers(home, 'other', { 'other.txt': '1\n' });
+  await home.home.commission('meter', 'Steady it.', repo.path, undefined, {}, repo.id);
+  await home.home.until(() => home.home.activity('meter') === 'idle');
+  const { branch, worktreeDir } = tasks.graph.mustResolve('meter');
+  const head = commit(worktreeDir, { 'meter.txt': 'steady\n' }, 'Steady');
+  writeFileSync(join(worktreeDir, 'shot.jpg'), JPEG);
+  git(worktreeDir, 'push', '-q', web.dir, `HEAD:${branch}`);
+  web.check(head, { name: 'test', conclusion: 'success' });
+  const steer = (words: string) => supervisor.members.steer.steerCrewmate('meter', words, 'steerwright');
+  server.answer({ calls: [{ name: 'show_merge_card', args: { id: 'meter', story: STORY } }] }, 'Done.');
+  await steer('Show it.');
+  const shown = () => cards.shown('card-meter-meter');
+  await home.home.until(() => shown() !== undefined && shown()?.awaiting === undefined);
+  assert.deepEqual([shown()?.actions[0]?.label, web.pulls.length], ['Merge in the next batch', 0]);
+
+  await cardActions.act('card-meter-meter', 'merge');
+  await cardActions.act(other.card, 'merge');
+  await home.home.until(() => batches.record(repo.id).line.length === 2);
+  await batches.passOver(repo.id);
+  const open = () => batches.open(repo.id);
+  assert.match(web.pulls[0]?.body ?? '', /It jumped on every reading/);
+  assert.match(git(web.dir, 'log', '--format=%B', open()?.branch ?? ''), /averaged over two seconds/);
+  const held = open()?.head ?? '';
+  web.check(held, { name: 'test', conclusion: 'failure' });
+  await batches.passOver(repo.id);
+  assert.equal(open()?.hold?.reason, 'checks');
+
+  const declare = (batch: object) => services.settling.checks.checkForCrew('meter', { batch });
+  const said = 'The log names it.';
+  const cases: readonly [string, object, RegExp][] = [
+    ['no reason to believe it', { fix: true, evidence: ' ' }, /say in evidence/],
+    ['nothing said', { evidence: said }, /say one of/],
+    [
+      'two answers',
+      { passed: held, sendBack: [{ task: 'other', reason: 'x' }], evidence: said },
+      /sends nothing back/,
+    ],
+    ['another version', { passed: head, evidence: said }, /not at the one that you named/],
+    [
+      'a stranger',
+      { sendBack: [{ task: 'nobody', reason: 'x' }], evidence: said },
+      /carries no change of nobody/,
+    ],
+    ['no reason for its crewmate', { sendBack: [{ task: 'other', reason: ' ' }], evidence: said }, /say why/],
+  ];
+  for (const [name, batch, refusal] of cases) {
+    assert.match(await declare(batch), refusal, name);
+    assert.deepEqual([open()?.head, open()?.members.length], [held, 2], name);
+  }
+  const back = [{ task: tasks.graph.mustResolve('other').key, reason: 'It breaks the list.' }];
+  assert.match(await declare({ sendBack: back, evidence: said }), /Sent 1 change back/);
+  assert.deepEqual([open()?.hold, open()?.members.map(({ taskId }) => taskId)], [undefined, ['meter']]);
+  web.check(open()?.head ?? '', { name: 'test', conclusion: 'success' });
+  await batches.passOver(repo.id);
+  await home.home.until(() => tasks.get('meter')?.status === 'done');
+  assert.equal(git(web.dir, 'show', 'main:meter.txt'), 'steady');
+  const { delivery } = tasks.graph.mustResolve('other');
+  assert.equal(
+    delivery?.mergeAuthorization?.status,
+    'standing',
+    'the approval of what was sent back is kept',
+  );
 });
