@@ -1,0 +1,64 @@
+// Waits for the crewmate who builds a panel.
+
+import { parse } from '@babel/parser';
+import type {
+  CallExpression,
+  MemberExpression,
+  NewExpression,
+  Node,
+  OptionalMemberExpression,
+} from '@babel/types';
+
+/** Every node of a module in the order of its text; none where it can't be parsed, which its build tells of. */
+export function sourceNodes(path: string, text: string): readonly Node[] {
+  try {
+    const plugins = path.endsWith('x') ? (['typescript', 'jsx'] as const) : (['typescript'] as const);
+    return nodesUnder(
+      parse(text, { sourceType: 'module', errorRecovery: true, plugins: [...plugins] }).program,
+    );
+  } catch {
+    return [];
+  }
+}
+
+/** A node and all below it, without those under a node that `into` leaves out. */
+export function nodesUnder(root: Node, into: (node: Node) => boolean = () => true): readonly Node[] {
+  const found: Node[] = [];
+  const waiting = [root];
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    found.push(node);
+    if (node !== root && !into(node)) continue;
+    waiting.push(...childrenOf(node).reverse());
+  }
+  return found;
+}
+
+function childrenOf(node: Node): Node[] {
+  return Object.entries(node)
+    .filter(([key]) => !key.endsWith('Comments'))
+    .flatMap(([, value]) => value as unknown)
+    .filter(isNode);
+}
+
+function isNode(value: unknown): value is Node {
+  return typeof value === 'object' && value !== null && 'type' in value && 'start' in value;
+}
+
+export function lineOf(node: Node): number {
+  return node.loc?.start.line ?? 1;
+}
+
+/** The name that a property, member or attribute is written with. */
+export function nameOf(key: Node): string | undefined {
+  if (key.type === 'Identifier' || key.type === 'JSXIdentifier') return key.name;
+  if (key.type === 'StringLiteral') return key.value;
+}
+
+/** What is called by name: `load` of `load()`, `api.load()` and `new Load()`. */
+export function calledName({ callee }: CallExpression | NewExpression): string | undefined {
+  return nameOf(isMember(callee) ? callee.property : callee);
+}
+
+export function isMember(node: Node): node is MemberExpression | OptionalMemberExpression {
+  return node.type === 'MemberExpression' || node.type === 'OptionalMemberExpression';
+}
