@@ -53,6 +53,7 @@ import { LeftRunning } from './leftRunning.ts';
 import { NextMove, type NextMoveHost } from './nextMove.ts';
 import { HostOperations } from './operations.ts';
 import { CaptainOverrides, type OverridesHost } from './overrides.ts';
+import { PanelWork } from './panelWork.ts';
 import { WorkPostures } from './posture.ts';
 import { buildCrewmateSystemPrompt } from './prompt.ts';
 import { CrewProofs, unreadProof } from './proofs.ts';
@@ -166,7 +167,11 @@ export function createCrew(ground: CrewGround) {
     broadcast,
     proofs: new CrewProofs({ tasks, cards, inbox, workspace, paths, now }),
   });
+  const { panelBuilding: building } = ground;
+  const panelWork =
+    building && new PanelWork({ building, tasks, starts: crewmateStarts, turnEnds: crewTurnEnds });
   const toolParts: CrewToolPart[] = [
+    (task) => panelWork?.toolsFor(task) ?? {},
     (task) => reports.toolsFor(task),
     ({ id }) =>
       ground.crewmateCards.toolsOf(
@@ -201,6 +206,7 @@ export function createCrew(ground: CrewGround) {
     closedCopies: ground.closedCopies,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
+    panelsLeft: async (taskId) => panelWork?.ended(taskId),
     sweepGates: () => starting.sweepGates(now()),
   });
   const sessions: CrewSessions = new CrewSessions({
@@ -365,6 +371,7 @@ export function createCrew(ground: CrewGround) {
     /** Serves crewmates further tools, from their next conversation on. */
     crewServes: (part: CrewToolPart): void => void toolParts.push(part),
     crewEnding: ending,
+    panelWork,
     leftRunning,
     crewCardReaders,
     crewLiveText,

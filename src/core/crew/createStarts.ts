@@ -18,6 +18,7 @@ import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
 import type { CrewConversations, CrewStarting } from './crewCore.ts';
 import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
+import type { PanelBuilding } from './panelWork.ts';
 import { type AssignedReview, assignReview } from './review.ts';
 import { copyForStart } from './startCopy.ts';
 import { StartGates } from './startGates.ts';
@@ -38,6 +39,8 @@ export interface StartsGround {
   readonly quotaGates: QuotaGates;
   readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  /** Absent in a build that keeps no panels of the captain's own. */
+  readonly panelBuilding?: PanelBuilding | undefined;
 }
 
 /** What starts ask of the rest of the crew. */
@@ -50,6 +53,7 @@ export interface StartsHost {
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
 export function createStarts(ground: StartsGround, host: StartsHost) {
   const { tasks, inbox, repos, cardStore, cardFiles, workspace, closedCopies, quotaGates, ticker } = ground;
+  const { panelBuilding: building } = ground;
   const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
   const sources = {
     ...{ tasks, repos, cards: cardStore },
@@ -68,7 +72,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     conversations: host.conversations,
     copyFor: (task) =>
       copyForStart(task, {
-        ...{ tasks, repos, workspace },
+        ...{ tasks, repos, workspace, building },
         knownHosts: () => forgeSignIns.knownHosts(),
         folderMissing: (repoId, of) => inPlaceWork.folderMissing(repoId, 'start', of),
       }),
@@ -87,8 +91,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
   const inPlaceWork = new InPlaceWork({ tasks, repos, workspace, plan: (work) => intake.plan(work) });
   const intake: CrewIntake = new CrewIntake({
     ...shared,
-    repos,
-    quotaGates,
+    ...{ repos, building, quotaGates },
     startFiled: (taskId) => starts.startFiled(taskId),
     tellCaptain: host.tellCaptain,
   });

@@ -20,8 +20,9 @@ import type { FiledWork } from '../tools/filing.ts';
 import { compileResultSchema } from '../tools/resultSchema.ts';
 import type { PlannedWork, TaskFieldEdits } from '../tools/taskToolDelegate.ts';
 import type { DescribedWork } from './brief/taskBrief.ts';
+import type { PanelBuilding } from './panelWork.ts';
 import type { AssignedReview } from './review.ts';
-import { branchFromSource, issueFromBasis, refuseOtherProject } from './workShape.ts';
+import { branchFromSource, isPanelWork, issueFromBasis, refuseOtherProject } from './workShape.ts';
 
 export interface IntakeHost {
   readonly tasks: Pick<
@@ -44,6 +45,8 @@ export interface IntakeHost {
   /** Starts a task that was just filed, behind the answer. */
   readonly startFiled: (taskId: string) => Promise<unknown>;
   readonly tellCaptain: (text: string, taskId: string) => void;
+  /** Absent in a build that keeps no panels of the captain's own. */
+  readonly building?: Pick<PanelBuilding, 'workspaceProject'> | undefined;
 }
 
 /** Where work came from that the steerwright files. */
@@ -123,11 +126,12 @@ export class CrewIntake {
   }
 
   async #checked(work: FiledWork): Promise<CheckedWork> {
-    const { intent, repoId = null, blockedBy = [], shape = {} } = work;
-    if (repoId !== null && this.#host.repos.get(repoId) === undefined) {
-      throw new Error(`Unknown repo_id "${repoId}". Use one of the context's repos, or leave it out.`);
+    const { intent, repoId: named = null, blockedBy = [], shape = {} } = work;
+    if (named !== null && this.#host.repos.get(named) === undefined) {
+      throw new Error(`Unknown repo_id "${named}". Use one of the context's repos, or leave it out.`);
     }
     refuseWhatCannotRun(work);
+    const repoId = isPanelWork(work) ? await this.#panelProject() : named;
     if (shape.result_schema !== undefined) await compileResultSchema(shape.result_schema);
     const escalation = shape.escalate_from && this.#escalate(shape.escalate_from, shape);
     const source = shape.branch_from && branchFromSource(this.#host.tasks, shape.branch_from, repoId);
@@ -144,12 +148,22 @@ export class CrewIntake {
       shape: givenFields({
         ...shape,
         ...(shape.unsafe_data_reader && { deliverable: 'answer' as const }),
+        // What a panel's crewmate leaves is in the workspace already, and nobody merges it.
+        ...(isPanelWork(work) && { deliverable: 'operation' as const }),
         issue,
         branch_from: source ? taskHandle(source) : undefined,
         escalation: escalation ? escalation.step : undefined,
       }),
       ...(review && { review }),
     };
+  }
+
+  async #panelProject(): Promise<string> {
+    const { building } = this.#host;
+    if (building) return building.workspaceProject();
+    throw new Error(
+      "Personal panels are not available: there is no workspace for the captain's own panels yet.",
+    );
   }
 
   #file(
@@ -261,11 +275,6 @@ interface CheckedWork extends Required<Pick<FiledWork, 'intent'>> {
 function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   const { program, runs_on_ask: computer, in_folder, unsafe_data_reader } = shape;
   const { result_schema, deliverable, branch } = shape;
-  if (intent.kind === 'personal-ui') {
-    throw new Error(
-      "Personal panels are not available: there is no workspace for the captain's own panels yet.",
-    );
-  }
   if (program && repoId === undefined) {
     throw new Error('A program runs its parts in a project: name its repo_id.');
   }
@@ -280,7 +289,14 @@ function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   if (result_schema) {
     throw new Error('A reader of what strangers wrote reports in words alone: leave result_schema out.');
   }
-  if (deliverable === 'change' || in_folder || branch || shape.review_of || shape.branch_from) {
+  if (
+    isPanelWork({ intent }) ||
+    deliverable === 'change' ||
+    in_folder ||
+    branch ||
+    shape.review_of ||
+    shape.branch_from
+  ) {
     throw new Error(
       'A reader of what strangers wrote has no files and no shell, so it answers and changes nothing: file the change as a task of its own.',
     );

@@ -18,14 +18,24 @@ const TASK = `YOUR TASK
 const BRIEF_ON_RECORD =
   '- Record the brief and acceptance plan with note_progress, not message text (a report): what you take the task to be, how you will know that it is done, and your steps.';
 
+const WAYS = `- Find out what can be found out. Ask only for what is the user's to decide, and go on meanwhile with what doesn't hang on the answer.
+- When something fails twice in the same way, change the approach.
+- End your turn when you are done or can only wait. You are woken when something comes for you, so never wait in a loop.`;
+
 const WORK = `HOW YOU WORK
 - You work in a folder of your own. Where that is a git worktree, it has a branch of its own: stay on it, and leave other branches, other worktrees and the project's own folder alone.
 - Read what the project says of its ways before you change it, and write as it writes.
 - Look before you claim. Run what you changed as its user would, and say what you saw; say as plainly what you didn't check.
 - Where your task delivers a change, commit finished steps as you go, and everything that belongs to the work before a turn ends. Nothing uncommitted counts as delivered.
-- Find out what can be found out. Ask only for what is the user's to decide, and go on meanwhile with what doesn't hang on the answer.
-- When something fails twice in the same way, change the approach.
-- End your turn when you are done or can only wait. You are woken when something comes for you, so never wait in a loop.`;
+${WAYS}`;
+
+/** For work on the captain's own panels. */
+const PANELS = `HOW YOU WORK
+- You work in the workspace of the user's own panels. AGENTS.md there says how a panel is made: read it before you write, and look at a panel that is there already.
+- The window builds what you save. Until place_panel puts it on its rail, the user sees nothing of it, or the panel as it was.
+- Change no commits, branches or settings of the workspace, and install nothing: the app commits your work, and panels import only what AGENTS.md names.
+- Look before you claim. Say what the window made of your panel, and as plainly what you didn't check.
+${WAYS}`;
 
 /** For work that reads what strangers wrote. */
 const READING = `HOW YOU WORK
@@ -59,7 +69,13 @@ export function buildCrewmateSystemPrompt(backend: SessionBackend, tools: readon
   return [
     CREWMATE_OPENING,
     serves('note_progress') ? `${TASK}\n${BRIEF_ON_RECORD}` : TASK,
-    isReader ? READING : serves('open_change') ? WORK : `${WORK}\n${STAYS_ON_BRANCH}`,
+    isReader
+      ? READING
+      : serves('place_panel')
+        ? PANELS
+        : serves('open_change')
+          ? WORK
+          : `${WORK}\n${STAYS_ON_BRANCH}`,
     LIMITS,
     ...(serves('show_merge_card') ? [DELIVERY] : []),
     ...(serves('emit_card')

@@ -4,7 +4,8 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/
 import { forgeAuthRequired } from '../forge/signInRequired.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskWorkspace, WorkspaceService } from '../workspace/workspace.ts';
-import { branchFromSource, isInPlace } from './workShape.ts';
+import type { PanelBuilding } from './panelWork.ts';
+import { branchFromSource, isInPlace, isPanelWork } from './workShape.ts';
 
 export interface StartCopyHost {
   readonly tasks: Pick<TaskService, 'graph' | 'placement' | 'resolve'>;
@@ -12,6 +13,7 @@ export interface StartCopyHost {
     get(repoId: string): { readonly path: string; readonly origin: string | null } | undefined;
   };
   readonly knownHosts: () => readonly KnownForgeHost[];
+  readonly building?: Pick<PanelBuilding, 'workspaceProject'> | undefined;
   /** Has the folder brought back; answers why the task can't start in it. */
   readonly folderMissing: (repoId: string, task: TaskRecord) => Promise<string>;
   readonly workspace: Pick<
@@ -85,7 +87,12 @@ function wantsSignIn(
   return forgeAuthRequired(address, acquired.base.reason.message, knownHosts());
 }
 
-async function repoDirOf({ repoId }: TaskRecord, { repos, workspace }: StartCopyHost): Promise<string> {
+async function repoDirOf(
+  { repoId, intent }: TaskRecord,
+  { repos, workspace, building }: StartCopyHost,
+): Promise<string> {
+  // The workspace of panels is made anew where it is gone: nobody has to be asked for that.
+  if (isPanelWork({ intent })) await building?.workspaceProject();
   if (repoId === null) return workspace.ensureDefaultRepo();
   const repo = repos.get(repoId);
   if (repo === undefined) throw new Error('Its project is not among your projects any more.');

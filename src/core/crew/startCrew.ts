@@ -19,6 +19,7 @@ import type { CrewCardReaders } from './cardReaders.ts';
 import { COST_CARD } from './costCard.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
 import { STALL_CARD } from './ladderCard.ts';
+import type { PanelWork } from './panelWork.ts';
 import type { CrewEnding } from './taskEnding.ts';
 
 /** The windows and whoever goes on with work need git and the network first. */
@@ -27,6 +28,7 @@ const LOOK_AFTER_MS = 30_000;
 export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
+  readonly panelWork?: Pick<PanelWork, 'watch'> | undefined;
   readonly crewCardReaders: CrewCardReaders;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
   readonly cardActions: Pick<CardActions, 'act' | 'crewReads' | 'serves'>;
@@ -75,6 +77,7 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(services.events.subscribe(follow));
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
+  if (services.panelWork) closing.defer(services.panelWork.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));
   const deliverJobResult: typeof watch.deliverJobResult = (taskId, wake) =>
     watch.deliverJobResult(taskId, wake);

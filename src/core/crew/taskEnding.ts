@@ -23,6 +23,8 @@ export interface CrewEndingHost {
   readonly leftRunning: Pick<LeftRunning, 'sweep'>;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly broadcast: (event: ZwEvent) => void;
+  /** Ends the building of panels, where the task was on those. */
+  readonly panelsLeft?: ((taskId: string) => Promise<void>) | undefined;
   /** Whatever waited on the task may go on. */
   readonly sweepGates: () => void;
   /** Times the steps of a close, so that one that holds the others up can be named. */
@@ -109,6 +111,7 @@ export class CrewEnding implements TaskEnding {
     await begun(taskId);
     await sessions.letGo(taskId);
     await leftRunning.sweep(taskId);
+    await this.#host.panelsLeft?.(taskId);
     await this.#step('close-worktree', () => closedCopies.remove(taskId));
     // The next start looks at what waits, and the record may be closed by now.
     if (!this.#isClosing) this.#step('close-gates', sweepGates);

@@ -159,6 +159,8 @@ export interface CrewmateToolDelegate {
     request: { url: string; part?: number | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
+  /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
+  readonly onPlacePanel?: (panelId: string | undefined) => Promise<string>;
   readonly onStartProgram?: (program: WholeInput, signal: AbortSignal) => Promise<string>;
 
   readonly taskId?: string;

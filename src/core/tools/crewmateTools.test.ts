@@ -36,6 +36,7 @@ function crewmate() {
     onReadWorkflow: noting,
     onDownloadArtifact: noting,
     onStartProgram: noting,
+    onPlacePanel: words,
   } satisfies CrewmateToolDelegate;
   const tools = bindTools(CREWMATE_TOOLS, delegate);
   const run = async (name: string, args: object) => {

@@ -8,6 +8,7 @@ import {
 } from './changeTools.ts';
 import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL, WEB_READ_TOOL } from './codeHostTools.ts';
 import type { CrewmateTool } from './crewmateTool.ts';
+import { PLACE_PANEL_TOOL } from './placePanel.ts';
 import {
   FILE_FOLLOWUP_TOOL,
   KEEP_BUILD_ROW_TOOL,
@@ -39,4 +40,5 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   READ_WORKFLOW_TOOL,
   DOWNLOAD_ARTIFACT_TOOL,
   START_PROGRAM_TOOL,
+  PLACE_PANEL_TOOL,
 ];

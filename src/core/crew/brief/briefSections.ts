@@ -10,6 +10,8 @@ export interface BriefedWork {
   readonly rigor?: Rigor | undefined;
   /** The work happens in the project's own folder. */
   readonly isInPlace?: boolean;
+  /** The work is on the captain's own panels, in the folder that holds them, for the task of this id. */
+  readonly panelsFor?: string | undefined;
   /** The answer is a review's verdict. */
   readonly isReview?: boolean;
 }
@@ -91,15 +93,24 @@ const IN_PLACE_WORDS = [
   'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit nothing of theirs, and hand nothing in.',
 ].join('\n');
 
+const panelWords = (taskId: string) =>
+  [
+    "Place: the workspace of the user's own panels, a folder for each. There is no copy of it and no branch of yours: you build in place, and the app commits what you did after each of your turns.",
+    `Panel: what the user wants changed has its folder there already; a new panel gets a new one. Its manifest.json names this task, before anything else of it is written: "origin": { "taskId": "${taskId}" }. Leave the other panels as they are: other crewmates may be building them now.`,
+    'Handover: call place_panel. The work is finished once that says that the window draws the panel, with no error and nothing refused by the lint.',
+  ].join('\n');
+
 /** How the work is handed over. It is the last that a follow-up's brief says. */
 export function workLines({
   delivery,
   deliverable,
   rigor = 'standard',
   isInPlace = false,
+  panelsFor,
   isReview = false,
 }: BriefedWork): string {
   const answer = isReview ? REVIEW_WORDS : ANSWER_WORDS;
+  if (panelsFor !== undefined) return panelWords(panelsFor);
   if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${answer}` : IN_PLACE_WORDS;
   if (deliverable === 'answer') return answer;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;

@@ -9,7 +9,7 @@ import { alreadyAllowedWords } from '../../../shared/words/allowances.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import { toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { deliverableOf, isInPlace } from '../workShape.ts';
+import { deliverableOf, isInPlace, isPanelWork } from '../workShape.ts';
 import { type BasisReport, renderBasisSection } from './basisSection.ts';
 import { type BriefedWork, joinBrief } from './briefSections.ts';
 import { renderProvenanceSection, withoutOriginReadLine, withWorkLines } from './followupBrief.ts';
@@ -65,6 +65,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
     rigor: rigor.value,
     deliverable: deliverableOf(work),
     isInPlace: isInPlace(work),
+    ...(work.id !== undefined && isPanelWork(work) && { panelsFor: work.id }),
   };
   return joinBrief(
     [

@@ -102,6 +102,11 @@ export class LiveBuilds implements LiveTasks {
     this.#live.add(taskId);
   }
 
+  /** Those that may still change panels, also from before the last restart. */
+  liveTasks(): readonly string[] {
+    return [...this.#live];
+  }
+
   taskOf(panelId: string): string | undefined {
     const build = this.#builds.get(panelId);
     return build && !build.placed && this.#live.has(build.taskId) ? build.taskId : undefined;
