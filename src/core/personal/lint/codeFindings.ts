@@ -3,7 +3,7 @@
 import type { Node } from '@babel/types';
 import type { ReadManifest } from '../../../shared/panels/manifest.ts';
 import type { Found } from './panelFindings.ts';
-import { calledName, isMember, lineOf, nameOf } from './sourceNodes.ts';
+import { calledName, isCall, isMember, lineOf, nameOf } from './sourceNodes.ts';
 
 type Integrations = ReadManifest['integrations'];
 
@@ -83,7 +83,7 @@ function loadedBy(node: Node, constants: ReadonlyMap<string, Node>): string | un
   if (node.type === 'JSXAttribute' && node.value) {
     return LOADING_ATTRIBUTES.has(nameOf(node.name)) ? addressIn(node.value, constants) : undefined;
   }
-  if (node.type !== 'CallExpression' && node.type !== 'NewExpression') return;
+  if (!isCall(node) && node.type !== 'NewExpression') return;
   if (!LOADERS.has(calledName(node))) return;
   return node.arguments.map((each) => addressIn(each, constants)).find((address) => address !== undefined);
 }
@@ -125,7 +125,7 @@ function isWindow(node: Node | null | undefined): boolean {
 
 /** What a use of an integration needs and the manifest doesn't name. */
 function undeclaredBy(node: Node, integrations: Integrations): string | undefined {
-  if (node.type !== 'CallExpression' || !isMember(node.callee)) return;
+  if (!isCall(node) || !isMember(node.callee)) return;
   const { object } = node.callee;
   if (nameOf(isMember(object) ? object.property : object) !== 'integrations') return;
   const verb = calledName(node);
@@ -141,7 +141,7 @@ function undeclaredBy(node: Node, integrations: Integrations): string | undefine
 
 /** Whether it draws an element for each item of a list that may be empty. */
 function drawsList(node: Node, constants: ReadonlyMap<string, Node>): boolean {
-  if (node.type !== 'CallExpression' || !isMember(node.callee) || calledName(node) !== 'map') return false;
+  if (!isCall(node) || !isMember(node.callee) || calledName(node) !== 'map') return false;
   const [draw] = node.arguments;
   if (draw?.type !== 'ArrowFunctionExpression' && draw?.type !== 'FunctionExpression') return false;
   const answers =
@@ -169,9 +169,6 @@ function isWrittenOut(list: Node, constants: ReadonlyMap<string, Node>): boolean
     const value = constants.get(list.name);
     return /^[A-Z][A-Z\d_]+$/.test(list.name) || value?.type === 'ArrayExpression';
   }
-  const [of] =
-    list.type === 'CallExpression' && /^(?:entries|keys|values)$/.test(calledName(list) ?? '')
-      ? list.arguments
-      : [];
+  const [of] = isCall(list) && /^(?:entries|keys|values)$/.test(calledName(list) ?? '') ? list.arguments : [];
   return list.type === 'ArrayExpression' || (of !== undefined && isWrittenOut(of, constants));
 }

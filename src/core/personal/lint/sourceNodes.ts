@@ -6,6 +6,7 @@ import type {
   MemberExpression,
   NewExpression,
   Node,
+  OptionalCallExpression,
   OptionalMemberExpression,
 } from '@babel/types';
 
@@ -55,8 +56,14 @@ export function nameOf(key: Node): string | undefined {
 }
 
 /** What is called by name: `load` of `load()`, `api.load()` and `new Load()`. */
-export function calledName({ callee }: CallExpression | NewExpression): string | undefined {
+export function calledName({ callee }: Call | NewExpression): string | undefined {
   return nameOf(isMember(callee) ? callee.property : callee);
+}
+
+export type Call = CallExpression | OptionalCallExpression;
+
+export function isCall(node: Node): node is Call {
+  return node.type === 'CallExpression' || node.type === 'OptionalCallExpression';
 }
 
 export function isMember(node: Node): node is MemberExpression | OptionalMemberExpression {

@@ -48,7 +48,8 @@ function brokenRule(property: string, value: string): Pick<Found, 'rule' | 'word
   }
 }
 
-const COLORED = /^--|color$|^(?:background|border|outline|column-rule|text-decoration)|^(?:fill|stroke)$/;
+const COLORED =
+  /^--|color$|^(?:background|border(?!.*radius)|outline|column-rule|text-decoration)|^(?:fill|stroke)$/;
 const COLOR =
   /#(?:[\da-f]{8}|[\da-f]{6}|[\da-f]{3,4})\b|\b(?:(?:rgb|hsl)a?|hwb|(?:ok)?(?:lab|lch)|color)\([^)]*\)?|\b(?:white|black|red|green|blue|yellow|orange|purple|pink|gr[ae]y|gold|cyan|magenta)\b/i;
 const STEPS: ReadonlySet<number> = new Set([0, ...Object.values(RADII)]);
