@@ -45,7 +45,7 @@ export function coreHandlers(
       ownWindowHandlers(services.ownWindow),
       presenceHandlers(services.presence),
       keyReminderHandlers(services.keyReminders),
-      preferenceHandlers(services.preferences),
+      preferenceHandlers(services),
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
       projectHandlers(services),

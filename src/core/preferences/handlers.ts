@@ -6,9 +6,15 @@ import { SETTINGS } from '../storage/settings/records.ts';
 import { settingHandlers } from '../storage/settings/settingHandlers.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { NOTIFICATIONS } from './notifications.ts';
+import type { PanelsSwitch } from './panelsSwitch.ts';
 import type { ShellPreferencesService } from './shellPreferences.ts';
 
-export function preferenceHandlers(preferences: ShellPreferencesService) {
+export interface PreferenceServices {
+  readonly preferences: ShellPreferencesService;
+  readonly panelsSwitch: Pick<PanelsSwitch, 'get' | 'set'>;
+}
+
+export function preferenceHandlers({ preferences, panelsSwitch }: PreferenceServices) {
   const crewGrouping = () => ({ grouping: preferences.get().appearance.crewGrouping ?? 'computer' });
   return handlers({
     'amx:shell:preferences': () => preferences.get(),
@@ -17,6 +23,11 @@ export function preferenceHandlers(preferences: ShellPreferencesService) {
     'amx:settings:own-themes:get': () => ownThemesRead(preferences.get().appearance),
     'amx:settings:layout:get': () => preferences.get().layout,
     'amx:settings:layout:set': (layout) => preferences.setLayout(layout),
+    'amx:settings:panels:get': () => panelsSwitch.get(),
+    'amx:settings:panels:set': (enabled) => {
+      panelsSwitch.set(enabled);
+      return panelsSwitch.get();
+    },
     'amx:settings:keys:get': () => preferences.keymap(),
     'amx:settings:keys:set': (keymap) => preferences.setKeymap(keymap),
     'amx:settings:crew-grouping:get': crewGrouping,

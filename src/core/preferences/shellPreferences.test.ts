@@ -5,18 +5,22 @@ import type { Appearance } from '../../shared/records/appearance.ts';
 import { DEFAULT_SAVED_KEYMAP, type SavedKeymap } from '../../shared/records/keymap.ts';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { SettingsStore } from '../storage/settings/settingsStore.ts';
+import { PanelsSwitch } from './panelsSwitch.ts';
 import { ShellPreferencesService } from './shellPreferences.ts';
 
 function preferencesOf(db = openInMemoryDatabase()) {
   const pushes: ShellPreferences[] = [];
+  const settings = new SettingsStore(db);
+  const panels = new PanelsSwitch(settings);
   const preferences = new ShellPreferencesService({
-    settings: new SettingsStore(db),
+    settings,
+    panels,
     emit: (channel, payload) => {
       if (channel === 'amx:shell:preferences') pushes.push(payload);
     },
     speak: () => {},
   });
-  return { preferences, pushes };
+  return { preferences, panels, pushes };
 }
 
 test('a write pushes the whole value once, as it is then read', () => {
@@ -33,6 +37,21 @@ test('a write pushes the whole value once, as it is then read', () => {
   assert.deepEqual(preferences.get(), pushes[0]);
   preferences.setAppearance({ ...appearance, theme: 'dark', colorTheme: 'rose-pine' });
   assert.equal(preferences.setTheme('light').colorTheme, undefined);
+});
+
+test('panels that are held off after a bad start come back with the switch, or with the next start', () => {
+  const db = openInMemoryDatabase();
+  const { panels, pushes } = preferencesOf(db);
+  const told: boolean[] = [];
+  panels.subscribe((enabled) => told.push(enabled));
+  panels.holdOff('safe-mode');
+  assert.deepEqual(pushes.at(-1)?.panels, { enabled: false, offReason: 'safe-mode' });
+  assert.deepEqual(preferencesOf(db).panels.get(), { enabled: true, offReason: null });
+  panels.set(true);
+  assert.deepEqual(pushes.at(-1)?.panels, { enabled: true, offReason: null });
+  panels.set(false);
+  assert.deepEqual(preferencesOf(db).panels.get(), { enabled: false, offReason: null });
+  assert.deepEqual(told, [false, true, false]);
 });
 
 test('clearing a panel forgets it alone', () => {

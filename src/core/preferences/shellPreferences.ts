@@ -4,12 +4,14 @@ import type { SavedKeymap, SavedKeymapRead } from '../../shared/records/keymap.t
 import type { Layout } from '../../shared/records/layout.ts';
 import type { CoreEventSink } from '../events.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { PanelsSwitch } from './panelsSwitch.ts';
 
 export interface ShellPreferencesOptions {
   readonly settings: Pick<
     SettingsStore,
     'getAppearance' | 'setAppearance' | 'getLayout' | 'setLayout' | 'getKeymap' | 'setKeymap'
   >;
+  readonly panels: Pick<PanelsSwitch, 'get' | 'subscribe'>;
   readonly emit: CoreEventSink;
   /** Makes the core speak the chosen language, or the computer's where none is chosen. */
   readonly speak: (language: string | undefined) => void;
@@ -24,14 +26,15 @@ export class ShellPreferencesService {
 
   constructor(options: ShellPreferencesOptions) {
     this.#options = options;
+    options.panels.subscribe(() => this.#push());
   }
 
   get(): ShellPreferences {
-    const { settings } = this.#options;
+    const { settings, panels } = this.#options;
     return {
       appearance: settings.getAppearance(),
       layout: settings.getLayout(),
-      panels: { enabled: true, offReason: null },
+      panels: panels.get(),
     };
   }
 

@@ -30,4 +30,16 @@ export const panelActions = {
     targetOf: ({ surface }) => surface,
     done: ({ surface, collapsed }) => `${PANEL_NAMES[surface] ?? surface} ${collapsed ? 'folded' : 'opened'}`,
   }),
+
+  'panels-switch': actionLine({
+    area: 'panels',
+    tier: 'asked',
+    line: "Turns the captain's own panels and the added ones on or off. The app's own panels stay.",
+    change: 'amx:settings:panels:set',
+    current: 'amx:settings:panels:get',
+    value: z.strictObject({ enabled: z.boolean() }),
+    toRequest: ({ enabled }) => [enabled],
+    readValue: ({ enabled }) => ({ enabled }),
+    done: ({ enabled }) => `your panels ${enabled ? 'on' : 'off'}`,
+  }),
 } as const satisfies Readonly<Record<string, ActionLine>>;

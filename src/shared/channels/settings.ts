@@ -18,15 +18,14 @@ import {
 const crewGroupingSchema = z.strictObject({ grouping: z.enum(['project', 'computer']) });
 const switchOnly = z.tuple([z.boolean()]);
 
+/** Whether panels that aren't the app's own may run, and why not where the captain didn't choose so. */
+const panelsSwitchSchema = z.object({ enabled: z.boolean(), offReason: z.string().nullable() });
+
 /** Everything that the windows draw themselves with; pushed whole after every write. */
 export const shellPreferencesSchema = z.object({
   appearance: appearanceSchema,
   layout: layoutSchema,
-  panels: z.object({
-    /** Whether the captain's own panels may run. */
-    enabled: z.boolean(),
-    offReason: z.string().nullable(),
-  }),
+  panels: panelsSwitchSchema,
 });
 export type ShellPreferences = z.infer<typeof shellPreferencesSchema>;
 
@@ -96,6 +95,8 @@ export const settingsRequests = {
   },
   'amx:settings:notifications:get': { request: noArguments, response: z.boolean(), ...viewsRead },
   'amx:settings:notifications:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
+  'amx:settings:panels:get': { request: noArguments, response: panelsSwitchSchema, ...viewsRead },
+  'amx:settings:panels:set': { request: switchOnly, response: panelsSwitchSchema, ...viewsChange },
   'amx:settings:personal-resources:get': { request: noArguments, response: z.boolean(), ...viewsRead },
   'amx:settings:personal-resources:set': { request: switchOnly, response: z.boolean(), ...viewsChange },
   'amx:settings:summary-point:get': { request: noArguments, response: summaryPointViewSchema, ...viewsRead },

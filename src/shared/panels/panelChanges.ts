@@ -68,6 +68,7 @@ export const PANEL_CHANGES = {
   'model-pins': panelChangeModelPins,
   notifications: panelChangeNotifications,
   'panel-collapse': panelChangePanelCollapse,
+  'panels-switch': null,
   'personal-resources': panelChangePersonalResources,
   'project-move': panelChangeProjectMove,
   'project-name': panelChangeProjectName,

@@ -170,9 +170,9 @@ test('a first panel is offered only once all of it is known', () => {
   }
 });
 
-test('a panel reads each setting once, without those that this build lacks', async () => {
+test('a panel reads each setting once', async () => {
   const asked: string[] = [];
-  const settings = await panelSettingsNow(['theme', 'panels-switch', 'theme'], (channel) => {
+  const settings = await panelSettingsNow(['theme', 'theme'], (channel) => {
     asked.push(channel);
     return { theme: 'light', colorTheme: 'nord' };
   });

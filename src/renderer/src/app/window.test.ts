@@ -5,7 +5,10 @@ import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { Appearance } from '../../../shared/records/appearance.ts';
 import { EMPTY_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { presetKeymap } from '../../../shared/records/keymap.ts';
+import { DEFAULT_LAYOUT, type Layout } from '../../../shared/records/layout.ts';
 
+/** Without panels on its rails. */
+const BARE: Layout = { ...DEFAULT_LAYOUT, hiddenPanels: { activity: true } };
 let look: Appearance = { theme: 'light' };
 const offered: string[] = [];
 /** What a start of the home waits for. */
@@ -22,6 +25,7 @@ const answers: HomeAnswers = {
     return { ok: true };
   },
   'amx:cards:list': () => [],
+  'amx:settings:layout:get': () => BARE,
   'amx:app:first-run': () => start.then(() => EMPTY_FIRST_RUN),
 };
 const stage = new PageStage(CALM, answers);
@@ -224,10 +228,9 @@ test('another language draws every word anew and keeps what the window holds', a
     heardAt: null,
   });
   await until('document.querySelector("[data-view-pill]")?.textContent.includes("Studio")');
-  const preferences = { layout: { collapsedPanels: {}, hiddenPanels: {}, placements: {} } };
   const speak = (language: string) =>
     window.push('amx:shell:preferences', {
-      ...preferences,
+      layout: BARE,
       appearance: { ...look, language },
       panels: { enabled: true, offReason: null },
     });

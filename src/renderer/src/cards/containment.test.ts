@@ -216,7 +216,7 @@ test('a body that never ends a loop leaves the window alone, and is ended', { ti
   await page.until(
     'document.querySelector("[data-stage-entry=shown]").textContent.includes("stopped responding")',
   );
-  assert.equal(await page.person.read('document.querySelectorAll("iframe").length'), 0);
+  assert.equal(await page.person.read('document.querySelectorAll("[data-stage-entry] iframe").length'), 0);
   const choice = 'document.querySelector("[data-stage-entry=shown] [data-card-actions] button")';
   assert.equal(await page.person.read(`${choice}.ariaDisabled`), 'true', 'nobody can read what it is about');
 });

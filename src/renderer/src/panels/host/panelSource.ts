@@ -28,5 +28,14 @@ export function createPanelSource<Value>(initial: Value | null = null): {
   };
 }
 
+/** What the header of a folded panel says beside its title, and when that was. */
+export interface PanelSummary {
+  readonly text: string;
+  readonly at?: number;
+}
+
+/** Held by the source of a panel that has nothing to show now but its summary: it stands folded. */
+export const ONLY_SUMMARY = 'only-summary';
+
 /** For a panel that always has something to show. */
 export const ALWAYS: PanelSource<true> = createPanelSource<true>(true).source;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type AppPanelFolder, gatedManifest, sidePanelsOf } from './appPanelFolders.ts';
+import { type AppPanelFolder, gatedManifest, sidePanelsOf } from './gatedPanels.ts';
 import { createPanelSource } from './panelSource.ts';
 import { BUILTIN_PLUGIN_ID, CARD_PRESENTATIONS, PluginHost, registerBuiltinPlugin } from './pluginHost.ts';
 import { parsePluginManifest } from './pluginManifest.ts';

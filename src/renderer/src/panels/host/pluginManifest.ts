@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/panels/manifest.ts';
 import { panelStatusSchema } from '../../../../shared/panels/snapshot.ts';
 import { panelPlacementSchema } from '../../../../shared/records/layout.ts';
-import type { PanelSource } from './panelSource.ts';
+import type { PanelSource, PanelSummary } from './panelSource.ts';
 
 /** How a card of one kind is dressed. */
 const cardKindSchema = z.object({
@@ -15,9 +15,11 @@ const cardKindSchema = z.object({
   body: z.object({ streaming: z.enum(['plain', 'html']) }),
 });
 
-const sourceSchema = z.custom<PanelSource>(
-  (value) => typeof value === 'object' && value !== null && 'subscribe' in value && 'get' in value,
-);
+const sourceSchema = z.custom<PanelSource>(isSource);
+
+function isSource(value: unknown): boolean {
+  return typeof value === 'object' && value !== null && 'subscribe' in value && 'get' in value;
+}
 
 /** A panel as the rails draw it. */
 const sidePanelSchema = z.object({
@@ -29,6 +31,8 @@ const sidePanelSchema = z.object({
   size: panelSizeSchema.default('content'),
   /** It is drawn only while this holds something. */
   source: sourceSchema,
+  /** What its folded header says; without one, what its page said last. */
+  summary: z.custom<PanelSource<PanelSummary>>(isSource).optional(),
   /** Its own code says when it stands on its rail. */
   decides: z.boolean().default(false),
   /** Who made it; null for the app's own and the captain's. */

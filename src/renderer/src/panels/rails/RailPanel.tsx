@@ -5,9 +5,9 @@ import type { PanelStep } from '../../../../shared/panels/arrangement.ts';
 import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { useShellStore } from '../../state/shell.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
-import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
+import { type ALWAYS, createPanelSource, ONLY_SUMMARY } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
-import { panelRail } from './panelRail.ts';
+import { FoldedSummary } from './FoldedSummary.tsx';
 import type { PanelInSlot } from './placeSidePanels.ts';
 import { railStore } from './railStore.ts';
 import { usePanelDrag } from './usePanelDrag.ts';
@@ -30,7 +30,9 @@ export interface RailPanelProps extends PanelInSlot {
 /** A panel with its header. Folded, only the header stays. */
 export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
   const { id, title, attribution } = panel;
-  const collapsed = useShellStore((state) => state.layout.collapsedPanels[id] === true);
+  const isFolded = useShellStore((state) => state.layout.collapsedPanels[id] === true);
+  const content = useSyncExternalStore(panel.source.subscribe, panel.source.get);
+  const collapsed = isFolded || content === ONLY_SUMMARY;
   const { drag, header } = usePanelDrag(id, (target) => railStore.move(id, target, known));
   useLayoutEffect(() => {
     host.hidden = !isShown;
@@ -52,7 +54,7 @@ export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
         <h2>{title}</h2>
         {attribution !== null && <span data-side-panel-attribution>{attribution}</span>}
         <RunningDot source={panel.running ?? NEVER} />
-        {collapsed && <span className="side-panel-summary">{panelRail.get(id)?.summary}</span>}
+        {collapsed && <FoldedSummary panel={panel} />}
         <IconButton
           label={fold}
           size="sm"

@@ -29,7 +29,7 @@ const order = `[...document.querySelectorAll('[data-rail] > [data-side-panel]')]
 const DEFAULT_ORDER = 'left activity bottom, right now bottom';
 
 test('panels are moved, folded and kept, and go on as they are meanwhile', async () => {
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
   await until(`${order} === '${DEFAULT_ORDER}'`);
   await until(
     `getComputedStyle(document.documentElement).getPropertyValue('--rail-docked-left') === '300px'`,
@@ -51,7 +51,7 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
 
   await person.press('Enter');
   await until(`${panel('activity')}.matches('[data-side-panel-collapsed]:not(:has(iframe))')`);
-  const again = await stage.open('panel-gallery', '?panels=activity,now');
+  const again = await stage.open('panel-gallery', '?panels=now');
   await again.until(`${order} === '${moved}' && ${panel('activity')}.matches('[data-side-panel-collapsed]')`);
   await again.window.close();
 
@@ -67,7 +67,7 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
 
 test('in a narrow window the message stands on folded headers, and below an open panel', async () => {
   layout = { ...DEFAULT_LAYOUT, collapsedPanels: { activity: true } };
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
   await person.resize({ width: 960, height: 640 });
   const box = (element: string) => `${element}.getBoundingClientRect()`;
   const message = 'document.querySelector("[data-message-field=main-message]")';
@@ -78,7 +78,7 @@ test('in a narrow window the message stands on folded headers, and below an open
 
 test('a panel that is dragged by its header stands where it is let go', async () => {
   layout = DEFAULT_LAYOUT;
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=activity,now');
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
   await until(`${order} === '${DEFAULT_ORDER}'`);
   const drag = async () => {
     const letGo = await person.hold('[data-side-panel="now"] h2');
