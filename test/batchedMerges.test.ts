@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
 import { commit, git } from './standins/gitRepos.ts';
+import { openWindow } from './standins/homeWindow.ts';
 import { mergingHome } from './standins/mergingHome.ts';
 import { offerMerge } from './standins/offerMerge.ts';
 import { JPEG } from './standins/smallMedia.ts';
@@ -144,4 +146,39 @@ test('a crewmate brings its change into a batch by its card, and answers when th
     'standing',
     'the approval of what was sent back is kept',
   );
+});
+
+test('the captain answers a held batch in Settings', { timeout: 240_000 }, async (t) => {
+  const home = await mergingHome(t);
+  const { services, web, repo } = home;
+  const { batches, cardActions, tasks } = services;
+  const { press, person, until, window } = await openWindow(t, home.home, {
+    'amx:app:first-run': () => EMPTY_FIRST_RUN,
+  });
+  await until('document.querySelector("textarea")');
+  window.push('amx:keyboard:command', { command: 'settings.open' });
+  await press('Projects', '[role="tablist"]');
+  await press('web', '.projects-row, ');
+  await until('document.querySelector("[data-setting=delivery]")');
+  await person.read('document.querySelectorAll("[data-setting=delivery] input")[1].click()');
+  await until('document.querySelector("[data-setting=batch-gap]")');
+  await home.home.until(() => services.repoRegistry.get(repo.id)?.delivery === 'queue-pr');
+  for (const id of ['one', 'two'])
+    await cardActions.act((await offers(home, id, { [id]: id })).card, 'merge');
+  await home.home.until(() => batches.record(repo.id).line.length === 2);
+  await batches.passOver(repo.id);
+  web.check(batches.open(repo.id)?.head ?? '', { name: 'build (linux)', conclusion: 'failure' });
+  await batches.passOver(repo.id);
+  await until('document.querySelector("[data-setting=batch]")?.innerText.includes("build (linux)")');
+  await press('Send back with a reason', '[data-setting=batch]');
+  await press('Send back with a reason', '[data-setting=batch]');
+  await until('document.querySelector("[data-setting=batch]").innerText.includes("Choose the changes")');
+  await person.read('document.querySelector("[data-setting=batch] [type=checkbox]").click()');
+  await until('document.activeElement.closest("[data-setting=batch]") && document.activeElement.placeholder');
+  await person.read("document.execCommand('insertText', false, 'It breaks the build on Linux.')");
+  await press('Send back with a reason', '[data-setting=batch]');
+  await home.home.until(() => batches.open(repo.id)?.members.length === 1);
+  assert.equal(batches.record(repo.id).sentBack?.[0]?.reason, 'It breaks the build on Linux.');
+  await until('document.querySelector("[data-setting=batch]").innerText.includes("1 change was sent back")');
+  assert.equal(tasks.get('two')?.status, 'active');
 });

@@ -1,11 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { sameValue } from '../../shared/common/sameValue.ts';
 import type { BatchRecord } from '../../shared/records/batch.ts';
+import { taskHandle } from '../../shared/records/task.ts';
+import type { CoreEventBus } from '../events.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import type { ProjectBatches } from '../settling/settlingCore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import { Batches } from './batches.ts';
+import { batchesView } from './batchesView.ts';
 import { savedBatches } from './batchRecords.ts';
 import { homeGit } from './homeGit.ts';
 import { memberTasks } from './memberTasks.ts';
@@ -16,17 +19,33 @@ export interface BatchesGround {
   readonly joinsBatches: (batches: ProjectBatches) => void;
   readonly repoRegistry: Pick<RepoRegistry, 'foundChecks' | 'get'>;
   readonly repos: RepoStore;
+  readonly events: Pick<CoreEventBus, 'emit'>;
 }
 
 const SUFFIX_BYTES = 4;
 
 /** Combines the approved changes of projects that merge in batches. */
-export function createBatches({ settling, joinsBatches, repoRegistry, repos }: BatchesGround) {
+export function createBatches({ settling, joinsBatches, repoRegistry, repos, events }: BatchesGround) {
   const tasks = memberTasks(settling, repoRegistry);
+  const view = (projectId: string, record: BatchRecord) => {
+    const repo = repoRegistry.get(projectId);
+    const forge = repo && settling.forgeOf(repo);
+    return batchesView(projectId, record, {
+      labelOf: (change) => forge?.label(change) ?? change.branch,
+      taskOf(taskId) {
+        const task = settling.tasks.get(taskId);
+        return { taskId, key: task ? taskHandle(task) : taskId, title: task?.title ?? '' };
+      },
+    });
+  };
   const batches = new Batches({
     tasks,
     git: homeGit(tasks),
-    records: savedBatches(repos, (_, before, after) => keepPlaces(settling, before, after)),
+    records: savedBatches(repos, (projectId, before, after) => {
+      keepPlaces(settling, before, after);
+      const [was, now] = [view(projectId, before), view(projectId, after)];
+      if (!sameValue(was, now)) events.emit('amx:repos:batches', now);
+    }),
     project: (id) => repoRegistry.get(id),
     forgeFor: (id) => {
       const repo = repoRegistry.get(id);
@@ -38,7 +57,7 @@ export function createBatches({ settling, joinsBatches, repoRegistry, repos }: B
     suffix: () => randomBytes(SUFFIX_BYTES).toString('hex'),
   });
   joinsBatches(batches);
-  return { batches };
+  return { batches, batchViews: () => repos.withBatches().map((id) => view(id, batches.record(id))) };
 }
 
 /** Each task keeps where its change stands, for whoever draws it. */

@@ -2,6 +2,7 @@ import type { InvokeChannel } from '../../shared/ipc.ts';
 import { customApiHandlers } from '../accounts/customApi/handlers.ts';
 import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activity/activityFeed.ts';
+import { batchHandlers } from '../batches/handlers.ts';
 import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
@@ -49,6 +50,7 @@ export function coreHandlers(
       settingsHandlers(services.settings, emit, () => priceSteps(services)),
       signInHandlers(services.signIns),
       projectHandlers(services),
+      batchHandlers(services),
       forgeHandlers(services),
       boardHandlers(services),
       taskHandlers(services.tasks, services.broadcastEvent),

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { batchAnswerSchema } from '../records/batch.ts';
 import { projectTagChangeSchema } from '../records/projectTags.ts';
 import {
   type ProjectView,
@@ -75,6 +76,28 @@ export const projectActions = {
         ? undefined
         : { project: moved.project.name, repos: moved.repos.map(({ name }) => name) },
     done: ({ repos: names, project: into }) => `moved ${names.join(', ')} to the project ${into}`,
+  }),
+
+  'project-batch-answer': actionLine({
+    area: 'projects',
+    tier: 'judgment',
+    line: 'Answers a held batch of approved changes: "try-again" runs its checks anew with what waits in line, "send-back" takes changes out, each with the reason that its crewmate reads.',
+    change: 'amx:repos:batch-answer',
+    current: 'amx:repos:batches',
+    value: z.strictObject({
+      repo: z.string().min(1).describe('The repo_id.'),
+      action: z.enum(['try-again', 'send-back']),
+      head: z.string().describe('The version at which it is held.'),
+      changes: z.array(z.strictObject({ taskId: z.string(), reason: z.string() })).optional(),
+    }),
+    toRequest: ({ repo: repoId, ...answer }) => [repoId, batchAnswerSchema.parse(answer)],
+    readValue: (current) => current,
+    trailOf: ([repoId, { action }], _result, before) => {
+      const { label = '' } = before.find((one) => one.repoId === repoId)?.open ?? {};
+      return { label, action };
+    },
+    done: ({ label, action }) =>
+      action === 'try-again' ? `had batch ${label} tried again` : `sent changes back from batch ${label}`,
   }),
 
   'project-name': actionLine({

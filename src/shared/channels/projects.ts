@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import { forgeKindSchema, forgeProjectSchema } from '../forge/forgeKinds.ts';
+import { batchAnswerSchema } from '../records/batch.ts';
+import { batchesViewSchema } from '../records/batchesView.ts';
 import { forgesViewSchema } from '../records/forges.ts';
 import { projectTagChangeResultSchema, projectTagChangeSchema } from '../records/projectTags.ts';
 import {
@@ -41,6 +43,13 @@ export const projectRequests = {
     ...viewsRead,
   },
   'amx:repos:remove': { request: z.tuple([idSchema]), response: z.object(named), ...viewsChange },
+  /** Only of projects with changes in line or in a batch. */
+  'amx:repos:batches': { request: noArguments, response: z.array(batchesViewSchema), ...viewsRead },
+  'amx:repos:batch-answer': {
+    request: z.tuple([idSchema, batchAnswerSchema]),
+    response: okSchema,
+    ...viewsChange,
+  },
   'amx:projects:list': { request: noArguments, response: z.array(projectViewSchema), ...viewsRead },
   'amx:projects:rename': {
     request: z.tuple([idSchema, z.string()]),
@@ -81,5 +90,7 @@ export const projectRequests = {
 
 export const projectPushes = {
   /** The sign-ins to code hosts, after a change of any of them. */
+  /** How one project's batches stand now. */
+  'amx:repos:batches': { payload: batchesViewSchema, surface: 'core' },
   'amx:forges:changed': { payload: forgesViewSchema, surface: 'core' },
 } as const satisfies PushDeclarations;

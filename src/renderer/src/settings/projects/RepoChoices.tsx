@@ -9,6 +9,7 @@ import {
   settingsProjectsChecksLine,
   settingsProjectsChecksOff,
   settingsProjectsDelivery,
+  settingsProjectsDeliveryBatch,
   settingsProjectsDeliveryLocal,
   settingsProjectsDeliveryLocalLine,
   settingsProjectsDeliveryNoHost,
@@ -23,6 +24,7 @@ import { ChoicePills } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
+import { BatchRows, batchLine, useBatches } from './BatchRows.tsx';
 import { CostLimitRow } from './CostLimitRow.tsx';
 import { DisclosureRows } from './DisclosureRows.tsx';
 
@@ -39,6 +41,10 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
   const { delivery, autonomy, rigor, costLimit, host, noChecks } = repo;
   const takesPulls = hasChangeRequests(host?.kind);
   const isLocal = delivery === 'local-only';
+  const isBatched = delivery === 'queue-pr';
+  // Somebody else's project takes contributions one by one.
+  const takesBatches = takesPulls && !repo.contribution?.destination;
+  const batches = useBatches(repo.id);
   const place = forgePlace({ kind: host?.kind, host: host?.name }) ?? '';
   return (
     <SettingGroup title={settingsProjectsChanges()}>
@@ -51,20 +57,24 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
                 settingsProjectsDeliveryLocalLine(),
                 ...(takesPulls ? [] : [settingsProjectsDeliveryNoHost()]),
               ].join(' ')
-            : settingsProjectsDeliveryPullLine({ place })
+            : isBatched
+              ? batchLine(batches, place)
+              : settingsProjectsDeliveryPullLine({ place })
         }
         error={error}
       >
         <ChoicePills
           label={settingsProjectsDelivery()}
-          value={isLocal ? 'local-only' : 'direct-pr'}
+          value={delivery}
           options={[
             { id: 'direct-pr', label: settingsProjectsDeliveryPull(), disabled: !takesPulls },
+            { id: 'queue-pr', label: settingsProjectsDeliveryBatch(), disabled: !takesBatches },
             { id: 'local-only', label: settingsProjectsDeliveryLocal() },
           ]}
           onChange={(chosen) => choose({ delivery: chosen })}
         />
       </SettingRow>
+      {isBatched && <BatchRows repo={repo} view={batches} choose={choose} />}
       <SettingRow name="rigor" title={settingsProjectsRigor()} line={RIGOR_CONSEQUENCES[rigor]()}>
         <ChoicePills
           label={settingsProjectsRigor()}
