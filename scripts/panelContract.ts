@@ -193,8 +193,7 @@ function indented(text: string): string {
 if (import.meta.main) {
   writeFileSync(
     join(PANELS, 'ambrovexEnv.ts'),
-    `// Waits for the personal workspace.
-// Made by scripts/panelContract.ts from the schemas of panels and from contract.ts; changes here are lost.
+    `// Made by scripts/panelContract.ts from the schemas of panels and from contract.ts; changes here are lost.
 
 /** The file \`ambrovex-env.d.ts\` of the personal workspace. */
 export const AMBROVEX_ENV_DTS: string =

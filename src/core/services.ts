@@ -27,6 +27,7 @@ import { startModels } from './models/startModels.ts';
 import { createOutside } from './outside/createOutside.ts';
 import { startOutside } from './outside/startOutside.ts';
 import { createPersonal } from './personal/createPersonal.ts';
+import { startPersonal } from './personal/startPersonal.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
@@ -74,7 +75,6 @@ export function createServices(ground: CoreGround) {
     .with(createClock)
     .with(createStores, startStores)
     .with(createPreferences)
-    .with(createPersonal)
     .with(createWindows)
     .with(createAttachments)
     .withAll(agentAreas)
@@ -88,6 +88,7 @@ export function createServices(ground: CoreGround) {
     .with(createTasks, startTasks)
     .with(createCards)
     .with(createProjects, startProjects)
+    .with(createPersonal, startPersonal)
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)

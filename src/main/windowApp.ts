@@ -3,11 +3,10 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { HostCapabilities } from '../core/host.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
-import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { AnyCommandId, PanelCommandId } from '../shared/keyboard/commands.ts';
 import type { CommandKeys } from '../shared/keyboard/keymap.ts';
 import { readFrameLib } from './frames/frameLib.ts';
-import { FrameMountRegistry, type PanelRequest } from './frames/frameMounts.ts';
+import { FrameMountRegistry, type PanelSources } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
 import { cardNotices } from './host/notifications.ts';
 import { appHandlers } from './ipc/appHandlers.ts';
@@ -85,7 +84,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
       theme: preferences()?.get().appearance.theme ?? 'dark',
       language: currentLanguage(),
     }),
-    panels: { version, pins: frameLib.pins, files: ownPanelsOnly, pinsOf: async () => undefined },
+    panels: { version, pins: frameLib.pins, files: panelFilesFrom(shell), pinsOf: async () => undefined },
   });
   const bindings = installedKeys(() => preferences()?.keymap().saved, platform === 'darwin' ? 'mac' : 'ctrl');
   const changeSize = windowSizeCommands(shell);
@@ -146,7 +145,13 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
   return { shell, serveFrames, follow, quitAsked, relaunch: (how = {}) => end(how) };
 }
 
-/** The files of personal and installed panels come with the panels. */
-async function ownPanelsOnly({ source }: PanelRequest): Promise<undefined> {
-  if (source !== 'app') throw new Error(corePartMissing());
+/** The files of a panel that isn't the app's own; those lie in the frame library. */
+function panelFilesFrom(shell: Pick<Shell, 'dispatch'>): PanelSources['files'] {
+  return async ({ source, id, version, draft }) => {
+    if (source === 'app') return undefined;
+    const request = { source, id, version, ...(draft && { draft }) };
+    const files = await shell.dispatch('amx:plugins:files', [request]);
+    if (files === null) throw new Error(`there is no version ${version} of panel ${id} any more`);
+    return files;
+  };
 }

@@ -1,19 +1,65 @@
+import { join } from 'node:path';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { HostCapabilities } from '../host.ts';
+import type { ShellPreferencesService } from '../preferences/shellPreferences.ts';
+import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { AppDatabase } from '../storage/database.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { LiveBuilds } from './building/liveBuilds.ts';
 import { PanelMountsHolder } from './building/panelMountsHolder.ts';
-import { sliceOfStore } from './handlers.ts';
+import { PersonalExtensions } from './extensions/personalExtensions.ts';
+import { formatPanelLint, lintPanelSources } from './lint/lintPanelSources.ts';
 import { PersonalStore } from './personalStore.ts';
+import { NO_SERVERS } from './runtimes/noServers.ts';
+import { sliceOfStore } from './storeSlices.ts';
+import { PersonalWorkspace } from './workspace/personalWorkspace.ts';
 
 export interface PersonalGround {
   readonly db: AppDatabase;
+  readonly host: Pick<HostCapabilities, 'app'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly paths: Pick<AppPaths, 'personalWorkspaceDir' | 'userData'>;
+  readonly settings: Pick<SettingsStore, 'get' | 'set'>;
+  readonly preferences: Pick<ShellPreferencesService, 'get'>;
+  readonly tasks: Pick<TaskService, 'get'>;
+  readonly repoRegistry: Pick<RepoRegistry, 'ensurePersonal'>;
 }
 
 /** What belongs to panels that aren't the app's own, and what all panels keep. */
-export function createPersonal({ db, ticker, events }: PersonalGround) {
+export function createPersonal(ground: PersonalGround) {
+  const { db, host, ticker, events, paths, settings, preferences, tasks, repoRegistry } = ground;
   const personalStore = new PersonalStore({ db, now: ticker.now });
   personalStore.subscribe((panel, key) => events.emit('amx:plugins:db', { ...sliceOfStore(panel), key }));
-  return { personalStore, panelMounts: new PanelMountsHolder() };
+  const panelMounts = new PanelMountsHolder();
+  const workspace = new PersonalWorkspace({
+    dir: paths.personalWorkspaceDir,
+    // The rule comes with the naming runbook.
+    namingRule: () => null,
+    lint: async (sources) => formatPanelLint(lintPanelSources(sources)),
+  });
+  const personalExtensions = new PersonalExtensions({
+    workspace,
+    cacheRoot: join(paths.userData, 'panel-builds'),
+    builtFor: host.app.version,
+    enabled: () => preferences.get().panels.enabled,
+    isOpen: (taskId) => tasks.get(taskId)?.closedAt === null,
+    ...{ host: NO_SERVERS, store: personalStore, now: ticker.now },
+  });
+  personalExtensions.subscribe((snapshot) => events.emit('amx:plugins:list', snapshot));
+  const liveBuilds = new LiveBuilds({
+    ...{ settings, mounts: panelMounts, workspace, panels: personalExtensions },
+    isWorking: (taskId) => tasks.get(taskId)?.activity === 'running',
+  });
+  personalExtensions.followLiveTasks(liveBuilds);
+  /** The id of the workspace's project. Its folder is there afterwards. */
+  const workspaceProject = async (): Promise<string> => {
+    await workspace.seed();
+    return (await repoRegistry.ensurePersonal()).id;
+  };
+  const panelBuilding = Object.assign(liveBuilds, { workspaceProject });
+  return { personalStore, panelMounts, personalExtensions, panelBuilding };
 }

@@ -1,17 +1,17 @@
-import type { StoreSlice } from '../../shared/panels/panelStore.ts';
-import { currentViewer } from '../actor.ts';
+import { askedFromAView, currentViewer } from '../actor.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { PanelMountsHolder } from './building/panelMountsHolder.ts';
+import type { PersonalExtensions } from './extensions/personalExtensions.ts';
 import type { PersonalStore } from './personalStore.ts';
-
-const DRAFT = 'draft:';
+import { storeOf } from './storeSlices.ts';
 
 export interface PersonalServices {
   readonly personalStore: Pick<PersonalStore, 'get' | 'set' | 'delete'>;
   readonly panelMounts: Pick<PanelMountsHolder, 'note'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'snapshot' | 'pageFiles' | 'invoke'>;
 }
 
-export function personalHandlers({ personalStore, panelMounts }: PersonalServices) {
+export function personalHandlers({ personalStore, panelMounts, personalExtensions }: PersonalServices) {
   return handlers({
     'amx:plugins:db': (request) => {
       const panel = storeOf(request);
@@ -27,22 +27,13 @@ export function personalHandlers({ personalStore, panelMounts }: PersonalService
         message: 'a panel reaches outside services through integrations',
       },
     }),
+    'amx:plugins:files': (request) =>
+      request.draft && askedFromAView() ? null : personalExtensions.pageFiles(request),
+    'amx:plugins:invoke': ({ action, input, ...slice }) => personalExtensions.invoke(slice, action, input),
+    'amx:plugins:list': () => personalExtensions.snapshot,
     'amx:plugins:mounts': (mounts) => {
       panelMounts.note(currentViewer(), mounts);
       return { ok: true } as const;
     },
-    /** Until panels can be made and added there are none. */
-    'amx:plugins:list': () => ({ extensions: [], drafts: [], refused: [] }),
   });
-}
-
-/** A panel that is still being built keeps its values apart, so that trying it changes nothing of the one in use. */
-export function storeOf({ extensionId, draft }: StoreSlice): string {
-  return draft ? `${DRAFT}${extensionId}` : extensionId;
-}
-
-export function sliceOfStore(panel: string): StoreSlice {
-  return panel.startsWith(DRAFT)
-    ? { extensionId: panel.slice(DRAFT.length), draft: true }
-    : { extensionId: panel };
 }

@@ -3,8 +3,9 @@ import { test } from 'node:test';
 import { PERSONAL_STORE_MAX_BYTES, PERSONAL_STORE_VALUE_MAX_BYTES } from '../../shared/panels/panelStore.ts';
 import { openInMemoryDatabase } from '../storage/database.ts';
 import { PanelMountsHolder } from './building/panelMountsHolder.ts';
-import { personalHandlers, sliceOfStore } from './handlers.ts';
+import { personalHandlers } from './handlers.ts';
 import { PersonalStore } from './personalStore.ts';
+import { sliceOfStore } from './storeSlices.ts';
 
 test('a panel keeps values up to its cap, and a refused write changes nothing', async () => {
   const caps: Readonly<Record<string, number>> = { small: 64 };

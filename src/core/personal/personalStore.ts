@@ -77,4 +77,10 @@ export class PersonalStore {
     ).run(panel, key);
     if (changes > 0) this.#changes.tell(panel, key);
   }
+
+  /** Forgets all that a panel kept. */
+  empty(panel: string): void {
+    const rows = prepared(this.#options.db, 'SELECT key FROM personal_store WHERE panel = ?').all(panel);
+    for (const { key } of rows) this.delete(panel, String(key));
+  }
 }

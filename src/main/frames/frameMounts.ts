@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { APP_FRAME_SCHEME } from '../../shared/cardMarkup/servedFiles.ts';
-import type { FrameMount, FrameMountRequest } from '../../shared/channels/panels.ts';
+import type { FrameMount, FrameMountRequest, PanelFiles } from '../../shared/channels/panels.ts';
 import type { PanelFrameConfig } from '../../shared/panels/frameConfig.ts';
 import { hostModuleImports } from '../../shared/panels/hostModules.ts';
 import { panelStylesheet } from '../../shared/panels/panelStylesheet.ts';
@@ -32,12 +32,6 @@ export type PanelRequest = Extract<FrameMountRequest, { readonly kind: 'panel' }
 export interface ServedFrameDocument {
   readonly csp: string;
   readonly body: string;
-}
-
-/** Files by their paths, as base64, with the version of the app that they belong to. */
-export interface PanelFiles {
-  readonly builtFor: string;
-  readonly files: readonly { readonly path: string; readonly data: string }[];
 }
 
 /** Where panels come from. */

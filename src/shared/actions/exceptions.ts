@@ -37,6 +37,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:accounts:custom:save': ['credential', 'A connection holds a key.'],
   'amx:accounts:custom:recheck': ['credential', "It sends the person's key."],
   'amx:plugins:db': ['machinery', 'A panel keeps what it needs for itself.'],
+  'amx:plugins:invoke': ['machinery', 'A panel asks its own server module.'],
   'amx:plugins:mounts': ['machinery', 'The window says by itself how its panels stand.'],
   'amx:forges:sign-in': ['credential', 'The person signs in.'],
   'amx:auth:prompt-reply': ['credential', "It answers a sign-in's question, which can ask for a key."],

@@ -5,6 +5,8 @@ import {
   personalStoreAnswerSchema,
   personalStoreChangeSchema,
   personalStoreRequestSchema,
+  storeSliceSchema,
+  storeValueSchema,
 } from '../panels/panelStore.ts';
 import { panelSettingNamesSchema, panelSettingValuesSchema } from '../panels/settingNames.ts';
 import { personalSnapshotSchema } from '../panels/snapshot.ts';
@@ -40,6 +42,34 @@ export const frameMountRequestSchema = z.discriminatedUnion('kind', [
   }),
 ]);
 export type FrameMountRequest = z.infer<typeof frameMountRequestSchema>;
+
+/** One version of a panel that isn't the app's own. */
+export const panelFilesRequestSchema = z.strictObject({
+  source: z.string(),
+  id: idSchema,
+  version: z.string(),
+  draft: z.boolean().optional(),
+});
+export type PanelFilesRequest = z.infer<typeof panelFilesRequestSchema>;
+
+/** Files by their paths, as base64, with the version of the app that they belong to. */
+export const panelFilesSchema = z.object({
+  builtFor: z.string(),
+  files: z.array(z.object({ path: z.string(), data: z.string() })),
+});
+export type PanelFiles = z.infer<typeof panelFilesSchema>;
+
+const panelInvokeSchema = z.strictObject({
+  ...storeSliceSchema.shape,
+  action: z.string(),
+  input: storeValueSchema.optional(),
+});
+
+const panelInvokeAnswerSchema = z.discriminatedUnion('ok', [
+  z.object({ ok: z.literal(true), result: storeValueSchema }),
+  z.object({ ok: z.literal(false), error: z.string() }),
+]);
+export type PanelInvokeAnswer = z.infer<typeof panelInvokeAnswerSchema>;
 
 export const frameMountSchema = z.object({
   mountId: z.string(),
@@ -77,6 +107,18 @@ export const panelRequests = {
   },
   /** Every panel that isn't the app's own. */
   'amx:plugins:list': { request: noArguments, response: personalSnapshotSchema, ...viewsRead },
+  /** The compiled page of one version of a panel; null where there is none, and for a draft that a view asks for. */
+  'amx:plugins:files': {
+    request: z.tuple([panelFilesRequestSchema]),
+    response: panelFilesSchema.nullable(),
+    ...viewsRead,
+  },
+  /** Runs an action of a panel's server module. */
+  'amx:plugins:invoke': {
+    request: z.tuple([panelInvokeSchema]),
+    response: panelInvokeAnswerSchema,
+    ...viewsChange,
+  },
   /** What a window made of the panels, told after every change; it is what their builders hear. */
   'amx:plugins:mounts': { request: z.tuple([panelMountsSchema]), response: okSchema, ...homeChange },
   'amx:frames:unmount': { request: z.tuple([idSchema]), response: okSchema, ...hostChange },

@@ -4,6 +4,8 @@ export const plugins = {
   currentSettings: 'amx:plugins:settings:current',
   db: 'amx:plugins:db',
   fetch: 'amx:plugins:fetch',
+  files: 'amx:plugins:files',
+  invoke: 'amx:plugins:invoke',
   list: 'amx:plugins:list',
   mountFrame: 'amx:frames:mount',
   noteMounts: 'amx:plugins:mounts',

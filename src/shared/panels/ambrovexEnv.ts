@@ -1,4 +1,3 @@
-// Waits for the personal workspace.
 // Made by scripts/panelContract.ts from the schemas of panels and from contract.ts; changes here are lost.
 
 /** The file `ambrovex-env.d.ts` of the personal workspace. */

@@ -1,4 +1,3 @@
-// Waits for the personal workspace.
 import { z } from 'zod';
 import type { PanelMount } from '../../../shared/panels/panelMounts.ts';
 import type { PersonalExtensionView } from '../../../shared/panels/snapshot.ts';

@@ -1,5 +1,3 @@
-// Waits for the personal workspace.
-
 import { globSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';

@@ -1,5 +1,3 @@
-// Waits for the personal workspace.
-
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';

@@ -1,5 +1,3 @@
-// Waits for the personal workspace.
-
 /** Why a panel can't be compiled. Whoever wrote it reads the words. */
 export class PersonalCompileError extends Error {
   override readonly name = 'PersonalCompileError';

@@ -1,0 +1,114 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { PANEL_API, personalManifestSchema, type ReadManifest } from '../../../shared/panels/manifest.ts';
+import { PERSONAL_ENTRY_FILES, type PersonalModuleKind } from '../../../shared/panels/panelFiles.ts';
+import { type PersonalExtensionView, personalExtensionViewSchema } from '../../../shared/panels/snapshot.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
+import { exists } from '../../workspace/worktreeFolder.ts';
+import { compilePersonalModule } from '../compiler/compilePersonalModule.ts';
+import { PANEL_MANIFEST } from '../workspace/panelSources.ts';
+
+/** Where a panel lies that isn't the app's own. */
+export interface PanelPlace {
+  readonly id: string;
+  readonly dir: string;
+  readonly source: PersonalExtensionView['source'];
+  /** Its maker's name; null for the captain's own. */
+  readonly by: string | null;
+}
+
+const compiledSchema = z.object({
+  hash: z.string(),
+  outputDir: z.string(),
+  entryPath: z.string(),
+  cardViews: z.array(z.string()),
+});
+
+/** A panel as it was made of its sources: whole, or with what is wrong with it. */
+export const builtPanelSchema = z.object({
+  ...personalExtensionViewSchema.pick({ id: true, source: true, by: true, error: true }).shape,
+  manifest: personalManifestSchema,
+  panel: compiledSchema.nullable(),
+  server: compiledSchema.nullable(),
+  /** The panel API that its server module is written for, where that isn't the one of now. */
+  olderApi: z.int().optional(),
+});
+export type BuiltPanel = z.infer<typeof builtPanelSchema>;
+
+export interface PanelBuilds {
+  readonly cacheRoot: string;
+  /** The version of the app. */
+  readonly builtFor: string;
+}
+
+type Stage = NonNullable<PersonalExtensionView['error']>['stage'];
+
+/** Makes a panel of its sources. Whatever is wrong with them stands in what is answered. */
+export async function buildPanel(place: PanelPlace, builds: PanelBuilds): Promise<BuiltPanel> {
+  const { dir, ...about } = place;
+  const read = await readManifest(place);
+  if ('error' in read) {
+    return { ...about, manifest: personalManifestSchema.parse({}), panel: null, server: null, error: read.error };
+  }
+  const { manifest } = read;
+  const has = (kind: PersonalModuleKind) => exists(join(dir, PERSONAL_ENTRY_FILES[kind]));
+  const [hasPage, hasServer] = await Promise.all([has('panel'), has('server')]);
+  const isOlder = hasServer && manifest.api !== PANEL_API;
+  const [page, server] = await Promise.all([
+    hasPage ? compiled(place, 'panel', builds) : failed('panel', `${place.id}/ has no ${PERSONAL_ENTRY_FILES.panel}`),
+    hasServer && !isOlder ? compiled(place, 'server', builds) : { module: null, error: null },
+  ]);
+  const older = isOlder ? failed('server', olderWords(place.id)) : undefined;
+  return {
+    ...about,
+    manifest,
+    panel: page.module,
+    server: server.module,
+    error: page.error ?? server.error ?? older?.error ?? null,
+    ...(isOlder && { olderApi: manifest.api ?? 1 }),
+  };
+}
+
+async function readManifest({
+  id,
+  dir,
+}: PanelPlace): Promise<{ readonly manifest: ReadManifest } | ReturnType<typeof failed>> {
+  const file = `${id}/${PANEL_MANIFEST}`;
+  const text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
+  let value: unknown = {};
+  try {
+    if (text !== undefined) value = JSON.parse(text);
+  } catch (error) {
+    return failed('manifest', `${file} is not JSON: ${wordsOf(error)}`);
+  }
+  const manifest = personalManifestSchema.safeParse(value);
+  if (manifest.success) return { manifest: manifest.data };
+  return failed('manifest', `${file} does not say what a manifest says:\n${z.prettifyError(manifest.error)}`);
+}
+
+async function compiled(
+  { id, dir }: PanelPlace,
+  kind: PersonalModuleKind,
+  builds: PanelBuilds,
+): Promise<Pick<BuiltPanel, 'error'> & { readonly module: BuiltPanel['panel'] }> {
+  try {
+    const module = await compilePersonalModule({ extensionId: id, extensionDir: dir, kind, ...builds });
+    return { module: { ...module, cardViews: [...module.cardViews] }, error: null };
+  } catch (error) {
+    return failed(kind, wordsOf(error));
+  }
+}
+
+function failed(stage: Stage, message: string) {
+  return { module: null, error: { stage, message } };
+}
+
+function olderWords(id: string): string {
+  const { server } = PERSONAL_ENTRY_FILES;
+  return `${id}/${server} is not run: it is written for an earlier panel API. Once it follows this one, set "api": ${PANEL_API} in ${PANEL_MANIFEST}.`;
+}
+
+function wordsOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,247 @@
+import { join } from 'node:path';
+import { sameValue } from '../../../shared/common/sameValue.ts';
+import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
+import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
+import type { PersonalExtensionView, PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
+import { Listeners } from '../../common/listeners.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
+import { settledWithin } from '../../common/settledWithin.ts';
+import type { BuiltPanels, LiveTasks } from '../building/liveBuilds.ts';
+import type { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
+import { storeOf } from '../storeSlices.ts';
+import { type BuiltPanel, buildPanel, type PanelBuilds, type PanelPlace } from './builtPanel.ts';
+import { pageFiles } from './pageFiles.ts';
+import { PanelServers, type PanelServersOptions } from './panelServers.ts';
+import { panelView } from './panelView.ts';
+import { PlacedPanels } from './placedPanels.ts';
+import { watchWorkspace } from './workspaceWatch.ts';
+
+/** A panel that the captain added. */
+export interface InstalledPanel {
+  readonly id: string;
+  readonly dir: string;
+  /** Its maker's name. */
+  readonly by: string | null;
+  /** The most bytes that its store may hold. */
+  readonly maxBytes?: number;
+}
+
+export interface PersonalExtensionsOptions extends PanelBuilds, Omit<PanelServersOptions, 'changed'> {
+  readonly workspace: PersonalWorkspace;
+  /** Whether the captain's panels may run at all. */
+  readonly enabled: () => boolean;
+  /** Whether a task is still open, so that its crewmate may be building. */
+  readonly isOpen: (taskId: string) => boolean;
+  /** Builds anew whatever changes in the workspace. */
+  readonly watch?: boolean;
+}
+
+export interface PanelRemoval {
+  readonly removed: true;
+  /** A commit of the workspace takes it away, so that it can be brought back. */
+  readonly committed: boolean;
+}
+
+const NOBODY_BUILDS: LiveTasks = { look: async () => {}, taskOf: () => undefined };
+/** A server module that takes longer to start is told of when it has. */
+const SERVER_START_WAIT_MS = 5_000;
+
+/**
+ * Every panel that isn't the app's own: found by its entry file, built, run and told to the windows. What is wrong with
+ * one stays with that one.
+ */
+export class PersonalExtensions implements BuiltPanels {
+  readonly #options: PersonalExtensionsOptions;
+  readonly #placed: PlacedPanels;
+  readonly #servers: PanelServers;
+  readonly #changes = new Listeners<[PersonalSnapshot]>();
+  readonly #order = new QueueOfOne();
+  /** What stands on the rails. */
+  #panels: readonly BuiltPanel[] = [];
+  /** What crewmates build and haven't placed. */
+  #drafts: readonly BuiltPanel[] = [];
+  /** The folder of every page that a window was told of. */
+  readonly #frames = new Map<string, string>();
+  #snapshot: PersonalSnapshot = { extensions: [], drafts: [], refused: [] };
+  #installed: () => readonly InstalledPanel[] = () => [];
+  #live = NOBODY_BUILDS;
+  #next: Promise<void> | undefined;
+  #endWatch: (() => void) | undefined;
+  #isOver = false;
+
+  constructor(options: PersonalExtensionsOptions) {
+    this.#options = options;
+    this.#placed = new PlacedPanels(options);
+    this.#servers = new PanelServers({ ...options, changed: () => this.#tell() });
+  }
+
+  /** Hands over which panels the captain added. Whoever changes that asks for a `refresh`. */
+  followInstalled(installed: () => readonly InstalledPanel[]): void {
+    this.#installed = installed;
+  }
+
+  /** Hands over which panels crewmates build. */
+  followLiveTasks(live: LiveTasks): void {
+    this.#live = live;
+  }
+
+  get snapshot(): PersonalSnapshot {
+    return this.#snapshot;
+  }
+
+  /** Hears each new snapshot. */
+  get subscribe() {
+    return this.#changes.subscribe;
+  }
+
+  /** Finds, builds and runs every panel, and from then on whatever changes. */
+  async start(): Promise<void> {
+    await this.refresh();
+    await this.#order.run(() => this.#placed.clearOthers([...this.#panels, ...this.#drafts]));
+  }
+
+  /** Settles once what lies there now is built, told and, unless that takes long, running. */
+  async refresh(): Promise<void> {
+    // Whoever asks while another one waits for its turn waits with it.
+    this.#next ??= this.#order.run(async () => {
+      this.#next = undefined;
+      if (!this.#isOver) await this.#build();
+    });
+    await this.#next;
+    await settledWithin(this.#run(), SERVER_START_WAIT_MS);
+    this.#tell();
+  }
+
+  viewOf(id: string): PersonalExtensionView | undefined {
+    const { drafts, extensions } = this.#snapshot;
+    return [...drafts, ...extensions].find((view) => view.id === id);
+  }
+
+  /** Where the compiled page of that version lies; null where no window was told of it. */
+  framePanelDir(request: PanelFilesRequest): string | null {
+    return this.#frames.get(frameKey(request)) ?? null;
+  }
+
+  /** What a frame is served with that draws this version. */
+  async pageFiles(request: PanelFilesRequest): Promise<PanelFiles | null> {
+    const dir = this.framePanelDir(request);
+    return dir === null ? null : { builtFor: this.#options.builtFor, files: await pageFiles(dir) };
+  }
+
+  /** Runs an action of a panel's server module. */
+  async invoke(slice: StoreSlice, action: string, input?: StoreValue): Promise<PanelInvokeAnswer> {
+    try {
+      return { ok: true, result: await this.#servers.invoke(slice, action, input) };
+    } catch (error) {
+      return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  /** Lets a panel run again that was stopped; answers whether it was. */
+  async retry(id: string): Promise<boolean> {
+    if (!this.#servers.release(id)) return false;
+    await this.refresh();
+    return true;
+  }
+
+  /** Deletes a panel of the captain's own, with what it kept. */
+  async remove(id: string): Promise<PanelRemoval> {
+    const { workspace, isOpen, store } = this.#options;
+    // An id can come from a model: nothing is touched that isn't a panel of the workspace.
+    if (!(await workspace.panelIds()).includes(id)) throw new Error(`there is no panel "${id}" of yours`);
+    const taskId = this.#live.taskOf(id) ?? (await workspace.readStamp(id));
+    if (taskId !== null && isOpen(taskId)) {
+      throw new Error(`"${id}" is still being built, on a task that is open; end that task first`);
+    }
+    const { committed } = await workspace.remove(id);
+    await this.refresh();
+    for (const slice of slicesOf(id)) store.empty(storeOf(slice));
+    return { removed: true, committed };
+  }
+
+  /** Empties what every panel kept, and compiles all of them anew. The workspace's files stay. */
+  async purge(): Promise<void> {
+    const { store } = this.#options;
+    for (const { id } of [...this.#panels, ...this.#drafts]) {
+      for (const slice of slicesOf(id)) store.empty(storeOf(slice));
+    }
+    await this.#order.run(() => this.#placed.clearOthers([]));
+    await this.refresh();
+  }
+
+  /** Ends every server module. */
+  async dispose(): Promise<void> {
+    this.#isOver = true;
+    this.#endWatch?.();
+    await this.#servers.keep([]);
+  }
+
+  async #build(): Promise<void> {
+    const { enabled } = this.#options;
+    const places = enabled() ? [...(await this.#ownPlaces()), ...this.#installedPlaces()] : [];
+    const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
+    if (this.#isOver) return;
+    const isDraft = ({ id, source }: BuiltPanel) => source === 'yours' && this.#live.taskOf(id) !== undefined;
+    this.#drafts = built.filter(isDraft);
+    const drafted = new Set(this.#drafts.map(({ id }) => id));
+    const before = drafted.size === 0 ? [] : this.#placed.read().filter(({ id }) => drafted.has(id));
+    this.#panels = [...built.filter((panel) => !isDraft(panel)), ...before];
+    if (enabled()) this.#placed.keep(this.#panels);
+    this.#tell();
+  }
+
+  async #ownPlaces(): Promise<readonly PanelPlace[]> {
+    const { workspace, watch = true } = this.#options;
+    if (!(await workspace.exists())) return [];
+    if (watch) {
+      this.#endWatch ??= watchWorkspace(workspace.dir, () => {
+        this.refresh().catch((error: unknown) => {
+          console.error("[personal] The captain's panels could not be built anew:", error);
+        });
+      });
+    }
+    await this.#live.look();
+    const ids = await workspace.panelIds();
+    return ids.map((id) => ({ id, dir: join(workspace.dir, id), source: 'yours', by: null }));
+  }
+
+  #installedPlaces(): readonly PanelPlace[] {
+    return this.#installed().map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
+  }
+
+  /** Runs the server modules of what was built last. */
+  #run(): Promise<void> {
+    const wanted = (panels: readonly BuiltPanel[], draft: Pick<StoreSlice, 'draft'>) =>
+      panels.flatMap(({ id, source, server }) =>
+        server === null ? [] : [{ extensionId: id, ...draft, module: server, confined: source === 'installed' }],
+      );
+    return this.#servers.keep([...wanted(this.#panels, {}), ...wanted(this.#drafts, { draft: true })]);
+  }
+
+  #tell(): void {
+    const view = (built: BuiltPanel, draft: boolean) => {
+      const { id, source, panel } = built;
+      const slice = { extensionId: id, ...(draft && { draft: true as const }) };
+      if (panel) this.#frames.set(frameKey({ source, id, version: panel.hash, draft }), panel.outputDir);
+      const running = source === 'yours' && this.#live.taskOf(id) !== undefined;
+      return panelView(built, { draft, running, server: this.#servers.stateOf(slice) });
+    };
+    const snapshot = {
+      extensions: this.#panels.map((built) => view(built, false)),
+      drafts: this.#drafts.map((built) => view(built, true)),
+      refused: [],
+    };
+    if (sameValue(snapshot, this.#snapshot)) return;
+    this.#snapshot = snapshot;
+    this.#changes.tell(snapshot);
+  }
+}
+
+function frameKey({ source, id, version, draft = false }: PanelFilesRequest): string {
+  return JSON.stringify([source, id, version, draft]);
+}
+
+/** What a panel keeps, and what its draft does. */
+function slicesOf(extensionId: string): readonly StoreSlice[] {
+  return [{ extensionId }, { extensionId, draft: true }];
+}

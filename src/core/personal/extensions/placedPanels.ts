@@ -1,0 +1,48 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { sameValue } from '../../../shared/common/sameValue.ts';
+import { RecordFile } from '../../common/recordFile.ts';
+import { removeAll } from '../../common/removeWhole.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
+import { type BuiltPanel, builtPanelSchema, type PanelBuilds } from './builtPanel.ts';
+
+const placedSchema = z.object({ builtFor: z.string(), panels: z.array(builtPanelSchema) });
+type Placed = z.infer<typeof placedSchema>;
+
+/** The panels as they stand on the rails, kept beside what they were compiled to. A panel that is changed keeps that until it is placed. */
+export class PlacedPanels {
+  readonly #builds: PanelBuilds;
+  readonly #file: RecordFile<Placed>;
+
+  constructor(builds: PanelBuilds) {
+    const { cacheRoot, builtFor } = builds;
+    this.#builds = builds;
+    this.#file = new RecordFile(join(cacheRoot, 'placed.json'), placedSchema, { builtFor, panels: [] });
+  }
+
+  /** Nothing of another version of the app: its modules are gone. */
+  read(): readonly BuiltPanel[] {
+    const { builtFor, panels } = this.#file.read();
+    return builtFor === this.#builds.builtFor ? panels : [];
+  }
+
+  keep(panels: readonly BuiltPanel[]): void {
+    const { builtFor } = this.#builds;
+    const placed = { builtFor, panels: [...panels] };
+    if (!sameValue(this.#file.read(), placed)) this.#file.write(placed);
+  }
+
+  /** Deletes what was compiled for versions that nobody shows any more. */
+  async clearOthers(panels: readonly BuiltPanel[]): Promise<void> {
+    const { cacheRoot } = this.#builds;
+    const kept = new Set(panels.flatMap(({ panel, server }) => [panel?.outputDir, server?.outputDir]));
+    const folders = (await unlessMissing(readdir(cacheRoot, { withFileTypes: true }))) ?? [];
+    for (const folder of folders.filter((entry) => entry.isDirectory())) {
+      for (const build of await readdir(join(cacheRoot, folder.name))) {
+        const path = join(cacheRoot, folder.name, build);
+        if (!kept.has(path)) await removeAll(path);
+      }
+    }
+  }
+}

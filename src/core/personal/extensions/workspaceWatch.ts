@@ -1,0 +1,22 @@
+import { watch } from 'node:fs';
+
+/** What is saved together, as by an editor or a checkout, is told once. */
+const SETTLE_MS = 80;
+
+/** Tells when something in the workspace changed that can belong to a panel. Answers what ends it. */
+export function watchWorkspace(dir: string, changed: () => void): () => void {
+  let due: NodeJS.Timeout | undefined;
+  const soon = () => {
+    clearTimeout(due);
+    due = setTimeout(changed, SETTLE_MS);
+  };
+  // Git changes its own folder with each commit and each look at the files.
+  const watcher = watch(dir, { recursive: true, ignore: ['.git', '.git/**'] }, soon);
+  watcher.on('error', (error) => {
+    console.error("[personal] Changes of the captain's panels are no longer noticed:", error);
+  });
+  return () => {
+    clearTimeout(due);
+    watcher.close();
+  };
+}

@@ -1,0 +1,88 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { PERSONAL_ENTRY_FILES } from '../../../shared/panels/panelFiles.ts';
+import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
+import { QueueOfOne } from '../../common/queueOfOne.ts';
+import { unlessMissing } from '../../common/unlessMissing.ts';
+import { type NamingRule, namedSubject } from '../../git/naming.ts';
+import type { BuiltWorkspace } from '../building/liveBuilds.ts';
+import { extensionSources, type PanelSource, readStamp, stampOrigin } from './panelSources.ts';
+import { type SeededWorkspace, seedPersonalWorkspace } from './seedPersonalWorkspace.ts';
+import {
+  type CommitAnswer,
+  changedExtensionIds,
+  commitWorkspace,
+  isOwnRepository,
+  removeExtension,
+} from './workspaceCommits.ts';
+
+export interface PersonalWorkspaceOptions {
+  readonly dir: string;
+  readonly namingRule: () => NamingRule | null;
+  /** What is to be said of a panel's sources; empty where there is nothing. */
+  readonly lint: (sources: readonly PanelSource[]) => Promise<string>;
+}
+
+/** The folder in which the captain's own panels lie. Whatever changes it waits its turn. */
+export class PersonalWorkspace implements BuiltWorkspace {
+  readonly dir: string;
+  readonly #options: PersonalWorkspaceOptions;
+  readonly #writes = new QueueOfOne();
+
+  constructor(options: PersonalWorkspaceOptions) {
+    this.dir = options.dir;
+    this.#options = options;
+  }
+
+  /** Makes it where there is none yet. */
+  seed(): Promise<SeededWorkspace> {
+    const { dir, namingRule } = this.#options;
+    return this.#writes.run(() => seedPersonalWorkspace({ dir, namingRule: namingRule() }));
+  }
+
+  async exists(): Promise<boolean> {
+    return (await unlessMissing(readdir(this.dir))) !== undefined;
+  }
+
+  /** Every folder that holds a panel, whatever its manifest says. */
+  async panelIds(): Promise<readonly string[]> {
+    const entries = (await unlessMissing(readdir(this.dir, { withFileTypes: true }))) ?? [];
+    const found = entries.map(async (entry) => {
+      if (!entry.isDirectory() || !PERSONAL_ID_PATTERN.test(entry.name)) return [];
+      const files = (await unlessMissing(readdir(join(this.dir, entry.name)))) ?? [];
+      return Object.values(PERSONAL_ENTRY_FILES).some((file) => files.includes(file)) ? [entry.name] : [];
+    });
+    return (await Promise.all(found)).flat().sort();
+  }
+
+  changedIds(): Promise<readonly string[]> {
+    return changedExtensionIds(this.dir);
+  }
+
+  readStamp(id: string): Promise<string | null> {
+    return readStamp(this.dir, id);
+  }
+
+  stamp(id: string, taskId: string): Promise<void> {
+    return stampOrigin(this.dir, id, taskId);
+  }
+
+  commit(message: string, except: readonly string[] = []): Promise<CommitAnswer> {
+    const { dir, namingRule } = this.#options;
+    return this.#writes.run(() => commitWorkspace(dir, message, namingRule(), except));
+  }
+
+  async lint(id: string): Promise<string> {
+    return this.#options.lint(await extensionSources(this.dir, id));
+  }
+
+  /** Deletes a panel of the captain's own, in a commit of its own where one can be made. */
+  remove(id: string): Promise<CommitAnswer> {
+    const { dir, namingRule } = this.#options;
+    const subject = namedSubject(`remove ${id} on the captain's word`, namingRule());
+    return this.#writes.run(async () => {
+      const inGit = await isOwnRepository(dir);
+      return removeExtension(dir, id, inGit ? subject : undefined);
+    });
+  }
+}
