@@ -2,12 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PERSONAL_STORE_MAX_BYTES, PERSONAL_STORE_VALUE_MAX_BYTES } from '../../shared/panels/panelStore.ts';
 import { openInMemoryDatabase } from '../storage/database.ts';
-import { PanelMountsHolder } from './building/panelMountsHolder.ts';
-import { personalHandlers } from './handlers.ts';
 import { PersonalStore } from './personalStore.ts';
-import { sliceOfStore } from './storeSlices.ts';
+import { sliceOfStore, storeOf } from './storeSlices.ts';
 
-test('a panel keeps values up to its cap, and a refused write changes nothing', async () => {
+test('a panel keeps values up to its cap, and a refused write changes nothing', () => {
   const caps: Readonly<Record<string, number>> = { small: 64 };
   const store = new PersonalStore({ db: openInMemoryDatabase(), now: () => 1, capOf: (id) => caps[id] });
   const told: string[] = [];
@@ -27,13 +25,11 @@ test('a panel keeps values up to its cap, and a refused write changes nothing', 
   assert.deepEqual([store.get('clock', 'a'), store.get('clock', 'e')], [undefined, undefined]);
   assert.deepEqual(told.slice(-2), ['clock d', 'clock a']);
 
-  const { 'amx:plugins:db': ask } = personalHandlers({
-    personalStore: store,
-    panelMounts: new PanelMountsHolder(),
-  });
   const draft = { extensionId: 'small', draft: true } as const;
-  await ask({ ...draft, op: 'set', key: 'a', value: { tried: true } });
-  assert.deepEqual(await ask({ ...draft, op: 'get', key: 'a' }), { value: { tried: true } });
-  assert.deepEqual(await ask({ extensionId: 'small', op: 'get', key: 'a' }), { value: 'x'.repeat(60) });
+  store.set(storeOf(draft), 'a', { tried: true });
+  assert.deepEqual(store.get(storeOf(draft), 'a'), { tried: true });
+  assert.deepEqual(store.get('small', 'a'), 'x'.repeat(60));
   assert.deepEqual(sliceOfStore(told.at(-1)?.split(' ')[0] ?? ''), draft);
+  store.empty('clock');
+  assert.deepEqual([store.get('clock', 'b'), store.get('small', 'a') !== undefined], [undefined, true]);
 });

@@ -49,14 +49,22 @@ export async function buildPanel(place: PanelPlace, builds: PanelBuilds): Promis
   const { dir, ...about } = place;
   const read = await readManifest(place);
   if ('error' in read) {
-    return { ...about, manifest: personalManifestSchema.parse({}), panel: null, server: null, error: read.error };
+    return {
+      ...about,
+      manifest: personalManifestSchema.parse({}),
+      panel: null,
+      server: null,
+      error: read.error,
+    };
   }
   const { manifest } = read;
   const has = (kind: PersonalModuleKind) => exists(join(dir, PERSONAL_ENTRY_FILES[kind]));
   const [hasPage, hasServer] = await Promise.all([has('panel'), has('server')]);
   const isOlder = hasServer && manifest.api !== PANEL_API;
   const [page, server] = await Promise.all([
-    hasPage ? compiled(place, 'panel', builds) : failed('panel', `${place.id}/ has no ${PERSONAL_ENTRY_FILES.panel}`),
+    hasPage
+      ? compiled(place, 'panel', builds)
+      : failed('panel', `${place.id}/ has no ${PERSONAL_ENTRY_FILES.panel}`),
     hasServer && !isOlder ? compiled(place, 'server', builds) : { module: null, error: null },
   ]);
   const older = isOlder ? failed('server', olderWords(place.id)) : undefined;

@@ -12,7 +12,10 @@ export interface PanelStanding {
 }
 
 /** A panel as windows draw it. */
-export function panelView(built: BuiltPanel, { draft, running, server }: PanelStanding): PersonalExtensionView {
+export function panelView(
+  built: BuiltPanel,
+  { draft, running, server }: PanelStanding,
+): PersonalExtensionView {
   const { id, source, by, manifest, panel, olderApi } = built;
   const { error: serverError, stopped, failing } = server;
   return {

@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { sameValue } from '../../../shared/common/sameValue.ts';
 import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
+import { sameValue } from '../../../shared/common/sameValue.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
 import type { PersonalExtensionView, PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import { Listeners } from '../../common/listeners.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
 import type { BuiltPanels, LiveTasks } from '../building/liveBuilds.ts';
-import type { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
 import { storeOf } from '../storeSlices.ts';
+import type { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
 import { type BuiltPanel, buildPanel, type PanelBuilds, type PanelPlace } from './builtPanel.ts';
 import { pageFiles } from './pageFiles.ts';
 import { PanelServers, type PanelServersOptions } from './panelServers.ts';
@@ -213,7 +213,9 @@ export class PersonalExtensions implements BuiltPanels {
   #run(): Promise<void> {
     const wanted = (panels: readonly BuiltPanel[], draft: Pick<StoreSlice, 'draft'>) =>
       panels.flatMap(({ id, source, server }) =>
-        server === null ? [] : [{ extensionId: id, ...draft, module: server, confined: source === 'installed' }],
+        server === null
+          ? []
+          : [{ extensionId: id, ...draft, module: server, confined: source === 'installed' }],
       );
     return this.#servers.keep([...wanted(this.#panels, {}), ...wanted(this.#drafts, { draft: true })]);
   }

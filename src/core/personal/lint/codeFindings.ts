@@ -1,5 +1,3 @@
-// Waits for the crewmate who builds a panel.
-
 import type { Node } from '@babel/types';
 import type { ReadManifest } from '../../../shared/panels/manifest.ts';
 import type { Found } from './panelFindings.ts';

@@ -1,5 +1,3 @@
-// Waits for the crewmate who builds a panel.
-
 /** One source of a panel. In a batch of several panels its path begins with the panel's folder. */
 export interface PanelSourceFile {
   readonly path: string;

@@ -1,5 +1,3 @@
-// Waits for the crewmate who builds a panel.
-
 import { parse } from '@babel/parser';
 import type {
   CallExpression,

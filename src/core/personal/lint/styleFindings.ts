@@ -1,5 +1,3 @@
-// Waits for the crewmate who builds a panel.
-
 import type { Node } from '@babel/types';
 import { RADII } from '../../../shared/looks/scaleTokens.ts';
 import { type Found, matchesByLine } from './panelFindings.ts';

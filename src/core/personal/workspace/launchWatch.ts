@@ -1,3 +1,5 @@
+// Waits for the switch that turns panels off.
+
 import type { LaunchRecord } from '../../storage/settings/records.ts';
 
 /** A launch that lived that long didn't fail because of a panel. */

@@ -19,7 +19,9 @@ const manifestSchema = z.record(z.string(), z.unknown());
 /** What somebody wrote for a panel: its modules, its style sheets and its manifest. Folders with a dot are nobody's. */
 export async function extensionSources(dir: string, id: string): Promise<readonly PanelSource[]> {
   const paths = await sourcePaths(join(dir, id), '');
-  const texts = paths.sort().map(async (path) => ({ path, text: await readFile(join(dir, id, path), 'utf8') }));
+  const texts = paths
+    .sort()
+    .map(async (path) => ({ path, text: await readFile(join(dir, id, path), 'utf8') }));
   return Promise.all(texts);
 }
 

@@ -5,7 +5,7 @@ import { unlessMissing } from '../../common/unlessMissing.ts';
 import { gitAsApp } from '../../git/appGit.ts';
 import { gitFields } from '../../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../../git/naming.ts';
-import { type ManagedFile, MANAGED_FILES, RETIRED_FILES } from './managedFiles.ts';
+import { MANAGED_FILES, type ManagedFile, RETIRED_FILES } from './managedFiles.ts';
 import { commitPaths, isOwnRepository } from './workspaceCommits.ts';
 
 export interface SeededWorkspace {

@@ -80,7 +80,15 @@ export async function commitPaths(
   message: string,
   paths: readonly string[],
 ): Promise<CommitAnswer> {
-  const staged = await gitFields(dir, ['diff', '--cached', '--name-only', '--no-renames', '-z', '--', ...paths]);
+  const staged = await gitFields(dir, [
+    'diff',
+    '--cached',
+    '--name-only',
+    '--no-renames',
+    '-z',
+    '--',
+    ...paths,
+  ]);
   if (staged.length === 0) return { committed: false };
   const command = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', '--only', '--', ...paths];
   await gitAsApp(dir, command, { input: message });

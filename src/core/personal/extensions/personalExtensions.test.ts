@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { write } from '../../../../test/standins/gitRepos.ts';
+import { testFolder } from '../../../../test/standins/testCore.ts';
+import { git } from '../../git/gitProcess.ts';
+import { openInMemoryDatabase } from '../../storage/database.ts';
+import { SettingsStore } from '../../storage/settings/settingsStore.ts';
+import { LiveBuilds } from '../building/liveBuilds.ts';
+import { PanelMountsHolder } from '../building/panelMountsHolder.ts';
+import { PersonalStore } from '../personalStore.ts';
+import { NO_SERVERS } from '../runtimes/noServers.ts';
+import { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
+import { PersonalExtensions } from './personalExtensions.ts';
+
+const PAGE = (words: string) => `export default () => <p>${words}</p>;`;
+
+/** The captain's panels over a real workspace, with the build loop; `restart` begins anew over the same folders. */
+class Panels {
+  readonly dir: string;
+  readonly openTasks = new Set<string>();
+  enabled = true;
+  readonly #db = openInMemoryDatabase();
+  readonly store = new PersonalStore({ db: this.#db, now: () => 1 });
+  readonly workspace: PersonalWorkspace;
+  extensions: PersonalExtensions;
+  builds: LiveBuilds;
+
+  constructor(t: TestContext) {
+    this.dir = testFolder(t);
+    this.workspace = new PersonalWorkspace({
+      dir: join(this.dir, 'personal'),
+      namingRule: () => ({ pattern: '', message: '', compose: 'chore: {summary}' }),
+      lint: async () => '',
+    });
+    this.extensions = this.#open();
+    this.builds = this.#build();
+  }
+
+  #open(): PersonalExtensions {
+    return new PersonalExtensions({
+      workspace: this.workspace,
+      cacheRoot: join(this.dir, 'builds'),
+      builtFor: '1.0.0',
+      enabled: () => this.enabled,
+      isOpen: (taskId) => this.openTasks.has(taskId),
+      watch: false,
+      ...{ host: NO_SERVERS, store: this.store, now: () => 1 },
+    });
+  }
+
+  #build(): LiveBuilds {
+    const builds = new LiveBuilds({
+      settings: new SettingsStore(this.#db),
+      mounts: new PanelMountsHolder(),
+      ...{ workspace: this.workspace, panels: this.extensions },
+      isWorking: () => true,
+      placeWaitMs: 1,
+    });
+    this.extensions.followLiveTasks(builds);
+    return builds;
+  }
+
+  async restart(): Promise<void> {
+    await this.extensions.dispose();
+    this.extensions = this.#open();
+    this.builds = this.#build();
+    await this.extensions.start();
+  }
+
+  write(files: Readonly<Record<string, string>>): void {
+    for (const [path, text] of Object.entries(files)) write(join(this.workspace.dir, path), text);
+  }
+
+  log(): Promise<string> {
+    return git(this.workspace.dir, ['log', '--format=%an: %s']);
+  }
+}
+
+test('every folder with an entry file is a panel, and what is wrong with one stays with that one', async (t) => {
+  const panels = new Panels(t);
+  await panels.workspace.seed();
+  panels.write({
+    'clock/panel.tsx': PAGE('now'),
+    'clock/manifest.json': JSON.stringify({
+      title: 'Clock',
+      placement: { x: 'left', y: 'top' },
+      reads: ['crew.counts'],
+    }),
+    'broken/panel.tsx': 'export default (',
+    'torn/panel.tsx': PAGE('torn'),
+    'torn/manifest.json': '{ "title": ',
+    'older/panel.tsx': PAGE('older'),
+    'older/server.ts': 'throw new Error("it ran");',
+    'notes/readme.md': 'no panel',
+    '.draft/panel.tsx': PAGE('hidden'),
+  });
+  await panels.extensions.start();
+  const { extensions, drafts } = panels.extensions.snapshot;
+  const told = extensions.map(({ id, title, frame, error }) => [id, title, frame !== null, error?.stage]);
+  assert.deepEqual(told, [
+    ['broken', 'broken', false, 'panel'],
+    ['clock', 'Clock', true, undefined],
+    ['older', 'older', true, 'server'],
+    ['torn', 'torn', false, 'manifest'],
+  ]);
+  assert.deepEqual(drafts, []);
+  const [broken, clock, older, torn] = extensions;
+  assert.match(broken?.error?.message ?? '', /^broken\/panel\.tsx:1:/);
+  assert.match(torn?.error?.message ?? '', /^torn\/manifest\.json is not JSON: /);
+  assert.deepEqual([older?.server, older?.paused], [null, { api: 1, serves: [2], asked: false }]);
+  assert.match(older?.error?.message ?? '', /set "api": 2 in manifest\.json/);
+  const version = clock?.frame?.version ?? '';
+  const files = await panels.extensions.pageFiles({ source: 'yours', id: 'clock', version });
+  assert.deepEqual([files?.builtFor, files?.files.map(({ path }) => path)], ['1.0.0', ['panel.mjs']]);
+  assert.equal(
+    await panels.extensions.pageFiles({ source: 'yours', id: 'clock', version: '../clock' }),
+    null,
+  );
+
+  panels.enabled = false;
+  await panels.extensions.refresh();
+  assert.deepEqual(panels.extensions.snapshot.extensions, []);
+});
+
+test('a panel that a crewmate changes keeps its rail as it was until it is placed, also over a restart', async (t) => {
+  const panels = new Panels(t);
+  await panels.workspace.seed();
+  panels.write({ 'clock/panel.tsx': PAGE('one') });
+  await panels.workspace.commit('A clock');
+  await panels.extensions.start();
+  const placed = panels.extensions.snapshot.extensions[0]?.frame?.version;
+  panels.builds.beginLiveTask('t1');
+  panels.openTasks.add('t1');
+  panels.write({ 'clock/panel.tsx': PAGE('two') });
+  await panels.extensions.refresh();
+  await panels.builds.commitTurn('t1', 'Two');
+  for (const again of [false, true]) {
+    if (again) await panels.restart();
+    const { extensions, drafts } = panels.extensions.snapshot;
+    assert.deepEqual([extensions.length, extensions[0]?.frame?.version, drafts.length], [1, placed, 1]);
+    assert.notEqual(drafts[0]?.frame?.version, placed);
+    assert.equal(
+      existsSync(
+        panels.extensions.framePanelDir({ source: 'yours', id: 'clock', version: placed ?? '' }) ?? '',
+      ),
+      true,
+    );
+  }
+  await assert.rejects(panels.extensions.remove('clock'), /still being built/);
+  const answer = await panels.builds.place('t1', 'clock');
+  assert.equal(answer.ok && answer.panels[0]?.placed, true);
+  const { extensions, drafts } = panels.extensions.snapshot;
+  assert.deepEqual(
+    [extensions.length, extensions[0]?.frame?.version !== placed, drafts.length],
+    [1, true, 0],
+  );
+});
+
+test("a panel leaves on the captain's word in one commit, and nothing else can be named", async (t) => {
+  const panels = new Panels(t);
+  await panels.workspace.seed();
+  panels.write({ 'clock/panel.tsx': PAGE('now'), 'fresh/panel.tsx': PAGE('new') });
+  await panels.workspace.commit('Panels', ['fresh']);
+  await panels.extensions.start();
+  panels.store.set('clock', 'zone', 'Asia/Tokyo');
+  for (const id of ['', '.', '..', '.git', 'clock/..', 'tokyo']) {
+    await assert.rejects(panels.extensions.remove(id), /there is no panel/);
+  }
+  assert.deepEqual(await panels.extensions.remove('fresh'), { removed: true, committed: false });
+  assert.deepEqual(await panels.extensions.remove('clock'), { removed: true, committed: true });
+  assert.deepEqual((await panels.log()).split('\n'), [
+    "Ambrovex: chore: remove clock on the captain's word",
+    'Ambrovex: chore: Panels',
+    'Ambrovex: chore: seed the personal workspace',
+  ]);
+  assert.deepEqual(
+    [panels.extensions.snapshot.extensions, panels.store.get('clock', 'zone')],
+    [[], undefined],
+  );
+  assert.equal(await git(panels.workspace.dir, ['status', '--porcelain']), '');
+});
