@@ -1,0 +1,39 @@
+// Waits for the list of the Tasks panel.
+
+import type { PanelTaskRow } from './taskBoard.ts';
+
+/** In place of a tag's id: the tasks without one. */
+export const NO_TAG = 'none';
+
+export interface TaskFilter {
+  readonly query: string;
+  /** Null for all projects. */
+  readonly projectId: string | null;
+  /** A tag's id or `NO_TAG`; null for all tasks. */
+  readonly tag?: string | null;
+}
+
+export function passesFilter(task: PanelTaskRow, { query, projectId, tag = null }: TaskFilter): boolean {
+  return (
+    (projectId === null || task.projectId === projectId) &&
+    (tag === null || hasTag(task, tag)) &&
+    holdsWords(task, query)
+  );
+}
+
+export function hasTag({ tags = [] }: Pick<PanelTaskRow, 'tags'>, tag: string): boolean {
+  return tag === NO_TAG ? tags.length === 0 : tags.some(({ id }) => id === tag);
+}
+
+/** Whether a task's key or title holds the words, whatever their case and the shape of their quotes. */
+export function holdsWords({ key, title }: Pick<PanelTaskRow, 'key' | 'title'>, query: string): boolean {
+  const words = plain(query.trim());
+  return words === '' || plain(key).includes(words) || plain(title).includes(words);
+}
+
+function plain(text: string): string {
+  return text
+    .replace(/[\u2018-\u201b\u2032\u02bc]/g, "'")
+    .replace(/[\u201c-\u201f\u2033]/g, '"')
+    .toLowerCase();
+}
