@@ -69,9 +69,5 @@ export const ACTION_FIELD_EXCEPTIONS = {
   },
   'amx:settings:layout:set': {
     focusedProjectId: ['window-state', 'It is where the captain looks.'],
-    hiddenPanels: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
-    placements: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
-    arrangement: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
-    morePick: ['area-to-come', 'Panels are moved and hidden by the line that joins with their rails.'],
   },
 } as const satisfies Readonly<Partial<Record<InvokeChannel, Readonly<Record<string, Excuse>>>>>;

@@ -7,6 +7,14 @@ import { ACTIONS, type ActionName } from './catalog.ts';
 const look = { theme: 'dark', washStrength: 5 } as const;
 const ATTIC = { name: 'Attic rain', from: 'cold-sleep', rain: 0.6 } as const;
 const layout = { collapsedPanels: { now: true }, hiddenPanels: {}, placements: {} };
+const places = {
+  layout,
+  panels: [
+    { id: 'activity', title: 'Activité', placement: { x: 'left', y: 'bottom' }, order: 0 },
+    { id: 'now', title: 'Tâches', placement: { x: 'right', y: 'bottom' }, order: 1 },
+    { id: 'tokyo-clock', title: 'Tokyo', placement: { x: 'left', y: 'top' }, order: 100 },
+  ],
+} as const;
 const account = {
   id: 'a1',
   providerId: 'anthropic-claude',
@@ -81,8 +89,24 @@ test('a value becomes the request that applies it and keeps what is not its own'
     [
       'panel-collapse',
       { surface: 'activity', collapsed: true },
-      layout,
+      places,
       [{ ...layout, collapsedPanels: { now: true, activity: true } }],
+    ],
+    [
+      'panel',
+      { surface: 'now', to: { x: 'left', y: 'top', above: 'tokyo-clock' }, hidden: true },
+      places,
+      [
+        {
+          ...layout,
+          hiddenPanels: { now: true },
+          placements: { now: { x: 'left', y: 'top' } },
+          arrangement: {
+            left: { top: ['now', 'tokyo-clock'], bottom: ['activity'] },
+            right: { top: [], bottom: [] },
+          },
+        },
+      ],
     ],
     [
       'steerwright-model',
@@ -140,6 +164,7 @@ test('a value that cannot apply is refused with what to do instead', () => {
     ['model-pins', { restore: true }, { pins: [pin('a')], saved: [] }, /^Error: No saved pins to restore\.$/],
     ['crew-reasoning', { key: 'a/b', slot: 'high', level: 'minimal' }, {}, /Invalid/],
     ['account-prefer', { account: 'a2' }, [account], /Look with app_state/],
+    ['panel', { surface: 'clock', hidden: true }, places, /No panel "clock"\..*tokyo-clock \(Tokyo\)/],
   ];
   for (const [name, value, current, words] of cases) {
     assert.throws(() => request(name, value, current), words, name);
@@ -191,6 +216,13 @@ test('a request that answers with the changed record leaves a line only when it 
     return facts === undefined ? undefined : line.done(facts);
   };
   const slots = { models: [model], byName: [] };
+  const toLeftTop = {
+    ...layout,
+    arrangement: {
+      left: { top: ['activity', 'tokyo-clock'], bottom: [] },
+      right: { top: [], bottom: ['now'] },
+    },
+  };
   const cases: readonly [
     ActionName,
     args: readonly unknown[],
@@ -213,8 +245,13 @@ test('a request that answers with the changed record leaves a line only when it 
     ['crew-slots-reset', [], slots, slots, undefined],
     ['crew-reasoning', ['openai/gpt/5', 'high', 'high'], slots, slots, 'openai/gpt/5 at high: High'],
     ['crew-reasoning', ['openai/gpt/5', 'high', null], slots, slots, undefined],
-    ['panel-collapse', [{ ...layout, collapsedPanels: {} }], layout, layout, 'Tasks opened'],
-    ['panel-collapse', [{ ...layout, morePick: 'now' }], layout, layout, undefined],
+    ['panel-collapse', [], { ...layout, collapsedPanels: {} }, places, 'Tasks opened'],
+    ['panel-collapse', [], { ...layout, morePick: 'now' }, places, undefined],
+    ['panel', [], { ...layout, hiddenPanels: { now: true } }, places, 'Tasks hidden'],
+    ['panel', [], { ...layout, collapsedPanels: {} }, places, undefined],
+    ['panel', [], { ...layout, morePick: 'tokyo-clock' }, places, 'Tokyo is the More pick'],
+    ['panel', [], toLeftTop, places, 'Activity moved to the left rail, top, above Tokyo'],
+    ['panel', [], layout, { ...places, layout: toLeftTop }, 'Panels put back where each asks to be'],
     ['show-task', ['SCR-1'], { id: 't', key: 'SCR-1', title: 'Fix it' }, {}, 'opened SCR-1 "Fix it"'],
   ];
   for (const [name, args, result, before, expected] of cases) {

@@ -1,34 +1,90 @@
 import { z } from 'zod';
+import {
+  arrangementOf,
+  movePanel,
+  pickToEdge,
+  slotOf,
+  withArrangement,
+  withDefaultPlaces,
+} from '../panels/arrangement.ts';
+import { panelPlacementSchema } from '../records/layout.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
+import { panelTrail, titleIn } from './panelTrail.ts';
 
-const PANEL_NAMES: Readonly<Record<string, string>> = {
-  now: 'Tasks',
-  activity: 'Activity',
-  knowledge: 'Knowledge',
-  automation: 'Automation',
-  'batches-panel': 'Batches',
-};
+const places = {
+  area: 'panels',
+  tier: 'asked',
+  change: 'amx:settings:layout:set',
+  current: 'amx:settings:panel-places:get',
+} as const;
+const surface = z.string().min(1).max(100);
 
 export const panelActions = {
-  'panel-collapse': actionLine({
-    area: 'panels',
-    tier: 'asked',
-    line: 'Folds a side panel to its header, or opens it.',
-    change: 'amx:settings:layout:set',
-    current: 'amx:settings:layout:get',
-    fields: ['collapsedPanels'],
-    value: z.strictObject({ surface: z.string().min(1), collapsed: z.boolean() }),
-    toRequest: ({ surface, collapsed }, current) => [
-      { ...current, collapsedPanels: { ...current.collapsedPanels, [surface]: collapsed } },
-    ],
-    readValue: ({ collapsedPanels }) => ({ collapsed: collapsedPanels }),
-    trailOf([asked], _result, before) {
-      const [was, now] = [before.collapsedPanels, asked.collapsedPanels ?? {}];
-      const surface = Object.keys({ ...was, ...now }).find((id) => (was[id] === true) !== (now[id] === true));
-      return surface === undefined ? undefined : { surface, collapsed: now[surface] === true };
+  panel: actionLine({
+    ...places,
+    line: 'Moves a side panel to a slot of a rail, above another panel or to the slot\'s end, hides or shows it, or picks it as the one that stays when its rail has no room for all. "reset" puts every panel back where it asks to be.',
+    fields: ['hiddenPanels', 'placements', 'arrangement', 'morePick'],
+    value: z.strictObject({
+      surface: surface.optional(),
+      to: panelPlacementSchema.extend({ above: surface.optional() }).strict().optional(),
+      hidden: z.boolean().optional(),
+      pick: z.literal(true).optional(),
+      reset: z.literal(true).optional(),
+    }),
+    toRequest({ surface: id, to, hidden, pick, reset }, { layout, panels }) {
+      if (reset) return [withDefaultPlaces(layout)];
+      const names = panels.map((panel) => `${panel.id} (${panel.title})`).join(', ');
+      const isKnown = (each: string | undefined) => panels.some((panel) => panel.id === each);
+      if (id === undefined || !isKnown(id)) {
+        throw new Error(`No panel "${id ?? ''}". Name one as the surface: ${names}.`);
+      }
+      if (to?.above !== undefined && !isKnown(to.above)) {
+        throw new Error(`No panel "${to.above}" to stand above. There are: ${names}.`);
+      }
+      const arrangement = arrangementOf(layout, panels);
+      const moved = to ? movePanel(arrangement, id, to) : arrangement;
+      const placed = withArrangement(layout, panels, pick ? pickToEdge(moved, id) : moved);
+      const { [id]: wasHidden = false, ...others } = placed.hiddenPanels;
+      return [
+        {
+          ...placed,
+          hiddenPanels: (hidden ?? wasHidden) ? { ...others, [id]: true } : others,
+          ...(pick && { morePick: id }),
+        },
+      ];
     },
-    targetOf: ({ surface }) => surface,
-    done: ({ surface, collapsed }) => `${PANEL_NAMES[surface] ?? surface} ${collapsed ? 'folded' : 'opened'}`,
+    readValue({ layout, panels }) {
+      const arrangement = arrangementOf(layout, panels);
+      return {
+        panels: panels.map(({ id, title }) => ({
+          ...{ surface: id, title, ...slotOf(arrangement, id) },
+          hidden: layout.hiddenPanels[id] === true,
+        })),
+        morePick: layout.morePick ?? null,
+      };
+    },
+    trailOf: (_args, result, before) => panelTrail(before, result),
+    targetOf: ({ surface: id }) => id,
+    done: ({ words }) => words,
+  }),
+
+  'panel-collapse': actionLine({
+    ...places,
+    line: 'Folds a side panel to its header, or opens it.',
+    fields: ['collapsedPanels'],
+    value: z.strictObject({ surface, collapsed: z.boolean() }),
+    toRequest: ({ surface: id, collapsed }, { layout }) => [
+      { ...layout, collapsedPanels: { ...layout.collapsedPanels, [id]: collapsed } },
+    ],
+    readValue: ({ layout }) => ({ collapsed: layout.collapsedPanels }),
+    trailOf([_asked], { collapsedPanels: now }, { layout: { collapsedPanels: was }, panels }) {
+      const id = Object.keys({ ...was, ...now }).find(
+        (each) => (was[each] === true) !== (now[each] === true),
+      );
+      return id === undefined ? undefined : { id, title: titleIn(panels, id), collapsed: now[id] === true };
+    },
+    targetOf: ({ id }) => id,
+    done: ({ title, collapsed }) => `${title} ${collapsed ? 'folded' : 'opened'}`,
   }),
 
   'panels-switch': actionLine({

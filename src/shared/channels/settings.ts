@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { panelPlacesSchema } from '../panels/panelPlaces.ts';
 import { appearanceSchema, workedOwnThemeSchema } from '../records/appearance.ts';
 import { dictationSchema } from '../records/dictation.ts';
 import { savedKeymapReadSchema, savedKeymapSchema } from '../records/keymap.ts';
@@ -48,6 +49,7 @@ export const settingsRequests = {
     response: layoutSchema,
     ...viewsChange,
   },
+  'amx:settings:panel-places:get': { request: noArguments, response: panelPlacesSchema, ...viewsRead },
   /** The keys of this computer's window, which no other computer's window shares. */
   'amx:settings:keys:get': { request: noArguments, response: savedKeymapReadSchema, ...homeRead },
   'amx:settings:keys:set': {

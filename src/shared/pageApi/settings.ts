@@ -11,6 +11,7 @@ export const settings = {
   getLocalOrchestrator: 'amx:settings:local-orchestrator:get',
   getNotifications: 'amx:settings:notifications:get',
   getOwnThemes: 'amx:settings:own-themes:get',
+  getPanelPlaces: 'amx:settings:panel-places:get',
   getPanels: 'amx:settings:panels:get',
   getPersonalResources: 'amx:settings:personal-resources:get',
   getProjectsFolder: 'amx:settings:projects-folder:get',

@@ -7,7 +7,8 @@ import {
 } from '../i18n/messages.ts';
 import type { PlacedPanel } from './arrangement.ts';
 import type { PanelSize } from './manifest.ts';
-import { APP_PANEL_IDS, type AppPanelId, PERSONAL_ID_PATTERN } from './panelId.ts';
+import { APP_PANEL_IDS, type AppPanelId, COMING_PANEL_IDS, PERSONAL_ID_PATTERN } from './panelId.ts';
+import type { PanelPlaces } from './panelPlaces.ts';
 import type { PersonalSnapshot } from './snapshot.ts';
 
 /** One of the app's own panels, whether this build can show it yet or not. */
@@ -40,4 +41,15 @@ export function knownPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>
     .filter(({ id }) => PERSONAL_ID_PATTERN.test(id))
     .map(({ id, placement, order }) => ({ id, placement, order }));
   return [...APP_PANELS, ...others.toSorted((one, other) => one.order - other.order)];
+}
+
+/** The panels that somebody can see, with what they are called. */
+export function namedPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>): PanelPlaces['panels'] {
+  const coming: readonly string[] = COMING_PANEL_IDS;
+  return knownPanels({ extensions }).flatMap(({ id, placement, order }) => {
+    const title =
+      APP_PANELS.find((panel) => panel.id === id)?.title() ??
+      extensions.find((each) => each.id === id)?.title;
+    return coming.includes(id) || title === undefined ? [] : { id, title, placement, order };
+  });
 }

@@ -126,6 +126,11 @@ export function withArrangement(
   };
 }
 
+/** The layout with every panel where it asks to be. What is folded or hidden stays so. */
+export function withDefaultPlaces({ arrangement: _arrangement, morePick: _pick, ...layout }: Layout): Layout {
+  return { ...layout, placements: {} };
+}
+
 /** The arrangement with a panel at the window's edge of its slot: first in a top slot, last in a bottom one. */
 export function pickToEdge(arrangement: PanelArrangement, id: string): PanelArrangement {
   const slot = slotOf(arrangement, id);
