@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { makePages } from '../../scripts/pages.ts';
 import { readFrameLib } from '../../src/main/frames/frameLib.ts';
-import { FrameMountRegistry } from '../../src/main/frames/frameMounts.ts';
+import { FrameMountRegistry, type PanelSources } from '../../src/main/frames/frameMounts.ts';
 import { handleFrameProtocol } from '../../src/main/frames/frameProtocol.ts';
 import { frameHandlers } from '../../src/main/ipc/frameHandlers.ts';
 import { servePageFile } from '../../src/main/pageFiles.ts';
@@ -33,14 +33,19 @@ export class PageStage {
   readonly #view: ChromiumWebView;
   readonly #pages = makePages(true);
 
-  constructor(switches: readonly string[] = CALM, answers: HomeAnswers = {}) {
+  constructor(
+    switches: readonly string[] = CALM,
+    answers: HomeAnswers = {},
+    /** The files of panels that aren't the app's own. */
+    files: PanelSources['files'] = async () => undefined,
+  ) {
     this.#view = new ChromiumWebView({ profile: this.#profile, headless: true, switches });
     const lib = this.#pages.then(readFrameLib);
     const mounts = lib.then(
       ({ pins }) =>
         new FrameMountRegistry({
           look: () => ({ theme: 'dark', language: 'en' }),
-          panels: { version: '', pins, files: async () => undefined, pinsOf: async () => undefined },
+          panels: { version: '', pins, files, pinsOf: async () => undefined },
         }),
     );
     const frames = mounts.then(frameHandlers);

@@ -2,8 +2,15 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { TaskService } from './taskService.ts';
 
-export function taskHandlers(tasks: Pick<TaskService, 'resolve'>, broadcastEvent: (event: ZwEvent) => void) {
+export function taskHandlers(
+  tasks: Pick<TaskService, 'resolve' | 'updateFields'>,
+  broadcastEvent: (event: ZwEvent) => void,
+) {
   return handlers({
+    'amx:task:pin': (taskId, pinned) => {
+      tasks.updateFields(taskId, { pinned }, 'captain');
+      return { ok: true } as const;
+    },
     'amx:tasks:show': (reference) => {
       const task = tasks.resolve(reference);
       if (task === undefined) {

@@ -12,6 +12,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:converse': ['conversation', 'The captain talks with the steerwright here.'],
   'amx:conversation:take-back': ['conversation', 'Only who said something can take it back.'],
   'amx:task:run': ['work', 'The steerwright starts, holds and drops tasks with its task tools.'],
+  'amx:task:pin': ['work', 'The steerwright pins tasks with its task tools.'],
   'amx:task:steer': ['conversation', 'The captain talks with a crewmate here.'],
   'amx:task:interrupt': ['work', 'The steerwright stops crewmates with its own tool.'],
   'amx:cards:act': ['conversation', 'A card asks the captain; its author reads the answer.'],

@@ -25,7 +25,7 @@ const PANEL_ID_LIMIT = 200;
 const reviewed = z.array(idSchema).max(TASKS_PER_REVIEW);
 
 /** What dropping a task takes along and touches, by id, as the captain saw it when they said yes. */
-const dropReviewSchema = z.strictObject({ parts: reviewed, waiting: reviewed, underway: reviewed });
+export const dropReviewSchema = z.strictObject({ parts: reviewed, waiting: reviewed, underway: reviewed });
 
 /** Whether it was done, and what stood in the way. */
 const crewAnswerSchema = z.object({ ok: z.boolean(), text: z.string().optional() });
@@ -105,6 +105,8 @@ export const taskRequests = {
     response: crewAnswerSchema,
     ...viewsChange,
   },
+  /** Puts a task at the top of Tasks, or back. */
+  'amx:task:pin': { request: z.tuple([idSchema, z.boolean()]), response: okSchema, ...viewsChange },
   /** Shows the record of a task, named by its id or its key, in the window. */
   'amx:tasks:show': {
     request: z.tuple([idSchema]),

@@ -126,8 +126,19 @@ export interface DrawnElement {
 
 /** For a panel whose manifest has `moves`, each on the captain's press. */
 export interface PanelTasks {
-  run(taskId: string, move: PanelActionInput<'tasks.run'>['move'], review?: unknown): Promise<unknown>;
-  pin(taskId: string, pinned: boolean): Promise<unknown>;
+  /** `review`: what the captain was shown that dropping the task takes along. */
+  run(
+    taskId: string,
+    move: PanelActionInput<'tasks.run'>['move'],
+    review?: PanelActionInput<'tasks.run'>['review'],
+  ): Promise<PanelAnswer>;
+  pin(taskId: string, pinned: boolean): Promise<void>;
+}
+
+/** Whether it was done, and what stood in the way. */
+export interface PanelAnswer {
+  readonly ok: boolean;
+  readonly text?: string;
 }
 
 export interface PanelRail {
@@ -140,7 +151,7 @@ export interface PanelRail {
 export interface PanelSettings {
   open(section?: string): Promise<void>;
   /** Changes a setting that the manifest lists under `changes`. */
-  change(name: string, value: unknown): Promise<unknown>;
+  change(name: string, value: unknown): Promise<PanelAnswer>;
 }
 
 export interface PanelServer {

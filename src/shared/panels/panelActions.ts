@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { dropReviewSchema } from '../channels/tasks.ts';
 import { TASK_MOVES } from '../taskWords/taskMoves.ts';
 import { panelNameSchema } from './panelId.ts';
 import { storeValueSchema } from './panelStore.ts';
@@ -49,7 +50,7 @@ export const PANEL_ACTIONS = {
   /** Shows a task's summary beside the box, and lets it go without one. */
   'point.peek': z.strictObject({ task: id, beside: panelBoxSchema.nullable() }),
 
-  'tasks.run': z.strictObject({ taskId: id, move: z.enum(TASK_MOVES), review: z.unknown().optional() }),
+  'tasks.run': z.strictObject({ taskId: id, move: z.enum(TASK_MOVES), review: dropReviewSchema.optional() }),
   'tasks.pin': z.strictObject({ taskId: id, pinned: z.boolean() }),
 
   /** One line for the header while the panel is folded. */

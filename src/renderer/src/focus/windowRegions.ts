@@ -3,6 +3,10 @@ import { available } from './available.ts';
 
 /** A part of the window that the focus moves between; it is marked `data-window-region` with its name. */
 const REGION = '[data-window-region]';
+/** A part of a region that takes the focus before what stands above it. */
+const LANDING = '[data-region-landing]';
+/** Told by a region that has been given the focus as a whole. */
+export const REGION_REACHED = 'region-reached';
 const TAB_STOP = 'a[href], button, input, select, textarea, iframe, summary, [contenteditable], [tabindex]';
 
 export type RegionMove = 'next' | 'previous' | 'left' | 'right' | 'up' | 'down';
@@ -40,7 +44,9 @@ export function focusRegion(region: Element | string): boolean {
   const landing = element && landingIn(element);
   if (!landing) return false;
   focusWithRing(landing);
-  return document.activeElement === landing;
+  const isThere = document.activeElement === landing;
+  if (isThere) element.dispatchEvent(new CustomEvent(REGION_REACHED, { bubbles: true }));
+  return isThere;
 }
 
 function regionsNow(): readonly Element[] {
@@ -49,7 +55,10 @@ function regionsNow(): readonly Element[] {
 
 /** A part that takes the focus whole, or its first Tab stop. */
 function landingIn(region: Element): HTMLElement | undefined {
-  const candidates = region.hasAttribute('tabindex') ? [region] : [...region.querySelectorAll(TAB_STOP)];
+  const inside = [region.querySelector(LANDING), region].flatMap((part) => [
+    ...(part?.querySelectorAll<HTMLElement>(TAB_STOP) ?? []),
+  ]);
+  const candidates = region.hasAttribute('tabindex') ? [region] : inside;
   return candidates.filter(available).find((element) => element === region || element.tabIndex >= 0);
 }
 

@@ -1,6 +1,10 @@
+import { REGION_REACHED } from '../focus/windowRegions.ts';
+import { onResync } from '../state/home/resyncReads.ts';
+import { pushPanelFocus } from './frame/panelAsks.ts';
 import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
 import { pluginHost, registerBuiltinPlugin } from './host/pluginHost.ts';
+import { startPersonalPlugins } from './personal/startPersonalPlugins.ts';
 import { Rails } from './rails/Rails.tsx';
 
 /** Registers what the app itself brings, and answers what draws the rails. */
@@ -8,5 +12,13 @@ export function startPanels(): typeof Rails {
   registerBuiltinPlugin(pluginHost);
   const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
   if (own) pluginHost.registerPlugin(own);
+  const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, (message) =>
+    console.warn(`[panels] ${message}`),
+  );
+  onResync(refresh);
+  addEventListener(REGION_REACHED, ({ target }) => {
+    const panel = target instanceof HTMLElement ? target.dataset.sidePanel : undefined;
+    if (panel !== undefined) pushPanelFocus(panel);
+  });
   return Rails;
 }

@@ -7,6 +7,7 @@ import type { HeldEntryViewProps } from '../cards/heldEntryViewProps.ts';
 import { PastCardView } from '../cards/PastCardView.tsx';
 import { ConversationPage } from '../conversation/ConversationPage.tsx';
 import { CrewmateView } from '../crewmate/CrewmateView.tsx';
+import { PanelCardView } from '../panels/frame/PanelCardView.tsx';
 import { RecordCard } from '../records/RecordCard.tsx';
 import { shellStore } from '../state/shell.ts';
 import type { HeldEntryOf } from '../state/stack/heldEntry.ts';
@@ -37,6 +38,8 @@ function EntryOfKind({ entry, ...rest }: HeldEntryViewProps) {
       return <ConversationPage entry={entry} {...rest} />;
     case 'crewmate':
       return <CrewmateView entry={entry} {...rest} />;
+    case 'panel-card':
+      return <PanelCardView entry={entry} {...rest} />;
     default:
       return <MissingView {...rest} />;
   }

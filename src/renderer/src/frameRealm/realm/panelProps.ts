@@ -65,13 +65,14 @@ export function panelMeans(bridge: FrameBridge, { id, reads, sql }: PanelFrameCo
       peek: (task, element) => {
         const { top, right, bottom, left } = element?.getBoundingClientRect() ?? {};
         const beside = element && { top, right, bottom, left, width: innerWidth };
-        return point(() => bridge.action('point.peek' satisfies PanelActionId, { task, beside }));
+        return bridge
+          .action('point.peek' satisfies PanelActionId, { task, beside })
+          .then((isShown) => isShown === true);
       },
     },
     tasks: {
-      run: (taskId, move, review) =>
-        act('tasks.run', { taskId, move, ...(review !== undefined && { review }) }),
-      pin: (taskId, pinned) => act('tasks.pin', { taskId, pinned }),
+      run: (taskId, move, review) => answered(act('tasks.run', { taskId, move, ...(review && { review }) })),
+      pin: (taskId, pinned) => done(act('tasks.pin', { taskId, pinned })),
     },
     rail: {
       summarize: (text) => done(act('rail.summarize', { text })),
@@ -79,7 +80,7 @@ export function panelMeans(bridge: FrameBridge, { id, reads, sql }: PanelFrameCo
     },
     settings: {
       open: (section) => done(act('settings.open', { ...(section !== undefined && { section }) })),
-      change: (name, value) => act('settings.change', { name, value }),
+      change: (name, value) => answered(act('settings.change', { name, value })),
     },
     server: {
       call: async (action, input) => {

@@ -3,20 +3,31 @@ import {
   type PanelActionId,
   type PanelActionValue,
 } from '../../../../shared/panels/panelActions.ts';
-import type { SidePanel } from '../host/pluginManifest.ts';
 import { panelRail } from '../rails/panelRail.ts';
+import { cardActions } from './panelCards.ts';
+import { moveActions } from './panelMoves.ts';
+import type { PanelPage } from './panelPage.ts';
+import { pointActions } from './panelPoints.ts';
+import { windowActions } from './panelWindow.ts';
 
 /** What each action that a panel is granted does. Its answer goes back to the panel, and so does what it throws. */
 export type PanelActions = {
   readonly [Id in PanelActionId]?: (value: PanelActionValue<Id>) => unknown;
 };
 
-/** The actions of a panel on its rail. Each theme adds one line here. */
-export function panelActionsOf(panel: SidePanel): PanelActions {
-  return { ...railActions(panel) };
+/** The actions of a panel's page. Each theme adds one line here. */
+export function panelActionsOf(page: PanelPage): PanelActions {
+  return {
+    ...cardActions(page),
+    ...pointActions(page),
+    ...moveActions(page),
+    ...windowActions(page),
+    ...railActions(page),
+  };
 }
 
-function railActions({ id, decides }: SidePanel): PanelActions {
+function railActions({ panel: { id, decides }, card }: PanelPage): PanelActions {
+  if (card !== undefined) return {};
   return {
     'rail.summarize': ({ text }) => panelRail.summarize(id, text),
     ...(decides && { 'rail.show': (said) => panelRail.show(id, said) }),

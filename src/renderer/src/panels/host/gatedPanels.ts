@@ -12,7 +12,7 @@ export type AppPanelGate = 'knowledge' | 'automation' | 'batches';
 export interface AppPanelFolder {
   readonly id: ShownAppPanelId;
   /** Its `manifest.json`. */
-  readonly manifest: Pick<PersonalManifest, 'reads' | 'sql' | 'cards' | 'header' | 'commands'>;
+  readonly manifest: Pick<PersonalManifest, 'reads' | 'sql' | 'moves' | 'cards' | 'header' | 'commands'>;
   /** For a panel that has nothing to show at times. */
   readonly source?: PanelSource;
   readonly summary?: PanelSource<PanelSummary>;
@@ -24,10 +24,11 @@ export function sidePanelsOf(folders: readonly AppPanelFolder[]): readonly SideP
   return folders.flatMap(({ id, manifest, source = ALWAYS, summary }) => {
     const panel = APP_PANELS.find((each) => each.id === id);
     if (!panel) return [];
-    const { reads = [], sql = [], cards = [], header = [], commands = [] } = manifest;
+    const { reads = [], sql = [], moves = false, cards = [], header = [], commands = [] } = manifest;
     return {
       ...{ id, title: panel.title(), placement: panel.placement, order: panel.order, size: panel.size },
       ...{ source, ...(summary && { summary }), decides: false, attribution: null, status: {} },
+      ...{ moves, hasServer: false, changes: [], fault: null },
       frame: { source: 'app', version: '', reads: [...reads], sql: [...sql] },
       ...{ cardViews: [...cards], header: [...header], commands: [...commands] },
     };

@@ -35,6 +35,12 @@ const sidePanelSchema = z.object({
   summary: z.custom<PanelSource<PanelSummary>>(isSource).optional(),
   /** Its own code says when it stands on its rail. */
   decides: z.boolean().default(false),
+  /** It may move and pin tasks. */
+  moves: z.boolean().default(false),
+  /** A server module runs for it. */
+  hasServer: z.boolean().default(false),
+  /** The app's settings that it may ask to change. */
+  changes: z.array(z.string()).default([]),
   /** Who made it; null for the app's own and the captain's. */
   attribution: z.string().nullable().default(null),
   /** Somebody works on it while this holds something. */
@@ -48,6 +54,8 @@ const sidePanelSchema = z.object({
     reads: z.array(z.string()),
     sql: z.array(z.string()).default([]),
   }),
+  /** Why it has no page to draw. */
+  fault: z.string().nullable().default(null),
   cardViews: z.array(z.string()).default([]),
   header: z.array(panelButtonSchema).default([]),
   commands: z.array(panelCommandSchema).default([]),

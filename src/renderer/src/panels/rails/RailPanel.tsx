@@ -5,6 +5,7 @@ import type { PanelStep } from '../../../../shared/panels/arrangement.ts';
 import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { useShellStore } from '../../state/shell.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
+import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
 import { type ALWAYS, createPanelSource, ONLY_SUMMARY } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
@@ -55,6 +56,7 @@ export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
         {attribution !== null && <span data-side-panel-attribution>{attribution}</span>}
         <RunningDot source={panel.running ?? NEVER} />
         {collapsed && <FoldedSummary panel={panel} />}
+        <PanelHeaderButtons panel={panel} />
         <IconButton
           label={fold}
           size="sm"
@@ -66,7 +68,7 @@ export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
         </IconButton>
       </header>
       {!collapsed && (
-        <div className="side-panel-body">
+        <div className="side-panel-body" data-region-landing>
           <FramedPanelBody panel={panel} />
         </div>
       )}

@@ -1,3 +1,5 @@
+import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
+
 /** Which browser of a task a card's press opened, and the card that asked for it. */
 export interface BrowserRequest {
   readonly cardId: string;
@@ -21,9 +23,11 @@ export interface PanelCard {
   /** The panel's view that draws it. */
   readonly view?: string;
   readonly title?: string;
-  readonly data?: unknown;
+  readonly data?: StoreValue | undefined;
+  /** How often the panel has revised it. */
+  readonly revision: number;
   /** What the card remembers of itself while it is up. */
-  readonly kept: unknown;
+  readonly kept: StoreValue | undefined;
   /** The task that the captain's next message is about while the card is shown. */
   readonly aim: string | null;
 }

@@ -1,4 +1,5 @@
 import type { CardWidth } from '../../../../shared/cards/card.ts';
+import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
 import type { Slice } from '../slice.ts';
 import { withEntryChanged, withEntryShown, withoutEntries } from './heldEntries.ts';
 import { type HeldEntryOf, type PanelCard, panelCardEntryId } from './heldEntry.ts';
@@ -9,14 +10,14 @@ export const PANEL_OPEN_CARDS_MAX = 8;
 
 /** A card as a panel raises it. One whose id the panel has up already revises that card. */
 export interface RaisedPanelCard extends Pick<PanelCard, 'view' | 'title' | 'data'> {
-  readonly id?: string;
-  readonly width?: CardWidth;
+  readonly id?: string | undefined;
+  readonly width?: CardWidth | undefined;
 }
 
 export interface PanelCardSlice {
   /** Answers the card's id. One that the captain asked for comes up in front, any other behind what they read. */
   readonly emitPanelCard: (panel: string, card: RaisedPanelCard, inFront: boolean) => string;
-  readonly keepPanelCard: (panel: string, id: string, kept: unknown) => void;
+  readonly keepPanelCard: (panel: string, id: string, kept: StoreValue) => void;
   /** Points the captain's next message at a task while the card is shown. */
   readonly aimPanelCard: (panel: string, id: string, taskId: string | null) => void;
   readonly closePanelCard: (panel: string, id: string) => void;
@@ -56,6 +57,7 @@ export const panelCardSlice: Slice<PanelCardSlice> = ({ set, get }) => {
           ...card,
           panel,
           id,
+          revision: known ? known.panelCard.revision + 1 : 0,
           kept: known?.panelCard.kept,
           aim: known?.panelCard.aim ?? null,
         },

@@ -367,7 +367,14 @@ test("a panel's cards come up in front when asked for, and behind what is read w
     {
       held: 'panel-card',
       id: clock('card-1'),
-      panelCard: { panel: 'clock', id: 'card-1', title: 'One more', kept: { scroll: 3 }, aim: 't' },
+      panelCard: {
+        panel: 'clock',
+        id: 'card-1',
+        title: 'One more',
+        revision: 1,
+        kept: { scroll: 3 },
+        aim: 't',
+      },
       width: 'full',
     },
   ]);

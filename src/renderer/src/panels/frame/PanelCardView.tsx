@@ -1,0 +1,65 @@
+import { useEffect, useId, useMemo, useSyncExternalStore } from 'react';
+import { CARD_LEAVE } from '../../../../shared/cards/leave.ts';
+import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
+import { CardCorner } from '../../cards/frame/CardCorner.tsx';
+import type { HeldEntryViewProps } from '../../cards/heldEntryViewProps.ts';
+import { Badge } from '../../design/index.ts';
+import { shellStore } from '../../state/shell.ts';
+import { pluginHost } from '../host/pluginHost.ts';
+import { PanelFrame } from './PanelFrame.tsx';
+import { usePanelView } from './usePanelView.ts';
+import '../../cards/frame/ResponseCard.css';
+import './PanelCardView.css';
+
+/** A card that a panel put up: the app's own head over a page of the panel's. A wide one is as tall as the stage. */
+export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryViewProps<'panel-card'>) {
+  const { panel: panelId, id, view = '', title = '', data, kept, revision } = entry.panelCard;
+  const panels = useSyncExternalStore(pluginHost.subscribe, pluginHost.sidePanels.list);
+  const panel = panels.find((each) => each.id === panelId);
+  const heading = useId();
+  const window = usePanelView();
+  const state = useMemo((): PanelViewState => {
+    const own = { ...(data !== undefined && { data }), ...(kept !== undefined && { kept }) };
+    return { view: window, keys: {}, card: { ...own, revision } };
+  }, [window, data, kept, revision]);
+  useEffect(() => {
+    if (!panel) onReady();
+  }, [panel, onReady]);
+  const fills = entry.width === 'wide';
+  return (
+    <section
+      className="response-card panel-card"
+      aria-labelledby={heading}
+      data-response-card="panel"
+      data-panel-card-fills={fills || undefined}
+    >
+      <header className="card-head">
+        <Badge tone="info">{panel?.title}</Badge>
+        <span className="card-meta" dir="auto">
+          {panel?.attribution}
+        </span>
+        <CardCorner
+          leave={CARD_LEAVE['window-panel']}
+          onLeave={() => shellStore.getState().closePanelCard(panelId, id)}
+        />
+      </header>
+      <h2 id={heading} className="card-title" dir="auto" data-card-title>
+        {title}
+      </h2>
+      <div className="panel-card-body" data-card-middle data-card-body>
+        {panel && (
+          <PanelFrame
+            panel={panel}
+            card={{ id, view }}
+            title={title}
+            state={state}
+            fills={fills}
+            isHeld={!isShown}
+            onDrawn={onReady}
+            onEscape={onEscape}
+          />
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { after, test } from 'node:test';
+import { CALM, PageStage } from '../../../../../test/standins/page.ts';
+import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+import { taskRow } from '../../../../../test/standins/taskRow.ts';
+import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
+
+/** A page that does what the test puts into its store: at once for "now", and at the next press for "pressed". */
+const PAGE = `import React from 'react';
+const look = {};
+export default function Probe(props) {
+  look.props = props;
+  const act = async (key) => {
+    const step = await props.store.get(key);
+    if (!step) return;
+    const [path, ...args] = step;
+    const parts = path.split('.');
+    const owner = parts.slice(0, -1).reduce((from, name) => from[name], look.props);
+    const did = await owner[parts.at(-1)](...args).then(
+      (value) => ({ value: value ?? null }), (error) => ({ error: error.message }));
+    await props.store.set('did', did);
+  };
+  React.useEffect(() => props.store.subscribe('now', () => act('now')), []);
+  const { view, asks, askedBy, focus, card = null, keys } = props;
+  React.useEffect(() => void props.store.set(card ? 'card' : 'panel', { view, asks, askedBy, focus, card, keys }));
+  return React.createElement('button', { style: { height: 120, width: '100%' }, onClick: () => act('pressed') }, 'Press');
+}`;
+
+const kept = new Map<string, StoreValue>();
+const ran: unknown[] = [];
+const answers: HomeAnswers = {
+  'amx:tasks:board': () => ({
+    ...{ seq: 1, at: 0, projects: [], links: [] },
+    tasks: [taskRow('t'), taskRow('u')],
+  }),
+  'amx:cards:list': () => [],
+  'amx:plugins:db': (request) => {
+    if (request.op === 'set') kept.set(request.key, request.value);
+    const value = request.op === 'get' ? kept.get(request.key) : undefined;
+    return value === undefined ? {} : { value };
+  },
+  'amx:task:run': (...asked) => {
+    ran.push(asked);
+    return { ok: true };
+  },
+  'amx:plugins:list': () => ({
+    drafts: [],
+    refused: [],
+    extensions: [
+      {
+        ...{ id: 'probe', source: 'yours', by: null, title: 'Probe', placement: { x: 'right', y: 'top' } },
+        ...{ order: 1, size: 'content', present: true, ownPresence: false, moves: true, running: false },
+        ...{ reads: ['tasks.board'], sql: [], changes: [], integrations: [], error: null },
+        ...{ panel: { version: '1' }, server: null, frame: { version: '1' }, cardViews: ['probe'] },
+        ...{ header: [{ name: 'find', title: 'Find', icon: 'M4 4h16v16H4z' }], commands: [] },
+      },
+    ],
+  }),
+};
+const data = Buffer.from(PAGE).toString('base64');
+const files = ['panel.mjs', 'cards/probe.mjs'].map((path) => ({ path, data }));
+const stage = new PageStage(CALM, answers, async () => ({ builtFor: '', files }));
+after(() => stage.close());
+
+test("a panel points the window, moves tasks and puts up cards on the captain's press alone", async () => {
+  const { window, person, until } = await stage.open('window');
+  const waitFor = async (isSo: () => boolean, what: string) => {
+    const end = Date.now() + 60_000;
+    while (!isSo()) {
+      assert.ok(Date.now() < end, `${what}: ${JSON.stringify(Object.fromEntries(kept))}`);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  };
+  const FRAME = '[data-side-panel="probe"] iframe';
+  const told = (key: string): string => JSON.stringify(kept.get(key));
+  const has = (key: string, words: string) => waitFor(() => told(key)?.includes(words), `${key} ${words}`);
+  /** What comes of an action that the page asks for by itself, and of one that a press in the frame asks for. */
+  const alone = async (...step: StoreValue[]) => {
+    kept.delete('did');
+    kept.set('now', step);
+    window.push('amx:plugins:db', { extensionId: 'probe', key: 'now' });
+    await waitFor(() => kept.has('did'), String(step[0]));
+    return kept.get('did');
+  };
+  const pressed = async (frame: string, ...step: StoreValue[]) => {
+    kept.delete('did');
+    kept.set('pressed', step);
+    await person.click(frame);
+    await waitFor(() => kept.has('did'), String(step[0]));
+    return kept.get('did');
+  };
+
+  await has('panel', '"openTaskIds":[]');
+  await until(`document.querySelector('${FRAME}').getBoundingClientRect().height >= 120`);
+  assert.deepEqual(await alone('point.openTask', 't'), { value: false });
+  assert.match(JSON.stringify(await alone('tasks.run', 't', 'stop-task')), /press/);
+  assert.deepEqual(ran, []);
+  assert.match(JSON.stringify(await alone('point.aim', 't')), /only a card view/);
+
+  assert.deepEqual(await pressed(FRAME, 'point.openTask', 'gone'), { value: false });
+  assert.deepEqual(await pressed(FRAME, 'tasks.run', 't', 'stop-task'), { value: { ok: true } });
+  assert.deepEqual(ran, [['t', 'stop-task', undefined, { panel: 'probe' }]]);
+  assert.deepEqual(await pressed(FRAME, 'point.openTask', 't'), { value: true });
+  await has('panel', '"openTaskIds":["t"]');
+
+  assert.deepEqual(
+    await pressed(FRAME, 'cards.emit', { id: 'board', view: 'probe', title: 'Board', width: 'wide' }),
+    {
+      value: 'board',
+    },
+  );
+  const CARD = '[data-stage-entry="shown"] [data-response-card="panel"] iframe';
+  await until(`document.querySelector('${CARD}')?.getBoundingClientRect().height > 200`);
+  await has('card', '"revision":0');
+  writeFileSync('/tmp/window-task/card.png', await person.picture());
+
+  await person.click('[data-panel-button="find"]');
+  await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');
+  await window.close();
+});

@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react';
+import type { PanelProps } from '../../../../shared/panels/contract.ts';
+import { onPanelAsk, onPanelFocus } from './panelAsks.ts';
+
+type Asked = Pick<PanelProps, 'asks' | 'askedBy' | 'focus'>;
+
+/** What the captain has asked of a panel while its body is drawn, as that body is told of it. */
+export function usePanelAsks(panelId: string): Asked {
+  const [asked, setAsked] = useState<Asked>({ asks: {}, askedBy: {}, focus: 0 });
+  useEffect(() => {
+    const ends = [
+      onPanelAsk(panelId, ({ name, via }) =>
+        setAsked(({ asks, askedBy, focus }) => ({
+          asks: { ...asks, [name]: (asks[name] ?? 0) + 1 },
+          askedBy: { ...askedBy, [name]: via },
+          focus,
+        })),
+      ),
+      onPanelFocus(panelId, () => setAsked((now) => ({ ...now, focus: now.focus + 1 }))),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [panelId]);
+  return asked;
+}
