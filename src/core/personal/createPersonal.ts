@@ -3,7 +3,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
-import type { ShellPreferencesService } from '../preferences/shellPreferences.ts';
+import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -24,42 +24,42 @@ export interface PersonalGround {
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly paths: Pick<AppPaths, 'personalWorkspaceDir' | 'userData'>;
   readonly settings: Pick<SettingsStore, 'get' | 'set'>;
-  readonly preferences: Pick<ShellPreferencesService, 'get'>;
+  readonly panelsSwitch: Pick<PanelsSwitch, 'get'>;
   readonly tasks: Pick<TaskService, 'get'>;
   readonly repoRegistry: Pick<RepoRegistry, 'ensurePersonal'>;
 }
 
 /** What belongs to panels that aren't the app's own, and what all panels keep. */
 export function createPersonal(ground: PersonalGround) {
-  const { db, host, ticker, events, paths, settings, preferences, tasks, repoRegistry } = ground;
+  const { db, host, ticker, events, paths, settings, panelsSwitch, tasks, repoRegistry } = ground;
   const personalStore = new PersonalStore({ db, now: ticker.now });
   personalStore.subscribe((panel, key) => events.emit('amx:plugins:db', { ...sliceOfStore(panel), key }));
   const panelMounts = new PanelMountsHolder();
-  const workspace = new PersonalWorkspace({
+  const personalWorkspace = new PersonalWorkspace({
     dir: paths.personalWorkspaceDir,
     // The rule comes with the naming runbook.
     namingRule: () => null,
     lint: async (sources) => formatPanelLint(lintPanelSources(sources)),
   });
   const personalExtensions = new PersonalExtensions({
-    workspace,
+    workspace: personalWorkspace,
     cacheRoot: join(paths.userData, 'panel-builds'),
     builtFor: host.app.version,
-    enabled: () => preferences.get().panels.enabled,
+    enabled: () => panelsSwitch.get().enabled,
     isOpen: (taskId) => tasks.get(taskId)?.closedAt === null,
     ...{ host: NO_SERVERS, store: personalStore, now: ticker.now },
   });
   personalExtensions.subscribe((snapshot) => events.emit('amx:plugins:list', snapshot));
   const liveBuilds = new LiveBuilds({
-    ...{ settings, mounts: panelMounts, workspace, panels: personalExtensions },
+    ...{ settings, mounts: panelMounts, workspace: personalWorkspace, panels: personalExtensions },
     isWorking: (taskId) => tasks.get(taskId)?.activity === 'running',
   });
   personalExtensions.followLiveTasks(liveBuilds);
   /** The id of the workspace's project. Its folder is there afterwards. */
   const workspaceProject = async (): Promise<string> => {
-    await workspace.seed();
+    await personalWorkspace.seed();
     return (await repoRegistry.ensurePersonal()).id;
   };
   const panelBuilding = Object.assign(liveBuilds, { workspaceProject });
-  return { personalStore, panelMounts, personalExtensions, panelBuilding };
+  return { personalStore, panelMounts, personalWorkspace, personalExtensions, panelBuilding };
 }

@@ -1,14 +1,40 @@
+import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
+import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { PersonalExtensions } from './extensions/personalExtensions.ts';
+import { EARLY_LAUNCH_MS, LaunchWatch, SAFE_MODE } from './workspace/launchWatch.ts';
+import type { PersonalWorkspace } from './workspace/personalWorkspace.ts';
 
 export interface StartedPersonal {
+  readonly personalWorkspace: Pick<PersonalWorkspace, 'exists' | 'seed'>;
   readonly personalExtensions: PersonalExtensions;
+  readonly panelsSwitch: PanelsSwitch;
+  readonly settings: Pick<SettingsStore, 'getLaunchRecord' | 'setLaunchRecord'>;
   readonly closing: AsyncDisposableStack;
 }
 
 /** Builds the panels that are there, and from then on what changes of them. */
-export function startPersonal({ personalExtensions, closing }: StartedPersonal): void {
-  closing.defer(() => personalExtensions.dispose());
-  personalExtensions.start().catch((error: unknown) => {
-    console.error("[personal] The captain's panels could not be built:", error);
+export function startPersonal(started: StartedPersonal): void {
+  const { personalWorkspace, personalExtensions, panelsSwitch, settings, closing } = started;
+  const launches = new LaunchWatch({
+    read: () => settings.getLaunchRecord(),
+    write: (record) => settings.setLaunchRecord(record),
+    schedule: (settle) => {
+      const timer = setTimeout(settle, EARLY_LAUNCH_MS);
+      closing.defer(() => clearTimeout(timer));
+    },
   });
+  if (launches.begin()) panelsSwitch.holdOff(SAFE_MODE);
+
+  const told = (work: Promise<unknown>) =>
+    work.catch((error: unknown) => {
+      console.error("[personal] The captain's panels could not be built:", error);
+    });
+  closing.defer(panelsSwitch.subscribe(() => void told(personalExtensions.refresh())));
+  closing.defer(() => personalExtensions.dispose());
+  const begin = async () => {
+    // Nobody who never asked for a panel gets a project for them.
+    if (await personalWorkspace.exists()) await personalWorkspace.seed();
+    await personalExtensions.start();
+  };
+  void told(begin());
 }

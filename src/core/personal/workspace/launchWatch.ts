@@ -1,10 +1,10 @@
-// Waits for the switch that turns panels off.
-
 import type { LaunchRecord } from '../../storage/settings/records.ts';
 
 /** A launch that lived that long didn't fail because of a panel. */
 export const EARLY_LAUNCH_MS = 15_000;
 export const SAFE_MODE_AFTER_CRASHES = 2;
+/** Why panels are off in such a launch. */
+export const SAFE_MODE = 'safe-mode';
 
 export interface LaunchWatchOptions {
   readonly read: () => LaunchRecord;

@@ -14,6 +14,7 @@ import { SavedSwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { SteerwrightModelRow } from '../intelligence/SteerwrightModelRow.tsx';
 import { useSteerwrightSeat } from '../intelligence/useSteerwrightSeat.ts';
+import { YourPanelsRow } from './YourPanelsRow.tsx';
 
 export function GeneralTab() {
   return (
@@ -26,6 +27,7 @@ export function GeneralTab() {
         read={ambrovex.settings.getCostLimit}
         write={ambrovex.settings.setCostLimit}
       />
+      <YourPanelsRow />
       <VersionRow />
     </SettingGroup>
   );
