@@ -1,3 +1,5 @@
+import { nameMatches } from './nameMatch.ts';
+
 /** How the active naming runbook wants commits and changes to be named. */
 export interface NamingRule {
   /** The regular expression that a name matches. */
@@ -6,6 +8,10 @@ export interface NamingRule {
   readonly message: string;
   /** How the app names what it makes itself, with "{summary}" where the summary goes. */
   readonly compose: string;
+  /** The footers of a commit that are kept, such as "Refs:"; without a list, all that the app knows. */
+  readonly footers?: readonly string[];
+  /** Hears that the pattern can't be matched. Then no name is held to it. */
+  readonly failed?: () => void;
 }
 
 /** The subject of a commit that the app makes; without a rule the plain summary. */
@@ -15,6 +21,9 @@ export function namedSubject(summary: string, rule: NamingRule | null): string {
 
 /** Answers a name that follows the rule, and throws for any other; `kind` says what it names, such as "title". */
 export function requireNamed(text: string, kind: string, rule: NamingRule | null): string {
-  if (rule === null || new RegExp(rule.pattern, 'u').test(text)) return text;
+  if (rule === null) return text;
+  const follows = nameMatches(rule.pattern, text);
+  if (follows === undefined) rule.failed?.();
+  if (follows !== false) return text;
   throw new Error(`The ${kind} "${text}" does not follow the naming runbook. ${rule.message}`);
 }

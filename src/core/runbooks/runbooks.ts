@@ -1,0 +1,216 @@
+// Waits for the built-in runbooks.
+
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type RunbookCondition,
+  type RunbookManifest,
+  type RunbookView,
+  type RunbookWork,
+  runbookMatches,
+} from '../../shared/records/runbook.ts';
+import type { NamingRule } from '../git/naming.ts';
+import {
+  type FoundRunbook,
+  type RunbookSkill,
+  readRunbook,
+  readSkill,
+  runbookFolders,
+} from './readRunbook.ts';
+import { readGuidance } from './runbookPath.ts';
+
+/** The built-ins in the order in which their passages follow one another. */
+export const BUILTIN_RUNBOOK_ORDER = [
+  'casual',
+  'sequences',
+  'programs',
+  'testing',
+  'care',
+  'delivery',
+  'naming',
+  'batches',
+  'comments',
+  'lessons',
+  'architecture',
+  'feedback',
+] as const;
+
+export interface RunbooksOptions {
+  /** The folder of the app's own runbooks. */
+  readonly builtins: string;
+  /** The folder in which the person keeps theirs. */
+  readonly own?: string | undefined;
+  /** The folders of those that somebody else made and the person took in. */
+  readonly added?: () => readonly { readonly id: string; readonly folder: string }[];
+  readonly settings: {
+    getRunbookStates(): Readonly<Record<string, boolean>>;
+    setRunbookStates(states: Readonly<Record<string, boolean>>): void;
+  };
+}
+
+interface UsedRunbook extends FoundRunbook {
+  readonly manifest: RunbookManifest;
+}
+
+/** What crewmates of one kind of work are told and can call up. */
+export interface CrewGuidance {
+  readonly text: string;
+  readonly skills: readonly RunbookSkill[];
+}
+
+/** The folders of guidance and their switches. Every text is built from what they hold and how they stand when it is asked for. */
+export class Runbooks {
+  readonly #options: RunbooksOptions;
+  /** Runbooks whose naming rule took too long on some name, until the app starts again. */
+  readonly #hanging = new Set<string>();
+
+  constructor(options: RunbooksOptions) {
+    this.#options = options;
+  }
+
+  list(): readonly RunbookView[] {
+    const states = this.#options.settings.getRunbookStates();
+    return this.#found().map(({ id, manifest, source, folder, error }) => {
+      const problem = this.#hanging.has(id)
+        ? 'Its naming rule takes too long, so no name is held to it.'
+        : error;
+      return {
+        id,
+        name: manifest?.name ?? id,
+        description: manifest?.description ?? '',
+        enabled: manifest !== undefined && isOn(manifest, states),
+        source,
+        ...(source === 'yours' && { path: folder }),
+        ...(problem !== undefined && { error: problem }),
+      };
+    });
+  }
+
+  builtins(): readonly RunbookManifest[] {
+    return this.#found().flatMap(({ source, manifest }) =>
+      source === 'builtin' && manifest ? [manifest] : [],
+    );
+  }
+
+  /** Of several runbooks that say how changes are named, the one that was turned on last holds alone. */
+  set(id: string, on: boolean): void {
+    const { settings } = this.#options;
+    const known = this.#found();
+    const runbook = known.find((one) => one.id === id);
+    if (!runbook) throw new Error(`The runbook "${id}" is not available.`);
+    const others = on && runbook.manifest?.naming ? known.filter((one) => one.manifest?.naming) : [];
+    settings.setRunbookStates({
+      ...settings.getRunbookStates(),
+      ...Object.fromEntries(others.map((other) => [other.id, false])),
+      [id]: on,
+    });
+    this.#hanging.delete(id);
+  }
+
+  isOn(id: string): boolean {
+    return this.#used().some((runbook) => runbook.id === id);
+  }
+
+  /** The host's wakes that the runbooks ask for. */
+  wakes(): ReadonlySet<string> {
+    return new Set(this.#used().flatMap(({ manifest }) => manifest.wakes));
+  }
+
+  /** What the steerwright is told, and a digest by which a change of it shows. */
+  steerwright(): { readonly text: string; readonly sha: string } {
+    const text = this.#used()
+      .flatMap(({ folder, manifest: { steerwright } }) =>
+        steerwright ? [readGuidance(folder, steerwright)] : [],
+      )
+      .join('\n\n');
+    return { text, sha: createHash('sha256').update(text).digest('hex') };
+  }
+
+  crew(work: RunbookWork): CrewGuidance {
+    const skills = this.#used().flatMap(({ folder, manifest }) =>
+      forWork(manifest.skills, work).map((skill) => readSkill(folder, skill.folder)),
+    );
+    return { text: this.crewSections(work).join('\n\n'), skills: firstOfEachName(skills) };
+  }
+
+  crewSections(work: RunbookWork): readonly string[] {
+    return this.#used().flatMap(({ folder, manifest }) =>
+      forWork(manifest.crew, work).map(({ file }) => readGuidance(folder, file)),
+    );
+  }
+
+  /** The rule by which commits and changes are named; nothing while no runbook has one. */
+  naming(): NamingRule | undefined {
+    const runbook = this.#used().findLast(({ id, manifest }) => manifest.naming && !this.#hanging.has(id));
+    const { naming } = runbook?.manifest ?? {};
+    return naming && runbook && { ...naming, failed: () => void this.#hanging.add(runbook.id) };
+  }
+
+  /** A runbook of the person's own with everything that a built-in holds. Answers its folder. */
+  copy(id: string, copy: { readonly id: string; readonly name: string }): string {
+    const { own } = this.#options;
+    const runbook = this.#found().find((one) => one.id === id && one.source === 'builtin');
+    if (!runbook?.manifest || own === undefined) throw new Error(`The runbook "${id}" is not available.`);
+    const folder = join(own, copy.id);
+    if (existsSync(folder) || this.#found().some((one) => one.id === copy.id)) {
+      throw new Error(`The id "${copy.id}" is already taken.`);
+    }
+    cpSync(runbook.folder, folder, { recursive: true });
+    const manifest = { ...runbook.manifest, ...copy, author: 'You' };
+    writeFileSync(join(folder, 'runbook.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+    return folder;
+  }
+
+  /** The folder of a runbook. */
+  folderOf(id: string): string | undefined {
+    return this.#found().find((runbook) => runbook.id === id)?.folder;
+  }
+
+  #found(): readonly FoundRunbook[] {
+    const { builtins, own, added = () => [] } = this.#options;
+    const known = new Set(runbookFolders(builtins));
+    const found = [
+      ...BUILTIN_RUNBOOK_ORDER.filter((id) => known.has(id)).map((id) =>
+        readRunbook(join(builtins, id), id, 'builtin'),
+      ),
+      ...(own === undefined
+        ? []
+        : runbookFolders(own).map((name) => readRunbook(join(own, name), name, 'yours'))),
+      ...added().map(({ id, folder }) => readRunbook(folder, id, 'installed')),
+    ];
+    // Of one id the first holds; the others say why they don't.
+    return found.map((runbook, index) =>
+      found.findIndex(({ id }) => id === runbook.id) === index
+        ? runbook
+        : {
+            folder: runbook.folder,
+            source: runbook.source,
+            id: runbook.id,
+            error: `The id "${runbook.id}" is already taken.`,
+          },
+    );
+  }
+
+  #used(): readonly UsedRunbook[] {
+    const states = this.#options.settings.getRunbookStates();
+    return this.#found().filter(
+      (runbook): runbook is UsedRunbook => runbook.manifest !== undefined && isOn(runbook.manifest, states),
+    );
+  }
+}
+
+function isOn({ id, startsOff }: RunbookManifest, states: Readonly<Record<string, boolean>>): boolean {
+  return states[id] ?? !startsOff;
+}
+
+function forWork<Entry extends { readonly when?: RunbookCondition | undefined }>(
+  entries: readonly Entry[],
+  work: RunbookWork,
+): readonly Entry[] {
+  return entries.filter(({ when }) => runbookMatches(when, work));
+}
+
+function firstOfEachName(skills: readonly RunbookSkill[]): readonly RunbookSkill[] {
+  return skills.filter(({ name }, index) => skills.findIndex((other) => other.name === name) === index);
+}
