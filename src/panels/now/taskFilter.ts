@@ -1,5 +1,6 @@
 // Waits for the list of the Tasks panel.
 
+import { foldForSearch } from '@ambrovex/contracts';
 import type { PanelTaskRow } from './taskBoard.ts';
 
 /** In place of a tag's id: the tasks without one. */
@@ -27,13 +28,6 @@ export function hasTag({ tags = [] }: Pick<PanelTaskRow, 'tags'>, tag: string): 
 
 /** Whether a task's key or title holds the words, whatever their case and the shape of their quotes. */
 export function holdsWords({ key, title }: Pick<PanelTaskRow, 'key' | 'title'>, query: string): boolean {
-  const words = plain(query.trim());
-  return words === '' || plain(key).includes(words) || plain(title).includes(words);
-}
-
-function plain(text: string): string {
-  return text
-    .replace(/[\u2018-\u201b\u2032\u02bc]/g, "'")
-    .replace(/[\u201c-\u201f\u2033]/g, '"')
-    .toLowerCase();
+  const words = foldForSearch(query.trim());
+  return words === '' || foldForSearch(key).includes(words) || foldForSearch(title).includes(words);
 }

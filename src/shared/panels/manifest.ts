@@ -39,6 +39,8 @@ export const panelCommandSchema = z.object({
   title,
   /** Other words that find it. */
   words: z.string().max(200).optional(),
+  /** The key that it has while nothing else does, as a Mac writes it: "⌘⇧F". */
+  suggestedKey: z.string().max(20).optional(),
 });
 export type PanelCommand = z.infer<typeof panelCommandSchema>;
 

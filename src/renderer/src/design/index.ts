@@ -41,5 +41,6 @@ export { FeedLine, type FeedLineProps, type FeedLineTone } from './panel/FeedLin
 export { Label } from './panel/Label.tsx';
 export { TaskKey, type TaskKeyBox, type TaskKeyLook } from './panel/TaskKey.tsx';
 export { type PanelTaskKeys, PanelTaskKeyText, TaskKeyWords } from './panel/TaskKeyWords.tsx';
+export { TaskStatusMark } from './panel/TaskStatusMark.tsx';
 export { type ComposerHint, HintLine } from './voice/HintLine.tsx';
 export { type AttachedPicture, PictureChips } from './voice/PictureChips.tsx';

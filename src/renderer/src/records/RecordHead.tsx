@@ -22,12 +22,11 @@ import { closedWords } from '../../../shared/taskWords/endedWords.ts';
 import { withPartsStatus } from '../../../shared/taskWords/partsStatus.ts';
 import { recordAttentionOf } from '../../../shared/taskWords/recordAttention.ts';
 import { taskStatusOf } from '../../../shared/taskWords/taskPresentation.ts';
-import { Disclosure, Label } from '../design/index.ts';
+import { Disclosure, Label, TaskStatusMark } from '../design/index.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { Age } from '../taskFacts/Age.tsx';
 import { AskedWords } from '../taskFacts/AskedWords.tsx';
 import { LinkedWords, openPage, TaskLink } from '../taskFacts/TaskLinks.tsx';
-import { TaskStatusMark } from '../taskFacts/TaskStatusMark.tsx';
 
 interface PartProps {
   readonly detail: TaskDetail;

@@ -17,10 +17,10 @@ import {
   IconButton,
   MoreGlyph,
   PointMenu,
+  TaskStatusMark,
 } from '../../design/index.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { focusedProject, shownProjects } from '../../state/stack/projectHold.ts';
-import { TaskStatusMark } from '../../taskFacts/TaskStatusMark.tsx';
 import { glideIn, glideOut } from './glide.ts';
 import { type ProjectCounts, projectCounts } from './projectCounts.ts';
 import './ProjectFocus.css';

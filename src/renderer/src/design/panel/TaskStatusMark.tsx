@@ -3,8 +3,8 @@ import {
   type TaskMark,
   type TaskStatusReading,
   taskStatusLabel,
-} from '../../../shared/taskWords/taskPresentation.ts';
-import './taskFacts.css';
+} from '../../../../shared/taskWords/taskPresentation.ts';
+import './TaskStatusMark.css';
 
 const SHAPES: Readonly<Record<TaskMark, ReactNode>> = {
   backlog: <circle cx="7" cy="7" r="5" strokeDasharray="1.6 2.3" />,
