@@ -85,7 +85,7 @@ export interface SteerwrightOptions {
   readonly heldStarts: CaptainStarts;
   /** Keeps what a turn decided, within the write of its end. */
   readonly recordTurn: TurnEndHost['recordTurn'];
-  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota'>;
+  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota' | 'surfaces'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
   readonly now: () => number;

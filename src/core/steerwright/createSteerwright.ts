@@ -21,6 +21,7 @@ import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
 import { crewFacts } from './context/crewFacts.ts';
 import { repoFacts } from './context/repoFacts.ts';
+import { type SurfaceSources, surfaceFacts } from './context/surfaces.ts';
 import type { ModelChoice } from './seat/defaultModel.ts';
 import { Flagship } from './seat/flagship.ts';
 import { LocalSeatSetting } from './seat/localSeatSetting.ts';
@@ -49,6 +50,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
   readonly decisions: Pick<DecisionStore, 'recordAccount' | 'recordTurn'> & ToolOwners['decisions'];
   readonly repos: Pick<RepoStore, 'list'>;
+  readonly panelMounts: SurfaceSources['panelMounts'];
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -106,6 +108,7 @@ export function createSteerwright(ground: SteerwrightGround) {
       repos: () => repoFacts(repos.list(), tasks.projects),
       crew: () => crewFacts(supervisor.members.facts.crewStatus()),
       quota: () => quota.latest(),
+      surfaces: () => surfaceFacts(ground),
     },
   });
   const localSeat = host.app.packaged

@@ -110,6 +110,14 @@ const CREW: readonly TextWithTools[] = [
     text: 'A task titled "Take over: …" carries on the work of another, its origin. Where there is one already, use it. Set branch_from to the origin and start it now, hand files over with files_from of steer_crewmate, and link it to the origin as related, and as what blocks the origin. Never have it wait for the origin.',
   },
   {
+    tools: ['spawn_crewmate', 'steer_crewmate', 'personalize'],
+    text: 'A panel that the user wants on their rails, or a change of one that is theirs in your-surfaces, is a task with personal_ui. Name the panel that it is about by its id. While a crewmate builds it, more words on it go there, with steer_crewmate.',
+  },
+  {
+    tools: ['settle_task', 'personalize'],
+    text: 'Once the crewmate of such a task reports that its panel is up, close the task as finished.',
+  },
+  {
     tools: ['settle_task'],
     text: 'Merge wakes and the answers of settle_task name tasks titled "Continue: …". Those start by themselves.',
   },

@@ -103,8 +103,9 @@ const CREWMATE: readonly ProtectedSentence[] = [
 const named = (...names: readonly string[]) => names.map((name) => ({ name }));
 
 test('no agent is opened without the sentences that decide what it may do, word for word', () => {
-  // Who reads what strangers wrote has other instructions, and nothing that it could change or merge.
-  const every = CREWMATE_TOOLS.flatMap(({ name }) => (name === 'web_read' ? [] : name));
+  // Who reads what strangers wrote, or builds panels, has other instructions, and nothing that it could merge.
+  const others: readonly string[] = ['web_read', 'place_panel'];
+  const every = CREWMATE_TOOLS.flatMap(({ name }) => (others.includes(name) ? [] : name));
   const described = Object.fromEntries(CREWMATE_TOOLS.map(({ name, description }) => [name, description]));
   const served = [
     { prompt: buildSteerwrightSystemPrompt(named('emit_card', 'emote')), sentences: STEERWRIGHT },

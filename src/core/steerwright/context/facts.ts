@@ -45,6 +45,8 @@ export interface ContextSources {
   /** The captain's open messages with their work, by the messages' ids. */
   readonly openThreads: () => ReadonlyMap<string, FactRow>;
   readonly quota: () => QuotaSnapshotView | undefined;
+  /** What stands on the captain's rails. */
+  readonly surfaces?: () => string;
 }
 
 /** What the captain had in view when they wrote the newest message of a turn. */
@@ -78,12 +80,13 @@ const PICTURES_DROPPED =
 
 /** What a conversation is told once, and again where it changes. */
 export function standingFacts(sources: ContextSources): ReadonlyMap<string, StandingFact> {
-  const { repos, crew, openThreads, quota, cards } = sources;
+  const { repos, crew, openThreads, quota, cards, surfaces } = sources;
   return readEach<StandingFact>({
     repos,
     crew,
     quota: () => quotaLine(quota()),
     open_threads: openThreads,
+    'your-surfaces': () => surfaces?.(),
     open_cards: () =>
       new Map(
         cards
