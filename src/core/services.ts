@@ -28,6 +28,8 @@ import { createOutside } from './outside/createOutside.ts';
 import { startOutside } from './outside/startOutside.ts';
 import { createPersonal } from './personal/createPersonal.ts';
 import { startPersonal } from './personal/startPersonal.ts';
+import { createPlugins } from './plugins/createPlugins.ts';
+import { startPlugins } from './plugins/startPlugins.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
@@ -89,6 +91,7 @@ export function createServices(ground: CoreGround) {
     .with(createCards)
     .with(createProjects, startProjects)
     .with(createPersonal, startPersonal)
+    .with(createPlugins, startPlugins)
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)

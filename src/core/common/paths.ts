@@ -22,6 +22,9 @@ export interface AppPaths {
   /** Every project has its name here: as a real folder, or as a link to where it lies. */
   readonly fleetDir: string;
   readonly personalWorkspaceDir: string;
+  /** What others made and the captain added, each in a folder of its id. */
+  readonly pluginsDir: string;
+  /** What waits for their yes, the same way. */
   readonly pluginsStagingDir: string;
 }
 
@@ -39,6 +42,7 @@ export function appPathsFor(userData: string): AppPaths {
     defaultWorkspaceDir: join(userData, 'default-workspace'),
     fleetDir,
     personalWorkspaceDir: join(fleetDir, PERSONAL_WORKSPACE_NAME),
+    pluginsDir: join(userData, 'plugins'),
     pluginsStagingDir: join(userData, 'plugins-staging'),
   };
 }

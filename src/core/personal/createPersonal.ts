@@ -32,7 +32,11 @@ export interface PersonalGround {
 /** What belongs to panels that aren't the app's own, and what all panels keep. */
 export function createPersonal(ground: PersonalGround) {
   const { db, host, ticker, events, paths, settings, panelsSwitch, tasks, repoRegistry } = ground;
-  const personalStore = new PersonalStore({ db, now: ticker.now });
+  const personalStore = new PersonalStore({
+    db,
+    now: ticker.now,
+    capOf: (panel) => personalExtensions.storeCapOf(panel),
+  });
   personalStore.subscribe((panel, key) => events.emit('amx:plugins:db', { ...sliceOfStore(panel), key }));
   const panelMounts = new PanelMountsHolder();
   const personalWorkspace = new PersonalWorkspace({

@@ -1,5 +1,3 @@
-// Waits for the panels that change settings.
-
 import type { ActionName } from '../actions/catalog.ts';
 import { fieldNames } from '../common/fieldNames.ts';
 import {

@@ -26,6 +26,13 @@ export interface InstalledPanel {
   readonly maxBytes?: number;
 }
 
+/** What others made and the captain added. */
+export interface InstalledPanels {
+  installed(): readonly InstalledPanel[];
+  /** Removes one; answers whether there was one. */
+  remove(id: string): Promise<boolean>;
+}
+
 export interface PersonalExtensionsOptions extends PanelBuilds, Omit<PanelServersOptions, 'changed'> {
   readonly workspace: PersonalWorkspace;
   /** Whether the captain's panels may run at all. */
@@ -42,6 +49,7 @@ export interface PanelRemoval {
   readonly committed: boolean;
 }
 
+const NONE_INSTALLED: InstalledPanels = { installed: () => [], remove: async () => false };
 const NOBODY_BUILDS: LiveTasks = { look: async () => {}, taskOf: () => undefined };
 /** A server module that takes longer to start is told of when it has. */
 const SERVER_START_WAIT_MS = 5_000;
@@ -63,7 +71,7 @@ export class PersonalExtensions implements BuiltPanels {
   /** The folder of every page that a window was told of. */
   readonly #frames = new Map<string, string>();
   #snapshot: PersonalSnapshot = { extensions: [], drafts: [], refused: [] };
-  #installed: () => readonly InstalledPanel[] = () => [];
+  #installed = NONE_INSTALLED;
   #live = NOBODY_BUILDS;
   #next: Promise<void> | undefined;
   #endWatch: (() => void) | undefined;
@@ -76,7 +84,7 @@ export class PersonalExtensions implements BuiltPanels {
   }
 
   /** Hands over which panels the captain added. Whoever changes that asks for a `refresh`. */
-  followInstalled(installed: () => readonly InstalledPanel[]): void {
+  followInstalled(installed: InstalledPanels): void {
     this.#installed = installed;
   }
 
@@ -144,16 +152,22 @@ export class PersonalExtensions implements BuiltPanels {
     return true;
   }
 
-  /** Deletes a panel of the captain's own, with what it kept. */
+  /** The most bytes that a panel's store may hold, where an added one says so itself. */
+  storeCapOf(panel: string): number | undefined {
+    return this.#installed.installed().find(({ id }) => id === panel)?.maxBytes;
+  }
+
+  /** Deletes a panel of the captain's own or an added one, with what it kept. */
   async remove(id: string): Promise<PanelRemoval> {
     const { workspace, isOpen, store } = this.#options;
-    // An id can come from a model: nothing is touched that isn't a panel of the workspace.
-    if (!(await workspace.panelIds()).includes(id)) throw new Error(`there is no panel "${id}" of yours`);
-    const taskId = this.#live.taskOf(id) ?? (await workspace.readStamp(id));
+    // An id can come from a model: nothing is touched that isn't a panel of the workspace, or an added one.
+    const isOwn = (await workspace.panelIds()).includes(id);
+    const taskId = isOwn ? (this.#live.taskOf(id) ?? (await workspace.readStamp(id))) : null;
     if (taskId !== null && isOpen(taskId)) {
       throw new Error(`"${id}" is still being built, on a task that is open; end that task first`);
     }
-    const { committed } = await workspace.remove(id);
+    if (!isOwn && !(await this.#installed.remove(id))) throw new Error(`there is no panel "${id}" of yours`);
+    const { committed } = isOwn ? await workspace.remove(id) : { committed: false };
     await this.refresh();
     for (const slice of slicesOf(id)) store.empty(storeOf(slice));
     return { removed: true, committed };
@@ -178,7 +192,8 @@ export class PersonalExtensions implements BuiltPanels {
 
   async #build(): Promise<void> {
     const { enabled } = this.#options;
-    const places = enabled() ? [...(await this.#ownPlaces()), ...this.#installedPlaces()] : [];
+    const own = enabled() ? await this.#ownPlaces() : [];
+    const places = enabled() ? [...own, ...this.#installedPlaces(own)] : [];
     const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
     if (this.#isOver) return;
     const isDraft = ({ id, source }: BuiltPanel) => source === 'yours' && this.#live.taskOf(id) !== undefined;
@@ -205,8 +220,12 @@ export class PersonalExtensions implements BuiltPanels {
     return ids.map((id) => ({ id, dir: join(workspace.dir, id), source: 'yours', by: null }));
   }
 
-  #installedPlaces(): readonly PanelPlace[] {
-    return this.#installed().map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
+  /** No two panels share an id, so the captain's own stands in front of an added one. */
+  #installedPlaces(own: readonly PanelPlace[]): readonly PanelPlace[] {
+    return this.#installed
+      .installed()
+      .filter(({ id }) => !own.some((place) => place.id === id))
+      .map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
   }
 
   /** Runs the server modules of what was built last. */

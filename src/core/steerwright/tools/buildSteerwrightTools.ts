@@ -1,6 +1,7 @@
 import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
+import { type PluginToolOwners, pluginTools } from './plugins.ts';
 import { type SettlingToolOwners, settlingTools } from './settling.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 import { type SupervisionOwners, supervisionTools } from './supervision.ts';
@@ -12,7 +13,8 @@ export type ToolOwners = CrewToolOwners &
   TaskToolOwners &
   CardToolOwners &
   SupervisionOwners &
-  AppToolOwners;
+  AppToolOwners &
+  PluginToolOwners;
 
 /** Everything that the steerwright can do, subject by subject. */
 export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightTool[] {
@@ -22,6 +24,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...taskTools(owners),
     ...cardTools(owners),
     ...appTools(owners),
+    ...pluginTools(owners),
     ...supervisionTools(owners),
   ];
 }

@@ -13,6 +13,7 @@ import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
 import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
+import { plugins } from './plugins.ts';
 import { reviewedChanges } from './reviewedChanges.ts';
 import { subRecords } from './subRecords.ts';
 import { taskRecord } from './taskRecord.ts';
@@ -55,6 +56,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...reviewedChanges,
   ...absentChecks,
   ...disclosures,
+  ...plugins,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

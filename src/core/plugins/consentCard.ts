@@ -1,0 +1,116 @@
+import { DECLINE_ACTION_ID } from '../../shared/cards/actions.ts';
+import { escapeCardText } from '../../shared/cards/text.ts';
+import { hookClass } from '../../shared/codeNames.ts';
+import { fieldNames } from '../../shared/common/fieldNames.ts';
+import { MESSAGES } from '../../shared/i18n/messages.ts';
+import { type PlainMessageName, SAID_LIST, type Said, said, saidMark } from '../../shared/i18n/said.ts';
+import { isPanelChange, PANEL_CHANGES } from '../../shared/panels/panelChanges.ts';
+import { PERSONAL_ENTRY_FILES } from '../../shared/panels/panelFiles.ts';
+import { PANEL_READ_WORDS } from '../../shared/panels/panelReadWords.ts';
+import type { ClickOwner } from '../cards/cardClick.ts';
+import type { HostCard } from '../cards/hostCard.ts';
+import type { PluginPlace } from './pluginSource.ts';
+import type { FetchedPanel } from './readPanel.ts';
+
+/** How the ids of these cards begin; the rest is the id of what would be added. */
+export const CONSENT_CARD = 'card-plugin-';
+
+export function consentCardId(pluginId: string): string {
+  return CONSENT_CARD + pluginId;
+}
+
+export function consentActions(add: ClickOwner): HostCard['actions'] {
+  return [
+    { id: 'add', label: said('cardConsentAdd'), default: true, press: add },
+    { id: DECLINE_ACTION_ID, label: said('cardConsentNotNow'), declines: true, press: () => ({}) },
+  ];
+}
+
+/** Asks the captain for a panel that somebody else made, with all that it could do. */
+export function consentCard(
+  panel: FetchedPanel,
+  place: PluginPlace,
+  isUpdate: boolean,
+  add: ClickOwner,
+): HostCard {
+  return {
+    id: consentCardId(panel.id),
+    title: said('cardConsentTitle', { name: panel.title }),
+    meta: panel.name,
+    body: bodyOf(panel, place, isUpdate),
+    actions: consentActions(add),
+  };
+}
+
+function bodyOf(panel: FetchedPanel, { spec }: PluginPlace, isUpdate: boolean): string {
+  const { manifest, files } = panel;
+  const asked = [...manifest.reads, ...manifest.sql];
+  const words = asked.flatMap((name) => (isKnownRead(name) ? PANEL_READ_WORDS[name] : []));
+  const changes = manifest.changes
+    .filter(isPanelChange)
+    .map((name) => NAMES.get(PANEL_CHANGES[name]) ?? name);
+  const summary = [
+    ...(isUpdate ? [said('cardConsentNewVersion')] : []),
+    words.length > 0
+      ? said('cardConsentReadsList', { list: listOf(words) })
+      : said('cardConsentReadsNothing'),
+    ...(files.some(({ path }) => path === PERSONAL_ENTRY_FILES.server) ? [said('cardConsentRunsCode')] : []),
+  ];
+  const rows = [
+    row('cardConsentFrom', mono(spec)),
+    row('cardConsentReaches', saidMark(said('cardConsentNothingOfYours'))),
+    ...(manifest.moves ? [row('cardConsentMoves', saidMark(said('cardConsentMovesTasks')))] : []),
+    row('cardConsentKeeps', saidMark(keeps(manifest.storage?.kv.maxBytes))),
+    ...usesOf(panel),
+    ...(changes.length > 0 ? [row('cardConsentChanges', saidMark(listOf(changes)))] : []),
+  ];
+  const details = [
+    row('cardConsentMaker', escapeCardText(panel.name)),
+    ...(manifest.version ? [row('cardConsentVersion', escapeCardText(manifest.version))] : []),
+    ...(asked.length > 0 ? [row('cardConsentReads', mono(asked.join(', ')))] : []),
+    row('cardConsentFiles', mono(files.map(({ path }) => path).join(', '))),
+  ];
+  return [
+    ...summary.map((fact) => saidMark(fact, 'p')),
+    `<dl>${rows.join('')}</dl>`,
+    `<details><summary>${saidMark(said('cardConsentFullDetails'))}</summary><dl>${details.join('')}</dl></details>`,
+  ].join('');
+}
+
+function usesOf({ manifest }: FetchedPanel): readonly string[] {
+  return Object.entries(manifest.integrations).map(([integration, { actions, events, why }]) => {
+    const names = [...actions, ...events].join(', ') || integration;
+    const line = saidMark(said('cardConsentUsesLine', { integration, names }));
+    return row('cardConsentUses', why ? `${line}<br>${saidMark(said('cardConsentUsesWhy', { why }))}` : line);
+  });
+}
+
+function keeps(maxBytes: number | undefined): Said {
+  if (maxBytes === undefined) return said('cardConsentKeepsLittle');
+  const size =
+    maxBytes < 1024
+      ? said('cardConsentBytes', { count: maxBytes })
+      : said('cardConsentKilobytes', { size: String(Math.ceil(maxBytes / 1024)) });
+  return said('cardConsentKeepsUpTo', { size });
+}
+
+function row(label: PlainMessageName, value: string): string {
+  return `<dt class="${hookClass('muted')}">${saidMark(said(label))}</dt><dd>${value}</dd>`;
+}
+
+function mono(text: string): string {
+  return `<span class="${hookClass('mono')}">${escapeCardText(text)}</span>`;
+}
+
+/** Each message once, as one phrase. */
+function listOf(messages: readonly string[]): Said {
+  return { m: SAID_LIST, a: Object.fromEntries([...new Set(messages)].entries()) };
+}
+
+function isKnownRead(name: string): name is keyof typeof PANEL_READ_WORDS {
+  return Object.hasOwn(PANEL_READ_WORDS, name);
+}
+
+const NAMES: ReadonlyMap<unknown, string> = new Map(
+  fieldNames(MESSAGES).map((name) => [MESSAGES[name], name]),
+);

@@ -1,0 +1,56 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { PERSONAL_ENTRY_FILES } from '../../shared/panels/panelFiles.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
+import type { HostCapabilities } from '../host.ts';
+import { compilePersonalModule } from '../personal/compiler/compilePersonalModule.ts';
+import { PersonalCompileError } from '../personal/compiler/personalCompileError.ts';
+import type { PersonalStore } from '../personal/personalStore.ts';
+import type { AppDatabase } from '../storage/database.ts';
+import { PluginFetcher } from './pluginFetcher.ts';
+import { PluginInstaller } from './pluginInstaller.ts';
+import { PluginRecords } from './pluginRecords.ts';
+
+export interface PluginsGround {
+  readonly db: AppDatabase;
+  readonly host: Pick<HostCapabilities, 'app'>;
+  readonly ticker: Pick<SessionClock, 'now'>;
+  readonly paths: Pick<AppPaths, 'pluginsDir' | 'pluginsStagingDir' | 'personalWorkspaceDir'>;
+  readonly cards: Pick<CardService, 'has' | 'hostCards'>;
+  readonly personalStore: Pick<PersonalStore, 'empty'>;
+}
+
+/** What others made and the captain adds. */
+export function createPlugins({ db, host, ticker, paths, cards, personalStore }: PluginsGround) {
+  const homePlugins = new PluginInstaller({
+    stagingDir: paths.pluginsStagingDir,
+    pluginsDir: paths.pluginsDir,
+    records: new PluginRecords(db, ticker.now),
+    fetcher: new PluginFetcher(),
+    cards,
+    // A panel of the captain's own is a folder there, also while it is being built.
+    isTaken: (id) => existsSync(join(paths.personalWorkspaceDir, id)),
+    compileFault: (id, dir, outputDir) => compileFault(id, dir, outputDir, host.app.version),
+    emptyStore: (id) => personalStore.empty(id),
+  });
+  return { homePlugins };
+}
+
+async function compileFault(
+  extensionId: string,
+  extensionDir: string,
+  cacheRoot: string,
+  builtFor: string,
+): Promise<string | undefined> {
+  try {
+    for (const kind of ['panel', 'server'] as const) {
+      if (!existsSync(join(extensionDir, PERSONAL_ENTRY_FILES[kind]))) continue;
+      await compilePersonalModule({ extensionId, extensionDir, kind, cacheRoot, builtFor });
+    }
+  } catch (error) {
+    if (error instanceof PersonalCompileError) return error.message;
+    throw error;
+  }
+}

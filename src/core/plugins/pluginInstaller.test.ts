@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
+import type { Core } from '../index.ts';
+import { consentCardId } from './consentCard.ts';
+
+const PAGE = 'export default () => null;';
+
+class PluginHome {
+  readonly folder: string;
+  core: Core;
+
+  private constructor(folder: string, core: Core) {
+    this.folder = folder;
+    this.core = core;
+  }
+
+  static async open(t: TestContext): Promise<PluginHome> {
+    const folder = testFolder(t);
+    return new PluginHome(folder, await testCore(t, testHost(folder)));
+  }
+
+  async restart(t: TestContext): Promise<void> {
+    await this.core.dispose();
+    this.core = await testCore(t, testHost(this.folder));
+  }
+
+  /** Writes somebody's panel into a folder of theirs, and asks for it. */
+  async install(
+    place: string,
+    manifest: object,
+    files: Readonly<Record<string, string>> = { 'panel.tsx': PAGE },
+  ) {
+    const spec = join(this.folder, 'theirs', place);
+    mkdirSync(spec, { recursive: true });
+    for (const [path, text] of Object.entries({ 'manifest.json': JSON.stringify(manifest), ...files })) {
+      writeFileSync(join(spec, path), text);
+    }
+    const { text } = await this.core.services.homePlugins.install({ source: 'path', spec });
+    return text;
+  }
+
+  press(id: string, action: 'add' | 'decline') {
+    return this.core.dispatch('amx:cards:act', [consentCardId(id), action, 'chrome']);
+  }
+
+  card(id: string): string {
+    return (
+      this.core.services.cards
+        .shown(consentCardId(id))
+        ?.body.replace(/<[^>]*>/g, ' ')
+        .replace(/\s+/g, ' ') ?? ''
+    );
+  }
+
+  added() {
+    return this.core.services.homePlugins.installed().map(({ id, by, maxBytes }) => [id, by, maxBytes]);
+  }
+
+  /** The folders there are of what others made. */
+  folders(): readonly string[] {
+    return ['plugins', 'plugins-staging'].flatMap((place) =>
+      readdirSync(this.folder).includes(place)
+        ? readdirSync(join(this.folder, place)).map((name) => `${place}/${name}`)
+        : [],
+    );
+  }
+}
+
+test('a panel is added on "Add it" alone, and so is a new version of it', async (t) => {
+  const home = await PluginHome.open(t);
+  const manifest = {
+    ...{
+      id: 'tides',
+      title: 'Tides',
+      by: 'Mara <b>',
+      reads: ['tasks.board', 'usage.tasks'],
+      sql: ['v_tasks_v1'],
+    },
+    ...{ moves: true, changes: ['theme', 'project-remove'], storage: { kv: { maxBytes: 64 } } },
+    integrations: { mail: { actions: ['search'], why: 'To find <i>tides</i>.' } },
+  };
+  assert.match(await home.install('tides', manifest), /^A card asks the user whether to add "Tides"/);
+  assert.match(home.card('tides'), /Reads your tasks and what your tasks use/);
+  for (const words of [
+    /Moves Your tasks/,
+    /Up to 64 bytes of data/,
+    /Uses mail: search Why, in its words: “To find &lt;i&gt;/,
+  ]) {
+    assert.match(home.card('tides'), words);
+  }
+  assert.match(home.card('tides'), /Changes Theme Full details/);
+  assert.deepEqual([home.added(), home.folders()], [[], ['plugins-staging/tides']]);
+  home.core.services.personalStore.set('tides', 'left', 'by a panel of that name');
+
+  await home.restart(t);
+  await home.press('tides', 'add');
+  assert.deepEqual(home.added(), [['tides', 'Mara <b>', 64]]);
+  assert.deepEqual(home.folders(), ['plugins/tides']);
+  await home.core.services.personalExtensions.refresh();
+  const [view] = home.core.services.personalExtensions.snapshot.extensions;
+  assert.deepEqual(
+    [view?.source, view?.by, view?.title, view?.error],
+    ['installed', 'Mara <b>', 'Tides', null],
+  );
+  const { personalStore } = home.core.services;
+  assert.equal(personalStore.get('tides', 'left'), undefined);
+  personalStore.set('tides', 'a', 1);
+  assert.throws(() => personalStore.set('tides', 'b', 'x'.repeat(100)), /past 64 bytes/);
+
+  const newer = { 'panel.tsx': `${PAGE} // 2` };
+  const shown = () => readFileSync(join(home.folder, 'plugins/tides/panel.tsx'), 'utf8');
+  await home.install('tides', { id: 'tides' }, newer);
+  await home.press('tides', 'decline');
+  await home.restart(t);
+  assert.deepEqual([shown(), home.folders(), home.added().length], [PAGE, ['plugins/tides'], 1]);
+  await home.install('tides', { id: 'tides' }, newer);
+  assert.match(home.card('tides'), /You have an older version/);
+  await home.press('tides', 'add');
+  assert.deepEqual([shown(), home.added()], [newer['panel.tsx'], [['tides', 'tides', undefined]]]);
+  assert.equal(home.core.services.personalStore.get('tides', 'a'), 1);
+
+  const { personalExtensions } = home.core.services;
+  assert.deepEqual(await personalExtensions.remove('tides'), { removed: true, committed: false });
+  await assert.rejects(personalExtensions.remove('tides'), /there is no panel/);
+  assert.deepEqual(
+    [home.folders(), home.added(), home.core.services.personalStore.get('tides', 'a')],
+    [[], [], undefined],
+  );
+});
+
+test('what is refused or not agreed to leaves nothing', async (t) => {
+  const home = await PluginHome.open(t);
+  mkdirSync(join(home.folder, 'fleet/personal/clock'), { recursive: true });
+  const refusals: readonly (readonly [
+    manifest: object,
+    words: RegExp,
+    files?: Readonly<Record<string, string>>,
+  ])[] = [
+    [{ id: '../x' }, /Its id "\.\.\/x" can't be used/],
+    [{ id: '' }, /Its id "" can't be used/],
+    [{ id: 'now' }, /none of the app's own/],
+    [{ id: 'clock' }, /already taken/],
+    [{ order: 'first' }, /manifest\.json can't be read/],
+    [{}, /holds no panel/, {}],
+    [{}, /It is a runbook/, { 'runbook.json': '{}' }],
+    [{}, /panel\.tsx:1 \[emoji\]/, { 'panel.tsx': "export default () => '🎉';" }],
+    [{}, /It can't be drawn: .*lodash/s, { 'panel.tsx': "import 'lodash';" }],
+  ];
+  for (const [number, [manifest, words, files]] of refusals.entries()) {
+    assert.match(await home.install(`bad-${number}`, manifest, files), words);
+  }
+  assert.deepEqual([home.folders(), home.core.services.cards.snapshot()], [[], []]);
+
+  await home.install('tides', { id: 'tides' });
+  assert.match(await home.install('elsewhere', { id: 'tides' }), /already taken/);
+  home.core.services.cards.hostCards.withdrawHostCard(consentCardId('tides'), 'a test');
+  await home.restart(t);
+  assert.deepEqual(home.folders(), []);
+  assert.match(await home.install('elsewhere', { id: 'tides' }), /^A card asks/);
+  await home.press('tides', 'add');
+  assert.match(await home.install('tides', { id: 'tides' }), /already taken/);
+});

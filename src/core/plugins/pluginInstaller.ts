@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Card } from '../../shared/cards/card.ts';
+import { cardChangedMeanwhile, cardGone } from '../../shared/i18n/messages.ts';
+import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
+import type { CardService } from '../cards/cardService.ts';
+import type { HostCard } from '../cards/hostCard.ts';
+import { CardChoiceUnavailableError } from '../cards/press.ts';
+import { Listeners } from '../common/listeners.ts';
+import { removeAll } from '../common/removeWhole.ts';
+import type { InstalledPanel, InstalledPanels } from '../personal/extensions/personalExtensions.ts';
+import { consentActions, consentCard, consentCardId } from './consentCard.ts';
+import type { PluginFetcher } from './pluginFetcher.ts';
+import type { PluginRecords } from './pluginRecords.ts';
+import { isSamePlace, type PluginPlace, PluginSourceError } from './pluginSource.ts';
+import { type FetchedPanel, readPanel } from './readPanel.ts';
+
+export interface PluginInstallerOptions {
+  readonly stagingDir: string;
+  readonly pluginsDir: string;
+  readonly records: PluginRecords;
+  readonly fetcher: Pick<PluginFetcher, 'fetch'>;
+  readonly cards: {
+    has(cardId: string): boolean;
+    readonly hostCards: Pick<CardService['hostCards'], 'raiseHostCard'>;
+  };
+  /** Whether a panel of the captain's own, or one that is being built, has the id. */
+  readonly isTaken: (id: string) => boolean;
+  /** What keeps the panel in a folder from being compiled; whatever it makes goes into `outputDir`. */
+  readonly compileFault: (id: string, dir: string, outputDir: string) => Promise<string | undefined>;
+  /** Empties what a panel of that id kept. */
+  readonly emptyStore: (id: string) => void;
+}
+
+/** What an install came to, in words for the steerwright, with the card that asks the captain. */
+export interface InstallAnswer {
+  readonly text: string;
+  readonly cardId?: string;
+}
+
+/**
+ * Adds panels that others made. Nothing of one is run, shown or in the way of anything until the captain says yes on its
+ * card, and nothing stays of what they didn't add.
+ */
+export class PluginInstaller implements InstalledPanels {
+  readonly #options: PluginInstallerOptions;
+  readonly #changes = new Listeners<[]>();
+
+  constructor(options: PluginInstallerOptions) {
+    this.#options = options;
+  }
+
+  /** Hears whenever other panels are added than before, or other versions. */
+  get subscribe() {
+    return this.#changes.subscribe;
+  }
+
+  /** The panels that the captain added. */
+  installed(): readonly InstalledPanel[] {
+    const { records, pluginsDir } = this.#options;
+    return records
+      .installed()
+      .filter(({ kind }) => kind === 'panel')
+      .map(({ id, name, maxBytes }) => ({
+        ...{ id, dir: join(pluginsDir, id), by: name },
+        ...(maxBytes !== undefined && { maxBytes }),
+      }));
+  }
+
+  /** Fetches a panel and asks the captain for it; answers in a sentence for them why that can't be. */
+  async install(asked: PluginPlace): Promise<InstallAnswer> {
+    const { stagingDir, fetcher } = this.#options;
+    const place = { source: asked.source, spec: asked.spec.trim() };
+    const workDir = join(stagingDir, `${FETCH}${randomUUID()}`);
+    try {
+      const panel = readPanel(await fetcher.fetch({ ...place, workDir }), place);
+      const files = join(workDir, 'files');
+      const fault = await this.#options.compileFault(panel.id, files, join(workDir, 'compiled'));
+      if (fault !== undefined) throw new PluginSourceError(`It can't be drawn: ${fault}`);
+      return this.#stage(panel, place, files);
+    } catch (error) {
+      if (error instanceof PluginSourceError) return { text: `Nothing was added. ${error.message}` };
+      throw error;
+    } finally {
+      await removeAll(workDir);
+    }
+  }
+
+  /** A saved consent card with what its buttons do. */
+  cardAgain({ id, title, body }: Card): HostCard {
+    return { id, title, meta: '', body, actions: consentActions((click) => this.#add(click)) };
+  }
+
+  /** Removes what was added under an id; answers whether there was something. */
+  async remove(id: string): Promise<boolean> {
+    const { records, pluginsDir } = this.#options;
+    const added = records.installed().find((record) => record.id === id);
+    if (added === undefined) return false;
+    records.forget(added);
+    await removeAll(join(pluginsDir, id));
+    this.#changes.tell();
+    return true;
+  }
+
+  /** At the app's start: ends what the last run had begun, and leaves nothing of what the captain didn't add. */
+  reconcile(): void {
+    const { records, stagingDir, pluginsDir } = this.#options;
+    this.#dropUnasked();
+    const staged = new Set(records.staged().map(({ id }) => id));
+    const installed = new Set(records.installed().map(({ id }) => id));
+    for (const name of namesIn(stagingDir)) {
+      if (staged.has(name)) continue;
+      if (installed.has(name)) this.#bringIn(name);
+      else deleteFolder(join(stagingDir, name));
+    }
+    for (const name of namesIn(pluginsDir)) {
+      if (!installed.has(name)) deleteFolder(join(pluginsDir, name));
+    }
+  }
+
+  /** Nothing is awaited here: a press on the card finds all of one version, or all of the other. */
+  #stage(panel: FetchedPanel, place: PluginPlace, files: string): InstallAnswer {
+    const { stagingDir, records, cards, isTaken } = this.#options;
+    const { id, name, manifest } = panel;
+    this.#dropUnasked();
+    const held = [...records.installed(), ...records.staged()].filter((record) => record.id === id);
+    if (isTaken(id) || held.some((record) => !isSamePlace(record, place))) {
+      throw new PluginSourceError(`Its id "${id}" is already taken by another panel.`);
+    }
+    const maxBytes = manifest.storage?.kv.maxBytes;
+    records.stage({ id, kind: 'panel', name, ...place, maxBytes });
+    moveFolder(files, join(stagingDir, id));
+    const isUpdate = held.some(({ staged }) => !staged);
+    cards.hostCards.raiseHostCard(consentCard(panel, place, isUpdate, (click) => this.#add(click)));
+    return {
+      cardId: consentCardId(id),
+      text: `A card asks the user whether to add "${panel.title}". It is added once they press "Add it" there; raise no card of your own for it.`,
+    };
+  }
+
+  #add({ card, pressedOffer }: CardClick): ClickOutcome {
+    const { records, emptyStore } = this.#options;
+    const staged = records.staged().find(({ id }) => consentCardId(id) === card.id);
+    if (staged === undefined) throw new CardChoiceUnavailableError(cardGone());
+    if (pressedOffer !== undefined && pressedOffer !== card.offerId) {
+      throw new CardChoiceUnavailableError(cardChangedMeanwhile());
+    }
+    const { id } = staged;
+    const isNew = !records.installed().some((record) => record.id === id);
+    return {
+      alongside: () => records.install(id),
+      afterwards: () => {
+        // What a panel kept that had the id before is none of this one's.
+        if (isNew) emptyStore(id);
+        this.#bringIn(id);
+        this.#changes.tell();
+      },
+    };
+  }
+
+  /** What the captain said yes to takes its place. */
+  #bringIn(id: string): void {
+    const { stagingDir, pluginsDir } = this.#options;
+    moveFolder(join(stagingDir, id), join(pluginsDir, id));
+  }
+
+  /** Whoever declined a card, or lost it, was not asked. The folder goes first: without its record, it would count as agreed to. */
+  #dropUnasked(): void {
+    const { records, stagingDir, cards } = this.#options;
+    for (const record of records.staged()) {
+      if (cards.has(consentCardId(record.id))) continue;
+      deleteFolder(join(stagingDir, record.id));
+      records.forget(record);
+    }
+  }
+}
+
+/** What begins the name of a folder that a fetch works in. No id has such a sign. */
+const FETCH = '.fetch-';
+
+function namesIn(folder: string): readonly string[] {
+  return existsSync(folder) ? readdirSync(folder) : [];
+}
+
+function moveFolder(from: string, to: string): void {
+  deleteFolder(to);
+  mkdirSync(dirname(to), { recursive: true });
+  renameSync(from, to);
+}
+
+function deleteFolder(folder: string): void {
+  rmSync(folder, { recursive: true, force: true });
+}

@@ -1,0 +1,21 @@
+import type { PlainMessageName } from '../i18n/said.ts';
+import type { ReadName } from '../reads/readCatalog.ts';
+import type { SQL_VIEWS } from '../sql.ts';
+
+/** What the captain is told that a panel reads, by each name with which its manifest can ask for it. */
+export const PANEL_READ_WORDS: Readonly<
+  Record<Exclude<ReadName, 'sql'> | (typeof SQL_VIEWS)[number], PlainMessageName>
+> = {
+  'crew.counts': 'panelReadCrew',
+  'feed.recent': 'panelReadActivity',
+  'projects.list': 'panelReadProjects',
+  'quota.snapshot': 'panelReadAllowances',
+  'settings.current': 'panelReadSettings',
+  'tasks.board': 'panelReadTasks',
+  'tasks.search': 'panelReadClosedTasks',
+  'usage.summary': 'panelReadUsage',
+  'usage.taskCosts': 'panelReadUsage',
+  'usage.tasks': 'panelReadUsage',
+  v_tasks_v1: 'panelReadTasks',
+  v_usage_v1: 'panelReadUsage',
+};
