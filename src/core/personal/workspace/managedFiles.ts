@@ -1,6 +1,7 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { AMBROVEX_ENV_DTS } from '../../../shared/panels/ambrovexEnv.ts';
-import { PERSONAL_AGENTS_MD } from './agentsText.ts';
-import { AUTHORING_SKILLS } from './authoringSkills.ts';
 
 /** A file of the workspace that the app keeps as it is here. */
 export interface ManagedFile {
@@ -8,8 +9,12 @@ export interface ManagedFile {
   readonly content: string;
 }
 
+/** What the agents read who build panels lies as it stands in a folder of the app. */
+const TEXTS = fileURLToPath(new URL('../../../../resources/personal', import.meta.url));
+const text = (path: string) => readFileSync(join(TEXTS, path), 'utf8');
+
 /** Tells editors what the app's own compiler does, which never reads it. */
-export const PERSONAL_TSCONFIG_JSON = `${JSON.stringify(
+const PERSONAL_TSCONFIG_JSON = `${JSON.stringify(
   {
     compilerOptions: {
       target: 'ES2022',
@@ -27,12 +32,18 @@ export const PERSONAL_TSCONFIG_JSON = `${JSON.stringify(
   2,
 )}\n`;
 
+export const PERSONAL_AGENTS_MD = text('AGENTS.md');
+export const AUTHORING_SKILL_IDS = ['personal-panel'] as const;
+
 export const MANAGED_FILES: readonly ManagedFile[] = [
   { path: 'tsconfig.json', content: PERSONAL_TSCONFIG_JSON },
   { path: 'ambrovex-env.d.ts', content: AMBROVEX_ENV_DTS },
   { path: 'AGENTS.md', content: PERSONAL_AGENTS_MD },
   // Here every coding client that the crew works with finds them.
-  ...AUTHORING_SKILLS.map(({ id, text }) => ({ path: `.claude/skills/${id}/SKILL.md`, content: text })),
+  ...AUTHORING_SKILL_IDS.map((id) => ({
+    path: `.claude/skills/${id}/SKILL.md`,
+    content: text(`skills/${id}.md`),
+  })),
 ];
 
 /** What earlier versions of the app kept here. */
