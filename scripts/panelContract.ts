@@ -86,6 +86,8 @@ export function renderAmbrovexEnv(): string {
     '// What every panel can import besides. A panel is compiled without types of these.',
     "declare module '@ambrovex/ui';",
     "declare module 'react';",
+    "declare module '*.css';",
+    "declare module 'node:*';",
     "declare module 'react/jsx-runtime' {",
     '  export namespace JSX {',
     '    interface IntrinsicElements {',

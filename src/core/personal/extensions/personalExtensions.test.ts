@@ -9,8 +9,10 @@ import { openInMemoryDatabase } from '../../storage/database.ts';
 import { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import { LiveBuilds } from '../building/liveBuilds.ts';
 import { PanelMountsHolder } from '../building/panelMountsHolder.ts';
+import { formatPanelLint, lintPanelSources } from '../lint/lintPanelSources.ts';
 import { PersonalStore } from '../personalStore.ts';
 import { NO_SERVERS } from '../runtimes/noServers.ts';
+import { MANAGED_FILES } from '../workspace/managedFiles.ts';
 import { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
 import { PersonalExtensions } from './personalExtensions.ts';
 
@@ -180,4 +182,24 @@ test("a panel leaves on the captain's word in one commit, and nothing else can b
     [[], undefined],
   );
   assert.equal(await git(panels.workspace.dir, ['status', '--porcelain']), '');
+});
+
+test('the examples that crewmates start from can be built, and break no rule of panels', async (t) => {
+  const panels = new Panels(t);
+  await panels.workspace.seed();
+  const skills = MANAGED_FILES.filter(({ path }) => path.endsWith('SKILL.md')).map(({ content }) => content);
+  const examples = skills.flatMap((text) => [...text.matchAll(/^```\w+ (\S+)\n(.*?)^```/gms)]);
+  const files = Object.fromEntries(examples.map(([, path = '', text = '']) => [path, text]));
+  panels.write(files);
+  assert.equal(
+    formatPanelLint(lintPanelSources(Object.entries(files).map(([path, text]) => ({ path, text })))),
+    '',
+  );
+  await panels.extensions.refresh();
+  const { extensions } = panels.extensions.snapshot;
+  assert.ok(extensions.length >= 3);
+  for (const { id, frame, server, error } of extensions) {
+    assert.ok(frame, id);
+    if (server === null) assert.equal(error, null, id);
+  }
 });
