@@ -9,6 +9,7 @@ export const PANEL_CARD_DATA_MAX_BYTES = 64 * 1024;
 export const PANEL_CARD_KEPT_MAX_BYTES = 4_096;
 export const PANEL_SUMMARY_TEXT_MAX = 120;
 const PANEL_WHY_MAX_CHARS = 200;
+export const PANEL_FAULT_MAX_CHARS = 1_500;
 const DRAFT_MAX_CHARS = 10_000;
 
 const id = z.string().min(1).max(200);
@@ -37,6 +38,9 @@ export const panelBoxSchema = z.strictObject({
 
 /** All that a panel's page can ask of its window, each with its one value. What its mount doesn't grant is refused. */
 export const PANEL_ACTIONS = {
+  /** Said by the page itself, once it draws, and when it fails: what went wrong. */
+  'page.report': z.strictObject({ fault: z.string().max(PANEL_FAULT_MAX_CHARS).nullable() }),
+
   'cards.emit': raisedCardSchema,
   'cards.close': z.strictObject({ id }),
   /** What a card's own page remembers of itself, such as how far it was scrolled. */

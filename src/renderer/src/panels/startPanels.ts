@@ -4,21 +4,23 @@ import { pushPanelFocus } from './frame/panelAsks.ts';
 import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
 import { pluginHost, registerBuiltinPlugin } from './host/pluginHost.ts';
+import { Panels } from './Panels.tsx';
+import { hearPersonalPanels } from './personal/personalSnapshot.ts';
 import { startPersonalPlugins } from './personal/startPersonalPlugins.ts';
-import { Rails } from './rails/Rails.tsx';
+import { tellPanelMounts } from './personal/tellPanelMounts.ts';
 
 /** Registers what the app itself brings, and answers what draws the rails. */
-export function startPanels(): typeof Rails {
+export function startPanels(): typeof Panels {
   registerBuiltinPlugin(pluginHost);
   const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
   if (own) pluginHost.registerPlugin(own);
-  const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, (message) =>
-    console.warn(`[panels] ${message}`),
-  );
+  const warn = (message: string) => console.warn(`[panels] ${message}`);
+  const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, warn, hearPersonalPanels);
+  tellPanelMounts();
   onResync(refresh);
   addEventListener(REGION_REACHED, ({ target }) => {
     const panel = target instanceof HTMLElement ? target.dataset.sidePanel : undefined;
     if (panel !== undefined) pushPanelFocus(panel);
   });
-  return Rails;
+  return Panels;
 }

@@ -1,14 +1,33 @@
-import { useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
 import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { PanelFrame } from './PanelFrame.tsx';
+import { type PanelBody, panelBodies } from './panelBodies.ts';
 import { usePanelAsks } from './usePanelAsks.ts';
 import { usePanelView } from './usePanelView.ts';
 
-/** The body of a panel on its rail. */
+/** The body of a panel as it stands on a rail. */
 export function FramedPanelBody({ panel }: { readonly panel: SidePanel }) {
+  const { id, title, size, frame } = panel;
+  const { version, draft = false } = frame;
   const view = usePanelView();
-  const asked = usePanelAsks(panel.id);
+  const asked = usePanelAsks(id, !draft);
   const state = useMemo((): PanelViewState => ({ view, keys: {}, ...asked }), [view, asked]);
-  return <PanelFrame panel={panel} title={panel.title} state={state} fills={panel.size === 'fill'} />;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each version begins anew.
+  useEffect(() => {
+    panelBodies.change(id, draft, { state: 'loading' });
+    return () => panelBodies.forget(id, draft);
+  }, [id, draft, version]);
+  const note = useCallback((body: Partial<PanelBody>) => panelBodies.change(id, draft, body), [id, draft]);
+  return (
+    <PanelFrame
+      // What failed in one version is no matter of the next.
+      key={version}
+      panel={panel}
+      title={title}
+      state={state}
+      fills={size === 'fill'}
+      onBody={note}
+    />
+  );
 }

@@ -15,6 +15,7 @@ import { openPage } from '../../taskFacts/TaskLinks.tsx';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { frameHome } from './frameHome.ts';
 import { panelActionsOf, runPanelAction } from './panelActionsOf.ts';
+import type { PanelBody } from './panelBodies.ts';
 
 export interface PanelFrameProps {
   readonly panel: SidePanel;
@@ -26,12 +27,14 @@ export interface PanelFrameProps {
   readonly fills: boolean;
   readonly isHeld?: boolean;
   readonly onDrawn?: () => void;
+  /** Hears how its page stands. */
+  readonly onBody?: (body: Partial<PanelBody>) => void;
   readonly onEscape?: () => void;
 }
 
 /** A page of a panel's, in a frame that is granted what its manifest declares and nothing else. */
 export function PanelFrame(props: PanelFrameProps): ReactNode {
-  const { panel, card, title, state, fills, isHeld = false, onDrawn, onEscape } = props;
+  const { panel, card, title, state, fills, isHeld = false, onDrawn, onBody, onEscape } = props;
   const { id, frame, fault: refusal } = panel;
   const shown = useRef<ShownFrame>(null);
   const { theme, colors } = useShellStore((shell) => frameLook(shell.appearance));
@@ -43,6 +46,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
 
   const fail = (words: string) => {
     setFault(words);
+    onBody?.({ state: 'failed', why: words });
     onDrawn?.();
   };
   const element = () => shown.current?.element() ?? null;
@@ -51,6 +55,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
     panel,
     ...(card && { card: card.id }),
     isPressed,
+    onReport: (why) => onBody?.(why === null ? { state: 'drawn' } : { state: 'failed', why }),
     boxOf(place) {
       const drawn = element();
       return drawn ? placeInWindow(drawn, place) : undefined;
@@ -65,6 +70,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
     onAction: (action, value) => runPanelAction(actions, action, value),
     onUnresponsive: () => fail(panelUnresponsive()),
     ...(onDrawn && { onDrawn }),
+    onResize: (height) => onBody?.({ size: { height, width: element()?.clientWidth ?? 0 } }),
     onKey(press) {
       if (isHeld) return;
       if (press.key === 'Escape' && onEscape) onEscape();

@@ -4,7 +4,9 @@ import { after, test } from 'node:test';
 import { CALM, PageStage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../../test/standins/taskRow.ts';
+import type { PanelMount } from '../../../../shared/panels/panelMounts.ts';
 import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
+import type { PersonalExtensionView } from '../../../../shared/panels/snapshot.ts';
 
 /** A page that does what the test puts into its store: at once for "now", and at the next press for "pressed". */
 const PAGE = `import React from 'react';
@@ -27,6 +29,8 @@ export default function Probe(props) {
   return React.createElement('button', { style: { height: 120, width: '100%' }, onClick: () => act('pressed') }, 'Press');
 }`;
 
+const BROKEN = `export default function Broken() { throw new Error('no such clock'); }`;
+let mounts: readonly PanelMount[] = [];
 const kept = new Map<string, StoreValue>();
 const ran: unknown[] = [];
 const answers: HomeAnswers = {
@@ -40,27 +44,37 @@ const answers: HomeAnswers = {
     const value = request.op === 'get' ? kept.get(request.key) : undefined;
     return value === undefined ? {} : { value };
   },
+  'amx:plugins:mounts': (told) => {
+    mounts = told;
+    return { ok: true };
+  },
+  'amx:plugins:invoke': ({ action, input }) =>
+    action === 'double'
+      ? { ok: true, result: [input ?? null, input ?? null] }
+      : { ok: false, error: `no "${action}"` },
   'amx:task:run': (...asked) => {
     ran.push(asked);
     return { ok: true };
   },
   'amx:plugins:list': () => ({
-    drafts: [],
+    extensions: [probe],
+    drafts: [{ ...probe, id: 'clock', frame: { version: '2' } }],
     refused: [],
-    extensions: [
-      {
-        ...{ id: 'probe', source: 'yours', by: null, title: 'Probe', placement: { x: 'right', y: 'top' } },
-        ...{ order: 1, size: 'content', present: true, ownPresence: false, moves: true, running: false },
-        ...{ reads: ['tasks.board'], sql: [], changes: [], integrations: [], error: null },
-        ...{ panel: { version: '1' }, server: null, frame: { version: '1' }, cardViews: ['probe'] },
-        ...{ header: [{ name: 'find', title: 'Find', icon: 'M4 4h16v16H4z' }], commands: [] },
-      },
-    ],
   }),
+};
+const probe: PersonalExtensionView = {
+  ...{ id: 'probe', source: 'yours', by: null, title: 'Probe', placement: { x: 'right', y: 'top' } },
+  ...{ order: 1, size: 'content', present: true, ownPresence: false, moves: true, running: false },
+  ...{ reads: ['tasks.board'], sql: [], changes: [], integrations: [], error: null },
+  ...{ panel: { version: '1' }, server: { version: '1' }, frame: { version: '1' }, cardViews: ['probe'] },
+  ...{ header: [{ name: 'find', title: 'Find', icon: 'M4 4h16v16H4z' }], commands: [] },
 };
 const data = Buffer.from(PAGE).toString('base64');
 const files = ['panel.mjs', 'cards/probe.mjs'].map((path) => ({ path, data }));
-const stage = new PageStage(CALM, answers, async () => ({ builtFor: '', files }));
+const broken = [{ path: 'panel.mjs', data: Buffer.from(BROKEN).toString('base64') }];
+const stage = new PageStage(CALM, answers, async ({ id }) =>
+  id === 'now' || id === 'activity' ? undefined : { builtFor: '', files: id === 'clock' ? broken : files },
+);
 after(() => stage.close());
 
 test("a panel points the window, moves tasks and puts up cards on the captain's press alone", async () => {
@@ -98,6 +112,9 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   assert.deepEqual(ran, []);
   assert.match(JSON.stringify(await alone('point.aim', 't')), /only a card view/);
 
+  assert.deepEqual(await alone('server.call', 'double', 4), { value: [4, 4] });
+  assert.deepEqual(await alone('server.call', 'halve', 4), { error: 'no "halve"' });
+
   assert.deepEqual(await pressed(FRAME, 'point.openTask', 'gone'), { value: false });
   assert.deepEqual(await pressed(FRAME, 'tasks.run', 't', 'stop-task'), { value: { ok: true } });
   assert.deepEqual(ran, [['t', 'stop-task', undefined, { panel: 'probe' }]]);
@@ -117,5 +134,13 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
 
   await person.click('[data-panel-button="find"]');
   await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');
+
+  // Whoever builds panels hears how they stand, that of a draft too.
+  const mountOf = (id: string) => mounts.find((mount) => mount.id === id);
+  await waitFor(() => mountOf('clock')?.state === 'failed', JSON.stringify(mounts));
+  assert.deepEqual([mountOf('clock')?.why, mountOf('clock')?.draft], ['Error: no such clock', true]);
+  const { size, ...placed } = mountOf('probe') ?? {};
+  assert.deepEqual(placed, { id: 'probe', kind: 'personal', version: '1', rail: 'right', state: 'drawn' });
+  assert.ok(size && size.width > 200 && size.height >= 120);
   await window.close();
 });

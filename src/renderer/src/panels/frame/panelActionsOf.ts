@@ -4,10 +4,12 @@ import {
   type PanelActionValue,
 } from '../../../../shared/panels/panelActions.ts';
 import { panelRail } from '../rails/panelRail.ts';
+import { draftActions } from './draftActions.ts';
 import { cardActions } from './panelCards.ts';
 import { moveActions } from './panelMoves.ts';
 import type { PanelPage } from './panelPage.ts';
 import { pointActions } from './panelPoints.ts';
+import { serverActions } from './panelServer.ts';
 import { windowActions } from './panelWindow.ts';
 
 /** What each action that a panel is granted does. Its answer goes back to the panel, and so does what it throws. */
@@ -23,6 +25,9 @@ export function panelActionsOf(page: PanelPage): PanelActions {
     ...moveActions(page),
     ...windowActions(page),
     ...railActions(page),
+    ...serverActions(page),
+    'page.report': ({ fault }) => page.onReport(fault),
+    ...draftActions(page),
   };
 }
 

@@ -9,6 +9,8 @@ export interface PanelPage {
   readonly card?: string;
   /** Whether the captain has just pressed something in it. Its script can't make that so. */
   readonly isPressed: () => Promise<boolean>;
+  /** Hears that it draws, or what went wrong in it. */
+  readonly onReport: (fault: string | null) => void;
   /** Where a place of it is in the window. */
   readonly boxOf: (place: FramePlace) => Box | undefined;
 }

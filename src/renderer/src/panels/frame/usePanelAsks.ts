@@ -4,10 +4,11 @@ import { onPanelAsk, onPanelFocus } from './panelAsks.ts';
 
 type Asked = Pick<PanelProps, 'asks' | 'askedBy' | 'focus'>;
 
-/** What the captain has asked of a panel while its body is drawn, as that body is told of it. */
-export function usePanelAsks(panelId: string): Asked {
+/** What the captain has asked of a panel while its body is drawn and `hears`, as that body is told of it. */
+export function usePanelAsks(panelId: string, hears: boolean): Asked {
   const [asked, setAsked] = useState<Asked>({ asks: {}, askedBy: {}, focus: 0 });
   useEffect(() => {
+    if (!hears) return;
     const ends = [
       onPanelAsk(panelId, ({ name, via }) =>
         setAsked(({ asks, askedBy, focus }) => ({
@@ -21,6 +22,6 @@ export function usePanelAsks(panelId: string): Asked {
     return () => {
       for (const end of ends) end();
     };
-  }, [panelId]);
+  }, [panelId, hears]);
   return asked;
 }

@@ -16,6 +16,8 @@ interface Docked {
 export class PersonalPlugins {
   readonly #host: Pick<PluginHost, 'registerPlugin'>;
   readonly #warn: (message: string) => void;
+  /** Why panels of the newest snapshot aren't there, by their ids. */
+  leftOut: ReadonlyMap<string, string> = new Map();
   #docked: ReadonlyMap<string, Docked> = new Map();
 
   constructor(host: Pick<PluginHost, 'registerPlugin'>, warn: (message: string) => void) {
@@ -26,6 +28,7 @@ export class PersonalPlugins {
   /** Takes the place of the snapshot before. */
   apply({ extensions }: Pick<PersonalSnapshot, 'extensions'>): void {
     const before = this.#docked;
+    this.leftOut = new Map();
     const ids = new Set(extensions.map(({ id }) => id));
     // An id may have gone over to another panel.
     for (const [id, { end }] of before) if (!ids.has(id)) end();
@@ -57,9 +60,9 @@ export class PersonalPlugins {
       );
       return { view, end };
     } catch (error) {
-      this.#warn(
-        `the panel ${view.id} is left out: ${error instanceof Error ? error.message : String(error)}`,
-      );
+      const why = error instanceof Error ? error.message : String(error);
+      this.leftOut = new Map([...this.leftOut, [view.id, why]]);
+      this.#warn(`the panel ${view.id} is left out: ${why}`);
       return undefined;
     }
   }

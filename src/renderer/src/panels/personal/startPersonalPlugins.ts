@@ -1,6 +1,7 @@
 import type { PersonalSnapshot } from '../../../../shared/panels/snapshot.ts';
 import type { PluginHost } from '../host/pluginHost.ts';
 import { PersonalPlugins } from './personalPlugins.ts';
+import type { HeardPanels } from './personalSnapshot.ts';
 
 export interface SnapshotSource {
   readonly list: () => Promise<PersonalSnapshot>;
@@ -21,13 +22,13 @@ export function startPersonalPlugins(
   host: Pick<PluginHost, 'registerPlugin'>,
   source: SnapshotSource,
   warn: (message: string) => void,
-  heard: (snapshot: PersonalSnapshot) => void = () => {},
+  heard: (heard: HeardPanels | null) => void = () => {},
 ): StartedPlugins {
   const plugins = new PersonalPlugins(host, warn);
   let newest = 0;
   const take = (snapshot: PersonalSnapshot) => {
     plugins.apply(snapshot);
-    heard(snapshot);
+    heard({ snapshot, leftOut: plugins.leftOut });
   };
   const end = source.onSnapshot((snapshot) => {
     newest += 1;
@@ -50,7 +51,7 @@ export function startPersonalPlugins(
       newest += 1;
       end();
       plugins.clear();
-      heard({ extensions: [], drafts: [], refused: [] });
+      heard(null);
     },
   };
 }
