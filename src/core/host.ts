@@ -94,6 +94,13 @@ export interface HostChildSpawner {
   spawn(): HostChildProcess;
 }
 
+/** What a process has around it that runs code which isn't the app's. */
+export interface OthersProcess {
+  readonly env: Readonly<Record<string, string>>;
+  /** It can read these folders, and reaches no other file, no program and no network. Without them, it may whatever the captain may. */
+  readonly confinedTo?: readonly string[];
+}
+
 export interface VoiceDownloadProgress {
   readonly received: number;
   readonly total?: number;
@@ -129,6 +136,8 @@ export interface HostCapabilities {
   readonly queryProcess?: HostChildSpawner;
   /** Outlives the program by a moment, to end what its agents left running. */
   readonly agentKeeper?: HostChildSpawner;
+  /** Starts the processes in which the server modules of panels run. */
+  readonly panelServer?: (how: OthersProcess) => HostChildSpawner;
   /** How long a crewmate's shell command is waited on before it goes on as a background job; the core's own cap if absent. */
   readonly commandCapMs?: number;
   /** Plays the recordings that cards show. */

@@ -3,14 +3,21 @@ import { StringDecoder } from 'node:string_decoder';
 
 /**
  * Hands over each line of a child program's output, without its line break, and at the end what stood after the
- * last one. Only a line feed ends a line: JSON text may hold every other separator that Unicode knows.
+ * last one. Only a line feed ends a line: JSON text may hold every other separator that Unicode knows. A line that is
+ * longer than allowed is handed over in parts.
  */
-export function readLines(output: Readable, onLine: (line: string) => void): void {
+export function readLines(
+  output: Readable,
+  onLine: (line: string) => void,
+  longest = Number.POSITIVE_INFINITY,
+): void {
   const decoder = new StringDecoder('utf8');
   let pieces: string[] = [];
+  let waiting = 0;
   const finishLine = () => {
     const line = pieces.join('');
     pieces = [];
+    waiting = 0;
     onLine(line.endsWith('\r') ? line.slice(0, -1) : line);
   };
   output.on('data', (chunk: Buffer) => {
@@ -21,7 +28,10 @@ export function readLines(output: Readable, onLine: (line: string) => void): voi
       finishLine();
       from = end + 1;
     }
-    if (from < text.length) pieces.push(text.slice(from));
+    if (from === text.length) return;
+    pieces.push(text.slice(from));
+    waiting += text.length - from;
+    if (waiting > longest) finishLine();
   });
   output.on('end', () => {
     pieces.push(decoder.end());

@@ -9,6 +9,7 @@ import { openOutside } from '../openOutside.ts';
 import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
+import { othersChild } from './othersChild.ts';
 
 /**
  * The host of a Linux program without a window. It has no keychain: what keeps credentials finds them in
@@ -26,11 +27,13 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     agentKeeper: nodeChild(new URL('../../core/processes/agentKeeper.ts', import.meta.url), {
       env: bareEnv(),
     }),
+    panelServer: (how) => othersChild(PANEL_SERVER, how),
     mediaProbe: browserProbe(process.env, 'linux'),
   };
 }
 
 const PROGRAM = fileURLToPath(new URL('../../..', import.meta.url));
+const PANEL_SERVER = new URL('../../core/personal/runtimes/child/panelServer.ts', import.meta.url);
 const PACKAGES = join(PROGRAM, 'node_modules');
 
 /** A child that reads the saved record, and reaches nothing else of the person's. */

@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildProcess, HostChildSpawner } from '../../core/host.ts';
@@ -33,6 +33,22 @@ function startChild(module: string, { env, may }: NodeChildOptions): HostChildPr
     serialization: 'advanced',
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   });
+  return {
+    ...watchedChild(child),
+    postMessage(message) {
+      if (message === undefined || message === null)
+        throw new TypeError('A message to a child holds something');
+      // What is sent to a child that has just ended is lost, and its exit tells so.
+      if (child.connected) child.send(message, () => {});
+    },
+    onMessage: (listener) => void child.on('message', listener),
+  };
+}
+
+/** The end of a child, what it prints, and how it is killed. */
+export function watchedChild(
+  child: ChildProcess,
+): Required<Pick<HostChildProcess, 'pid' | 'onExit' | 'onOutput' | 'kill'>> {
   const ended = new Promise<number | undefined>((resolve) => {
     child.on('exit', (code) => resolve(code ?? undefined));
     // A child that never started has no exit; one that did reports a failed message here, and its exit tells more.
@@ -42,13 +58,6 @@ function startChild(module: string, { env, may }: NodeChildOptions): HostChildPr
   child.stderr?.resume();
   return {
     pid: child.pid,
-    postMessage(message) {
-      if (message === undefined || message === null)
-        throw new TypeError('A message to a child holds something');
-      // What is sent to a child that has just ended is lost, and its exit tells so.
-      if (child.connected) child.send(message, () => {});
-    },
-    onMessage: (listener) => void child.on('message', listener),
     onExit: (listener) => void ended.then(listener),
     onOutput(listener) {
       if (child.stdout) readLines(child.stdout, (line) => listener(line, 'stdout'));
@@ -58,7 +67,7 @@ function startChild(module: string, { env, may }: NodeChildOptions): HostChildPr
   };
 }
 
-function permissionFlags({ read, write, threads }: ChildPermissions): string[] {
+export function permissionFlags({ read, write, threads }: ChildPermissions): string[] {
   return [
     '--permission',
     ...read.map((path) => `--allow-fs-read=${path}`),
