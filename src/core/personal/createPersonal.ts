@@ -5,7 +5,6 @@ import type { CoreEventBus } from '../events.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
-import type { AppDatabase } from '../storage/database.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { LiveBuilds } from './building/liveBuilds.ts';
@@ -13,13 +12,12 @@ import { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import { PersonalExtensions } from './extensions/personalExtensions.ts';
 import { formatPanelLint, lintPanelSources } from './lint/lintPanelSources.ts';
 import { PersonalStore } from './personalStore.ts';
-import { NO_SERVERS } from './runtimes/noServers.ts';
+import { createPanelServers, type PanelServersGround } from './runtimes/createPanelServers.ts';
 import { sliceOfStore } from './storeSlices.ts';
 import { PersonalWorkspace } from './workspace/personalWorkspace.ts';
 
-export interface PersonalGround {
-  readonly db: AppDatabase;
-  readonly host: Pick<HostCapabilities, 'app'>;
+export interface PersonalGround extends PanelServersGround {
+  readonly host: Pick<HostCapabilities, 'app' | 'panelServer' | 'frameLib'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
   readonly paths: Pick<AppPaths, 'personalWorkspaceDir' | 'userData'>;
@@ -51,7 +49,7 @@ export function createPersonal(ground: PersonalGround) {
     builtFor: host.app.version,
     enabled: () => panelsSwitch.get().enabled,
     isOpen: (taskId) => tasks.get(taskId)?.closedAt === null,
-    ...{ host: NO_SERVERS, store: personalStore, now: ticker.now },
+    ...{ host: createPanelServers(ground), store: personalStore, now: ticker.now },
   });
   personalExtensions.subscribe((snapshot) => events.emit('amx:plugins:list', snapshot));
   const liveBuilds = new LiveBuilds({

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
-import type { Duplex, Readable } from 'node:stream';
+import { Duplex, Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildSpawner, OthersProcess } from '../../core/host.ts';
@@ -31,10 +31,11 @@ function start(runner: string, { env, confinedTo }: OthersProcess): ReturnType<H
     env: { ...env, NODE_CHANNEL_FD: String(CHANNEL), NODE_CHANNEL_SERIALIZATION_MODE: 'json' },
     stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
   });
-  const channel = child.stdio[CHANNEL] as Duplex;
+  const channel = child.stdio[CHANNEL];
+  if (!(channel instanceof Duplex)) throw new TypeError('A child has its channel');
   // It breaks with the child, whose exit tells so.
   channel.on('error', () => {});
-  for (const output of [child.stdout, child.stderr, channel]) readSlowly(output);
+  for (const output of child.stdio) if (output instanceof Readable) readSlowly(output);
   return {
     ...watchedChild(child),
     postMessage: (message) => void (channel.writable && channel.write(`${JSON.stringify(message)}\n`)),

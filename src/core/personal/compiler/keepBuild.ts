@@ -17,11 +17,14 @@ export async function keepBuild(folder: string, files: BuiltFiles): Promise<void
       await mkdir(dirname(join(draft, path)), { recursive: true });
       await writeFile(join(draft, path), contents);
     }
-    await rm(folder, { recursive: true, force: true });
-    await rename(draft, folder);
-  } catch (error) {
-    // Another build of the same sources may have been first.
-    if (!(await holds(folder, files))) throw error;
+    try {
+      await rename(draft, folder);
+    } catch {
+      // Another build of the same sources may have been first.
+      if (await holds(folder, files)) return;
+      await rm(folder, { recursive: true, force: true });
+      await rename(draft, folder);
+    }
   } finally {
     await rm(draft, { recursive: true, force: true });
   }

@@ -41,6 +41,8 @@ export interface PanelServerHost {
   holding(identity: PanelServerIdentity): PanelStop | null;
   /** Lets a stopped panel run again; answers whether one was stopped. */
   release(id: string): boolean;
+  /** Hears of each panel that was stopped, and of what becomes of its process. */
+  subscribe(listener: (id: string) => void): () => void;
   log(panel: string, line: string): void;
 }
 
@@ -75,6 +77,7 @@ export class PanelServers {
 
   constructor(options: PanelServersOptions) {
     this.#options = options;
+    options.host.subscribe(() => options.changed());
   }
 
   /** Runs exactly these, each in the version given. Settles once each has started, or failed to. */

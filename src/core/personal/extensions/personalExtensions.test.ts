@@ -11,11 +11,18 @@ import { LiveBuilds } from '../building/liveBuilds.ts';
 import { PanelMountsHolder } from '../building/panelMountsHolder.ts';
 import { formatPanelLint, lintPanelSources } from '../lint/lintPanelSources.ts';
 import { PersonalStore } from '../personalStore.ts';
-import { NO_SERVERS } from '../runtimes/noServers.ts';
 import { MANAGED_FILES } from '../workspace/managedFiles.ts';
 import { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
+import type { PanelServerHost } from './panelServers.ts';
 import { PersonalExtensions } from './personalExtensions.ts';
 
+const NO_SERVERS: PanelServerHost = {
+  start: () => Promise.reject(new Error('no server runs here')),
+  holding: () => null,
+  release: () => false,
+  subscribe: () => () => {},
+  log: () => {},
+};
 const PAGE = (words: string) => `export default () => <p>${words}</p>;`;
 
 /** The captain's panels over a real workspace, with the build loop; `restart` begins anew over the same folders. */

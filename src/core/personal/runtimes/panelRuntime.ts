@@ -4,6 +4,7 @@ import { panelStoreAskSchema, type StoreValue, storeValueSchema } from '../../..
 import type { PanelStop } from '../../../shared/panels/snapshot.ts';
 import { LoopTurns } from '../../common/loopTurns.ts';
 import type { HostChildProcess } from '../../host.ts';
+import type { PanelServerIdentity, PanelServerRun, PanelServerServices } from '../extensions/panelServers.ts';
 import { endSurely } from './endSurely.ts';
 import {
   MIN_BACKGROUND_INTERVAL_MS,
@@ -13,21 +14,8 @@ import {
   panelChildMessageSchema,
 } from './messages.ts';
 import { PanelStoppedError } from './panelStoppedError.ts';
-import type { PanelRuntimeIdentity, PanelStops } from './panelStops.ts';
+import type { PanelStops } from './panelStops.ts';
 import { type PanelClock, PanelWatch, type RuntimeSettings } from './panelWatch.ts';
-
-/** What the app does for a panel's server module. */
-export interface PanelRuntimeServices {
-  readonly store: {
-    get(key: string): StoreValue | undefined;
-    set(key: string, value: StoreValue): void;
-    delete(key: string): void;
-  };
-  /** Takes one line into the log of panels. */
-  log(line: string): void;
-  /** Hears of each run of a background job: its period, and the words of its failure or null. */
-  ran(task: string, everyMs: number, failure: string | null): void;
-}
 
 export interface PanelRuntimeOptions extends RuntimeSettings {
   readonly stops: PanelStops;
@@ -47,10 +35,10 @@ const ASKS_MAX = 1_000;
 const STORE = 'store.';
 
 /** One server module in its process. */
-export class PanelRuntime {
-  readonly identity: PanelRuntimeIdentity;
+export class PanelRuntime implements PanelServerRun {
+  readonly identity: PanelServerIdentity;
   readonly #child: HostChildProcess;
-  readonly #services: PanelRuntimeServices;
+  readonly #services: PanelServerServices;
   readonly #options: PanelRuntimeOptions;
   readonly #watch: PanelWatch;
   readonly #loaded = Promise.withResolvers<void>();
@@ -65,9 +53,9 @@ export class PanelRuntime {
   #asksWaiting = 0;
 
   constructor(
-    identity: PanelRuntimeIdentity,
+    identity: PanelServerIdentity,
     child: HostChildProcess,
-    services: PanelRuntimeServices,
+    services: PanelServerServices,
     options: PanelRuntimeOptions,
   ) {
     this.identity = identity;

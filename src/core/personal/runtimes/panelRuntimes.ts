@@ -1,7 +1,7 @@
 import type { HostChildSpawner } from '../../host.ts';
-import { PanelRuntime, type PanelRuntimeOptions, type PanelRuntimeServices } from './panelRuntime.ts';
+import type { PanelServerIdentity, PanelServerServices } from '../extensions/panelServers.ts';
+import { PanelRuntime, type PanelRuntimeOptions } from './panelRuntime.ts';
 import { PanelStoppedError } from './panelStoppedError.ts';
-import type { PanelRuntimeIdentity } from './panelStops.ts';
 import { RUNTIME_SETTINGS, SYSTEM_CLOCK } from './panelWatch.ts';
 
 export interface PanelStartOptions {
@@ -39,9 +39,9 @@ export class PanelRuntimes {
    * held, nothing is started.
    */
   async start(
-    identity: PanelRuntimeIdentity,
+    identity: PanelServerIdentity,
     entryPath: string,
-    services: PanelRuntimeServices,
+    services: PanelServerServices,
     { confined = false }: PanelStartOptions = {},
   ): Promise<PanelRuntime> {
     const { spawnerFor, modules = {}, ...options } = this.#options;

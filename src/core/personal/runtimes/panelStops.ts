@@ -3,12 +3,7 @@ import { Listeners } from '../../common/listeners.ts';
 import type { AppDatabase } from '../../storage/appDatabase.ts';
 import { numberColumn, optionalNumber, optionalText, type Row, textColumn } from '../../storage/columns.ts';
 import { prepared } from '../../storage/statements.ts';
-
-/** A panel's server module as it was compiled. */
-export interface PanelRuntimeIdentity {
-  readonly id: string;
-  readonly version: string;
-}
+import type { PanelServerIdentity } from '../extensions/panelServers.ts';
 
 /**
  * Which server modules of panels were stopped. A stop is held for the very version that stopped, so that a mended one
@@ -26,7 +21,7 @@ export class PanelStops {
     return this.#changes.subscribe;
   }
 
-  holding({ id, version }: PanelRuntimeIdentity): PanelStop | null {
+  holding({ id, version }: PanelServerIdentity): PanelStop | null {
     const row = prepared(
       this.#db,
       'SELECT * FROM panel_stops WHERE panel = ? AND version = ? ORDER BY at DESC LIMIT 1',
