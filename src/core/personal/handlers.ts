@@ -1,5 +1,6 @@
 import { askedFromAView, currentViewer } from '../actor.ts';
 import { handlers } from '../dispatcher/handlers.ts';
+import type { ShellPreferencesService } from '../preferences/shellPreferences.ts';
 import type { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import type { PersonalExtensions } from './extensions/personalExtensions.ts';
 import type { PersonalStore } from './personalStore.ts';
@@ -8,10 +9,15 @@ import { storeOf } from './storeSlices.ts';
 export interface PersonalServices {
   readonly personalStore: Pick<PersonalStore, 'get' | 'set' | 'delete'>;
   readonly panelMounts: Pick<PanelMountsHolder, 'note'>;
-  readonly personalExtensions: Pick<PersonalExtensions, 'snapshot' | 'pageFiles' | 'invoke'>;
+  readonly preferences: Pick<ShellPreferencesService, 'clearPanel'>;
+  readonly personalExtensions: Pick<
+    PersonalExtensions,
+    'snapshot' | 'pageFiles' | 'invoke' | 'remove' | 'retry'
+  >;
 }
 
-export function personalHandlers({ personalStore, panelMounts, personalExtensions }: PersonalServices) {
+export function personalHandlers(services: PersonalServices) {
+  const { personalStore, panelMounts, preferences, personalExtensions } = services;
   return handlers({
     'amx:plugins:db': (request) => {
       const panel = storeOf(request);
@@ -31,6 +37,12 @@ export function personalHandlers({ personalStore, panelMounts, personalExtension
       request.draft && askedFromAView() ? null : personalExtensions.pageFiles(request),
     'amx:plugins:invoke': ({ action, input, ...slice }) => personalExtensions.invoke(slice, action, input),
     'amx:plugins:list': () => personalExtensions.snapshot,
+    'amx:plugins:remove': async (id) => {
+      const removal = await personalExtensions.remove(id);
+      preferences.clearPanel(id);
+      return removal;
+    },
+    'amx:plugins:retry': async (id) => ({ retried: await personalExtensions.retry(id) }),
     'amx:plugins:mounts': (mounts) => {
       panelMounts.note(currentViewer(), mounts);
       return { ok: true } as const;

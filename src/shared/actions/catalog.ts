@@ -7,7 +7,7 @@ import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
 import { modelActions } from './models.ts';
-import { panelActions } from './panels.ts';
+import { panelActions, panelRemoveActions } from './panels.ts';
 import { projectActions, projectFolderActions } from './projects.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
@@ -18,6 +18,7 @@ const lines = {
   ...appearanceActions,
   ...ambientMusicActions,
   ...projectActions,
+  ...panelRemoveActions,
   ...forgeActions,
   ...generalActions,
   ...intelligenceActions,

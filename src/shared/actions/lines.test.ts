@@ -252,6 +252,15 @@ test('a request that answers with the changed record leaves a line only when it 
     ['panel', [], { ...layout, morePick: 'tokyo-clock' }, places, 'Tokyo is the More pick'],
     ['panel', [], toLeftTop, places, 'Activity moved to the left rail, top, above Tokyo'],
     ['panel', [], layout, { ...places, layout: toLeftTop }, 'Panels put back where each asks to be'],
+    [
+      'panel-remove',
+      ['tokyo'],
+      {},
+      { extensions: [{ id: 'tokyo', title: 'Tokyo' }], drafts: [] },
+      'Tokyo removed',
+    ],
+    ['panel-retry', ['tokyo'], { retried: true }, {}, 'tokyo started again'],
+    ['panel-retry', ['tokyo'], { retried: false }, {}, undefined],
     ['show-task', ['SCR-1'], { id: 't', key: 'SCR-1', title: 'Fix it' }, {}, 'opened SCR-1 "Fix it"'],
   ];
   for (const [name, args, result, before, expected] of cases) {

@@ -7,6 +7,7 @@ import {
   withArrangement,
   withDefaultPlaces,
 } from '../panels/arrangement.ts';
+import type { PersonalSnapshot } from '../panels/snapshot.ts';
 import { panelPlacementSchema } from '../records/layout.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 import { panelTrail, titleIn } from './panelTrail.ts';
@@ -18,6 +19,24 @@ const places = {
   current: 'amx:settings:panel-places:get',
 } as const;
 const surface = z.string().min(1).max(100);
+
+/** What stands beside the removal of a project: each takes something away for good. */
+export const panelRemoveActions = {
+  'panel-remove': actionLine({
+    area: 'panels',
+    tier: 'own-words',
+    line: "Removes one of the captain's own panels, or an added one, with all that it kept.",
+    change: 'amx:plugins:remove',
+    current: 'amx:plugins:list',
+    value: z.strictObject({ surface: z.string().min(1) }),
+    toRequest: ({ surface }) => [surface],
+    readValue: namesOfOwnPanels,
+    trailOf: ([surface], _result, { extensions, drafts }) => ({
+      surface: [...extensions, ...drafts].find(({ id }) => id === surface)?.title ?? surface,
+    }),
+    done: ({ surface }) => `${surface} removed`,
+  }),
+} as const satisfies Readonly<Record<string, ActionLine>>;
 
 export const panelActions = {
   panel: actionLine({
@@ -98,4 +117,23 @@ export const panelActions = {
     readValue: ({ enabled }) => ({ enabled }),
     done: ({ enabled }) => `your panels ${enabled ? 'on' : 'off'}`,
   }),
+
+  'panel-retry': actionLine({
+    area: 'panels',
+    tier: 'own-words',
+    line: 'Starts the background work of a panel again that was stopped.',
+    change: 'amx:plugins:retry',
+    current: 'amx:plugins:list',
+    value: z.strictObject({ surface: z.string().min(1) }),
+    toRequest: ({ surface }) => [surface],
+    readValue: ({ extensions }) => ({
+      stopped: extensions.flatMap(({ id, stopped }) => (stopped ? [id] : [])),
+    }),
+    trailOf: ([surface], { retried }) => (retried ? { surface } : undefined),
+    done: ({ surface }) => `${surface} started again`,
+  }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
+
+function namesOfOwnPanels({ extensions, drafts }: PersonalSnapshot): Readonly<Record<string, string>> {
+  return Object.fromEntries([...extensions, ...drafts].map(({ id, title }) => [id, title]));
+}

@@ -119,6 +119,18 @@ export const panelRequests = {
     response: panelInvokeAnswerSchema,
     ...viewsChange,
   },
+  /** Takes away a panel that isn't the app's own, with all that it kept. */
+  'amx:plugins:remove': {
+    request: z.tuple([idSchema]),
+    response: z.object({ removed: z.literal(true), committed: z.boolean() }),
+    ...viewsChange,
+  },
+  /** Lets a panel run again that was stopped. */
+  'amx:plugins:retry': {
+    request: z.tuple([idSchema]),
+    response: z.object({ retried: z.boolean() }),
+    ...viewsChange,
+  },
   /** What a window made of the panels, told after every change; it is what their builders hear. */
   'amx:plugins:mounts': { request: z.tuple([panelMountsSchema]), response: okSchema, ...homeChange },
   'amx:frames:unmount': { request: z.tuple([idSchema]), response: okSchema, ...hostChange },

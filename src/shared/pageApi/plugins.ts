@@ -9,6 +9,8 @@ export const plugins = {
   list: 'amx:plugins:list',
   mountFrame: 'amx:frames:mount',
   noteMounts: 'amx:plugins:mounts',
+  remove: 'amx:plugins:remove',
+  retry: 'amx:plugins:retry',
   sql: 'amx:plugins:sql',
   unmountFrame: 'amx:frames:unmount',
   onDb: 'amx:plugins:db',

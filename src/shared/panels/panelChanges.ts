@@ -69,6 +69,8 @@ export const PANEL_CHANGES = {
   notifications: panelChangeNotifications,
   panel: panelChangePanel,
   'panel-collapse': panelChangePanelCollapse,
+  'panel-remove': null,
+  'panel-retry': null,
   'panels-switch': null,
   'personal-resources': panelChangePersonalResources,
   'project-batch-answer': panelChangeProjectBatchAnswer,
