@@ -36,7 +36,8 @@ export function consentCard(
   return {
     id: consentCardId(panel.id),
     title: said('cardConsentTitle', { name: panel.title }),
-    meta: panel.name,
+    // Whoever made it can call themselves anything.
+    meta: '',
     body: bodyOf(panel, place, isUpdate),
     actions: consentActions(add),
   };

@@ -51,7 +51,7 @@ test('each broken rule is found in its line', () => {
       'const a = `\n.row { font-size: 13px;\n border: 1px solid white }`;',
       'warn 2 raw-font-size,warn 3 raw-color',
     ],
-    ['const a = { fontSize: 13, borderRadius: 9 };', 'warn 1 raw-font-size,warn 1 radius-scale'],
+    ['const a = { fontSize: 13, borderRadius: 9 };', 'warn 1 radius-scale,warn 1 raw-font-size'],
     ["const a = { boxShadow: '0 1px 4px rgba(0, 0, 0, 0.4)' };", 'warn 1 raw-shadow'],
     ["const a = { color: 'var(--accent)' };\nconst b = { color: 'var(--hot)' };", 'warn 2 two-accents'],
     ['const a = rows.map((row) => <p>{row}</p>);', 'warn 1 list-without-empty'],

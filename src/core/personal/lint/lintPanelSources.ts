@@ -13,12 +13,7 @@ export function lintPanelSources(files: readonly PanelSourceFile[]): readonly Pa
   const panels = Object.groupBy(files, ({ path }) => (isBatch ? path.slice(0, path.indexOf('/')) : ''));
   return Object.values(panels)
     .flatMap((sources = []) => lintPanel(sources))
-    .sort(
-      (one, other) =>
-        one.severity.localeCompare(other.severity) ||
-        one.path.localeCompare(other.path) ||
-        one.line - other.line,
-    );
+    .sort((one, other) => one.severity.localeCompare(other.severity) || byPlace(one, other));
 }
 
 /** What a crewmate reads back: a line for each finding. */
@@ -26,6 +21,12 @@ export function formatPanelLint(findings: readonly PanelFinding[]): string {
   return findings
     .map(({ severity, path, line, rule, words }) => `${severity}: ${path}:${line} [${rule}] ${words}`)
     .join('\n');
+}
+
+type Place = Pick<PanelFinding, 'path' | 'line'>;
+
+function byPlace(one: Place, other: Place): number {
+  return one.path.localeCompare(other.path) || one.line - other.line;
 }
 
 function lintPanel(files: readonly PanelSourceFile[]): readonly PanelFinding[] {
@@ -43,6 +44,7 @@ function lintPanel(files: readonly PanelSourceFile[]): readonly PanelFinding[] {
       ...styleFindings([...nodes.flatMap(declarationsOf), ...declarations]),
     ].map((found) => ({ path, ...found }));
   });
+  accents.sort(byPlace);
   const second = accents.find(({ token }) => token !== accents[0]?.token);
   return second ? [...findings, { ...TWO_ACCENTS, path: second.path, line: second.line }] : findings;
 }
@@ -78,7 +80,7 @@ function emojiIn({ text, line }: Text): readonly Found[] {
   }));
 }
 
-interface Accent extends Pick<PanelFinding, 'path' | 'line'> {
+interface Accent extends Place {
   readonly token: string | undefined;
 }
 

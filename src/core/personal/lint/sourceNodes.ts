@@ -8,7 +8,7 @@ import type {
   OptionalMemberExpression,
 } from '@babel/types';
 
-/** Every node of a module in the order of its text; none where it can't be parsed, which its build tells of. */
+/** Every node of a module, in no order; none where it can't be parsed, which its build tells of. */
 export function sourceNodes(path: string, text: string): readonly Node[] {
   try {
     const plugins = path.endsWith('x') ? (['typescript', 'jsx'] as const) : (['typescript'] as const);
@@ -26,17 +26,19 @@ export function nodesUnder(root: Node, into: (node: Node) => boolean = () => tru
   const waiting = [root];
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     found.push(node);
-    if (node !== root && !into(node)) continue;
-    waiting.push(...childrenOf(node).reverse());
+    if (node === root || into(node)) addChildren(node, waiting);
   }
   return found;
 }
 
-function childrenOf(node: Node): Node[] {
-  return Object.entries(node)
-    .filter(([key]) => !key.endsWith('Comments'))
-    .flatMap(([, value]) => value as unknown)
-    .filter(isNode);
+/** A large module has a million nodes: nothing is made for each here. */
+function addChildren(node: Node, waiting: Node[]): void {
+  for (const key in node) {
+    if (key === 'loc' || key.endsWith('Comments')) continue;
+    const value: unknown = Reflect.get(node, key);
+    if (Array.isArray(value)) for (const each of value) isNode(each) && waiting.push(each);
+    else if (isNode(value)) waiting.push(value);
+  }
 }
 
 function isNode(value: unknown): value is Node {
