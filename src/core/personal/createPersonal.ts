@@ -59,7 +59,9 @@ export function createPersonal(ground: PersonalGround) {
   personalExtensions.followLiveTasks(liveBuilds);
   /** The id of the workspace's project. Its folder is there afterwards. */
   const workspaceProject = async (): Promise<string> => {
-    await personalWorkspace.seed();
+    const { created } = await personalWorkspace.seed();
+    // From now on what a crewmate saves is noticed.
+    if (created) await personalExtensions.refresh();
     return (await repoRegistry.ensurePersonal()).id;
   };
   const panelBuilding = Object.assign(liveBuilds, { workspaceProject });

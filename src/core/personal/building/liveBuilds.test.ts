@@ -35,6 +35,7 @@ class Building {
         lint: async () => '',
       },
       panels: {
+        areOff: false,
         refresh: () => this.builds.look(),
         viewOf: (id) => (this.stamps.has(id) ? viewOf(id, this.broken.has(id)) : undefined),
       },

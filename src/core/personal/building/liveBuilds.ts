@@ -32,6 +32,8 @@ export interface BuiltWorkspace {
 
 /** The panels as they are built and shown. */
 export interface BuiltPanels {
+  /** The captain turned panels off, or had to start without them: none is built. */
+  readonly areOff: boolean;
   /** Settles once what lies in the workspace now is built and told to the windows. */
   refresh(): Promise<void>;
   /** A draft where there is one, else the panel. */
@@ -78,6 +80,8 @@ const PANEL_BUILDS: Setting<Readonly<Record<string, Build>>> = {
 
 /** Under load a page takes that long to load its frame. */
 const PLACE_WAIT_MS = 15_000;
+const PANELS_ARE_OFF =
+  'panels are turned off in Settings → General, so the window builds none. What you wrote is kept, and shows once they are on again';
 const NOTHING_TO_PLACE = 'nothing to place: no extension has uncommitted changes. Pass id to look at one';
 
 /**
@@ -127,6 +131,7 @@ export class LiveBuilds implements LiveTasks {
   /** Puts the task's changed panels on their rails, or the one that is named, and answers what the window makes of them. */
   async place(taskId: string, panelId?: string): Promise<PlaceAnswer> {
     const { panels } = this.#host;
+    if (panels.areOff) return { ok: false, reason: PANELS_ARE_OFF };
     const ids = await this.#order.run(async () => {
       const changed = await this.#changed(taskId);
       return panelId === undefined ? this.#ownOf(taskId, changed) : [panelId];

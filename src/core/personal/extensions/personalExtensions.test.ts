@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
+import type { PersonalExtensionView } from '../../../shared/panels/snapshot.ts';
 import { git } from '../../git/gitProcess.ts';
 import { openInMemoryDatabase } from '../../storage/database.ts';
 import { SettingsStore } from '../../storage/settings/settingsStore.ts';
@@ -30,13 +31,15 @@ class Panels {
   readonly dir: string;
   readonly openTasks = new Set<string>();
   enabled = true;
+  readonly #watch: boolean;
   readonly #db = openInMemoryDatabase();
   readonly store = new PersonalStore({ db: this.#db, now: () => 1 });
   readonly workspace: PersonalWorkspace;
   extensions: PersonalExtensions;
   builds: LiveBuilds;
 
-  constructor(t: TestContext) {
+  constructor(t: TestContext, watch = false) {
+    this.#watch = watch;
     this.dir = testFolder(t);
     this.workspace = new PersonalWorkspace({
       dir: join(this.dir, 'personal'),
@@ -54,7 +57,7 @@ class Panels {
       builtFor: '1.0.0',
       enabled: () => this.enabled,
       isOpen: (taskId) => this.openTasks.has(taskId),
-      watch: false,
+      watch: this.#watch,
       ...{ host: NO_SERVERS, store: this.store, now: () => 1 },
     });
   }
@@ -131,6 +134,8 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
   panels.enabled = false;
   await panels.extensions.refresh();
   assert.deepEqual(panels.extensions.snapshot.extensions, []);
+  const answer = await panels.builds.place('t1', 'clock');
+  assert.match(answer.ok ? '' : answer.reason, /^panels are turned off/);
 });
 
 test('a panel that a crewmate changes keeps its rail as it was until it is placed, also over a restart', async (t) => {
@@ -209,4 +214,22 @@ test('the examples that crewmates start from can be built, and break no rule of 
     assert.ok(frame, id);
     if (server === null) assert.equal(error, null, id);
   }
+});
+
+test('what is saved in the workspace is built and told by itself', async (t) => {
+  const panels = new Panels(t, true);
+  await panels.workspace.seed();
+  await panels.extensions.start();
+  t.after(() => panels.extensions.dispose());
+  const told = async (change: () => void) => {
+    const { promise, resolve } = Promise.withResolvers<readonly PersonalExtensionView[]>();
+    const end = panels.extensions.subscribe(
+      ({ extensions }) => extensions.some(({ frame }) => frame) && resolve(extensions),
+    );
+    change();
+    return (await promise.finally(end))[0]?.frame?.version;
+  };
+  const first = await told(() => panels.write({ 'clock/panel.tsx': PAGE('one') }));
+  const second = await told(() => panels.write({ 'clock/panel.tsx': PAGE('two') }));
+  assert.ok(first && second && first !== second);
 });

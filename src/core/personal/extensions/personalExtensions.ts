@@ -120,6 +120,10 @@ export class PersonalExtensions implements BuiltPanels {
     this.#tell();
   }
 
+  get areOff(): boolean {
+    return !this.#options.enabled();
+  }
+
   viewOf(id: string): PersonalExtensionView | undefined {
     const { drafts, extensions } = this.#snapshot;
     return [...drafts, ...extensions].find((view) => view.id === id);
@@ -191,9 +195,9 @@ export class PersonalExtensions implements BuiltPanels {
   }
 
   async #build(): Promise<void> {
-    const { enabled } = this.#options;
-    const own = enabled() ? await this.#ownPlaces() : [];
-    const places = enabled() ? [...own, ...this.#installedPlaces(own)] : [];
+    const { areOff } = this;
+    const own = areOff ? [] : await this.#ownPlaces();
+    const places = areOff ? [] : [...own, ...this.#installedPlaces(own)];
     const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
     if (this.#isOver) return;
     const isDraft = ({ id, source }: BuiltPanel) => source === 'yours' && this.#live.taskOf(id) !== undefined;
@@ -201,13 +205,17 @@ export class PersonalExtensions implements BuiltPanels {
     const drafted = new Set(this.#drafts.map(({ id }) => id));
     const before = drafted.size === 0 ? [] : this.#placed.read().filter(({ id }) => drafted.has(id));
     this.#panels = [...built.filter((panel) => !isDraft(panel)), ...before];
-    if (enabled()) this.#placed.keep(this.#panels);
+    if (!areOff) this.#placed.keep(this.#panels);
     this.#tell();
   }
 
   async #ownPlaces(): Promise<readonly PanelPlace[]> {
     const { workspace, watch = true } = this.#options;
-    if (!(await workspace.exists())) return [];
+    if (!(await workspace.exists())) {
+      this.#endWatch?.();
+      this.#endWatch = undefined;
+      return [];
+    }
     if (watch) {
       this.#endWatch ??= watchWorkspace(workspace.dir, () => {
         this.refresh().catch((error: unknown) => {
