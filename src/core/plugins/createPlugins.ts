@@ -8,6 +8,7 @@ import type { HostCapabilities } from '../host.ts';
 import { compilePersonalModule } from '../personal/compiler/compilePersonalModule.ts';
 import { PersonalCompileError } from '../personal/compiler/personalCompileError.ts';
 import type { PersonalStore } from '../personal/personalStore.ts';
+import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import { PluginFetcher } from './pluginFetcher.ts';
 import { PluginInstaller } from './pluginInstaller.ts';
@@ -20,10 +21,12 @@ export interface PluginsGround {
   readonly paths: Pick<AppPaths, 'pluginsDir' | 'pluginsStagingDir' | 'personalWorkspaceDir'>;
   readonly cards: Pick<CardService, 'has' | 'hostCards'>;
   readonly personalStore: Pick<PersonalStore, 'empty'>;
+  readonly panelsSwitch: Pick<PanelsSwitch, 'get'>;
 }
 
 /** What others made and the captain adds. */
-export function createPlugins({ db, host, ticker, paths, cards, personalStore }: PluginsGround) {
+export function createPlugins(ground: PluginsGround) {
+  const { db, host, ticker, paths, cards, personalStore, panelsSwitch } = ground;
   const homePlugins = new PluginInstaller({
     stagingDir: paths.pluginsStagingDir,
     pluginsDir: paths.pluginsDir,
@@ -32,6 +35,7 @@ export function createPlugins({ db, host, ticker, paths, cards, personalStore }:
     cards,
     // A panel of the captain's own is a folder there, also while it is being built.
     isTaken: (id) => existsSync(join(paths.personalWorkspaceDir, id)),
+    areShown: () => panelsSwitch.get().enabled,
     compileFault: (id, dir, outputDir) => compileFault(id, dir, outputDir, host.app.version),
     emptyStore: (id) => personalStore.empty(id),
   });

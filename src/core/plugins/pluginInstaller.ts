@@ -27,6 +27,8 @@ export interface PluginInstallerOptions {
   };
   /** Whether a panel of the captain's own, or one that is being built, has the id. */
   readonly isTaken: (id: string) => boolean;
+  /** Whether panels that aren't the app's own are shown at all. */
+  readonly areShown: () => boolean;
   /** What keeps the panel in a folder from being compiled; whatever it makes goes into `outputDir`. */
   readonly compileFault: (id: string, dir: string, outputDir: string) => Promise<string | undefined>;
   /** Empties what a panel of that id kept. */
@@ -121,7 +123,7 @@ export class PluginInstaller implements InstalledPanels {
 
   /** Nothing is awaited here: a press on the card finds all of one version, or all of the other. */
   #stage(panel: FetchedPanel, place: PluginPlace, files: string): InstallAnswer {
-    const { stagingDir, records, cards, isTaken } = this.#options;
+    const { stagingDir, records, cards, isTaken, areShown } = this.#options;
     const { id, name, manifest } = panel;
     this.#dropUnasked();
     const held = [...records.installed(), ...records.staged()].filter((record) => record.id === id);
@@ -133,9 +135,12 @@ export class PluginInstaller implements InstalledPanels {
     moveFolder(files, join(stagingDir, id));
     const isUpdate = held.some(({ staged }) => !staged);
     cards.hostCards.raiseHostCard(consentCard(panel, place, isUpdate, (click) => this.#add(click)));
+    const off = areShown()
+      ? ''
+      : ' Their panels are turned off: it shows once they turn them on in Settings, General.';
     return {
       cardId: consentCardId(id),
-      text: `A card asks the user whether to add "${panel.title}". It is added once they press "Add it" there; raise no card of your own for it.`,
+      text: `A card asks the user whether to add "${panel.title}". It is added once they press "Add it" there; raise no card of your own for it.${off}`,
     };
   }
 
