@@ -3,8 +3,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { HostCapabilities } from '../core/host.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
-import type { AnyCommandId, PanelCommandId } from '../shared/keyboard/commands.ts';
-import type { CommandKeys } from '../shared/keyboard/keymap.ts';
+import type { AnyCommandId } from '../shared/keyboard/commands.ts';
 import { readFrameLib } from './frames/frameLib.ts';
 import { FrameMountRegistry, type PanelSources } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
@@ -19,6 +18,7 @@ import { answerPages } from './ipc/requestBridge.ts';
 import { SavedCardFileStore } from './ipc/savedCardFiles.ts';
 import { windowHandlers } from './ipc/windowHandlers.ts';
 import { installedKeys } from './keyboard/installedKeys.ts';
+import { createPanelKeys } from './keyboard/panelKeys.ts';
 import { followWindowCommands, type WindowCommands } from './keyboard/windowCommands.ts';
 import { isSizeCommand, windowSizeCommands } from './keyboard/windowSize.ts';
 import type { OpenPage } from './openOutside.ts';
@@ -50,8 +50,6 @@ export interface WindowApp {
   /** Ends the app, and starts it again once it has let go of everything. */
   readonly relaunch: (options?: RelaunchOptions) => void;
 }
-
-const NO_PANEL_KEYS: readonly CommandKeys<PanelCommandId>[] = [];
 
 /** Puts together what stands behind the app's windows. Nothing is started by this. */
 export function createWindowApp({ webView, host, openPage, pages }: WindowAppOptions): WindowApp {
@@ -86,7 +84,10 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     }),
     panels: { version, pins: frameLib.pins, files: panelFilesFrom(shell), pinsOf: async () => undefined },
   });
-  const bindings = installedKeys(() => preferences()?.keymap().saved, platform === 'darwin' ? 'mac' : 'ctrl');
+  const keySystem = platform === 'darwin' ? 'mac' : 'ctrl';
+  const savedKeys = () => preferences()?.keymap().saved;
+  const bindings = installedKeys(savedKeys, keySystem);
+  const panelKeys = createPanelKeys(savedKeys, keySystem);
   const changeSize = windowSizeCommands(shell);
   const commands = new WeakMap<WebWindow, WindowCommands>();
   const run = (window: WebWindow, command: AnyCommandId) => {
@@ -100,7 +101,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     frames.followPage(window);
     const keys = {
       bindings,
-      panels: () => NO_PANEL_KEYS,
+      panels: () => panelKeys.of(window),
       run: (command: AnyCommandId) => run(window, command),
     };
     commands.set(window, followWindowCommands(window, keys));
@@ -125,7 +126,12 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     }),
     ...chooseHandlers(shell, webView),
     ...frameHandlers(frames),
-    ...windowHandlers({ notices: notifications, commandsOf: (window) => commands.get(window), platform }),
+    ...windowHandlers({
+      notices: notifications,
+      commandsOf: (window) => commands.get(window),
+      panelKeys,
+      platform,
+    }),
   };
   const answer = answerPages(shell, handlers);
   webView.answerRequests(async (request) => {

@@ -1,5 +1,6 @@
 import type { HostPlatform } from '../../core/host.ts';
 import type { CardNotices } from '../host/notifications.ts';
+import type { PanelKeys } from '../keyboard/panelKeys.ts';
 import type { WindowCommands } from '../keyboard/windowCommands.ts';
 import type { WebWindow } from '../webview/webview.ts';
 import { hostHandlers, OK } from './hostHandlers.ts';
@@ -7,16 +8,22 @@ import { hostHandlers, OK } from './hostHandlers.ts';
 export interface WindowHandlersOptions {
   readonly notices: Pick<CardNotices, 'takeNotifiedCard'>;
   readonly commandsOf: (window: WebWindow) => WindowCommands | undefined;
+  readonly panelKeys: Pick<PanelKeys, 'offer'>;
   readonly platform: HostPlatform;
 }
 
 /** What a window's page asks about the window itself. */
 export function windowHandlers(options: WindowHandlersOptions) {
-  const { notices, commandsOf, platform } = options;
+  const { notices, commandsOf, panelKeys, platform } = options;
   return hostHandlers({
     'amx:cards:take-notified': () => ({ cardId: notices.takeNotifiedCard() }),
     'amx:keyboard:offer': (window, key, frame) => {
       commandsOf(window)?.offerWindowKey(key, frame);
+      return OK;
+    },
+    'amx:keyboard:panels': async (window, commands) => {
+      panelKeys.offer(window, commands);
+      await commandsOf(window)?.refresh();
       return OK;
     },
     'amx:keyboard:record': async (window, recording) => {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { PANEL_COMMAND_ID_MAX } from '../keyboard/commands.ts';
 import { offeredKeySchema } from '../keyboard/typing.ts';
 import {
   CHOSEN_FILES_MAX,
@@ -32,6 +33,13 @@ export const healthcheckSchema = z.object({
 });
 
 const presenceSchema = z.object({ startAtLogin: z.boolean(), showInDock: z.boolean() });
+/** The most commands that the panels of a window bring. */
+const PANEL_COMMANDS_OFFERED_MAX = 2_000;
+const panelIdPart = z.string().max(PANEL_COMMAND_ID_MAX / 2);
+const panelCommandOfferSchema = z.strictObject({
+  id: z.templateLiteral(['panel:', panelIdPart, ':', panelIdPart]),
+  suggestedKey: z.string().optional(),
+});
 const url = z.object({ url: z.string() });
 /** The folder that a dialog opens in. */
 const startAt = z.tuple([z.string().max(FILE_PATH_MAX_CHARS).nullish()]);
@@ -82,6 +90,12 @@ export const shellRequests = {
   /** A press that a document did not type with: its own, or one of the frame of that name. */
   'amx:keyboard:offer': {
     request: z.tuple([offeredKeySchema, z.string().nullable()]),
+    response: okSchema,
+    ...hostRead,
+  },
+  /** The commands that the panels of this window bring now, each with the key that it would like. */
+  'amx:keyboard:panels': {
+    request: z.tuple([z.array(panelCommandOfferSchema).max(PANEL_COMMANDS_OFFERED_MAX)]),
     response: okSchema,
     ...hostRead,
   },

@@ -1,5 +1,7 @@
+import { panelCommandGone } from '../../../shared/i18n/messages.ts';
 import { cardTabs, hasCardControl } from '../cards/cardCommands.ts';
 import { modalOpen } from '../focus/available.ts';
+import { panelCommands } from '../panels/commands/panelCommands.ts';
 import { CARD_TABS, CLEAR, type WindowFacts } from './windowFacts.ts';
 
 const VIEWER = '[data-picture-viewer]';
@@ -16,6 +18,10 @@ export function readWindowFacts(): WindowFacts {
     threadJump: hasCardControl('[data-thread-jump]'),
     tabs: readTabs(),
     computers: readCrewPages(),
+    panelCommand: (id, recording) => {
+      const command = panelCommands.get(id);
+      return command ? command.refusal(recording) : panelCommandGone();
+    },
   };
 }
 

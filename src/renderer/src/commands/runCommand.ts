@@ -1,4 +1,5 @@
 import { type CommandId, isCommandId, isMoveCommand } from '../../../shared/keyboard/commands.ts';
+import { panelCommands } from '../panels/commands/panelCommands.ts';
 import type { ShellStore } from '../state/shellStore.ts';
 import { commandRefusal } from './commandRefusal.ts';
 import { readWindowFacts } from './readWindowFacts.ts';
@@ -6,7 +7,12 @@ import { SHELL_COMMANDS } from './shellCommands.ts';
 
 /** Runs a command as its key would, unless something refuses it now. */
 export function runCommand(id: string, store: ShellStore): void {
-  if (isCommandId(id) && mayRun(id, store)) SHELL_COMMANDS[id]?.(store.getState());
+  if (isCommandId(id)) {
+    if (mayRun(id, store)) SHELL_COMMANDS[id]?.(store.getState());
+    return;
+  }
+  const command = panelCommands.get(id);
+  if (command && commandRefusal(command.id, store.getState(), readWindowFacts()) === undefined) command.run();
 }
 
 /** The keys that move work wherever the arrows do, in dialogs too. */

@@ -1,5 +1,6 @@
 import { REGION_REACHED } from '../focus/windowRegions.ts';
 import { onResync } from '../state/home/resyncReads.ts';
+import { followPanelCommands } from './commands/followPanelCommands.ts';
 import { pushPanelFocus } from './frame/panelAsks.ts';
 import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
@@ -17,6 +18,7 @@ export function startPanels(): typeof Panels {
   const warn = (message: string) => console.warn(`[panels] ${message}`);
   const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, warn, hearPersonalPanels);
   tellPanelMounts();
+  followPanelCommands();
   onResync(refresh);
   addEventListener(REGION_REACHED, ({ target }) => {
     const panel = target instanceof HTMLElement ? target.dataset.sidePanel : undefined;

@@ -13,7 +13,7 @@ import {
   shellCommandsFound,
   shellNoCommand,
 } from '../../../shared/i18n/messages.ts';
-import { isCommandId } from '../../../shared/keyboard/commands.ts';
+import { isCommandId, type PanelCommandId } from '../../../shared/keyboard/commands.ts';
 import { commandRefusal } from '../commands/commandRefusal.ts';
 import { readWindowFacts } from '../commands/readWindowFacts.ts';
 import { runCommand } from '../commands/runCommand.ts';
@@ -21,7 +21,8 @@ import { SHELL_COMMANDS } from '../commands/shellCommands.ts';
 import { isComposing, SearchGlyph } from '../design/index.ts';
 import { available, focusTakenElsewhere } from '../focus/available.ts';
 import { focusRegion, hasRegions } from '../focus/windowRegions.ts';
-import { CommandKey } from '../keys/CommandKey.tsx';
+import { BindingCaps, CommandKey } from '../keys/CommandKey.tsx';
+import { panelCommands } from '../panels/commands/panelCommands.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import type { ShellState } from '../state/shellStore.ts';
 import { type CommandRow, commandRows, stepSelection } from './commandRows.ts';
@@ -130,9 +131,14 @@ function Row({ id, row, isSelected, onRun, onRest }: RowProps) {
     >
       <span className="command-search-label">{row.label}</span>
       {row.refusal !== undefined && <span className="command-search-refusal">{row.refusal}</span>}
-      {isCommandId(row.id) && <CommandKey command={row.id} />}
+      {isCommandId(row.id) ? <CommandKey command={row.id} /> : <PanelCommandKey id={row.id} />}
     </button>
   );
+}
+
+function PanelCommandKey({ id }: { readonly id: PanelCommandId }) {
+  const binding = panelCommands.get(id)?.keys[0];
+  return binding && <BindingCaps binding={binding} />;
 }
 
 /** The commands that this window has, each refused as it will be once the search has closed. */
@@ -140,8 +146,11 @@ function rowsFor(query: string, state: ShellState): readonly CommandRow[] {
   const { bindings, keySystem } = state;
   const after = { ...state, commandSearchOpen: false };
   const facts = readWindowFacts();
-  return commandRows(query, (id) => commandRefusal(id, after, facts), { bindings, keySystem }).filter(
-    ({ id }) => isCommandId(id) && SHELL_COMMANDS[id] && (hasRegions() || !id.startsWith('regions.')),
+  const panels = panelCommands.list().map(({ keys: _, ...command }) => command);
+  return commandRows(query, (id) => commandRefusal(id, after, facts), {
+    ...{ bindings, keySystem, panels },
+  }).filter(({ id }) =>
+    isCommandId(id) ? SHELL_COMMANDS[id] && (hasRegions() || !id.startsWith('regions.')) : true,
   );
 }
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
+import { usePanelKeys } from '../commands/usePanelKeys.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { PanelFrame } from './PanelFrame.tsx';
 import { type PanelBody, panelBodies } from './panelBodies.ts';
@@ -11,8 +12,9 @@ export function FramedPanelBody({ panel }: { readonly panel: SidePanel }) {
   const { id, title, size, frame } = panel;
   const { version, draft = false } = frame;
   const view = usePanelView();
+  const keys = usePanelKeys(panel);
   const asked = usePanelAsks(id, !draft);
-  const state = useMemo((): PanelViewState => ({ view, keys: {}, ...asked }), [view, asked]);
+  const state = useMemo((): PanelViewState => ({ view, keys, ...asked }), [view, keys, asked]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version begins anew.
   useEffect(() => {
     panelBodies.change(id, draft, { state: 'loading' });

@@ -5,6 +5,7 @@ import { CardCorner } from '../../cards/frame/CardCorner.tsx';
 import type { HeldEntryViewProps } from '../../cards/heldEntryViewProps.ts';
 import { Badge } from '../../design/index.ts';
 import { shellStore } from '../../state/shell.ts';
+import { usePanelKeys } from '../commands/usePanelKeys.ts';
 import { pluginHost } from '../host/pluginHost.ts';
 import { PanelFrame } from './PanelFrame.tsx';
 import { usePanelView } from './usePanelView.ts';
@@ -18,10 +19,11 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
   const panel = panels.find((each) => each.id === panelId);
   const heading = useId();
   const window = usePanelView();
+  const keys = usePanelKeys(panel);
   const state = useMemo((): PanelViewState => {
     const own = { ...(data !== undefined && { data }), ...(kept !== undefined && { kept }) };
-    return { view: window, keys: {}, card: { ...own, revision } };
-  }, [window, data, kept, revision]);
+    return { view: window, keys, card: { ...own, revision } };
+  }, [window, keys, data, kept, revision]);
   useEffect(() => {
     if (!panel) onReady();
   }, [panel, onReady]);

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
 import { after, test } from 'node:test';
 import { CALM, PageStage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
@@ -30,6 +29,7 @@ export default function Probe(props) {
 }`;
 
 const BROKEN = `export default function Broken() { throw new Error('no such clock'); }`;
+let offered: unknown;
 let mounts: readonly PanelMount[] = [];
 const kept = new Map<string, StoreValue>();
 const ran: unknown[] = [];
@@ -52,6 +52,10 @@ const answers: HomeAnswers = {
     action === 'double'
       ? { ok: true, result: [input ?? null, input ?? null] }
       : { ok: false, error: `no "${action}"` },
+  'amx:keyboard:panels': (commands) => {
+    offered = commands;
+    return { ok: true };
+  },
   'amx:task:run': (...asked) => {
     ran.push(asked);
     return { ok: true };
@@ -67,7 +71,10 @@ const probe: PersonalExtensionView = {
   ...{ order: 1, size: 'content', present: true, ownPresence: false, moves: true, running: false },
   ...{ reads: ['tasks.board'], sql: [], changes: [], integrations: [], error: null },
   ...{ panel: { version: '1' }, server: { version: '1' }, frame: { version: '1' }, cardViews: ['probe'] },
-  ...{ header: [{ name: 'find', title: 'Find', icon: 'M4 4h16v16H4z' }], commands: [] },
+  ...{
+    header: [{ name: 'find', title: 'Find', icon: 'M4 4h16v16H4z' }],
+    commands: [{ name: 'count', title: 'Count the probes', suggestedKey: '⌘⇧Y' }],
+  },
 };
 const data = Buffer.from(PAGE).toString('base64');
 const files = ['panel.mjs', 'cards/probe.mjs'].map((path) => ({ path, data }));
@@ -130,10 +137,20 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   const CARD = '[data-stage-entry="shown"] [data-response-card="panel"] iframe';
   await until(`document.querySelector('${CARD}')?.getBoundingClientRect().height > 200`);
   await has('card', '"revision":0');
-  writeFileSync('/tmp/window-task/card.png', await person.picture());
 
   await person.click('[data-panel-button="find"]');
   await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');
+  // A command's key, wherever the keyboard is, and its name in command search.
+  await has('panel', '"keys":{"count":"Ctrl+Shift+Y"}');
+  assert.deepEqual(offered, [{ id: 'panel:probe:count', suggestedKey: '⌘⇧Y' }]);
+  window.push('amx:keyboard:command', { command: 'panel:probe:count' });
+  await has('panel', '"asks":{"find":1,"count":1}');
+  window.push('amx:keyboard:command', { command: 'commands.search' });
+  await until(`document.querySelector('.command-search-field') === document.activeElement`);
+  for (const letter of 'probes') await person.press(letter);
+  await until(`document.querySelectorAll('.command-search-row').length === 1`);
+  await person.press('Enter');
+  await has('panel', '"asks":{"find":1,"count":2}');
 
   // Whoever builds panels hears how they stand, that of a draft too.
   const mountOf = (id: string) => mounts.find((mount) => mount.id === id);

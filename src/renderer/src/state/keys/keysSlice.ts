@@ -2,7 +2,7 @@ import type { PushPayload } from '../../../../shared/ipc.ts';
 import type { KeySystem } from '../../../../shared/keyboard/chords.ts';
 import { type Bindings, resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import type { SteerwrightApi } from '../../../../shared/pageApi.ts';
-import { DEFAULT_SAVED_KEYMAP } from '../../../../shared/records/keymap.ts';
+import { DEFAULT_SAVED_KEYMAP, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import type { Slice } from '../slice.ts';
 import { type KeyReminders, savedKeyReminders, saveKeyReminders } from './keyReminders.ts';
 
@@ -13,6 +13,8 @@ export interface KeysSlice {
   readonly keySystem: KeySystem;
   /** The keys of every command, as they are installed. */
   readonly bindings: Bindings;
+  /** The person's own choice of them, from which those of panels' commands come too. */
+  readonly savedKeys: SavedKeymap;
   /** The keys that would finish the two-key shortcut just begun. */
   readonly nextKeys: NextKeys;
   /** This window's own choice, which the home doesn't know. */
@@ -39,12 +41,13 @@ export const keysSlice: Slice<KeysSlice, KeysApi> = ({ set, get, api, keySystem,
   return {
     keySystem,
     bindings: resolveBindings(DEFAULT_SAVED_KEYMAP, keySystem),
+    savedKeys: DEFAULT_SAVED_KEYMAP,
     nextKeys: [],
     keyReminders: savedKeyReminders(storage),
 
     async loadKeys() {
       const read = await api.settings.getKeys().catch(() => null);
-      if (read) set({ bindings: resolveBindings(read.saved, keySystem) });
+      if (read) set({ savedKeys: read.saved, bindings: resolveBindings(read.saved, keySystem) });
     },
     applyNextKeys: (nextKeys) => set({ nextKeys }),
     setKeyReminders: (on) => remind({ on }),

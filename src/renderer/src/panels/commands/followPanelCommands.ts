@@ -1,0 +1,50 @@
+import { panelCommandKeys } from '../../../../shared/keyboard/keymap.ts';
+import { ignored } from '../../common/ignored.ts';
+import { shellStore } from '../../state/shell.ts';
+import { pushPanelAsk } from '../frame/panelAsks.ts';
+import { pluginHost } from '../host/pluginHost.ts';
+import { panelRail } from '../rails/panelRail.ts';
+import { railStore } from '../rails/railStore.ts';
+import { panelCommandRefusal } from './panelCommandRefusal.ts';
+import { panelCommands } from './panelCommands.ts';
+import { panelCommandsOf } from './panelCommandsOf.ts';
+
+/** Offers the commands of the panels that are there to the window, and their keys to the program, for as long as the page lives. */
+export function followPanelCommands(): void {
+  const offer = () => {
+    const declared = panelCommandsOf(pluginHost.sidePanels.list());
+    const { savedKeys, keySystem } = shellStore.getState();
+    const keys = panelCommandKeys(declared, savedKeys, keySystem);
+    panelCommands.offer(
+      declared.map(({ id, panel, name, title, words, isOwn }) => ({
+        id,
+        label: () => title,
+        ...(words !== undefined && { otherWords: () => words }),
+        isOwn,
+        keys: keys.find(({ command }) => command === id)?.keys ?? [],
+        refusal: (recording) =>
+          panelCommandRefusal(
+            {
+              panels: pluginHost.sidePanels.list(),
+              layout: shellStore.getState().layout,
+              saidOf: panelRail.get,
+            },
+            panel.id,
+            recording,
+          ),
+        run() {
+          shellStore.getState().setView('home');
+          if (railStore.isCollapsed(panel.id)) railStore.toggleCollapsed(panel.id);
+          pushPanelAsk(panel.id, name, 'key');
+        },
+      })),
+    );
+    const offered = declared.map(({ id, suggestedKey }) => ({ id, ...(suggestedKey && { suggestedKey }) }));
+    ambrovex.keyboard.offerPanelCommands(offered).catch(ignored);
+  };
+  pluginHost.subscribe(offer);
+  shellStore.subscribe((now, before) => {
+    if (now.savedKeys !== before.savedKeys) offer();
+  });
+  offer();
+}
