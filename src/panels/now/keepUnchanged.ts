@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 interface Named {
   readonly id: string;
 }

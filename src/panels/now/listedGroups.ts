@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import type { TagGroup, TagGroupKey } from './tagGroups.ts';
 import { GROUPS, type TaskGroup, type TaskRow, type TaskRows } from './taskRows.ts';
 

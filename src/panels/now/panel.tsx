@@ -1,23 +1,29 @@
-import { NOW_GROUPS, nowGroupOf, type PanelProps, useRead } from '@ambrovex/contracts';
-import { Label } from '@ambrovex/ui';
+import { nowCountsLine, nowPanelUnread, type PanelProps, useRead } from '@ambrovex/contracts';
+import { Empty } from '@ambrovex/ui';
+import { useEffect, useRef } from 'react';
+import { keepUnchanged } from './keepUnchanged.ts';
+import { TaskList } from './TaskList.tsx';
+import type { PanelTaskRow } from './taskBoard.ts';
+import { useListLook } from './useListLook.ts';
+import './panel.css';
 
-/** The work by what it waits for. */
-export default function Tasks({ reads, point }: PanelProps) {
-  const { value: board } = useRead(reads, 'tasks.board', {});
-  const groups = Object.groupBy(board?.tasks ?? [], (task) => nowGroupOf(task) ?? 'landed');
-  return Object.entries(NOW_GROUPS).map(([group, title]) => {
-    const tasks = groups[group as keyof typeof NOW_GROUPS] ?? [];
-    return (
-      tasks.length > 0 && (
-        <section key={group} data-now-group={group}>
-          <Label count={tasks.length}>{title()}</Label>
-          {tasks.map(({ id, title: words }) => (
-            <button key={id} type="button" data-now-row={id} onClick={() => point.openTask(id)}>
-              {words}
-            </button>
-          ))}
-        </section>
-      )
-    );
-  });
+/** The captain's tasks by what they wait for. */
+export default function Tasks(props: PanelProps) {
+  const { value: board, error } = useRead(props.reads, 'tasks.board', {});
+  const [look, onLook] = useListLook(props.store);
+  const tasks = useUnchanged(board?.tasks ?? []);
+  const counts = board && nowCountsLine(board);
+  const { rail } = props;
+  useEffect(() => {
+    if (counts !== undefined) void rail.summarize(counts);
+  }, [rail, counts]);
+  if (!board || !look) return error && <Empty>{nowPanelUnread()}</Empty>;
+  return <TaskList {...props} board={{ ...board, tasks }} look={look} onLook={onLook} />;
+}
+
+/** The rows of the newest read, each the same object for as long as it reads the same. */
+function useUnchanged(next: readonly PanelTaskRow[]): readonly PanelTaskRow[] {
+  const kept = useRef(next);
+  kept.current = keepUnchanged(kept.current, next);
+  return kept.current;
 }

@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import { nowPanelNoTag } from '@ambrovex/contracts';
 import type { PanelProject } from './taskBoard.ts';
 import { tagsByName } from './taskChips.ts';

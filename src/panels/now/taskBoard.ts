@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import type { ReadResult } from '@ambrovex/contracts';
 
 type Board = ReadResult<'tasks.board'>;

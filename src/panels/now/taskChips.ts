@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import { nowGroupOf, nowPanelAllProjects, nowPanelAllTags, nowPanelNoTag } from '@ambrovex/contracts';
 import { isClosed, type PanelProject, type PanelTaskBoard } from './taskBoard.ts';
 import { NO_TAG, passesFilter, type TaskFilter } from './taskFilter.ts';

@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import { foldForSearch } from '@ambrovex/contracts';
 import type { PanelTaskRow } from './taskBoard.ts';
 

@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import { type NowGroup, nowGroupOf } from '@ambrovex/contracts';
 import {
   byClosing,

@@ -1,5 +1,3 @@
-// Waits for the list of the Tasks panel.
-
 import {
   NOW_GROUPS,
   nowPanelEarlier,

@@ -1,4 +1,6 @@
 import {
+  taskCountWaiting,
+  taskCountWorking,
   taskGroupBacklog,
   taskGroupLanded,
   taskGroupQueued,
@@ -37,6 +39,19 @@ export function nowGroupOf(row: GroupedRow): NowGroup | undefined {
 export function shownBeforeDone(row: GroupedRow): boolean {
   const group = nowGroupOf(row);
   return group !== undefined && group !== 'landed';
+}
+
+/** Whether there is anything to list, finished work that the board leaves out included. */
+export function onRail({ tasks, closedLeftOut }: Pick<TaskBoard, 'tasks' | 'closedLeftOut'>): boolean {
+  return tasks.length > 0 || Object.values(closedLeftOut?.done ?? {}).some((ids) => ids.length > 0);
+}
+
+/** How much waits for the captain and how much is under way, in one line. */
+export function nowCountsLine({ tasks }: Pick<TaskBoard, 'tasks'>): string {
+  const count = (group: NowGroup) => tasks.filter((row) => nowGroupOf(row) === group).length;
+  return [taskCountWaiting({ count: count('waiting') }), taskCountWorking({ count: count('working') })].join(
+    ' · ',
+  );
 }
 
 export function taskStatusWord(task: TaskStatusInput): string {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { taskRow } from '../../../test/standins/taskRow.ts';
 import type { CardAction } from '../cards/actions.ts';
 import type { TaskView } from '../records/taskBoard.ts';
-import { nowGroupOf } from './nowPanel.ts';
+import { nowCountsLine, nowGroupOf, onRail } from './nowPanel.ts';
 import { withPartsStatus } from './partsStatus.ts';
 import { type AttendedTask, partsDoTheWork, recordAttentionOf } from './recordAttention.ts';
 import { recordBarOf } from './recordBar.ts';
@@ -97,6 +97,22 @@ test('a row lists where the captain looks for it', () => {
     [{ ...open, status: 'dropped', closedReason: 'discarded' }, undefined],
   ];
   for (const [row, group] of groups) assert.equal(nowGroupOf(row), group);
+});
+
+test('the panel of tasks stands on its rail while the board holds any, and counts what waits and what is under way', () => {
+  const answered = taskRow('a', {
+    kind: 'question',
+    status: 'done',
+    closedReason: 'answered',
+    activity: null,
+  });
+  const tasks = [taskRow('b'), taskRow('c'), taskRow('d', { waitingCardId: 'card' })];
+  assert.ok(onRail({ tasks: [answered] }));
+  assert.equal(nowCountsLine({ tasks: [answered] }), '0 waiting · 0 working');
+  assert.equal(nowCountsLine({ tasks }), '1 waiting · 2 working');
+  assert.ok(onRail({ tasks: [], closedLeftOut: { done: { web: ['a'] } } }));
+  assert.ok(!onRail({ tasks: [], closedLeftOut: { done: { web: [] } } }));
+  assert.ok(!onRail({ tasks: [] }));
 });
 
 test('a record says first what keeps its task from going on', () => {

@@ -2,6 +2,7 @@ import { PAGE_API, type SteerwrightApi } from '../../../shared/pageApi.ts';
 import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
 import { onResync } from '../state/home/resyncReads.ts';
 import { shellStore } from '../state/shell.ts';
+import { type BoardFacts, followBoard } from './boardWithCards.ts';
 import { type ReadApi, ReadExecutor } from './readExecutor.ts';
 import { sharedSubscription } from './sharedSubscription.ts';
 
@@ -13,12 +14,10 @@ export function appReadExecutor(): ReadExecutor {
 
 let executor: ReadExecutor | undefined;
 
-type Holding = { readonly board: TaskBoard | null };
-
 /** Whoever holds the board, as the window's store does. */
 export interface BoardHolder {
-  getState(): Holding;
-  subscribe(listener: (now: Holding, before: Holding) => void): () => void;
+  getState(): BoardFacts;
+  subscribe(listener: (now: BoardFacts) => void): () => void;
 }
 
 /** Reads over the page API. The board comes from the window's own, which follows every push already. */
@@ -31,11 +30,9 @@ export function steerwrightReadApi(api: SteerwrightApi, store: BoardHolder): Rea
   };
   const board = sharedSubscription<TaskBoard, TaskBoard>(
     (listener) => {
-      const { board: now } = store.getState();
-      if (now) listener(now);
-      return store.subscribe(({ board: next }, { board: before }) => {
-        if (next && next !== before) listener(next);
-      });
+      const follow = followBoard(listener);
+      follow(store.getState());
+      return store.subscribe(follow);
     },
     (value) => value,
   );

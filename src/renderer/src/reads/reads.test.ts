@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { standInHome } from '../../../../test/standins/standInHome.ts';
+import type { Card } from '../../../shared/cards/card.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
 import type { ReadGrant } from '../../../shared/reads/namedRead.ts';
 import { receiveReadValue, transferReadValue } from '../../../shared/reads/readTransfer.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
-import type { TaskBoard } from '../../../shared/records/taskBoard.ts';
+import type { TaskBoard, TaskView } from '../../../shared/records/taskBoard.ts';
+import type { BoardFacts } from './boardWithCards.ts';
 import { COALESCE_MS, type ReadApi, ReadExecutor } from './readExecutor.ts';
 import { sharedSubscription } from './sharedSubscription.ts';
 
@@ -207,7 +209,27 @@ test("the window's reads go through its page API, and its board is the one that 
   const { steerwrightReadApi } = await import('./appReadExecutor.ts');
   const home = standInHome({ 'amx:quota:snapshot': () => null });
   const board: TaskBoard = { seq: 1, at: 0, projects: [], tasks: [], links: [] };
-  const store = { getState: () => ({ board }), subscribe: () => () => {} };
+  const card: Card = {
+    ...{
+      id: 'host:hello',
+      author: 'host',
+      priority: 40,
+      title: 'Hello',
+      meta: '',
+      body: '',
+      status: 'ready',
+    },
+    ...{ actions: [{ id: 'ok', label: 'OK', variant: 'primary' }], createdAt: 1 },
+  };
+  const facts = (cards: readonly Card[]): BoardFacts => ({ board, cards, heldBackCardIds: [] });
+  let change: (now: BoardFacts) => void = () => {};
+  const store = {
+    getState: () => facts([]),
+    subscribe(listener: (now: BoardFacts) => void) {
+      change = listener;
+      return () => {};
+    },
+  };
   const executor = new ReadExecutor(steerwrightReadApi(home.api, store));
   const heard: unknown[] = [];
   const listener = { onValue: (value: unknown) => heard.push(value), onError: () => assert.fail() };
@@ -218,4 +240,16 @@ test("the window's reads go through its page API, and its board is the one that 
   await new Promise((resolve) => setTimeout(resolve, 2 * COALESCE_MS));
   assert.deepEqual(heard, [board, null, null]);
   assert.deepEqual(home.asked, [['amx:quota:snapshot'], ['amx:quota:snapshot']]);
+
+  heard.length = 0;
+  change(facts([card, { ...card, id: 'host:task', taskId: 't', minimized: true }]));
+  change(facts([{ ...card, minimized: true }]));
+  change(facts([{ ...card, minimized: true, seen: true }]));
+  change(facts([]));
+  const rows = heard.map((each) => Object(each).tasks.map((row: TaskView) => [row.id, row.key, row.title]));
+  assert.deepEqual(
+    rows,
+    [[['card:host:hello', '', 'Hello']], []],
+    'a card put aside without a task is a row',
+  );
 });

@@ -28,6 +28,10 @@ export function PointMenu({ label, items, at, onClose, zIndex }: PointMenuProps)
   const drawn = usePopoverPresence(at !== null, menu, before);
 
   const open = at !== null;
+  // It takes the focus in its place: elsewhere, that would scroll the page to it.
+  useLayoutEffect(() => {
+    if (at && menu.current) placeAtPoint(menu.current, at);
+  }, [at]);
   useLayoutEffect(() => {
     if (!open) {
       layer.current = null;
@@ -36,9 +40,6 @@ export function PointMenu({ label, items, at, onClose, zIndex }: PointMenuProps)
     if (document.activeElement instanceof HTMLElement) before.current = document.activeElement;
     if (menu.current) stepMenuFocus(menu.current, 'first');
   }, [open]);
-  useLayoutEffect(() => {
-    if (at && menu.current) placeAtPoint(menu.current, at);
-  }, [at]);
   useEffect(() => {
     if (!open) return;
     const onPress = ({ target }: PointerEvent) => {

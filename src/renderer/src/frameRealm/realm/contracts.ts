@@ -3,7 +3,13 @@
 export { formatList, formatNumber } from '../../../../shared/i18n/formats.ts';
 export type * from '../../../../shared/panels/contract.ts';
 export type { NowGroup } from '../../../../shared/taskWords/nowPanel.ts';
-export { NOW_GROUPS, nowGroupOf, shownBeforeDone } from '../../../../shared/taskWords/nowPanel.ts';
+export {
+  NOW_GROUPS,
+  nowCountsLine,
+  nowGroupOf,
+  shownBeforeDone,
+} from '../../../../shared/taskWords/nowPanel.ts';
+export { withPartsStatus } from '../../../../shared/taskWords/partsStatus.ts';
 export { taskMovesOf } from '../../../../shared/taskWords/taskMoves.ts';
 export { taskStatusOf } from '../../../../shared/taskWords/taskPresentation.ts';
 export { feedRelativeAge } from '../../../../shared/words/relativeAge.ts';
