@@ -229,7 +229,8 @@ export class LiveBuilds implements LiveTasks {
     const { panels, mounts, workspace, placeWaitMs = PLACE_WAIT_MS } = this.#host;
     const view = panels.viewOf(id);
     const version = view?.frame?.version;
-    const isCurrent = (mount: PanelMount) => mount.version === version && mount.state !== 'loading';
+    const isCurrent = (mount: PanelMount) =>
+      mount.state === 'refused' || (mount.version === version && mount.state !== 'loading');
     const mount = placed ? await mounts.wordOn(id, isCurrent, placeWaitMs) : undefined;
     return {
       id,
