@@ -1,3 +1,4 @@
+import type { ZwEvent } from '../../shared/records/event.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { PersonalExtensions } from './extensions/personalExtensions.ts';
@@ -9,12 +10,16 @@ export interface StartedPersonal {
   readonly personalExtensions: PersonalExtensions;
   readonly panelsSwitch: PanelsSwitch;
   readonly settings: Pick<SettingsStore, 'getLaunchRecord' | 'setLaunchRecord'>;
+  readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
 }
 
+const SAFE_MODE_NOTE =
+  'Your panels are off, because Ambrovex closed twice just after it started. Turn them on in Settings → General.';
+
 /** Builds the panels that are there, and from then on what changes of them. */
 export function startPersonal(started: StartedPersonal): void {
-  const { personalWorkspace, personalExtensions, panelsSwitch, settings, closing } = started;
+  const { personalWorkspace, personalExtensions, panelsSwitch, settings, broadcastEvent, closing } = started;
   const launches = new LaunchWatch({
     read: () => settings.getLaunchRecord(),
     write: (record) => settings.setLaunchRecord(record),
@@ -23,18 +28,25 @@ export function startPersonal(started: StartedPersonal): void {
       closing.defer(() => clearTimeout(timer));
     },
   });
-  if (launches.begin()) panelsSwitch.holdOff(SAFE_MODE);
+  if (launches.begin()) {
+    panelsSwitch.holdOff(SAFE_MODE);
+    if (personalExtensions.haveStood) broadcastEvent({ type: 'steerwright_note', text: SAFE_MODE_NOTE });
+  }
 
   const told = (work: Promise<unknown>) =>
     work.catch((error: unknown) => {
       console.error("[personal] The captain's panels could not be built:", error);
     });
   closing.defer(panelsSwitch.subscribe(() => void told(personalExtensions.refresh())));
-  closing.defer(() => personalExtensions.dispose());
   const begin = async () => {
     // Nobody who never asked for a panel gets a project for them.
     if (await personalWorkspace.exists()) await personalWorkspace.seed();
     await personalExtensions.start();
   };
-  void told(begin());
+  const begun = told(begin());
+  closing.defer(async () => {
+    await personalExtensions.dispose();
+    // Whoever deletes or moves the data folder next finds nobody at work in it.
+    await begun;
+  });
 }

@@ -116,8 +116,14 @@ export class PersonalExtensions implements BuiltPanels {
       if (!this.#isOver) await this.#build();
     });
     await this.#next;
+    if (this.#isOver) return;
     await settledWithin(this.#run(), SERVER_START_WAIT_MS);
     this.#tell();
+  }
+
+  /** Whether panels stood on the rails when they were last built, also in an earlier launch. */
+  get haveStood(): boolean {
+    return this.#placed.read().length > 0;
   }
 
   get areOff(): boolean {
@@ -187,10 +193,11 @@ export class PersonalExtensions implements BuiltPanels {
     await this.refresh();
   }
 
-  /** Ends every server module. */
+  /** Ends what is being built, and every server module. */
   async dispose(): Promise<void> {
     this.#isOver = true;
     this.#endWatch?.();
+    await this.#order.run(() => {});
     await this.#servers.keep([]);
   }
 

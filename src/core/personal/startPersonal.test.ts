@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { write } from '../../../test/standins/gitRepos.ts';
+import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
+import { CAPTAIN } from '../actor.ts';
+import type { Core } from '../index.ts';
+
+test('a third launch after two that closed early has no panels, until the captain turns them on again', async (t) => {
+  const folder = testFolder(t);
+  const frames = (core: Core) =>
+    core.services.personalExtensions.snapshot.extensions.map(({ frame }) => frame !== null);
+  const first = await testCore(t, testHost(folder));
+  await first.services.panelBuilding.workspaceProject();
+  write(
+    join(first.services.paths.personalWorkspaceDir, 'clock/panel.tsx'),
+    'export default () => <p>now</p>;',
+  );
+  await first.services.personalExtensions.refresh();
+  assert.deepEqual(frames(first), [true]);
+  await first.dispose();
+  await (await testCore(t, testHost(folder))).dispose();
+
+  const third = await testCore(t, testHost(folder));
+  await third.services.personalExtensions.refresh();
+  assert.deepEqual(frames(third), []);
+  const { panels } = await third.dispatch('amx:shell:preferences', [], CAPTAIN);
+  assert.deepEqual(panels, { enabled: false, offReason: 'safe-mode' });
+  const feed = await third.dispatch('amx:feed:recent', [], CAPTAIN);
+  assert.match(feed.at(-1)?.text ?? '', /^Your panels are off/);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  third.services.personalExtensions.subscribe(({ extensions }) => extensions[0]?.frame && resolve());
+  await third.dispatch('amx:settings:panels:set', [true], CAPTAIN);
+  await promise;
+});
