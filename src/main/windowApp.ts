@@ -5,8 +5,9 @@ import type { HostCapabilities } from '../core/host.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
 import { readFrameLib } from './frames/frameLib.ts';
-import { FrameMountRegistry, type PanelSources } from './frames/frameMounts.ts';
+import { FrameMountRegistry } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
+import { panelFilesFrom } from './frames/panelFilesFrom.ts';
 import { cardNotices } from './host/notifications.ts';
 import { appHandlers } from './ipc/appHandlers.ts';
 import { cardFileHandlers } from './ipc/cardFileHandlers.ts';
@@ -82,7 +83,12 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
       theme: preferences()?.get().appearance.theme ?? 'dark',
       language: currentLanguage(),
     }),
-    panels: { version, pins: frameLib.pins, files: panelFilesFrom(shell), pinsOf: async () => undefined },
+    panels: {
+      version,
+      pins: frameLib.pins,
+      files: panelFilesFrom((request) => shell.dispatch('amx:plugins:files', [request])),
+      pinsOf: async () => undefined,
+    },
   });
   const keySystem = platform === 'darwin' ? 'mac' : 'ctrl';
   const savedKeys = () => preferences()?.keymap().saved;
@@ -149,15 +155,4 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     fontsDir: join(pages, 'window/fonts'),
   });
   return { shell, serveFrames, follow, quitAsked, relaunch: (how = {}) => end(how) };
-}
-
-/** The files of a panel that isn't the app's own; those lie in the frame library. */
-function panelFilesFrom(shell: Pick<Shell, 'dispatch'>): PanelSources['files'] {
-  return async ({ source, id, version, draft }) => {
-    if (source === 'app') return undefined;
-    const request = { source, id, version, ...(draft && { draft }) };
-    const files = await shell.dispatch('amx:plugins:files', [request]);
-    if (files === null) throw new Error(`there is no version ${version} of panel ${id} any more`);
-    return files;
-  };
 }

@@ -1,4 +1,4 @@
-import assert from 'node:assert/strict';
+import { panelFilesFrom } from '../../src/main/frames/panelFilesFrom.ts';
 import { CORE_INVOKE_CHANNELS } from '../../src/shared/ipc.ts';
 import { CALM, PageStage } from './page.ts';
 import type { HomeAnswers } from './standInHome.ts';
@@ -22,13 +22,11 @@ export async function openWindow(
     'amx:app:fence': () => ({ ok: true }),
     ...program,
   };
-  const stage = new PageStage(CALM, answers, async ({ source, id, version, draft }) => {
-    if (source === 'app') return undefined;
-    const request = { source, id, version, ...(draft && { draft }) };
-    const found = await home.core.dispatch('amx:plugins:files', [request]);
-    // The stage has one library, whatever version the home says that it is.
-    return found ? { ...found, builtFor: '' } : assert.fail(`no version ${version} of panel ${id}`);
-  });
+  const stage = new PageStage(
+    CALM,
+    answers,
+    panelFilesFrom((request) => home.core.dispatch('amx:plugins:files', [request])),
+  );
   t.after(() => stage.close());
   const { window, person, until } = await stage.open('window');
   home.core.events.subscribe((channel, payload) => window.push(channel, payload));

@@ -13,6 +13,7 @@ import type { CoreInvokeChannel, InvokeResponse } from '../../src/shared/ipc.ts'
 import { PATIENCE_MS } from './patience.ts';
 import { Person } from './person.ts';
 import { answerFrom, type HomeAnswers } from './standInHome.ts';
+import { TEST_VERSION } from './testCore.ts';
 
 export interface ShownPage {
   readonly window: WebWindow;
@@ -45,7 +46,7 @@ export class PageStage {
       ({ pins }) =>
         new FrameMountRegistry({
           look: () => ({ theme: 'dark', language: 'en' }),
-          panels: { version: '', pins, files, pinsOf: async () => undefined },
+          panels: { version: TEST_VERSION, pins, files, pinsOf: async () => undefined },
         }),
     );
     const frames = mounts.then(frameHandlers);

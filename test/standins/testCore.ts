@@ -8,6 +8,9 @@ import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { keepRequestsHere } from './outsideFetch.ts';
 import { PATIENCE_MS } from './patience.ts';
 
+/** The version of the app that tests run. */
+export const TEST_VERSION = '1.0.0';
+
 /** A folder of the test's own, gone once the test has closed everything. */
 export function testFolder(t: Pick<TestContext, 'after'>): string {
   const folder = mkdtempSync(join(tmpdir(), 'ambrovex-test-'));
@@ -24,7 +27,7 @@ export function testHost(folder: string, instead: Partial<HostCapabilities> = {}
   // No test waits for the start-up files of whoever runs it.
   delete process.env.SHELL;
   keepRequestsHere();
-  const app = { version: '1.0.0', packaged: false, userDataDir: folder, flavor: 'dev' } as const;
+  const app = { version: TEST_VERSION, packaged: false, userDataDir: folder, flavor: 'dev' } as const;
   return { ...linuxHost(app), commandCapMs: PATIENCE_MS, ...instead };
 }
 

@@ -3,6 +3,7 @@ import { after, test } from 'node:test';
 import { CALM, PageStage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../../test/standins/taskRow.ts';
+import { TEST_VERSION } from '../../../../../test/standins/testCore.ts';
 import type { PanelMount } from '../../../../shared/panels/panelMounts.ts';
 import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
 import type { PersonalExtensionView } from '../../../../shared/panels/snapshot.ts';
@@ -80,7 +81,9 @@ const data = Buffer.from(PAGE).toString('base64');
 const files = ['panel.mjs', 'cards/probe.mjs'].map((path) => ({ path, data }));
 const broken = [{ path: 'panel.mjs', data: Buffer.from(BROKEN).toString('base64') }];
 const stage = new PageStage(CALM, answers, async ({ id }) =>
-  id === 'now' || id === 'activity' ? undefined : { builtFor: '', files: id === 'clock' ? broken : files },
+  id === 'now' || id === 'activity'
+    ? undefined
+    : { builtFor: TEST_VERSION, files: id === 'clock' ? broken : files },
 );
 after(() => stage.close());
 
