@@ -28,6 +28,13 @@ export function createFirstRun({ settings, ticker, tasks, cards, thinking }: Fir
         tasks
           .list()
           .some(({ id, kind, startedAt }) => kind === 'work' && startedAt !== null && id !== taskId),
+      thirdCrewmateDone: () =>
+        tasks
+          .list()
+          .flatMap(({ kind, startedAt, status, closedAt }) =>
+            kind === 'work' && startedAt !== null && status === 'done' && closedAt !== null ? closedAt : [],
+          )
+          .toSorted((one, other) => one - other)[2] ?? null,
       createFirstCrewmateNote: () =>
         void cards.addRecordedSteerwrightNote(FIRST_CREWMATE_NOTE, () => {}, { onTop: true, replies: false }),
     },

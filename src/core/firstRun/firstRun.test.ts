@@ -15,6 +15,7 @@ function newHome() {
     welcomes: 0,
     hasCrew: false,
     notes: 0,
+    thirdDone: null as number | null,
   };
   const steps: FirstRunStep[] = [];
   const firstRun = new FirstRunService({
@@ -31,6 +32,7 @@ function newHome() {
         record('welcome');
       },
       hasCrewHistory: () => state.hasCrew,
+      thirdCrewmateDone: () => state.thirdDone,
       createFirstCrewmateNote: () => {
         state.notes += 1;
       },
@@ -71,6 +73,15 @@ test("an install's first crewmate is explained, and no other", () => {
   later.state.hasCrew = true;
   later.firstRun.noteCrewmateStart('c');
   assert.equal(later.state.notes, 0);
+});
+
+test('the third crewmate that finishes is remembered, and no later one', () => {
+  const { state, firstRun } = newHome();
+  assert.equal(firstRun.view().thirdCrewmateDoneAt, null);
+  state.thirdDone = 7;
+  assert.equal(firstRun.view().thirdCrewmateDoneAt, 7);
+  state.thirdDone = null;
+  assert.equal(firstRun.view().thirdCrewmateDoneAt, 7);
 });
 
 test('whoever talks already is not greeted', () => {

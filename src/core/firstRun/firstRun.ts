@@ -19,6 +19,8 @@ export interface FirstRunFacts {
   readonly createWelcome: (record: (cardId: string) => void) => void;
   /** Whether a crewmate has worked on anything but this task. */
   readonly hasCrewHistory: (taskId: string) => boolean;
+  /** When a third crewmate had finished its work; null while fewer have. */
+  readonly thirdCrewmateDone: () => number | null;
   /** Tells the captain what a crewmate at work means for them. */
   readonly createFirstCrewmateNote: () => void;
 }
@@ -50,6 +52,10 @@ export class FirstRunService {
   view(): FirstRunView {
     this.reconcile();
     const { settings, facts } = this.#options;
+    if (settings.getFirstRun().thirdCrewmateDoneAt === null) {
+      const thirdCrewmateDoneAt = facts.thirdCrewmateDone();
+      if (thirdCrewmateDoneAt !== null) this.#stamp({ thirdCrewmateDoneAt });
+    }
     const record = settings.getFirstRun();
     const gateOpen = facts.gateOpen();
     const freshCheck = gateOpen ? facts.freshCheck() : undefined;

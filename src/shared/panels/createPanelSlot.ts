@@ -1,5 +1,3 @@
-// Waits for the panels that the captain has made.
-
 /** What decides whether a first panel of their own is offered to the captain. */
 export interface CreatePanelSlotFacts {
   /** When the third crewmate finished. */

@@ -1,10 +1,13 @@
 // The window with panels on its rails that people don't see yet, for those who build them:
 //
-//   ?panels=now   folders of `src/panels`
+//   ?panels=now      folders of `src/panels`
+//   &own=clock,mail   panels of the captain's own, by their names, with nothing in them
 
 import now from '../../../panels/now/manifest.json' with { type: 'json' };
 import { type AppPanelFolder, gatedManifest } from '../panels/host/gatedPanels.ts';
+import { ALWAYS } from '../panels/host/panelSource.ts';
 import { pluginHost } from '../panels/host/pluginHost.ts';
+import { parsePluginManifest } from '../panels/host/pluginManifest.ts';
 import '../main.tsx';
 
 const FOLDERS: readonly AppPanelFolder[] = [{ id: 'now', manifest: now }];
@@ -15,3 +18,16 @@ const manifest = gatedManifest(
   FOLDERS.filter(({ id }) => asked.includes(id)),
 );
 if (manifest) pluginHost.registerPlugin({ ...manifest, id: 'panel-gallery' });
+
+const own = new URLSearchParams(location.search).get('own')?.split(',') ?? [];
+pluginHost.registerPlugin(
+  parsePluginManifest({
+    ...{ id: 'own-panels', name: 'Own panels', version: '1.0.0', capabilities: {} },
+    contributes: {
+      sidePanels: own.map((id, order) => ({
+        ...{ id, title: id, order: 100 + order, placement: { x: 'right', y: 'top' }, source: ALWAYS },
+        frame: { source: 'yours', version: '', reads: [] },
+      })),
+    },
+  }),
+);

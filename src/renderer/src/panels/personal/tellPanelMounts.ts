@@ -6,6 +6,7 @@ import { shellStore } from '../../state/shell.ts';
 import { panelBodies } from '../frame/panelBodies.ts';
 import { pluginHost } from '../host/pluginHost.ts';
 import { panelRail } from '../rails/panelRail.ts';
+import { railFolds } from '../rails/railFolds.ts';
 import { personalPanels } from './personalSnapshot.ts';
 import { readPanelMounts } from './readPanelMounts.ts';
 
@@ -37,7 +38,8 @@ export function tellPanelMounts(): void {
     if (!isGathering) setTimeout(tell, GATHER_MS);
     isGathering = true;
   };
-  for (const source of [pluginHost, personalPanels, panelBodies, panelRail]) source.subscribe(change);
+  for (const source of [pluginHost, personalPanels, panelBodies, panelRail, railFolds])
+    source.subscribe(change);
   shellStore.subscribe((now, before) => {
     if (now.layout !== before.layout || now.thisMac !== before.thisMac) change();
   });

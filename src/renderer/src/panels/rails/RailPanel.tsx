@@ -1,12 +1,11 @@
-import { type KeyboardEvent, useLayoutEffect, useSyncExternalStore } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { panelCollapse, panelExpand, panelStillWorking } from '../../../../shared/i18n/messages.ts';
 import type { PanelStep } from '../../../../shared/panels/arrangement.ts';
 import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
-import { useShellStore } from '../../state/shell.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
 import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
-import { type ALWAYS, createPanelSource, ONLY_SUMMARY } from '../host/panelSource.ts';
+import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
 import type { PanelInSlot } from './placeSidePanels.ts';
@@ -24,22 +23,26 @@ const NEVER = createPanelSource().source;
 export interface RailPanelProps extends PanelInSlot {
   readonly host: HTMLElement;
   readonly isShown: boolean;
+  /** It stands in the More row; not known before the rails were measured. */
+  readonly isFolded: boolean | undefined;
+  readonly collapsed: boolean;
   /** Every panel that there is. */
   readonly known: readonly SidePanel[];
 }
 
 /** A panel with its header. Folded, only the header stays. */
-export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
+export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: RailPanelProps) {
   const { id, title, attribution } = panel;
-  const isFolded = useShellStore((state) => state.layout.collapsedPanels[id] === true);
-  const content = useSyncExternalStore(panel.source.subscribe, panel.source.get);
-  const collapsed = isFolded || content === ONLY_SUMMARY;
+  // A page of its own begins only once it is seen, and then goes on.
+  const [hasBegun, setBegun] = useState(false);
+  if (isFolded === false && !hasBegun) setBegun(true);
   const { drag, header } = usePanelDrag(id, (target) => railStore.move(id, target, known));
   useLayoutEffect(() => {
-    host.hidden = !isShown;
+    host.hidden = !isShown || isFolded === true;
+    host.toggleAttribute('data-side-panel-folded', isFolded === true);
     host.ariaLabel = title;
     host.toggleAttribute('data-side-panel-collapsed', collapsed);
-  }, [host, isShown, title, collapsed]);
+  }, [host, isShown, isFolded, title, collapsed]);
 
   const step = (event: KeyboardEvent) => {
     const way = event.altKey ? STEPS[event.key] : undefined;
@@ -69,7 +72,7 @@ export function RailPanel({ panel, host, isShown, known }: RailPanelProps) {
       </header>
       {!collapsed && (
         <div className="side-panel-body" data-region-landing>
-          <FramedPanelBody panel={panel} />
+          {hasBegun && <FramedPanelBody panel={panel} />}
         </div>
       )}
       {drag && (

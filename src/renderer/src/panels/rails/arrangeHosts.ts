@@ -21,6 +21,14 @@ export function createHost(id: string): HTMLElement {
   return host;
 }
 
+/** The element of something on a rail that is no panel. */
+export function createRailPart(part: string): HTMLElement {
+  const host = document.createElement('div');
+  host.dataset.railPart = part;
+  host.dataset.windowRegion = `panel:${part}`;
+  return host;
+}
+
 export function markSlot(host: HTMLElement, { panel, slot }: PanelInSlot): void {
   host.dataset.sidePanelPlacementY = slot.y;
   if (panel.size === 'fill') host.dataset.sidePanelSize = 'fill';

@@ -32,14 +32,14 @@ export function keepMessageClear(): void {
   for (const rail of above) rail.style.paddingBottom = `${room + GAP}px`;
 }
 
-/** Does so whenever the window or the message changes its size, until the returned function is called. */
-export function followMessageSize(): () => void {
+/** Calls the listener whenever the window or the message changes its size, until the returned function is called. */
+export function followMessageSize(listener: () => void): () => void {
   const dock = document.querySelector('[data-prompt-dock]');
-  const sizes = new ResizeObserver(keepMessageClear);
+  const sizes = new ResizeObserver(listener);
   if (dock) sizes.observe(dock);
-  addEventListener('resize', keepMessageClear);
+  addEventListener('resize', listener);
   return () => {
     sizes.disconnect();
-    removeEventListener('resize', keepMessageClear);
+    removeEventListener('resize', listener);
   };
 }

@@ -5,8 +5,10 @@ import {
   type PanelStep,
   type PanelTarget,
   type PlacedPanel,
+  pickToEdge,
   stepPanel,
   withArrangement,
+  withDefaultPlaces,
 } from '../../../../shared/panels/arrangement.ts';
 import type { Layout } from '../../../../shared/records/layout.ts';
 import type { LayoutSlice } from '../../state/layoutSlice.ts';
@@ -36,6 +38,14 @@ export function createRailStore(shell: { getState(): Pick<LayoutSlice, 'layout' 
     /** `known` is every panel that there is, hidden ones too. */
     move: (id: string, target: PanelTarget, known: readonly PlacedPanel[]): void =>
       arrange(known, (now) => movePanel(now, id, target)),
+    /** Takes a panel out of the More row of its rail for good. */
+    pick: (id: string, known: readonly PlacedPanel[]): void =>
+      change((layout) => ({
+        ...withArrangement(layout, known, pickToEdge(arrangementOf(layout, known), id)),
+        morePick: id,
+      })),
+    /** Puts every panel back where it asks to be. */
+    reset: (): void => change(withDefaultPlaces),
     /** Moves a panel past the next one that is `listed`. Answers whether there was anywhere to go. */
     step(id: string, step: PanelStep, known: readonly PlacedPanel[], listed: readonly string[]): boolean {
       const now = arrangementOf(shell.getState().layout, known);

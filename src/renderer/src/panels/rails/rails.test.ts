@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { CALM, PageStage } from '../../../../../test/standins/page.ts';
+import { CALM, PageStage, type ShownPage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+import type { WebWindow } from '../../../../main/webview/webview.ts';
 import { DEFAULT_LAYOUT, type Layout, layoutSchema } from '../../../../shared/records/layout.ts';
 
 let layout: Layout = DEFAULT_LAYOUT;
 let reads = 0;
+const windows = new Set<WebWindow>();
 const answers: HomeAnswers = {
   'amx:feed:recent': () => {
     reads += 1;
@@ -15,6 +17,8 @@ const answers: HomeAnswers = {
   'amx:settings:layout:get': () => layout,
   'amx:settings:layout:set': (next) => {
     layout = layoutSchema.parse(next);
+    const look = { appearance: { theme: 'dark' }, panels: { enabled: true, offReason: null } } as const;
+    for (const window of windows) window.push('amx:shell:preferences', { ...look, layout });
     return layout;
   },
   'amx:cards:list': () => [],
@@ -26,6 +30,10 @@ const panel = (id: string) => `document.querySelector('[data-side-panel="${id}"]
 const order = `[...document.querySelectorAll('[data-rail] > [data-side-panel]')]
   .map(({ dataset, parentElement }) => parentElement.dataset.rail + ' ' + dataset.sidePanel + ' ' + dataset.sidePanelPlacementY)
   .join(', ')`;
+/** Settles once Activity's page has begun in so many windows. */
+const readBy = async (pages: number) => {
+  while (reads < pages) await new Promise((resolve) => setTimeout(resolve, 50));
+};
 const DEFAULT_ORDER = 'left activity bottom, right now bottom';
 
 test('panels are moved, folded and kept, and go on as they are meanwhile', async () => {
@@ -34,7 +42,7 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
   await until(
     `getComputedStyle(document.documentElement).getPropertyValue('--rail-docked-left') === '300px'`,
   );
-  while (reads === 0) await new Promise((resolve) => setTimeout(resolve, 50));
+  await readBy(1);
 
   const chevron = `${panel('activity')}.querySelector('button')`;
   await person.read(`${chevron}.focus()`);
@@ -97,4 +105,52 @@ test('a panel that is dragged by its header stands where it is let go', async ()
   await (await drag())();
   await until(`${order} === 'left now bottom, left activity bottom'`);
   await window.close();
+});
+
+test('what a rail has no room for is one press away, and stays once it was picked', async () => {
+  layout = DEFAULT_LAYOUT;
+  const { window, person, until } = await stage.open(
+    'panel-gallery',
+    '?own=clock,mail,queue,builds,notes,rain',
+  );
+  const seen = `[...document.querySelectorAll('[data-rail="right"] > [data-side-panel]:not([hidden])')]
+    .map(({ dataset }) => dataset.sidePanel).join()`;
+  await until(`${seen} === 'clock,mail,queue,builds,notes'`);
+  await person.read(`document.querySelector('[data-rail-part="more-right"] > button').focus()`);
+  await person.press('Enter');
+  await until(
+    `document.activeElement.matches('[role=menuitem]') && document.activeElement.textContent === 'rain'`,
+  );
+  await person.press('Enter');
+  await until(`${seen} === 'rain,clock,mail,queue,builds'`);
+  assert.equal(layout.morePick, 'rain');
+  await window.close();
+});
+
+test('two windows arrange panels in turn, and no move is lost', async () => {
+  layout = DEFAULT_LAYOUT;
+  reads = 0;
+  const pages = await Promise.all([1, 2].map(() => stage.open('panel-gallery', '?own=clock,mail')));
+  for (const { window, person } of pages) {
+    windows.add(window);
+    await person.resize({ width: 1280, height: 800 });
+  }
+  const [one, other] = pages;
+  assert.ok(one && other);
+  const both = (wanted: string) => Promise.all(pages.map(({ until }) => until(`${order} === '${wanted}'`)));
+  await both('left activity bottom, right clock top, right mail top');
+  await readBy(2);
+  const press = async ({ person }: ShownPage, id: string, keys: string) => {
+    await person.read(`${panel(id)}.querySelector('[aria-expanded]').focus()`);
+    await person.press(keys);
+  };
+  await press(one, 'clock', 'Alt+ArrowLeft');
+  await both('left clock top, left activity bottom, right mail top');
+  await press(other, 'activity', 'Alt+ArrowRight');
+  await both('left clock top, right mail top, right activity bottom');
+  await press(one, 'mail', 'Alt+ArrowLeft');
+  await both('left clock top, left mail top, right activity bottom');
+  assert.equal(reads, 2, 'no page is a new one');
+  for (const { window } of pages) await window.close();
+  windows.clear();
 });

@@ -38,6 +38,11 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
         focusCard(event.cardId);
       }
     }),
+    api.on(({ type }) => {
+      // The third crewmate that finishes is a moment of its own.
+      if (type === 'task_finished' && store.getState().firstRun?.thirdCrewmateDoneAt === null)
+        void loadFirstRun();
+    }),
     api.settings.onShellPreferences(({ layout }) => applyLayout(layout)),
     api.settings.onKeyReminders(({ id, set }) => {
       // Another computer's window keeps its own.
