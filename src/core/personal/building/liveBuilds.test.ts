@@ -25,6 +25,7 @@ class Building {
       mounts: this.mounts,
       workspace: {
         changedIds: async () => [...this.changed].sort(),
+        misnamedPanels: async () => [],
         readStamp: async (id) => this.stamps.get(id) ?? null,
         stamp: async (id, taskId) => void this.stamps.set(id, taskId),
         commit: async (message, except) => {

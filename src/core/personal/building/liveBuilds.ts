@@ -21,6 +21,8 @@ export interface LiveTasks {
 export interface BuiltWorkspace {
   /** The panels with uncommitted changes. */
   changedIds(): Promise<readonly string[]>;
+  /** Folders that would be panels if their names were allowed. */
+  misnamedPanels(): Promise<readonly string[]>;
   /** The task that the panel's `manifest.json` names. */
   readStamp(panelId: string): Promise<string | null>;
   stamp(panelId: string, taskId: string): Promise<void>;
@@ -136,7 +138,10 @@ export class LiveBuilds implements LiveTasks {
       const changed = await this.#changed(taskId);
       return panelId === undefined ? this.#ownOf(taskId, changed) : [panelId];
     });
-    if (ids.length === 0) return { ok: false, reason: NOTHING_TO_PLACE };
+    if (ids.length === 0) {
+      const misnamed = await this.#host.workspace.misnamedPanels();
+      return { ok: false, reason: [NOTHING_TO_PLACE, ...misnamed.map(misnamedWords)].join('. ') };
+    }
     await panels.refresh();
     const [named] = ids;
     if (panelId !== undefined && named !== undefined) {
@@ -242,4 +247,8 @@ export class LiveBuilds implements LiveTasks {
       lint: await workspace.lint(id),
     };
   }
+}
+
+function misnamedWords(folder: string): string {
+  return `The folder "${folder}" is no panel: its name is one of the app's own, or has more than small letters, digits and dashes. Rename it`;
 }

@@ -107,7 +107,10 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
     'older/server.ts': 'throw new Error("it ran");',
     'notes/readme.md': 'no panel',
     '.draft/panel.tsx': PAGE('hidden'),
+    'activity/panel.tsx': PAGE("the app's own"),
   });
+  const misnamed = await panels.builds.place('t1');
+  assert.match(misnamed.ok ? '' : misnamed.reason, /^nothing to place.+The folder "activity" is no panel/);
   await panels.extensions.start();
   const { extensions, drafts } = panels.extensions.snapshot;
   const told = extensions.map(({ id, title, frame, error }) => [id, title, frame !== null, error?.stage]);

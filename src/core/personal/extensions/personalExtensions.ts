@@ -208,8 +208,13 @@ export class PersonalExtensions implements BuiltPanels {
     const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
     if (this.#isOver) return;
     const isDraft = ({ id, source }: BuiltPanel) => source === 'yours' && this.#live.taskOf(id) !== undefined;
-    this.#drafts = built.filter(isDraft);
-    const drafted = new Set(this.#drafts.map(({ id }) => id));
+    const drafts = built.filter(isDraft);
+    const drafted = new Set(drafts.map(({ id }) => id));
+    // Each try begins with nothing of what an earlier one kept.
+    for (const extensionId of drafted.difference(new Set(this.#drafts.map(({ id }) => id)))) {
+      this.#options.store.empty(storeOf({ extensionId, draft: true }));
+    }
+    this.#drafts = drafts;
     const before = drafted.size === 0 ? [] : this.#placed.read().filter(({ id }) => drafted.has(id));
     this.#panels = [...built.filter((panel) => !isDraft(panel)), ...before];
     if (!areOff) this.#placed.keep(this.#panels);

@@ -46,9 +46,17 @@ export class PersonalWorkspace implements BuiltWorkspace {
 
   /** Every folder that holds a panel, whatever its manifest says. */
   async panelIds(): Promise<readonly string[]> {
+    return (await this.#panelFolders()).filter((name) => PERSONAL_ID_PATTERN.test(name));
+  }
+
+  async misnamedPanels(): Promise<readonly string[]> {
+    return (await this.#panelFolders()).filter((name) => !PERSONAL_ID_PATTERN.test(name));
+  }
+
+  async #panelFolders(): Promise<readonly string[]> {
     const entries = (await unlessMissing(readdir(this.dir, { withFileTypes: true }))) ?? [];
     const found = entries.map(async (entry) => {
-      if (!entry.isDirectory() || !PERSONAL_ID_PATTERN.test(entry.name)) return [];
+      if (!entry.isDirectory() || entry.name.startsWith('.')) return [];
       const files = (await unlessMissing(readdir(join(this.dir, entry.name)))) ?? [];
       return Object.values(PERSONAL_ENTRY_FILES).some((file) => files.includes(file)) ? [entry.name] : [];
     });
