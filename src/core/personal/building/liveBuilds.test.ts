@@ -94,6 +94,12 @@ test('a panel is a draft from its first change until it is placed, over a restar
   );
   assert.equal(building.builds.taskOf('clock'), 't1');
   building.broken.clear();
+  const failed = drawn('clock', { draft: true, state: 'failed', why: 'no such hook' });
+  building.mounts.note(undefined, [failed]);
+  assert.match(
+    placeWords(await building.builds.place('t1', 'clock')),
+    /not placed.+\nIts error: no such hook/,
+  );
   building.mounts.note(undefined, [drawn('clock', { version: 'v0' })]);
   const unanswered = placeWords(await building.builds.place('t1', 'clock'));
   assert.match(unanswered, /is placed\. The window did not answer for it\. The last that it said/);
@@ -102,6 +108,13 @@ test('a panel is a draft from its first change until it is placed, over a restar
   assert.equal(answered, 'clock "clock" is placed. The window draws it on the right rail.');
   building.restart();
   assert.equal(building.builds.taskOf('clock'), undefined);
+  building.write('clock');
+  await building.builds.look();
+  assert.equal(building.builds.taskOf('clock'), undefined, 'what the same turn mends shows at once');
+  await building.builds.commitTurn('t1', 'A better clock');
+  building.write('clock');
+  await building.builds.look();
+  assert.equal(building.builds.taskOf('clock'), 't1');
   assert.deepEqual(await building.builds.place('t1', 'watch'), {
     ok: false,
     reason: 'there is no panel "watch"',

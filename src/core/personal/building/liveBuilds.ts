@@ -44,7 +44,7 @@ export interface BuiltPanels {
 
 export interface LiveBuildsHost {
   readonly settings: Pick<SettingsStore, 'get' | 'set'>;
-  readonly mounts: Pick<PanelMountsHolder, 'of' | 'wordOn'>;
+  readonly mounts: Pick<PanelMountsHolder, 'hasWindow' | 'of' | 'wordOn'>;
   readonly workspace: BuiltWorkspace;
   readonly panels: BuiltPanels;
   /** Whether a turn of the task's crewmate runs. */
@@ -65,6 +65,9 @@ export interface PlacedPanel {
   readonly error: string | null;
   readonly lint: string;
 }
+
+/** A panel as it was found before it was placed. */
+type TriedPanel = Pick<PlacedPanel, 'error' | 'id' | 'last'>;
 
 export type PlaceAnswer =
   | { readonly ok: false; readonly reason: string }
@@ -127,6 +130,9 @@ export class LiveBuilds implements LiveTasks {
   commitTurn(taskId: string, report: string): Promise<void> {
     return this.#order.run(async () => {
       await this.#commit(taskId, report);
+      // What a later turn changes of a placed panel is a draft again: the rail never shows half of it.
+      const placed = [...this.#builds].filter(([, build]) => build.taskId === taskId && build.placed);
+      this.#keep(placed.map(([id]) => [id, undefined]));
     });
   }
 
@@ -151,14 +157,12 @@ export class LiveBuilds implements LiveTasks {
         return { ok: false, reason: `"${named}" is being built on another task, which places it` };
       }
     }
-    const { mounts } = this.#host;
-    const last = new Map(ids.map((id) => [id, mounts.of(id, { draft: true }) ?? mounts.of(id) ?? null]));
-    const drawn = ids.filter((id) => panels.viewOf(id)?.frame);
-    const built = drawn.filter((id) => this.#builds.has(id));
+    const tried = await Promise.all(ids.map((id) => this.#tried(id)));
+    const whole = tried.filter(({ error }) => error === null).map(({ id }) => id);
+    const built = whole.filter((id) => this.#builds.has(id));
     this.#keep(built.map((id) => [id, { taskId, placed: true }]));
     await panels.refresh();
-    const placed = ids.map((id) => this.#placed(id, drawn.includes(id), last.get(id) ?? null));
-    return { ok: true, panels: await Promise.all(placed) };
+    return { ok: true, panels: await Promise.all(tried.map((panel) => this.#placed(panel))) };
   }
 
   /** Whatever the task built is a panel like any other from now on. */
@@ -230,22 +234,40 @@ export class LiveBuilds implements LiveTasks {
     this.#builds = builds;
   }
 
-  async #placed(id: string, placed: boolean, last: PanelMount | null): Promise<PlacedPanel> {
-    const { panels, mounts, workspace, placeWaitMs = PLACE_WAIT_MS } = this.#host;
+  /** Why the panel would only take a working one's place, if it would. */
+  async #tried(id: string): Promise<TriedPanel> {
+    const { panels, mounts } = this.#host;
     const view = panels.viewOf(id);
-    const version = view?.frame?.version;
-    const isCurrent = (mount: PanelMount) =>
-      mount.state === 'refused' || (mount.version === version && mount.state !== 'loading');
-    const mount = placed ? await mounts.wordOn(id, isCurrent, placeWaitMs) : undefined;
+    const last = mounts.of(id, { draft: true }) ?? mounts.of(id) ?? null;
+    if (!view?.frame) return { id, last, error: view?.error?.message ?? 'it has no panel.tsx' };
+    const isDraft = this.taskOf(id) !== undefined && mounts.hasWindow;
+    const word = isDraft ? await this.#wordOn(id, { draft: true }) : undefined;
+    const error = word?.state === 'failed' ? (word.why ?? 'its page does not answer') : null;
+    return { id, last: word ?? last, error };
+  }
+
+  async #placed({ id, last, error }: TriedPanel): Promise<PlacedPanel> {
+    const { panels, workspace } = this.#host;
+    const view = panels.viewOf(id);
+    const mount = error === null ? await this.#wordOn(id) : undefined;
     return {
       id,
       title: view?.title ?? id,
-      placed,
+      placed: error === null,
       mount: mount ?? null,
       last,
-      error: view ? (view.error?.message ?? null) : 'it has no panel.tsx',
+      error: error ?? view?.error?.message ?? null,
       lint: await workspace.lint(id),
     };
+  }
+
+  /** What the window makes of the panel as it is built now. */
+  #wordOn(id: string, which: { readonly draft?: boolean } = {}): Promise<PanelMount | undefined> {
+    const { panels, mounts, placeWaitMs = PLACE_WAIT_MS } = this.#host;
+    const version = panels.viewOf(id)?.frame?.version;
+    const isCurrent = (mount: PanelMount) =>
+      mount.state === 'refused' || (mount.version === version && mount.state !== 'loading');
+    return mounts.wordOn(id, isCurrent, placeWaitMs, which);
   }
 }
 

@@ -15,6 +15,11 @@ export class PanelMountsHolder {
     this.#changes.tell();
   }
 
+  /** Whether any window tells how its panels stand. */
+  get hasWindow(): boolean {
+    return this.#windows.size > 0;
+  }
+
   /** The newest word on a panel, or on what a crewmate still builds of it. */
   of(id: string, { draft = false } = {}): PanelMount | undefined {
     const windows = [...this.#windows.values()].reverse();
@@ -28,9 +33,10 @@ export class PanelMountsHolder {
     id: string,
     fits: (mount: PanelMount) => boolean,
     waitMs: number,
+    which: { readonly draft?: boolean } = {},
   ): Promise<PanelMount | undefined> {
     const fitting = () => {
-      const mount = this.of(id);
+      const mount = this.of(id, which);
       return mount && fits(mount) ? mount : undefined;
     };
     const { promise, resolve } = Promise.withResolvers<PanelMount | undefined>();

@@ -21,9 +21,7 @@ function panelWords({ id, title, placed, mount, last, error, lint }: PlacedPanel
 }
 
 function unansweredWords(last: PanelMount | null): string {
-  const before = last
-    ? ` The last that it said of this panel, of an earlier version: ${mountWords(last)}`
-    : '';
+  const before = last ? ` The last that it said of this panel: ${mountWords(last)}` : '';
   return `The window did not answer for it.${before}`;
 }
 

@@ -1,26 +1,23 @@
 import { z } from 'zod';
+import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
+import type { ActionName } from '../../../shared/actions/catalog.ts';
 import type { PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
-import type { ZwEvent } from '../../../shared/records/event.ts';
 import type { Layout } from '../../../shared/records/layout.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required } from '../../tools/fields.ts';
 import { isAppSurface, type Surface, surfacesNow } from '../context/surfaces.ts';
-import { isTyped } from './appActor.ts';
+import { appActor, isTyped } from './appActor.ts';
 import type { AppChangeOwners } from './appChange.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface PersonalizeOwners {
   readonly preferences: {
     get(): { readonly layout: Layout };
-    clearPanel(panelId: string): unknown;
-    setPanelHidden(panelId: string, hidden: boolean): unknown;
+    clearPanel(panelId: string): Layout;
   };
-  readonly personalExtensions: {
-    readonly snapshot: PersonalSnapshot;
-    remove(panelId: string): Promise<{ readonly committed: boolean }>;
-  };
+  readonly personalExtensions: { readonly snapshot: PersonalSnapshot };
+  readonly appRequests: AppChangeOwners['appRequests'];
   readonly tasks: AppChangeOwners['tasks'];
-  readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 const ONLY_REMOVES =
@@ -28,7 +25,6 @@ const ONLY_REMOVES =
 
 /** Takes away a surface that the captain no longer wants. */
 export function createPersonalizeTool(owners: PersonalizeOwners): SteerwrightTool {
-  const { tasks, broadcastEvent } = owners;
   return boundTool({
     name: 'personalize',
     label: 'Personalize',
@@ -46,31 +42,40 @@ export function createPersonalizeTool(owners: PersonalizeOwners): SteerwrightToo
       if (surface === undefined) {
         throw new Error(`Nothing was removed: name one of ${surfaces.map((one) => one.id).join(', ')}.`);
       }
-      if (!isTyped(evidence, turn, tasks.capture)) {
+      if (!isTyped(evidence, turn, owners.tasks.capture)) {
         throw new Error(
           'Nothing was removed: that needs words that the user typed in this turn, and they typed no such words. A button, a card or a report can not say it for them.',
         );
       }
-      const said = await remove(surface, owners);
-      broadcastEvent({ type: 'personalized', text: said.feed });
+      const asking = (name: ActionName): SteerwrightActor => ({
+        ...appActor(turn),
+        action: name,
+        evidence: 'asked',
+      });
+      const answer = await remove(surface, owners, asking);
       took({ kind: 'record', ref: surface.id });
-      return said.answer;
+      return answer;
     },
   });
 }
 
-async function remove({ id, name, view }: Surface, { preferences, personalExtensions }: PersonalizeOwners) {
-  if (isAppSurface(id)) {
-    // What is forgotten of a panel includes that it is hidden.
-    preferences.clearPanel(id);
-    preferences.setPanelHidden(id, true);
-    return {
-      feed: `${name} hidden`,
-      answer: `"${name}" is hidden. The user finds it again in Settings → Panels.`,
-    };
+const removalSchema = z.object({ committed: z.boolean() });
+
+/** As the captain's own removal goes, so that Activity has its line. */
+async function remove(
+  { id, name }: Surface,
+  { preferences, appRequests }: PersonalizeOwners,
+  asking: (name: ActionName) => SteerwrightActor,
+): Promise<string> {
+  if (!isAppSurface(id)) {
+    const removal = await appRequests.ask('amx:plugins:remove', [id], asking('panel-remove'));
+    const isCommitted = removalSchema.safeParse(removal).data?.committed;
+    const back = isCommitted ? ' One commit of their workspace took it away, so it can be brought back.' : '';
+    return `The panel "${name}" is removed.${back}`;
   }
-  const { committed } = await personalExtensions.remove(id);
-  preferences.clearPanel(id);
-  const way = committed ? ' One commit of their workspace took it away, so it can be brought back.' : '';
-  return { feed: `${name} removed`, answer: `The panel "${name}" is removed.${view ? way : ''}` };
+  // What is forgotten of a panel includes that it is hidden.
+  const layout = preferences.clearPanel(id);
+  const hidden = { ...layout, hiddenPanels: { ...layout.hiddenPanels, [id]: true } };
+  await appRequests.ask('amx:settings:layout:set', [hidden], asking('panel'));
+  return `"${name}" is hidden. Settings → Panels shows it again.`;
 }
