@@ -37,10 +37,11 @@ import { makeCatalog } from './messages/makeCatalog.ts';
 const ROOT = join(import.meta.dirname, '..');
 export const PAGES = join(ROOT, 'out/pages');
 
-/** The app's own panels by their ids. Each is a folder of `src/panels`, as anybody's panel is one. */
+/** The pages of the app's own panels and of their cards. Each panel is a folder of `src/panels`, as anybody's is one. */
 const APP_PANEL_PAGES = {
-  activity: 'src/panels/activity/panel.tsx',
-  now: 'src/panels/now/panel.tsx',
+  'activity/panel': 'src/panels/activity/panel.tsx',
+  'now/panel': 'src/panels/now/panel.tsx',
+  'now/cards/board': 'src/panels/now/cards/board.tsx',
 } as const;
 
 interface Bundle {
@@ -277,16 +278,10 @@ function libraryEntries(): Readonly<Record<string, string>> {
   );
 }
 
-/** The pages of the app's own panels and of their cards, as frames load them. */
+/** The same pages, as frames load them. */
 function panelEntries(): Readonly<Record<string, string>> {
   return Object.fromEntries(
-    Object.entries(APP_PANEL_PAGES).flatMap(([id, page]) => [
-      [`lib/builtin/${id}/panel`, `./${page}`],
-      ...globSync(`${dirname(page)}/cards/*.tsx`, { cwd: ROOT }).map((card) => [
-        `lib/builtin/${id}/cards/${basename(card, '.tsx')}`,
-        `./${card}`,
-      ]),
-    ]),
+    Object.entries(APP_PANEL_PAGES).map(([name, page]) => [`lib/builtin/${name}`, `./${page}`]),
   );
 }
 

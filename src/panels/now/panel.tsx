@@ -1,6 +1,7 @@
 import { nowCountsLine, nowPanelUnread, type PanelProps, useRead } from '@ambrovex/contracts';
 import { Empty } from '@ambrovex/ui';
 import { useEffect, useRef } from 'react';
+import { useBoardAsks } from './cards/board/useBoardAsks.ts';
 import { keepUnchanged } from './keepUnchanged.ts';
 import { TaskList } from './TaskList.tsx';
 import type { PanelTaskRow } from './taskBoard.ts';
@@ -9,6 +10,7 @@ import './panel.css';
 
 /** The captain's tasks by what they wait for. */
 export default function Tasks(props: PanelProps) {
+  useBoardAsks(props);
   const { value: board, error } = useRead(props.reads, 'tasks.board', {});
   const [look, onLook] = useListLook(props.store);
   const tasks = useUnchanged(board?.tasks ?? []);

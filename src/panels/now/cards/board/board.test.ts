@@ -1,7 +1,9 @@
 import '../../../../../test/standins/panelModules.ts';
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BoardFilter, BoardRead, PanelTaskRow } from './boardLanes.ts';
+import type { PanelTaskRow } from '../../taskBoard.ts';
+import type { TaskFilter } from '../../taskFilter.ts';
+import type { BoardRead } from './boardLanes.ts';
 import type { BoardView } from './boardViews.ts';
 
 const { boardChipsOf, boardLaneOf, boardTilesOf, newInBacklog } = await import('./boardLanes.ts');
@@ -12,7 +14,7 @@ const { drawnLanes, nearestTo, shownTiles, turnTo } = await import('./boardViews
 
 const DAY = 24 * 60 * 60_000;
 const NOW = 100 * DAY;
-const ALL: BoardFilter = { query: '', projectId: null };
+const ALL: TaskFilter = { query: '', projectId: null };
 
 function row(key: string, fields: Partial<PanelTaskRow> = {}): PanelTaskRow {
   const flags = { blocked: false, held: false, needsYou: false, ready: true };

@@ -1,19 +1,14 @@
-// Waits for the board's card.
-
 import {
-  foldForSearch,
   nowGroupOf,
-  nowPanelBoardAllProjects,
-  nowPanelBoardWordBlocked,
+  nowPanelAllProjects,
   nowPanelBoardWordFound,
-  nowPanelBoardWordHeld,
   nowPanelBoardWordPart,
   nowPanelBoardWordUrgent,
-  type ReadResult,
+  nowPanelWordBlocked,
+  nowPanelWordHeld,
 } from '@ambrovex/contracts';
-
-export type PanelTaskBoard = ReadResult<'tasks.board'>;
-export type PanelTaskRow = PanelTaskBoard['tasks'][number];
+import { byClosing, byUrgency, isClosed, type PanelProject, type PanelTaskRow } from '../../taskBoard.ts';
+import { passesFilter, type TaskFilter } from '../../taskFilter.ts';
 
 /** The lanes of the board, in their order. */
 export const LANES = ['waiting', 'backlog', 'queued', 'working', 'landed', 'dropped', 'earlier'] as const;
@@ -27,17 +22,12 @@ export interface BoardTile {
 }
 export type BoardTiles = ReadonlyMap<BoardLane, readonly BoardTile[]>;
 
-export interface BoardRead extends Pick<PanelTaskBoard, 'at'> {
+export interface BoardRead {
+  readonly at: number;
   readonly tasks: readonly PanelTaskRow[];
-  readonly projects: readonly PanelTaskBoard['projects'][number][];
+  readonly projects: readonly PanelProject[];
   /** Closed work that the board no longer holds and that Find's words found. */
   readonly older?: readonly PanelTaskRow[];
-}
-
-export interface BoardFilter {
-  readonly query: string;
-  /** Null for all projects. */
-  readonly projectId: string | null;
 }
 
 /** How long closed work has a lane. */
@@ -48,23 +38,19 @@ const URGENT_PRIORITY = 0;
 export function boardLaneOf(task: PanelTaskRow, at: number): BoardLane | undefined {
   const { status, kind, closedAt } = task;
   const group = nowGroupOf(task);
-  if (status !== 'done' && status !== 'dropped') return group;
-  if (group === 'waiting') return group;
+  if (!isClosed(task) || group === 'waiting') return group;
   if (kind !== 'work' || closedAt === null || at - closedAt > RECENT_MS) return undefined;
   return status === 'done' ? 'landed' : 'dropped';
 }
 
 /** The tiles of each lane that has any, in the order of the lanes. */
-export function boardTilesOf(read: BoardRead, filter: BoardFilter): BoardTiles {
-  const words = foldForSearch(filter.query.trim());
-  const isShown = ({ key, title, projectId }: PanelTaskRow) =>
-    (filter.projectId === null || projectId === filter.projectId) &&
-    (words === '' || foldForSearch(key).includes(words) || foldForSearch(title).includes(words));
+export function boardTilesOf(read: BoardRead, filter: TaskFilter): BoardTiles {
+  const isShown = (task: PanelTaskRow) => passesFilter(task, filter);
   const shown = read.tasks.filter(isShown);
   const lanes = new Map<BoardLane | undefined, readonly PanelTaskRow[]>(
     Map.groupBy(shown, (task) => boardLaneOf(task, read.at)),
   );
-  if (words !== '') {
+  if (filter.query.trim() !== '') {
     const found = [...(read.older ?? []).filter(isShown), ...(lanes.get(undefined) ?? [])];
     const held = new Set(read.tasks.flatMap((task) => (boardLaneOf(task, read.at) ? [task.id] : [])));
     const earlier = found.filter((task) => isClosedWork(task) && !held.has(task.id));
@@ -75,7 +61,9 @@ export function boardTilesOf(read: BoardRead, filter: BoardFilter): BoardTiles {
   return new Map(
     LANES.flatMap((lane) => {
       const inLane = lanes.get(lane);
-      return inLane ? [[lane, nested(inLane.toSorted(ORDER[lane] ?? byPriority), keys)]] : [];
+      return inLane
+        ? [[lane, nested(inLane.toSorted(CLOSED_LANES.includes(lane) ? byClosing : byUrgency), keys)]]
+        : [];
     }),
   );
 }
@@ -83,8 +71,8 @@ export function boardTilesOf(read: BoardRead, filter: BoardFilter): BoardTiles {
 /** A tile's one dim word. A part that stands alone is given its parent's key. */
 export function tileWordOf(task: PanelTaskRow, parentKey?: string): string | undefined {
   const { flags, priority, status, foundOn } = task;
-  if (flags.blocked) return nowPanelBoardWordBlocked();
-  if (flags.held) return nowPanelBoardWordHeld();
+  if (flags.blocked) return nowPanelWordBlocked();
+  if (flags.held) return nowPanelWordHeld();
   if (priority === URGENT_PRIORITY && status !== 'done') return nowPanelBoardWordUrgent();
   if (foundOn !== undefined) return nowPanelBoardWordFound({ task: foundOn });
   return parentKey === undefined ? undefined : nowPanelBoardWordPart({ task: parentKey });
@@ -106,27 +94,14 @@ export interface BoardChip {
 export function boardChipsOf({ tasks, projects, at }: BoardRead): readonly BoardChip[] {
   const withTiles = new Set(tasks.filter((task) => boardLaneOf(task, at)).map(({ projectId }) => projectId));
   const chips = projects.filter(({ id }) => withTiles.has(id)).map(({ id, key }) => ({ id, label: key }));
-  return chips.length < 2 ? [] : [{ id: null, label: nowPanelBoardAllProjects() }, ...chips];
+  return chips.length < 2 ? [] : [{ id: null, label: nowPanelAllProjects() }, ...chips];
 }
 
-function isClosedWork({ status, kind }: PanelTaskRow): boolean {
-  return kind === 'work' && (status === 'done' || status === 'dropped');
+function isClosedWork(task: PanelTaskRow): boolean {
+  return task.kind === 'work' && isClosed(task);
 }
 
-type Order = (one: PanelTaskRow, other: PanelTaskRow) => number;
-
-const byPriority: Order = (one, other) =>
-  one.priority - other.priority || one.createdAt - other.createdAt || byId(one, other);
-const byClose: Order = (one, other) => (other.closedAt ?? 0) - (one.closedAt ?? 0) || byId(one, other);
-const ORDER: Readonly<Partial<Record<BoardLane, Order>>> = {
-  landed: byClose,
-  dropped: byClose,
-  earlier: byClose,
-};
-
-function byId(one: PanelTaskRow, other: PanelTaskRow): number {
-  return one.id < other.id ? -1 : 1;
-}
+const CLOSED_LANES: readonly BoardLane[] = ['landed', 'dropped', 'earlier'];
 
 /** Parts follow the parent that is in the same lane, whatever their own parts are. */
 function nested(rows: readonly PanelTaskRow[], keys: ReadonlyMap<string, string>): readonly BoardTile[] {

@@ -1,5 +1,3 @@
-// Waits for the board's card.
-
 import {
   formatList,
   nowPanelBoardAsksContinue,
@@ -29,19 +27,17 @@ import {
   nowPanelBoardStays,
   nowPanelBoardUnqueued,
   type PanelActionInput,
+  type ReadResult,
   taskMovesOf,
 } from '@ambrovex/contracts';
-import type { BoardLane, PanelTaskBoard, PanelTaskRow } from './boardLanes.ts';
+import type { PanelTaskRow } from '../../taskBoard.ts';
+import type { BoardLane } from './boardLanes.ts';
 import { LANE_NAMES } from './boardViews.ts';
 
 export type TaskMove = PanelActionInput<'tasks.run'>['move'];
 
 /** What a drop takes along and touches, by id, as the captain was told of it. */
-export interface DropReview {
-  readonly parts: readonly string[];
-  readonly waiting: readonly string[];
-  readonly underway: readonly string[];
-}
+export type DropReview = NonNullable<PanelActionInput<'tasks.run'>['review']>;
 
 /** A move that would be asked, or why there is none. */
 export type BoardMove =
@@ -51,7 +47,7 @@ export type BoardMove =
 /** What the rest of the board has to say about a move. */
 export interface MoveContext {
   readonly tasks: readonly PanelTaskRow[];
-  readonly links: readonly PanelTaskBoard['links'][number][];
+  readonly links: readonly ReadResult<'tasks.board'>['links'][number][];
 }
 
 /** What the live line says of every drag. */

@@ -1,5 +1,3 @@
-// Waits for the board's card.
-
 import { type DrawnLane, shownTiles } from './boardViews.ts';
 
 /** The middle of a tile that is drawn. */

@@ -1,11 +1,11 @@
-// Waits for the board's card.
-
 import type { StoreValue } from '@ambrovex/contracts';
 import { type BoardView, type PageKey, VIEWS } from './boardViews.ts';
 
 /** Where the captain is on the board. The card keeps it, so that coming back finds the board as it was left. */
 export interface Place {
   readonly query: string;
+  /** Null for all projects. */
+  readonly projectId: string | null;
   readonly tagId: string | null;
   readonly view: BoardView;
   readonly pages: Readonly<Partial<Record<PageKey, number>>>;
@@ -13,16 +13,20 @@ export interface Place {
   readonly scroll: { readonly top: number; readonly left: number };
   /** How many confirmations were answered. */
   readonly answered: number;
+  /** The newest revision of the card whose ask was followed. */
+  readonly heard: number | null;
 }
 
 export const FRESH_PLACE: Place = {
   query: '',
+  projectId: null,
   tagId: null,
   view: 'board',
   pages: {},
   selectedTaskId: null,
   scroll: { top: 0, left: 0 },
   answered: 0,
+  heard: null,
 };
 
 /** Longer words find nothing, and the card keeps only a little. */
@@ -30,19 +34,25 @@ export const QUERY_MAX_CHARS = 200;
 
 /** The place that a card kept; what can't be read of it is as on a new board. */
 export function placeOf(kept: StoreValue | undefined): Place {
-  const { query, tagId, view, pages, selectedTaskId, scroll, answered } = Object(kept);
+  const { query, projectId, tagId, view, pages, selectedTaskId, scroll, answered, heard } = Object(kept);
   const { top, left } = Object(scroll);
   return {
     query: typeof query === 'string' ? query.slice(0, QUERY_MAX_CHARS) : FRESH_PLACE.query,
-    tagId: typeof tagId === 'string' ? tagId : null,
+    projectId: textOf(projectId),
+    tagId: textOf(tagId),
     view: VIEWS.find((one) => one === view) ?? FRESH_PLACE.view,
     pages: Object.fromEntries(Object.entries(Object(pages)).filter(([, page]) => isCount(page))),
-    selectedTaskId: typeof selectedTaskId === 'string' ? selectedTaskId : null,
+    selectedTaskId: textOf(selectedTaskId),
     scroll: { top: isCount(top) ? top : 0, left: isCount(left) ? left : 0 },
     answered: isCount(answered) ? answered : 0,
+    heard: isCount(heard) ? heard : null,
   };
 }
 
 function isCount(value: unknown): value is number {
   return typeof value === 'number' && value >= 0;
+}
+
+function textOf(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
 }

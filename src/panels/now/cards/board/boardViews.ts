@@ -1,5 +1,3 @@
-// Waits for the board's card.
-
 import {
   nowPanelBoardLaneBacklog,
   nowPanelBoardLaneDropped,
@@ -11,7 +9,7 @@ import {
   nowPanelBoardViewBoard,
   nowPanelBoardViewTags,
 } from '@ambrovex/contracts';
-import type { BoardLane, BoardTile, BoardTiles } from './boardLanes.ts';
+import type { BoardLane, BoardRead, BoardTile, BoardTiles } from './boardLanes.ts';
 
 /** The views of the board, in the order of their tabs. */
 export const VIEWS = ['board', 'backlog', 'landed', 'waiting', 'dropped', 'earlier', 'tags'] as const;
@@ -20,8 +18,11 @@ export type BoardView = (typeof VIEWS)[number];
 /** The lanes that stand beside each other in the Board view: the work that isn't done. */
 export const COLUMNS = ['backlog', 'queued', 'working'] as const satisfies readonly BoardLane[];
 
+/** The lanes of all that isn't done. */
+export const OPEN_LANES = ['waiting', ...COLUMNS] as const satisfies readonly BoardLane[];
+
 /** What a page is kept for. The Board's Backlog column turns apart from the Backlog list. */
-export type PageKey = BoardLane | 'board-backlog' | 'tags';
+export type PageKey = BoardLane | 'board-backlog';
 
 /** How many tiles a page holds. */
 const COLUMN_PAGE = 12;
@@ -46,8 +47,7 @@ export function viewName(view: BoardView): string {
 /** A lane as it is drawn: a page of its tiles. */
 export interface DrawnLane {
   readonly key: PageKey;
-  /** Where a tile can be dropped; none for a list of several lanes. */
-  readonly lane: BoardLane | undefined;
+  readonly lane: BoardLane;
   /** What stands above the view, side by side. */
   readonly isBand: boolean;
   /** All its tiles, on every page: the walk that the keys take. */
@@ -62,25 +62,50 @@ export interface BoardPage {
   readonly pages: number;
 }
 
-/** What a view draws: the work that waits on the captain first, then its columns or its one list. */
+/**
+ * What a view draws: the work that waits on the captain first, then its columns or its one list. By tag shows the columns,
+ * too, of the tag's tasks.
+ */
 export function drawnLanes(
   view: BoardView,
   tiles: BoardTiles,
   pages: Readonly<Partial<Record<PageKey, number>>>,
-  tagged: readonly BoardTile[] = [],
 ): readonly DrawnLane[] {
-  const drawn = (key: PageKey, lane: BoardLane | undefined, size: number, isBand = false): DrawnLane => {
-    const own = lane ? (tiles.get(lane) ?? []) : tagged;
-    return { key, lane, isBand, tiles: own, size, page: pageOf(own.length, size, pages[key]) };
+  const drawn = (lane: BoardLane, size: number, key: PageKey = lane): DrawnLane => {
+    const own = tiles.get(lane) ?? [];
+    return {
+      key,
+      lane,
+      isBand: size === BAND_PAGE,
+      tiles: own,
+      size,
+      page: pageOf(own.length, size, pages[key]),
+    };
   };
-  const band =
-    view !== 'waiting' && tiles.has('waiting') ? [drawn('waiting', 'waiting', BAND_PAGE, true)] : [];
-  if (view === 'tags') return [...band, drawn('tags', undefined, LIST_PAGE)];
-  if (view !== 'board') return [...band, drawn(view, view, LIST_PAGE)];
+  const band = view !== 'waiting' && tiles.has('waiting') ? [drawn('waiting', BAND_PAGE)] : [];
+  if (view !== 'board' && view !== 'tags') return [...band, drawn(view, LIST_PAGE)];
   return [
     ...band,
-    ...COLUMNS.map((lane) => drawn(lane === 'backlog' ? 'board-backlog' : lane, lane, COLUMN_PAGE)),
+    ...COLUMNS.map((lane) => drawn(lane, COLUMN_PAGE, lane === 'backlog' ? 'board-backlog' : lane)),
   ];
+}
+
+/** The views to choose from: Earlier matches while Find has words, and By tag once a project has tags. */
+export function offeredViews(
+  { projects }: Pick<BoardRead, 'projects'>,
+  { query, view }: { readonly query: string; readonly view: BoardView },
+): readonly BoardView[] {
+  const isOffered: Readonly<Partial<Record<BoardView, boolean>>> = {
+    earlier: query.trim() !== '',
+    tags: projects.some(({ tags }) => tags.length > 0),
+  };
+  return VIEWS.filter((each) => each === view || (isOffered[each] ?? true));
+}
+
+/** How many tasks a view has on all its pages. */
+export function viewCount(view: BoardView, tiles: BoardTiles): number {
+  const lanes = view === 'board' || view === 'tags' ? COLUMNS : [view];
+  return lanes.reduce((sum, lane) => sum + (tiles.get(lane)?.length ?? 0), 0);
 }
 
 export function shownTiles({ tiles, size, page }: DrawnLane): readonly BoardTile[] {

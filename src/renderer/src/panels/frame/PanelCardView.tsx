@@ -1,10 +1,10 @@
-import { useEffect, useId, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { CARD_LEAVE } from '../../../../shared/cards/leave.ts';
 import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
 import { CardCorner } from '../../cards/frame/CardCorner.tsx';
 import type { HeldEntryViewProps } from '../../cards/heldEntryViewProps.ts';
 import { Badge } from '../../design/index.ts';
-import { shellStore } from '../../state/shell.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { usePanelKeys } from '../commands/usePanelKeys.ts';
 import { pluginHost } from '../host/pluginHost.ts';
 import { PanelFrame } from './PanelFrame.tsx';
@@ -28,6 +28,8 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
     if (!panel) onReady();
   }, [panel, onReady]);
   const fills = entry.width === 'wide';
+  const [isDrawn, setDrawn] = useState(false);
+  const body = useFocusHandedOn(isShown && isDrawn);
   return (
     <section
       className="response-card panel-card"
@@ -48,7 +50,7 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
       <h2 id={heading} className="card-title" dir="auto" data-card-title>
         {title}
       </h2>
-      <div className="panel-card-body" data-card-middle data-card-body>
+      <div ref={body} className="panel-card-body" data-card-middle data-card-body>
         {panel && (
           <PanelFrame
             panel={panel}
@@ -57,11 +59,34 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
             state={state}
             fills={fills}
             isHeld={!isShown}
-            onDrawn={onReady}
+            onDrawn={() => {
+              setDrawn(true);
+              onReady();
+            }}
             onEscape={onEscape}
           />
         )}
       </div>
     </section>
   );
+}
+
+/**
+ * The focus that a card is given goes on to its page, once that can be seen. Whoever leaves the page by Escape stays at the
+ * card, where the next Escape closes it.
+ */
+function useFocusHandedOn(isThere: boolean) {
+  const body = useRef<HTMLDivElement>(null);
+  const request = useShellStore((state) => state.focusRequest);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each request for the focus counts.
+  useEffect(() => {
+    if (!isThere) return;
+    // The stage gives the focus to the card in the same pass, after this.
+    const frame = requestAnimationFrame(() => {
+      const surface = body.current?.closest('[data-card-surface]');
+      if (surface && surface === document.activeElement) body.current?.querySelector('iframe')?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [isThere, request]);
+  return body;
 }

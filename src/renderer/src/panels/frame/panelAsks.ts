@@ -9,13 +9,25 @@ export interface PanelAsk {
 
 const bodies = new Map<string, Set<(ask: PanelAsk) => void>>();
 const unheard = new Map<string, readonly PanelAsk[]>();
+/** When each panel was asked last. */
+const askedAt = new Map<string, number>();
+/** So long what a panel does answers an ask: the page of one that was folded has to load first. */
+const ASK_HOLDS_MS = 10_000;
 const focused = new Map<string, Set<() => void>>();
 
 /** Asks a panel for something by the name that it gave it. What no body hears yet is kept for the next one. */
 export function pushPanelAsk(panelId: string, name: string, via: AskedVia): void {
+  askedAt.set(panelId, performance.now());
   const listeners = bodies.get(panelId);
   if (!listeners) unheard.set(panelId, [...(unheard.get(panelId) ?? []), { name, via }]);
   else for (const listener of [...listeners]) listener({ name, via });
+}
+
+/** Whether a panel has just been asked for something: its one answer counts as pressed in the panel itself. */
+export function takePanelAsk(panelId: string): boolean {
+  const at = askedAt.get(panelId);
+  askedAt.delete(panelId);
+  return at !== undefined && performance.now() - at < ASK_HOLDS_MS;
 }
 
 export function onPanelAsk(panelId: string, listener: (ask: PanelAsk) => void): () => void {

@@ -5,6 +5,7 @@ import {
 } from '../../../../shared/panels/panelActions.ts';
 import { shellStore } from '../../state/shell.ts';
 import type { PanelActions } from './panelActionsOf.ts';
+import { takePanelAsk } from './panelAsks.ts';
 import type { PanelPage } from './panelPage.ts';
 
 /** The cards that a panel puts up. They come to the front only on the captain's press. */
@@ -16,7 +17,7 @@ export function cardActions({ panel, card: own, isPressed }: PanelPage): PanelAc
       if (bytesOf(card.data) > PANEL_CARD_DATA_MAX_BYTES) {
         throw new Error(`cards.emit: a card takes at most ${PANEL_CARD_DATA_MAX_BYTES} bytes of JSON along`);
       }
-      const inFront = await isPressed();
+      const inFront = (own === undefined && takePanelAsk(panel.id)) || (await isPressed());
       return shellStore.getState().emitPanelCard(panel.id, card, inFront);
     },
     'cards.close': ({ id }) => shellStore.getState().closePanelCard(panel.id, id),

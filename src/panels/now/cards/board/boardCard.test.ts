@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { readInFrame } from '../../../../../test/standins/frameDocuments.ts';
+import { CALM, PageStage } from '../../../../../test/standins/page.ts';
+import { PATIENCE_MS } from '../../../../../test/standins/patience.ts';
+import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+import { taskRow } from '../../../../../test/standins/taskRow.ts';
+import type { TaskBoard, TaskView } from '../../../../shared/records/taskBoard.ts';
+
+const many = (count: number, key: string, make: (place: number) => Partial<TaskView>) =>
+  Array.from({ length: count }, (_, place) =>
+    taskRow(`${key}-${place}`, { key: `${key}-${place}`, createdAt: place, ...make(place) }),
+  );
+const open = { status: 'open', activity: null, startedAt: null, startPolicy: 'on-request' } as const;
+const done = { status: 'done', closedReason: 'merged', activity: null } as const;
+let board: TaskBoard = {
+  ...{ seq: 1, at: 1_000, projects: [], links: [] },
+  tasks: [
+    ...many(60, 'B', () => open),
+    ...many(300, 'D', (place) => ({ ...done, closedAt: place })),
+    ...many(2, 'W', () => ({})),
+  ],
+};
+const ran: unknown[] = [];
+let answer: { ok: boolean; text?: string } = { ok: true };
+const answers: HomeAnswers = {
+  'amx:tasks:board': () => board,
+  'amx:cards:list': () => [],
+  'amx:feed:recent': () => [],
+  'amx:plugins:db': () => ({}),
+  'amx:task:run': (...asked) => {
+    ran.push(asked);
+    return answer;
+  },
+};
+const stage = new PageStage(CALM, answers);
+after(() => stage.close());
+
+test('the board is walked and its tasks are moved by keys alone, while others move them too', async () => {
+  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
+  const inBoard = (expression: string) => readInFrame('.board', expression);
+  const untilIn = async (expression: string) => {
+    const end = Date.now() + PATIENCE_MS;
+    while ((await inBoard(`Boolean(${expression})`)) !== true) {
+      assert.ok(
+        Date.now() < end,
+        `Never: ${expression}; ${await inBoard('document.activeElement.innerText')}`,
+      );
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  };
+  const holds = (key: string) =>
+    untilIn(`document.activeElement.matches('[data-board-tile="${key}"] [data-board-open]')`);
+  const says = (words: string) =>
+    untilIn(`document.querySelector('.board-foot').innerText.includes('${words}')`);
+  const count = (view: string, tasks: number) =>
+    untilIn(
+      `document.querySelector('[data-board-view-tab=${view}] [data-board-view-count]').innerText === '${tasks}'`,
+    );
+  const walk = async (...keys: readonly string[]) => {
+    for (const key of keys) await person.press(key);
+  };
+  /** Another surface changes a task. */
+  const change = (id: string, fields: Partial<TaskView>) => {
+    const tasks = board.tasks.map((task) => (task.id === id ? { ...task, ...fields } : task));
+    board = { ...board, seq: board.seq + 1, tasks };
+    window.push('amx:tasks:board', board);
+  };
+
+  await until(`document.querySelector('[data-panel-button="board"]')`);
+  await person.click('[data-panel-button="board"]');
+  await holds('B-0');
+  await walk('ArrowRight');
+  await holds('W-0');
+  await walk('ArrowLeft', 'End');
+  await holds('B-59');
+
+  // From the last page of the list a task leaves by the menu: Open, Start now, Queue.
+  await inBoard(`document.querySelector('[data-board-view-tab=backlog]').click()`);
+  await untilIn(`document.querySelector('[data-board=backlog]')`);
+  await walk('Home');
+  await holds('B-0');
+  await walk('End');
+  await holds('B-59');
+  await walk(' ', 'ArrowDown', 'ArrowDown', 'Enter');
+  await untilIn(`document.activeElement.matches('[data-board-confirm=queue-task] [data-board-act=go]')`);
+  assert.deepEqual(ran, []);
+  await walk('Enter');
+  await says('B-59 is queued');
+  assert.deepEqual(ran, [['B-59', 'queue-task', undefined, { panel: 'now' }]]);
+  change('B-59', { startPolicy: 'when-ready' });
+  await holds('B-58');
+  await count('backlog', 59);
+
+  await walk('Home', 'ArrowDown');
+  await holds('B-1');
+  change('B-1', { startPolicy: 'when-ready' });
+  await holds('B-2');
+  await says('B-1 moved to Queued');
+  await count('backlog', 58);
+
+  // What changes under a question takes the question back, and a refusal is told.
+  await walk(' ', 'ArrowDown', 'Enter');
+  await untilIn(`document.querySelector('[data-board-confirm=start-task]')`);
+  change('B-2', { priority: 3 });
+  await untilIn(`!document.querySelector('[data-board-confirm]')`);
+  await untilIn(`document.querySelector('[data-board-live=refused]').innerText.includes('B-2')`);
+  answer = { ok: false, text: 'The disk is full.' };
+  await walk('Home', ' ', 'ArrowDown', 'Enter');
+  await untilIn(`document.activeElement.matches('[data-board-act=go]')`);
+  await walk('Enter');
+  await says('The disk is full.');
+  await holds('B-0');
+  assert.equal(ran.length, 2);
+  await window.close();
+});
