@@ -13,6 +13,7 @@ import {
 import { readHeld } from './heldBatch.ts';
 import { mayStillMerge, mergeBatch, type PassStep, readSentMerge } from './mergeBatch.ts';
 import type { ProjectBatches } from './projectBatches.ts';
+import { writtenIn } from './record/course.ts';
 
 /** One look at a project's batches: the open one goes a step further, and with none open the line forms the next. */
 export async function passOver(work: ProjectBatches): Promise<void> {
@@ -66,17 +67,18 @@ function anew(work: ProjectBatches): Promise<PassStep> | PassStep {
 async function branch(work: ProjectBatches, { headSha }: ForgePull): Promise<PassStep> {
   const { project, options } = work;
   const open = required(work.open);
-  if (headSha === open.head && open.pushed !== open.head) work.patch({ pushed: open.head });
-  if (headSha !== open.head && headSha !== open.pushed) {
+  await work.settlePush();
+  const { pushed } = required(work.open);
+  if (headSha !== open.head && headSha !== pushed?.head) {
     const at = options.now();
     const version = await options.git.generated(project, open.branch, open.head, headSha, at);
     if (version === undefined) {
       work.hold({ reason: 'rules', checks: [], detail: BATCH_WORDS.foreign, reread: true });
       return 'open';
     }
-    work.patch({ head: version, pushed: headSha });
+    work.patch({ head: version, pushed: { head: headSha, members: writtenIn(open.members), at } });
   }
-  if (required(work.open).pushed === required(work.open).head && !open.undescribed) return 'goes-on';
+  if (pushed?.head === required(work.open).head && !open.undescribed) return 'goes-on';
   await publishBatch(work);
   return 'open';
 }

@@ -55,6 +55,7 @@ function home() {
     label: ({ number }: { number?: number }) => `#${number}`,
     defaultBranch: async () => 'main',
     mergeWays: async () => host.ways,
+    branchHead: async (branch: string) => host.branches.get(branch),
     inHostQueue: async (number: number) => host.queue.has(number),
     changeFor: async (branch: string) => {
       const found = pullOf(branch);
@@ -727,3 +728,86 @@ test('a pull request that somebody closed gives its changes back, and one that w
   await cut.pass();
   assert.deepEqual([cut.host.pulls.size, cut.open()?.number, cut.host.pushes.length], [1, 31, 1]);
 });
+
+test('killed at any write or request, an app merges each approved change once, and no other', async () => {
+  const kills = { left: Number.POSITIVE_INFINITY };
+  const dies = () => {
+    kills.left -= 1;
+    if (kills.left < 0) throw new Killed();
+  };
+  let steps = 0;
+  for (let at = 1; at < 200; at += 1) {
+    for (const when of ['before', 'after'] as const) {
+      const { approved, host, options, record, open, approve, closed, change } = home();
+      await approve('a');
+      await approve('b');
+      await approve('c');
+      const forge = dyingAt(options.forgeFor(PROJECT) ?? assert.fail(), dies, when);
+      const dying = {
+        ...options,
+        git: dyingAt(options.git, dies, when),
+        records: dyingAt(options.records, dies, when),
+        forgeFor: () => forge,
+      };
+      kills.left = at;
+      steps = at;
+      let now = 0;
+      const life = async () => {
+        for (let pass = 0; pass < 12; pass += 1) {
+          now += 1;
+          // One yes ends while the batch is on its way, and a newer version of another is approved.
+          if (now === 2) approved.delete('b');
+          if (now === 3 && approved.has('c') && !closed.has('c')) await approve('c', { head: 'c2' });
+          await new Batches(dying).passOver(PROJECT);
+          for (const { taskId } of record().receipts) closed.add(taskId);
+        }
+      };
+      await life().catch((error: unknown) => assert.ok(error instanceof Killed, String(error)));
+      const isOver = kills.left >= 0;
+      kills.left = Number.POSITIVE_INFINITY;
+      await life();
+      const merged = host.merges.flatMap((merge) => merge.split(' ').slice(2));
+      const name = `killed ${when} step ${at}: ${host.merges.join(' | ')}`;
+      assert.equal(new Set(merged).size, merged.length, `${name}: nothing merges twice`);
+      assert.ok(merged.includes('a1'), name);
+      assert.equal(open(), undefined, name);
+      assert.deepEqual(
+        [...host.pulls.values()].filter((pull) => pull.state === 'open' && !pull.merged),
+        [],
+        `${name}: no pull request is left behind`,
+      );
+      assert.ok(change('x').at > 0);
+      if (isOver && when === 'after') return;
+    }
+  }
+  assert.fail(`Its life has more than ${steps} steps`);
+});
+
+class Killed extends Error {}
+
+/** The same object, whose calls can be the last thing that its program does: before they have an effect, or after it. */
+function dyingAt<Service extends object>(
+  service: Service,
+  dies: () => void,
+  when: 'before' | 'after',
+): Service {
+  return new Proxy(service, {
+    get(target, name) {
+      const member: unknown = Reflect.get(target, name);
+      if (typeof member !== 'function' || name === 'read' || name === 'label') return member;
+      return (...args: readonly unknown[]) => {
+        if (when === 'before') dies();
+        const answer: unknown = Reflect.apply(member, target, args);
+        if (when === 'before') return answer;
+        if (!(answer instanceof Promise)) {
+          dies();
+          return answer;
+        }
+        return answer.then((value) => {
+          dies();
+          return value;
+        });
+      };
+    },
+  });
+}

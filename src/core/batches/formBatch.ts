@@ -4,7 +4,7 @@ import { BatchRebuilds } from './batchRebuilds.ts';
 import { BatchStories } from './batchStories.ts';
 import { BATCH_WORDS } from './batchWords.ts';
 import type { ProjectBatches } from './projectBatches.ts';
-import { type Combined, combined, merged, reopened, writtenIn } from './record/course.ts';
+import { type Combined, combined, merged, reopened } from './record/course.ts';
 import { carried, forms, withoutOpen } from './record/line.ts';
 
 /** Opens a batch with what waits in line, where it is time for one. */
@@ -58,12 +58,11 @@ async function combineChanges(work: ProjectBatches, changes: readonly BatchChang
 /** Brings the batch's branch and pull request to what is recorded. Each step that happened already is left out. */
 export async function publishBatch(work: ProjectBatches): Promise<void> {
   const { project, forge, options } = work;
-  const { git, now } = options;
+  const { git } = options;
   const open = required(work.open);
-  if (open.pushed !== open.head) {
+  if (open.pushed?.head !== open.head) {
     await git.keep(project, [open.head, ...work.record.held]);
-    await git.push(project, open.branch, open.head, open.pushed);
-    work.patch({ pushed: open.head, pushedAt: now(), pushedMembers: writtenIn(open.members) });
+    await work.push(open.head, open.members);
   }
   const stories = new BatchStories(options).of(open);
   const change = await forge.changeFor(open.branch);
@@ -96,9 +95,9 @@ export async function closeBatch(work: ProjectBatches): Promise<'open' | 'ended'
     if (end.state === 'open') return 'open';
   }
   work.save(reopened(work.record, options.now()));
-  if (open.pushed !== undefined) {
+  if (open.pushed) {
     // A branch that stays behind harms nobody, and its host may have removed it already.
-    await options.git.deleteBranch(project, open.branch, open.pushed).catch((error: unknown) => {
+    await options.git.deleteBranch(project, open.branch, open.pushed.head).catch((error: unknown) => {
       console.warn(`[batches] removing ${open.branch} from ${forge.place}: ${String(error)}`);
     });
   }
@@ -122,11 +121,11 @@ export async function closePull(
  */
 export async function recordMerged(work: ProjectBatches, headSha?: string): Promise<'ended'> {
   const { forge, options } = work;
-  const { number, url, head, pushed, members, pushedMembers = members } = required(work.open);
+  const { number, url, pushed, pushing, members } = required(work.open);
   if (number === undefined) throw new Error('A batch without a pull request can not have merged');
   const { named } = work;
   // The app may have ended right after a push, before it was recorded.
-  const versions = headSha === head && pushed !== head ? members : pushedMembers;
+  const versions = (pushing?.head === headSha ? pushing : pushed)?.members ?? members;
   work.save(merged(work.record, number, options.now(), versions));
   options.tell(BATCH_WORDS.merged(named, versions.length));
   for (const member of members) {

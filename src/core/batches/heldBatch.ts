@@ -5,7 +5,6 @@ import { BATCH_WORDS } from './batchWords.ts';
 import { combineAgain, publishBatch, required } from './formBatch.ts';
 import type { PassStep } from './mergeBatch.ts';
 import type { ProjectBatches } from './projectBatches.ts';
-import { writtenIn } from './record/course.ts';
 import { declarationOf, fixWaits } from './record/fixes.ts';
 import { enqueue } from './record/line.ts';
 
@@ -95,9 +94,7 @@ async function startTrial(work: ProjectBatches): Promise<void> {
     if ((await git.builtOnVersion(project, fix, [open.head])) !== open.head) continue;
     const head = await git.withFix(project, open.head, fix, now());
     work.patch({ trial: { task, version: fix.head, head } });
-    await git.push(project, open.branch, head, open.pushed);
-    const pushedMembers = writtenIn([...open.members, { taskId: task, head: fix.head, commit: head }]);
-    work.patch({ pushed: head, pushedAt: now(), pushedMembers });
+    await work.push(head, [...open.members, { taskId: task, head: fix.head, commit: head }]);
     return;
   }
 }

@@ -163,7 +163,7 @@ async function moveToNewPull(work: ProjectBatches): Promise<PassStep> {
   const record = ended(work.record, 'closed', options.now());
   if (members.length === 0) {
     work.save(withoutOpen(record));
-    await options.git.deleteBranch(work.project, open.branch, open.pushed ?? head).catch(() => {});
+    await options.git.deleteBranch(work.project, open.branch, open.pushed?.head ?? head).catch(() => {});
     return 'ended';
   }
   const branch = `${BATCH_BRANCH_PREFIX}${options.suffix()}`;

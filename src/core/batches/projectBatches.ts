@@ -1,10 +1,17 @@
-import type { BatchHold, BatchRecord, LeftOut, OpenBatch } from '../../shared/records/batch.ts';
+import type {
+  BatchHold,
+  BatchRecord,
+  LeftOut,
+  OpenBatch,
+  WrittenVersion,
+} from '../../shared/records/batch.ts';
 import { checksOverall, isOpenCheck, isRedCheck } from '../../shared/records/changeChecks.ts';
 import type { QueuePlace } from '../common/queueOfOne.ts';
+import { branchAtHost } from '../forge/branchAtHost.ts';
 import type { Forge, ForgeChecks } from '../forge/forge.ts';
 import type { BatchesOptions, BatchProject } from './batchesOptions.ts';
 import { BATCH_WORDS } from './batchWords.ts';
-import { held, pruned } from './record/course.ts';
+import { held, pruned, writtenIn } from './record/course.ts';
 import { freedOfClash, type OpenPatch, withdraw, withOpen } from './record/line.ts';
 
 /** Checks that begin late are not there yet right after a push. */
@@ -109,18 +116,38 @@ export class ProjectBatches {
     if (this.open?.hold?.reread && !this.#holds) this.patch({ hold: undefined });
   }
 
+  /** Moves the batch's branch to a version. That it is on its way is saved before it leaves. */
+  async push(head: string, members: readonly WrittenVersion[]): Promise<void> {
+    await this.settlePush();
+    const { git, now } = this.options;
+    const { branch, pushed } = this.open ?? {};
+    if (branch === undefined) throw new Error('No batch is open');
+    const pushing = { head, members: writtenIn(members), at: now() };
+    this.patch({ pushing });
+    await git.push(this.project, branch, head, pushed?.head);
+    this.patch({ pushed: { ...pushing, at: now() }, pushing: undefined });
+  }
+
+  /** Reads whether a push arrived that nobody heard of. */
+  async settlePush(): Promise<void> {
+    const { branch, pushing } = this.open ?? {};
+    if (branch === undefined || !pushing) return;
+    const at = await branchAtHost(this.forge, branch);
+    this.patch({ pushing: undefined, ...(at === pushing.head && { pushed: pushing }) });
+  }
+
   /** The checks of a version on the batch's branch. */
   async checksAt(head: string): Promise<BatchChecks> {
     const { open, forge, options } = this;
     if (!open) throw new Error('No batch is open');
-    const { number, branch, members, pushedAt = 0 } = open;
+    const { number, branch, members, pushed } = open;
     const { items, complete } = await forge.checks(
       { branch, headSha: head, ...(number !== undefined && { number }) },
       head,
     );
     if (items.length > 0) options.tasks.checksRun(this.project.id);
     const absenceDeclared =
-      options.now() - pushedAt >= CHECKS_BEGIN_MS &&
+      options.now() - (pushed?.at ?? 0) >= CHECKS_BEGIN_MS &&
       members.every((member) => options.tasks.declaredAbsent(member.taskId, member.head));
     const isNotRun = (check: (typeof items)[number]) =>
       isOpenCheck(check) || check.state === 'cancelled' || check.state === 'skipped';

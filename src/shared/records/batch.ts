@@ -101,6 +101,13 @@ export const batchTrialSchema = z.object({
 });
 export type BatchTrial = z.infer<typeof batchTrialSchema>;
 
+/** A version of the batch's branch, what it carries, and when it was pushed. */
+const batchPushSchema = z.object({
+  head: z.string(),
+  members: z.array(writtenVersionSchema),
+  at: z.number(),
+});
+
 export const openBatchSchema = z.object({
   /** Its pull request; absent until the host has opened one. */
   number: z.int().optional(),
@@ -109,11 +116,10 @@ export const openBatchSchema = z.object({
   /** Its version, saved before it is pushed, and the default branch's version under it. */
   head: z.string(),
   base: z.string(),
-  /** Where the app last saw its branch on the host, or on a trial run the run's version; absent before the first push. */
-  pushed: z.string().optional(),
-  /** When that was, and what that version carries. */
-  pushedAt: z.number().optional(),
-  pushedMembers: z.array(writtenVersionSchema).optional(),
+  /** What its branch was last pushed at, which on the run of a fix is the run's version; absent before the first push. */
+  pushed: batchPushSchema.optional(),
+  /** A push that left, as long as nobody knows whether it arrived. */
+  pushing: batchPushSchema.optional(),
   members: z.array(batchMemberSchema),
   /** When it was formed. */
   at: z.number(),

@@ -54,6 +54,8 @@ class Combining {
   readonly #members: BatchMember[] = [];
   readonly #leftOut: LeftOut[] = [];
   readonly #waiting: BatchChange[] = [];
+  /** The files of the version written so far. */
+  #tree: string | undefined;
 
   constructor(
     request: CombineRequest,
@@ -117,7 +119,7 @@ class Combining {
       if (await isIn(this.#folder, onBatch.head, head)) return { own: { from: onBatch.head, head } };
     }
     const held = fix && (await this.#heldUnder(change));
-    if (!held) return { own: { from: shared, head } };
+    if (!held) return { own: { from: shared, head, isWhole: true } };
     const own = { from: held.head, head };
     if (await this.#touchesSentBack(held, own)) {
       const reason = LEFT_OUT_WORDS.fixClash(short(held.head));
@@ -190,8 +192,9 @@ class Combining {
   async #write(change: BatchChange, own: OwnDifference): Promise<string | Refusal> {
     const tree = await mergeOnto(this.#folder, this.#head, own);
     if (tree === undefined) return this.#clashOf(own);
-    if (tree === (await this.#treeOf(this.#head)))
-      return { kind: 'nothing', reason: LEFT_OUT_WORDS.nothing() };
+    this.#tree ??= await this.#treeOf(this.#base);
+    if (tree === this.#tree) return { kind: 'nothing', reason: LEFT_OUT_WORDS.nothing() };
+    this.#tree = tree;
     const { title, body } = change;
     return writeCommit(this.#folder, tree, this.#head, commitWords(title, body), this.#request.at);
   }

@@ -10,6 +10,8 @@ const OLD_GIT = 'Git 2.38 or newer is needed on this computer to combine approve
 export interface OwnDifference {
   readonly from: string;
   readonly head: string;
+  /** It begins where the version's branch left the default branch, which git finds by itself. */
+  readonly isWhole?: boolean;
 }
 
 /**
@@ -19,10 +21,10 @@ export interface OwnDifference {
 export async function mergeOnto(
   folder: AttributesFolder,
   onto: string,
-  { from, head }: OwnDifference,
+  { from, head, isWhole = false }: OwnDifference,
 ): Promise<string | undefined> {
   const { dir, env } = folder;
-  const isNatural = (await mergeBase(folder, onto, head)) === from;
+  const isNatural = isWhole || (await mergeBase(folder, onto, head)) === from;
   // Git takes the newest version that both share. Where the difference begins elsewhere, the two get one of their own.
   const [ours, theirs] = isNatural ? [onto, head] : await besideEachOther(folder, from, [onto, head]);
   const merge = ['merge-tree', '--write-tree', '--no-messages', '--name-only', ours, theirs];

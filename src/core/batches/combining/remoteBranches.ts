@@ -31,12 +31,11 @@ export async function branchesAtHost(
 
 /** Brings the commits of these branches that the clone doesn't hold yet; it changes no branch of the person's. */
 export async function fetchVersions(dir: string, branches: ReadonlyMap<string, string>): Promise<void> {
-  const missing: string[] = [];
-  for (const [branch, head] of branches) {
-    if (!(await holds(dir, head))) missing.push(`refs/heads/${branch}`);
-  }
-  if (missing.length > 0)
-    await git(dir, [...QUIET_FETCH, 'origin', ...missing], { limitMs: REMOTE_LIMIT_MS });
+  const input = [...branches.values()].map((head) => `${head}\n`).join('');
+  const known = (await git(dir, ['cat-file', '--batch-check'], { input })).split('\n');
+  const missing = [...branches.keys()].filter((_, index) => known[index]?.endsWith(' missing'));
+  const refs = missing.map((branch) => `refs/heads/${branch}`);
+  if (refs.length > 0) await git(dir, [...QUIET_FETCH, 'origin', ...refs], { limitMs: REMOTE_LIMIT_MS });
 }
 
 export async function holds(dir: string, commit: string): Promise<boolean> {

@@ -8,6 +8,7 @@ import {
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import { holdsRegion } from '../../../shared/story/storyRegion.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
+import { branchAtHost } from '../../forge/branchAtHost.ts';
 import { ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { requireNamed } from '../../git/naming.ts';
@@ -278,13 +279,7 @@ export class ChangePublication implements Publishing {
     const { contribution, ...own } = repo;
     const fork = forge.location.source && contribution?.fork;
     const holder = fork ? this.#host.forgeOf({ ...own, origin: fork.origin }) : forge;
-    try {
-      return await holder?.branchHead(branch);
-    } catch (error) {
-      // The host has no such branch yet.
-      if (error instanceof ForgeError && ['not-found', 'refused'].includes(error.failure)) return undefined;
-      throw error;
-    }
+    return holder && branchAtHost(holder, branch);
   }
 
   /** Has the story stand published at the version; one that does already is left as it is. */

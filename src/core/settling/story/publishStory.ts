@@ -11,7 +11,7 @@ import { presentationMarkdownText } from '../../../shared/story/storyMarkdown.ts
 import { holdsRegion, storyRegion, wordsAroundStory } from '../../../shared/story/storyRegion.ts';
 import type { HostedDestination } from '../../../shared/words/storyDestination.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
-import { ForgeError } from '../../forge/failures.ts';
+import { branchAtHost } from '../../forge/branchAtHost.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { sha256Of } from './stagedStory.ts';
 import { presentationContentHash, type StoryLedger } from './storyLedger.ts';
@@ -310,13 +310,9 @@ class Publishing {
 
 /** A pushed branch as a change without a pull request, which says what its batch will; nothing where it isn't there. */
 export async function pushedChange(forge: Forge, branch: string, body = ''): Promise<ForgeChange | null> {
-  try {
-    const headSha = await forge.branchHead(branch);
-    return { branch, headSha, url: await forge.branchPage(branch), base: '', title: '', body, draft: false };
-  } catch (error) {
-    if (error instanceof ForgeError && error.failure === 'not-found') return null;
-    throw error;
-  }
+  const headSha = await branchAtHost(forge, branch);
+  if (headSha === undefined) return null;
+  return { branch, headSha, url: await forge.branchPage(branch), base: '', title: '', body, draft: false };
 }
 
 /** The pictures as they were when the story was told, each once. */
