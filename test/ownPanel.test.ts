@@ -24,7 +24,7 @@ export default function Clock({ store, theme }: PanelProps) {
   }, []);
   useEffect(() => void store.set('shows', \`${words} \${presses} \${theme}\`), [presses, theme]);
   return (
-    <section style={{ display: 'grid', gap: 'var(--space-2)' }}>
+    <section style={{ display: 'grid', gap: 'var(--space-2)', padding: '0 6px' }}>
       <Label>${words}</Label>
       <time style={{ fontSize: 'var(--text-xl)' }}>{now.toLocaleTimeString()}</time>
       <Button onClick={() => keep(presses + 1)}>Presses: {presses}</Button>
