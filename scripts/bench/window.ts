@@ -1,5 +1,3 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +8,7 @@ import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import { Person } from '../../test/standins/person.ts';
 import { atMost, type Figure, median } from '../figures.ts';
 import { makePages } from '../pages.ts';
+import { firstFrameMs } from './window/firstFrameMs.ts';
 
 const STARTS = 7;
 const REQUESTS = 500;
@@ -53,11 +52,11 @@ export default async function* (): AsyncGenerator<Figure> {
     await makePages();
     // The first start of each makes its profile.
     await emptyPageMs(emptyProfile);
-    await windowMs(dataFolder);
+    await firstFrameMs(dataFolder);
     const ratios: number[] = [];
     for (let start = 0; start < STARTS; start++) {
       const empty = await emptyPageMs(emptyProfile);
-      ratios.push((await windowMs(dataFolder)) / empty);
+      ratios.push((await firstFrameMs(dataFolder)) / empty);
     }
     yield atMost('window first frame', median(ratios), 'times an empty page', 1.4);
 
@@ -104,22 +103,6 @@ async function emptyPageMs(profile: string): Promise<number> {
   const painted = await read();
   await browser.close();
   return painted - start;
-}
-
-/** From the start of Node.js to the first frame of the app's own window, with its core starting beside it. */
-async function windowMs(dataFolder: string): Promise<number> {
-  const words = [
-    join(import.meta.dirname, 'window/program.mjs'),
-    '--headless',
-    `--user-data-dir=${dataFolder}`,
-  ];
-  const start = Date.now();
-  const program = spawn(process.execPath, words, { stdio: ['ignore', 'pipe', 'inherit'] });
-  const ended = once(program, 'exit');
-  const [painted] = await once(program.stdout, 'data');
-  program.kill('SIGTERM');
-  await ended;
-  return Number(String(painted)) - start;
 }
 
 async function openWindow(profile: string) {

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
@@ -32,11 +41,15 @@ test('the same sources give the same folder; an edit or another version of the a
   const again = await Promise.all([compile('clock', 'panel'), compile('clock', 'panel')]);
   assert.deepEqual(again, [first, first]);
 
-  // The power went while the file was written.
+  // The power went while the file was written, and the next start finds it.
   const whole = readFileSync(first.entryPath);
   writeFileSync(first.entryPath, '');
+  utimesSync(join(folder, 'clock/panel.tsx'), 1, 1);
   await compile('clock', 'panel');
   assert.deepEqual(readFileSync(first.entryPath), whole);
+  rmSync(first.outputDir, { recursive: true });
+  assert.deepEqual(await compile('clock', 'panel'), first);
+  assert.ok(existsSync(first.entryPath));
 
   const updated = await compile('clock', 'panel', '2.0.0');
   write(join(folder, 'clock/panel.tsx'), `${PAGE} // edited`);
@@ -46,6 +59,8 @@ test('the same sources give the same folder; an edit or another version of the a
     readdirSync(dirname(first.outputDir)).sort(),
     [first, updated, edited].map(({ hash }) => hash).sort(),
   );
+  write(join(folder, 'clock/cards/hands.tsx'), PAGE);
+  assert.deepEqual((await compile('clock', 'panel')).cardViews, ['face', 'hands']);
 });
 
 test('a panel reaches only its own files and the modules of the app', async (t) => {

@@ -1,6 +1,6 @@
-import { globSync } from 'node:fs';
+import { existsSync, globSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import type { BuildFailure, BuildOptions, Message } from 'esbuild';
 import { PANEL_CARD_VIEWS_MAX } from '../../../shared/panels/manifest.ts';
 import {
@@ -14,6 +14,7 @@ import { pathSegment } from '../../common/pathSegment.ts';
 import { keepBuild } from './keepBuild.ts';
 import { panelModules } from './panelModules.ts';
 import { PersonalCompileError } from './personalCompileError.ts';
+import { noteStamp, type SourceStamps, stillStand } from './sourceStamps.ts';
 
 export interface CompileRequest {
   readonly extensionId: string;
@@ -57,14 +58,31 @@ const KINDS: Readonly<Record<PersonalModuleKind, BuildOptions>> = {
   server: { platform: 'node', target: 'esnext' },
 };
 
+/** What was compiled last of each panel. A change of one compiles none of the others anew. */
+const latest = new Map<string, { readonly module: CompiledModule; readonly stamps: SourceStamps }>();
+
 /**
  * Compiles a panel's page with the views of its cards, or its server module. The same sources give the same folder, which
  * is there whole or not at all. Rejects with a PersonalCompileError where the sources are at fault.
  */
 export async function compilePersonalModule(request: CompileRequest): Promise<CompiledModule> {
+  const { extensionId, extensionDir, kind, cacheRoot, builtFor } = request;
+  const key = JSON.stringify([extensionId, extensionDir, kind, cacheRoot, builtFor]);
+  const last = latest.get(key);
+  if (last && existsSync(last.module.entryPath) && (await stillStand(last.stamps))) return last.module;
+  const stamps: SourceStamps = new Map();
+  const module = await compile(request, stamps);
+  latest.set(key, { module, stamps });
+  return module;
+}
+
+async function compile(request: CompileRequest, stamps: SourceStamps): Promise<CompiledModule> {
   const { extensionId, kind, cacheRoot, builtFor } = request;
-  // Most starts compile nothing, and need no compiler.
+  // A home without panels needs no compiler.
   const [{ build }, extensionDir] = await Promise.all([import('esbuild'), realpath(request.extensionDir)]);
+  for (const folder of [extensionDir, dirname(join(extensionDir, panelCardViewSource('')))]) {
+    await noteStamp(stamps, folder);
+  }
   const cardViews = kind === 'panel' ? cardViewsIn(extensionDir) : [];
   const sources = new Map<string, string>();
   const built = await build({
@@ -76,7 +94,7 @@ export async function compilePersonalModule(request: CompileRequest): Promise<Co
       ...Object.fromEntries(cardViews.map((view) => [`cards/${view}`, `./${panelCardViewSource(view)}`])),
     },
     outdir: extensionDir,
-    plugins: [panelModules({ extensionId, extensionDir, kind, sources })],
+    plugins: [panelModules({ extensionId, extensionDir, kind, sources, stamps })],
   }).catch((error: unknown) => {
     throw isBuildFailure(error) ? compileError(extensionId, kind, error.errors) : error;
   });

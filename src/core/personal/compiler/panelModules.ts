@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';
-import { relative, sep } from 'node:path';
+import { dirname, relative, sep } from 'node:path';
 import type { OnLoadResult, OnResolveArgs, OnResolveResult, Plugin, PluginBuild } from 'esbuild';
 import { PERSONAL_HOST_MODULES } from '../../../shared/panels/hostModules.ts';
 import { adoptedSheet, type PersonalModuleKind } from '../../../shared/panels/panelFiles.ts';
 import { pathWithin } from '../../common/pathWithin.ts';
 import { PersonalCompileError } from './personalCompileError.ts';
+import { noteStamp, type SourceStamps } from './sourceStamps.ts';
 
 interface PanelModulesOptions {
   readonly extensionId: string;
@@ -15,6 +16,7 @@ interface PanelModulesOptions {
   readonly kind: PersonalModuleKind;
   /** Is given the digest of each file that is read, by its path in the panel's folder. */
   readonly sources: Map<string, string>;
+  readonly stamps: SourceStamps;
 }
 
 const OWN_FILE = /^\.\.?(?:\/|$)/;
@@ -61,7 +63,7 @@ async function resolveImport(
 /** The links of an entry file and of a pattern of imports are followed without a question, so each file is looked at again. */
 async function loadSource(
   path: string,
-  { extensionId, extensionDir, kind, sources }: PanelModulesOptions,
+  { extensionId, extensionDir, kind, sources, stamps }: PanelModulesOptions,
 ): Promise<OnLoadResult> {
   const own = await pathWithin(extensionDir, path);
   const file = inFolder(extensionDir, path);
@@ -70,6 +72,7 @@ async function loadSource(
   }
   // A pipe or a device would never end.
   if (!(await stat(own)).isFile()) return { errors: [{ text: `${extensionId}/${file} is no file` }] };
+  for (const read of [dirname(own), own]) await noteStamp(stamps, read);
   const contents = await readFile(own);
   sources.set(file, createHash('sha256').update(contents).digest('hex'));
   if (kind === 'panel' && path.endsWith('.css')) return { contents: adoptedSheet(String(contents)) };
