@@ -131,3 +131,31 @@ test('an ask becomes a panel on a rail, which a second ask changes and a third t
   await again.until(() => again.core.services.personalStore.get('clock', 'presses') === undefined);
   assert(again.events.some((event) => event.type === 'personalized' && event.text === 'Clock removed'));
 });
+
+test('a panel is being built until its task ends, whatever became of its conversation', async (t) => {
+  const { home, server } = await harbourHome(t);
+  const { personalExtensions, supervisor, tasks } = home.core.services;
+  const { intake, sessions } = supervisor.members;
+  server.otherwise = ({ turns }) => {
+    const command = "mkdir clock; echo 'export default () => null' > clock/panel.tsx";
+    return turns.at(-1)?.role === 'user' ? { calls: [{ name: 'bash', args: { command } }] } : 'It is begun.';
+  };
+  const intent = { goal: 'A clock', userWords: '', kind: 'personal-ui' } as const;
+  const { taskId } = await intake.commission({ title: 'Clock', intent });
+  const workspace = home.core.services.paths.personalWorkspaceDir;
+  const isKept = () => git(workspace, 'log', '-1', '--format=%s') === 'It is begun.';
+  await home.until(() => tasks.get(taskId)?.activity === 'idle');
+  while (!isKept()) await new Promise((resolve) => setTimeout(resolve, 50));
+  const running = () => personalExtensions.snapshot.drafts.map(({ id }) => id);
+  await home.until(() => running().length > 0);
+
+  assert.equal(await sessions.releaseConversation(taskId), true);
+  assert.deepEqual(running(), ['clock']);
+  await assert.rejects(personalExtensions.remove('clock'), /still being built/);
+  const steerwright = { actor: 'steerwright', via: 'test', decision: null } as const;
+  await sessions.interruptCrewmate(taskId, 'cancel', steerwright);
+  await home.until(() => running().length === 0);
+  assert.deepEqual([tasks.get(taskId)?.status, tasks.get(taskId)?.closedReason], ['dropped', 'cancelled']);
+  assert.deepEqual(await personalExtensions.remove('clock'), { removed: true, committed: true });
+  assert.deepEqual(personalExtensions.snapshot.extensions, []);
+});

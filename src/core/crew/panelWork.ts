@@ -1,4 +1,4 @@
-import type { TaskRecord } from '../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { Listeners } from '../common/listeners.ts';
 import type { LiveBuilds } from '../personal/building/liveBuilds.ts';
 import { placeWords } from '../personal/building/placeWords.ts';
@@ -33,9 +33,11 @@ export class PanelWork {
   /** Takes up what the last run left; answers what ends it. */
   watch(): () => void {
     const { building, tasks, starts, turnEnds } = this.#host;
-    const underWay = new Set(tasks.listActive().flatMap((task) => (isPanelWork(task) ? task.id : [])));
-    for (const taskId of underWay) building.beginLiveTask(taskId);
-    for (const taskId of building.liveTasks()) if (!underWay.has(taskId)) void this.ended(taskId);
+    for (const task of tasks.listActive()) if (isPanelWork(task)) building.beginLiveTask(task.id);
+    for (const taskId of building.liveTasks()) {
+      const task = tasks.get(taskId);
+      if (task === undefined || isClosedTask(task)) void this.ended(taskId);
+    }
     const stops = [
       starts.subscribe((taskId) => {
         if (this.#isPanels(taskId)) building.beginLiveTask(taskId);
