@@ -2,6 +2,7 @@
 export const SETTINGS_SECTION_NAMES = [
   'general',
   'appearance',
+  'panels',
   'keyboard',
   'projects',
   'subscriptions',

@@ -3,6 +3,7 @@ import {
   panelSettingsGeneral,
   panelSettingsIntelligence,
   panelSettingsKeyboard,
+  panelSettingsPanels,
   panelSettingsProjects,
   panelSettingsUsage,
 } from '../i18n/messages.ts';
@@ -11,6 +12,7 @@ import type { SettingsSectionName } from '../records/settingsSections.ts';
 const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
   general: panelSettingsGeneral,
   appearance: panelSettingsAppearance,
+  panels: panelSettingsPanels,
   keyboard: panelSettingsKeyboard,
   projects: panelSettingsProjects,
   subscriptions: panelSettingsIntelligence,

@@ -16,6 +16,7 @@ export const SETTINGS_SECTIONS = {
     'appearance',
     async () => (await import('./appearance/AppearanceTab.tsx')).AppearanceTab,
   ),
+  panels: section('panels', async () => (await import('./panels/PanelsTab.tsx')).PanelsTab),
   keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
   projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
   subscriptions: section(

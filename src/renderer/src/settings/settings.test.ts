@@ -63,7 +63,7 @@ test('the keyboard steps through the sections, and Escape leads back to where it
   await until(`${selected('general')} && document.activeElement.dataset.settingsTab === 'general'`);
   for (const [key, section] of [
     ['ArrowDown', 'appearance'],
-    ['ArrowRight', 'keyboard'],
+    ['ArrowRight', 'panels'],
     ['ArrowUp', 'appearance'],
     ['End', 'usage'],
   ] as const) {

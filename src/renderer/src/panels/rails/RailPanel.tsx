@@ -1,23 +1,18 @@
 import { type KeyboardEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { panelCollapse, panelExpand, panelStillWorking } from '../../../../shared/i18n/messages.ts';
-import type { PanelStep } from '../../../../shared/panels/arrangement.ts';
 import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
 import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
 import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
+import { PanelDragMarks } from './PanelDragMarks.tsx';
+import { panelStepOf } from './panelStepOf.ts';
 import type { PanelInSlot } from './placeSidePanels.ts';
 import { railStore } from './railStore.ts';
 import { usePanelDrag } from './usePanelDrag.ts';
 
-const STEPS: Readonly<Record<string, PanelStep>> = {
-  ArrowUp: 'up',
-  ArrowDown: 'down',
-  ArrowLeft: 'left',
-  ArrowRight: 'right',
-};
 const NEVER = createPanelSource().source;
 
 export interface RailPanelProps extends PanelInSlot {
@@ -36,7 +31,7 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
   // A page of its own begins only once it is seen, and then goes on.
   const [hasBegun, setBegun] = useState(false);
   if (isFolded === false && !hasBegun) setBegun(true);
-  const { drag, header } = usePanelDrag(id, (target) => railStore.move(id, target, known));
+  const { drag, handle } = usePanelDrag(id, (target) => railStore.move(id, target, known));
   useLayoutEffect(() => {
     host.hidden = !isShown || isFolded === true;
     host.toggleAttribute('data-side-panel-folded', isFolded === true);
@@ -45,7 +40,7 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
   }, [host, isShown, isFolded, title, collapsed]);
 
   const step = (event: KeyboardEvent) => {
-    const way = event.altKey ? STEPS[event.key] : undefined;
+    const way = panelStepOf(event);
     if (way === undefined) return;
     event.preventDefault();
     event.stopPropagation();
@@ -54,7 +49,7 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
   const fold = collapsed ? panelExpand({ title }) : panelCollapse({ title });
   return createPortal(
     <>
-      <header className="side-panel-header" {...header}>
+      <header className="side-panel-header" {...handle}>
         <h2>{title}</h2>
         {attribution !== null && <span data-side-panel-attribution>{attribution}</span>}
         <RunningDot source={panel.running ?? NEVER} />
@@ -75,14 +70,7 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
           {hasBegun && <FramedPanelBody panel={panel} />}
         </div>
       )}
-      {drag && (
-        <>
-          {drag.target && <div className="side-panel-target" style={inOwnPixels(drag.target.box, host)} />}
-          <div data-panel-drag-ghost style={inOwnPixels({ left: drag.x, top: drag.y }, host)}>
-            {title}
-          </div>
-        </>
-      )}
+      <PanelDragMarks drag={drag} title={title} within={host} />
     </>,
     host,
   );
@@ -99,11 +87,6 @@ function RunningDot({ source }: { readonly source: typeof ALWAYS | typeof NEVER 
       {words}
     </>
   );
-}
-
-/** A box of the window as a style, whatever size the person draws everything at. */
-function inOwnPixels(box: Readonly<Record<string, number>>, { currentCSSZoom: zoom }: Element) {
-  return Object.fromEntries(Object.entries(box).map(([side, place]) => [side, place / zoom]));
 }
 
 /** The panels that a person sees now. */

@@ -38,20 +38,29 @@ export function railZones(x: PanelPlacement['x']): readonly DropTarget[] {
   ];
 }
 
-/** The target on the pointer's side of the window that is nearest to it. */
+/** The target that is nearest to the pointer: in the column next to it, and there by height. */
 export function targetAt(
   targets: readonly DropTarget[],
   pointer: { readonly x: number; readonly y: number },
 ): DropTarget | undefined {
-  const side = pointer.x < innerWidth / 2 ? 'left' : 'right';
+  const beside = ({ box }: DropTarget) => Math.abs(box.left + box.width / 2 - pointer.x);
   const distance = ({ box }: DropTarget) =>
     Math.max(box.top - pointer.y, pointer.y - box.top - box.height, 0);
-  return targets
-    .filter(({ x }) => x === side)
-    .reduce<DropTarget | undefined>(
-      (nearest, target) => (nearest && distance(nearest) <= distance(target) ? nearest : target),
-      undefined,
-    );
+  const column = nearest(targets, beside);
+  return nearest(
+    targets.filter(({ x }) => x === column?.x),
+    distance,
+  );
+}
+
+function nearest(
+  targets: readonly DropTarget[],
+  distance: (target: DropTarget) => number,
+): DropTarget | undefined {
+  return targets.reduce<DropTarget | undefined>(
+    (best, target) => (best && distance(best) <= distance(target) ? best : target),
+    undefined,
+  );
 }
 
 /** Above a panel, and below it where its slot ends there. */

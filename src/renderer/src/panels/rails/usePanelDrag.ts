@@ -11,8 +11,15 @@ export interface PanelDrag {
   readonly target: DropTarget | undefined;
 }
 
-/** Lifts a panel by its header, and hands over the place where it is let go. Escape lets it go where it was. */
-export function usePanelDrag(panelId: string, drop: (target: PanelTarget) => void) {
+/**
+ * Lifts a panel by its header, or by its row in Settings, and hands over the place where it is let go. Escape lets it go
+ * where it was.
+ */
+export function usePanelDrag(
+  panelId: string,
+  drop: (target: PanelTarget) => void,
+  targetsOf: (panelId: string) => readonly DropTarget[] = railTargets,
+) {
   const start = useRef<{ readonly x: number; readonly y: number } | null>(null);
   const [drag, setDrag] = useState<PanelDrag | null>(null);
   const end = () => {
@@ -33,7 +40,7 @@ export function usePanelDrag(panelId: string, drop: (target: PanelTarget) => voi
   }, [isHeld]);
   return {
     drag,
-    header: {
+    handle: {
       onPointerDown(event: PointerEvent<HTMLElement>) {
         const isControl = event.target instanceof Element && event.target.closest('button') !== null;
         if (event.button !== 0 || isControl) return;
@@ -44,7 +51,7 @@ export function usePanelDrag(panelId: string, drop: (target: PanelTarget) => voi
       onPointerMove({ clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
         const from = start.current;
         if (!from || (!drag && Math.hypot(x - from.x, y - from.y) < LIFT_PX)) return;
-        setDrag({ x, y, target: targetAt(railTargets(panelId), { x, y }) });
+        setDrag({ x, y, target: targetAt(targetsOf(panelId), { x, y }) });
       },
       onPointerUp() {
         const { target } = drag ?? {};

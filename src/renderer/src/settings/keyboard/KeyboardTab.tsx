@@ -24,9 +24,10 @@ import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
 import { DEFAULT_SAVED_KEYMAP, type PresetId, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import { SHELL_COMMANDS } from '../../commands/shellCommands.ts';
-import { Button, ChoicePills, Empty, TextField } from '../../design/index.ts';
+import { ChoicePills, Empty, TextField } from '../../design/index.ts';
 import { commandMatches } from '../../search/commandRows.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
+import { ResetButton } from '../../settingRows/ResetButton.tsx';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
@@ -122,7 +123,15 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
   return (
     <SettingGroup
       title={settingsKeysCommands()}
-      aside={!isUsual && <ResetAll onReset={() => void onSave(DEFAULT_SAVED_KEYMAP)} />}
+      aside={
+        !isUsual && (
+          <ResetButton
+            label={settingsKeysResetAll()}
+            confirm={settingsKeysResetConfirm()}
+            onReset={() => void onSave(DEFAULT_SAVED_KEYMAP)}
+          />
+        )
+      }
     >
       <div className="keys-search">
         <TextField
@@ -149,24 +158,6 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
       ))}
       {found.length === 0 && <Empty style={{ padding: 16 }}>{shellNoCommand()}</Empty>}
     </SettingGroup>
-  );
-}
-
-function ResetAll({ onReset }: { readonly onReset: () => void }) {
-  const [isArmed, setArmed] = useState(false);
-  return (
-    <Button
-      size="sm"
-      variant={isArmed ? 'secondary' : 'ghost'}
-      danger={isArmed}
-      onBlur={() => setArmed(false)}
-      onClick={() => {
-        setArmed(!isArmed);
-        if (isArmed) onReset();
-      }}
-    >
-      {isArmed ? settingsKeysResetConfirm() : settingsKeysResetAll()}
-    </Button>
   );
 }
 
