@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { HostApp, HostCapabilities, HostChildSpawner } from '../../core/host.ts';
 import { bareEnv } from '../../core/processes/bareEnv.ts';
@@ -28,12 +28,17 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
       env: bareEnv(),
     }),
     panelServer: (how) => othersChild(PANEL_SERVER, how),
+    programRunner: othersChild(PROGRAM_PROCESS, {
+      env: {},
+      confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
+    }),
     mediaProbe: browserProbe(process.env, 'linux'),
   };
 }
 
 const PROGRAM = fileURLToPath(new URL('../../..', import.meta.url));
 const PANEL_SERVER = new URL('../../core/personal/runtimes/child/panelServer.ts', import.meta.url);
+const PROGRAM_PROCESS = new URL('../../core/crew/programs/child/programProcess.ts', import.meta.url);
 const PACKAGES = join(PROGRAM, 'node_modules');
 
 /** A child that reads the saved record, and reaches nothing else of the person's. */

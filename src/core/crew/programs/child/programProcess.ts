@@ -1,0 +1,36 @@
+/**
+ * The process of one program, which can read no file but its own few: the script that it runs was written by a model.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { giveUpSignals } from '../../../personal/runtimes/child/giveUpSignals.ts';
+import type { ProgramChildMessage, ProgramParentMessage } from '../messages.ts';
+import { beginScript } from './scriptRealm.ts';
+
+let realm: ReturnType<typeof beginScript> | undefined;
+
+process.on('message', (message: ProgramParentMessage) => void hear(message));
+process.on('disconnect', () => process.exit());
+
+async function hear(message: ProgramParentMessage): Promise<void> {
+  try {
+    if (message.type === 'run') {
+      // Sent before the script can hold the loop.
+      await new Promise((sent) => process.send?.({ type: 'beat' } satisfies ProgramChildMessage, sent));
+      setInterval(() => say({ type: 'beat' }), message.beatMs);
+      giveUpSignals();
+      realm = beginScript(message.script, message.args);
+    } else {
+      realm?.hear(JSON.stringify(message));
+    }
+    // Whatever an answer sets off has happened by then: nothing in the script's realm works by itself.
+    await nextTurn();
+    for (const said of JSON.parse(realm?.take() ?? '[]')) say(said);
+    say({ type: 'waits' });
+  } catch (error) {
+    say({ type: 'failed', message: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+function say(message: ProgramChildMessage): void {
+  process.send?.(message);
+}

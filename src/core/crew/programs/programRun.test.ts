@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { testFolder } from '../../../../test/standins/testCore.ts';
+import { linuxHost } from '../../../main/host/linuxHost.ts';
+import {
+  type NewPart,
+  type ProgramEnd,
+  type ProgramHost,
+  type ProgramPart,
+  ProgramRun,
+} from './programRun.ts';
+import { scriptRefusal } from './readScript.ts';
+
+/** What the crew keeps of one program, over as many runs of its script as a test wants. */
+function program(t: TestContext, script: string, more: Partial<ProgramHost> = {}) {
+  const { programRunner } = linuxHost({
+    name: 'test',
+    version: '0',
+    userDataDir: testFolder(t),
+    isPackaged: false,
+  } as never);
+  const parts: ProgramPart[] = [];
+  const filed: NewPart[] = [];
+  const lines: string[] = [];
+  const bounds: number[] = [];
+  let bound = 100;
+  let closed = 0;
+  let run: ProgramRun | undefined;
+  const host: ProgramHost = {
+    script,
+    args: { files: ['a', 'b'] },
+    parts: () => parts,
+    bound: () => bound,
+    refusal: () => undefined,
+    file: async (part) => {
+      filed.push(part);
+      const saved = { taskId: `t${part.call}`, call: part.call, digest: part.digest };
+      parts.push(saved);
+      return saved;
+    },
+    reachedBound: (reached) => bounds.push(reached),
+    ask: async ([words]) => `heard ${String(words)}`,
+    lines: () => lines.length,
+    write: (line) => lines.push(line),
+    ...more,
+  };
+  t.after(() => run?.dispose());
+  return {
+    ...{ filed, lines, bounds, parts },
+    start(): Promise<ProgramEnd> {
+      run?.dispose();
+      run = new ProgramRun(host, programRunner?.spawn() ?? assert.fail());
+      return run.ended;
+    },
+    close(call: number, result: unknown) {
+      closed += 1;
+      const index = parts.findIndex((part) => part.call === call);
+      const part = parts[index] ?? assert.fail(`No part ${call}`);
+      parts[index] = { ...part, closed: { order: closed, result } };
+      run?.look();
+    },
+    raise(to: number) {
+      bound = to;
+      run?.look();
+    },
+    async until(holds: () => boolean) {
+      while (!holds()) await setTimeout(5);
+    },
+  };
+}
+
+test('a script files its parts, chains them by their labels and answers with their results', async (t) => {
+  const script = `
+    await phase('first');
+    const [a, b] = await Promise.all(args.files.map((name) => task('Mend ' + name, { label: name })));
+    const c = await task('Join them', { after: ['a', 'b'], from: 'b', intelligence: 'low' });
+    await log('joined');
+    return { a, b, c, asked: await ask('me') };`;
+  const { start, close, until, filed, lines } = program(t, script);
+  const ended = start();
+  await until(() => filed.length === 2);
+  close(1, 'second');
+  close(0, null);
+  await until(() => filed.length === 3);
+  const { prompt, from, after, intelligence } = filed[2] ?? assert.fail();
+  assert.deepEqual(
+    [prompt, from, after, intelligence],
+    ['Join them', 'part0001', ['part0000', 'part0001'], 'low'],
+  );
+  close(2, 'joined');
+  assert.deepEqual(await ended, { value: { a: null, b: 'second', c: 'joined', asked: 'heard me' } });
+  assert.deepEqual(lines, ['Phase: first', 'joined']);
+});
+
+test('a run that was cut goes on from what it did, whichever part finished first', async (t) => {
+  // Each file has a second step, which is asked for as soon as its first is done.
+  const script = `
+    const done = [];
+    await Promise.all(['a', 'b', 'c'].map(async (name) => {
+      await task('Read ' + name);
+      await log('read ' + name);
+      done.push(await task('Mend the file'));
+    }));
+    return done;`;
+  const { start, close, until, filed, lines, parts } = program(t, script);
+  void start();
+  await until(() => filed.length === 3);
+  close(2, 'read c');
+  await until(() => filed.length === 4);
+  close(0, 'read a');
+  await until(() => filed.length === 5);
+  close(4, 'mended a');
+  const again = start();
+  await setTimeout(300);
+  assert.deepEqual([filed.length, lines], [5, ['read c', 'read a']]);
+  close(1, 'read b');
+  await until(() => filed.length === 6);
+  close(3, 'mended c');
+  close(5, 'mended b');
+  assert.deepEqual(await again, { value: ['mended a', 'mended c', 'mended b'] });
+  assert.deepEqual(await start(), { value: ['mended a', 'mended c', 'mended b'] });
+  assert.deepEqual([parts.length, lines.length], [6, 3]);
+});
+
+test('calls beyond the bound are held until it is raised, with what they name', async (t) => {
+  const script = `
+    const parts = [task('one', { label: 'one' }), task('two', { label: 'two' }), task('three', { from: 'two', after: ['two'] })];
+    return Promise.all(parts);`;
+  const { start, close, until, raise, filed, bounds } = program(t, script);
+  raise(1);
+  const ended = start();
+  await until(() => bounds.includes(1));
+  assert.equal(filed.length, 1);
+  raise(3);
+  await until(() => filed.length === 3);
+  assert.deepEqual([filed[2]?.from, filed[2]?.after], ['part0001', ['part0001']]);
+  for (const call of [2, 0, 1]) close(call, call);
+  assert.deepEqual(await ended, { value: [0, 1, 2] });
+});
+
+test('what can not be filed is refused in words that the script can catch', async (t) => {
+  const tried = (call: string) => `await ${call}.catch((error) => said.push(error.message));`;
+  const script = `const said = [];
+    ${tried("task('x', { after: ['nope'] })")}
+    ${tried("task('gone', { label: 'dial' })")}
+    ${tried("task('y', { from: 'dial' })")}
+    ${tried("task('z', { intelligence: 'huge' })")}
+    return said;`;
+  const file = async () => {
+    throw new Error('the project is gone');
+  };
+  const end = await program(t, script, { file }).start();
+  const said = 'value' in end ? end.value : assert.fail(end.problem);
+  assert.ok(Array.isArray(said));
+  assert.deepEqual(said.slice(0, 3), [
+    'task() names "nope", which no earlier task() call of this program is labelled.',
+    'the part could not be filed: the project is gone',
+    'task() names "dial", whose own task() call was refused.',
+  ]);
+  assert.match(said[3], /intelligence/);
+});
+
+test('a script has the language and nothing else', async (t) => {
+  const reaches: readonly [string, string | RegExp][] = [
+    ['Date.now()', /^Date\.now\(\) is not available in a program: a replay must make the same calls\.$/],
+    ['new Date()', /a replay must make the same calls/],
+    ['Date()', /a replay must make the same calls/],
+    ['Math.random()', /a replay must make the same calls/],
+    ['Temporal.Now.instant()', /a replay must make the same calls/],
+    ["new Intl.DateTimeFormat('en').format()", /a replay must make the same calls/],
+    ["new Intl.DateTimeFormat('en').formatToParts()", /a replay must make the same calls/],
+    ['new Date(0).getTime() + new Date(0).constructor.UTC(1970, 0)', '0'],
+    [
+      'typeof process + typeof require + typeof fetch + typeof setTimeout + typeof console',
+      'undefined'.repeat(5),
+    ],
+    ["task.constructor('return process')()", /disallowed/],
+    ["(async () => {}).constructor('return process')()", /disallowed/],
+    ["eval('1')", /disallowed/],
+    ['globalThis.constructor.name + (globalThis.constructor === Object)', 'Objecttrue'],
+  ];
+  const script = `return [${reaches.map(([reach]) => `(() => { try { return String(${reach}) } catch (error) { return error.message } })()`)}]`;
+  const end = await program(t, script).start();
+  const answers = 'value' in end ? end.value : assert.fail(end.problem);
+  assert.ok(Array.isArray(answers));
+  for (const [index, [reach, expected]] of reaches.entries()) {
+    if (typeof expected === 'string') assert.equal(answers[index], expected, reach);
+    else assert.match(answers[index], expected, reach);
+  }
+  const texts: readonly [string, RegExp | undefined][] = [
+    ['for (const file of args) await task(file);\nreturn 1', undefined],
+    ['return 1;\n}', /Unexpected token/],
+    ["const { readFileSync } = await import('node:fs')", /line 1: import\(\) is not available/],
+    ["import fs from 'node:fs'", /import/],
+  ];
+  for (const [text, refusal] of texts) {
+    const said = await scriptRefusal(text);
+    if (refusal) assert.match(said ?? '', refusal, text);
+    else assert.equal(said, undefined);
+  }
+  assert.deepEqual(await program(t, "throw new Error('no')").start(), { problem: 'no' });
+});
