@@ -181,6 +181,10 @@ test("a panel leaves on the captain's word in one commit, and nothing else can b
   panels.write({ 'clock/panel.tsx': PAGE('now'), 'fresh/panel.tsx': PAGE('new') });
   await panels.workspace.commit('Panels', ['fresh']);
   await panels.extensions.start();
+  const keepsZone = () => panels.store.get('clock', 'zone') !== undefined;
+  panels.store.set('clock', 'zone', 'Asia/Tokyo');
+  await panels.extensions.purge();
+  assert.deepEqual([keepsZone(), panels.extensions.snapshot.extensions.length], [false, 2]);
   panels.store.set('clock', 'zone', 'Asia/Tokyo');
   for (const id of ['', '.', '..', '.git', 'clock/..', 'tokyo']) {
     await assert.rejects(panels.extensions.remove(id), /there is no panel/);

@@ -1,4 +1,4 @@
-import { watch } from 'node:fs';
+import { type FSWatcher, watch } from 'node:fs';
 
 /** What is saved together, as by an editor or a checkout, is told once. */
 const SETTLE_MS = 80;
@@ -10,13 +10,20 @@ export function watchWorkspace(dir: string, changed: () => void): () => void {
     clearTimeout(due);
     due = setTimeout(changed, SETTLE_MS);
   };
-  // Git changes its own folder with each commit and each look at the files.
-  const watcher = watch(dir, { recursive: true, ignore: ['.git', '.git/**'] }, soon);
-  watcher.on('error', (error) => {
+  const fail = (error: unknown) => {
     console.error("[personal] Changes of the captain's panels are no longer noticed:", error);
-  });
+  };
+  let watcher: FSWatcher | undefined;
+  try {
+    // Git changes its own folder with each commit and each look at the files.
+    watcher = watch(dir, { recursive: true, ignore: ['.git', '.git/**'] }, soon);
+    watcher.on('error', fail);
+  } catch (error) {
+    // A system watches only so many files, and the panels are there all the same.
+    fail(error);
+  }
   return () => {
     clearTimeout(due);
-    watcher.close();
+    watcher?.close();
   };
 }
