@@ -7,7 +7,7 @@ import {
   type PanelPoint,
 } from '@ambrovex/contracts';
 import { EDGE, PointMenu, type RowMenuItem } from '@ambrovex/ui';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { startMoveOf } from './startMove.ts';
 import type { RowActs } from './TaskRowView.tsx';
 import { isPinned, type PanelTaskRow } from './taskBoard.ts';
@@ -39,21 +39,21 @@ export interface RowMenuProps {
 export function RowMenu({ menu, acts, point, onClose }: RowMenuProps) {
   const items = menu ? itemsOf(menu.task, acts, point) : [];
   const height = items.length * ITEM_HEIGHT + MENU_PADDING;
-  const [at, setAt] = useState<Pick<MenuPlace, 'x' | 'y'> | null>(null);
+  const [room, setRoom] = useState(innerHeight);
+  const at = useMemo(() => menu && placeOf(menu.at, height, room), [menu, height, room]);
   useLayoutEffect(() => {
     document.body.style.minHeight = menu ? `${height + 2 * EDGE}px` : '';
-    setAt(menu && placeOf(menu.at, height));
   }, [menu, height]);
   useEffect(() => {
+    const measure = () => setRoom(innerHeight);
+    addEventListener('resize', measure);
+    return () => removeEventListener('resize', measure);
+  }, []);
+  useEffect(() => {
     if (!menu) return;
-    const place = () => setAt(placeOf(menu.at, height));
-    addEventListener('resize', place);
     addEventListener('blur', onClose);
-    return () => {
-      removeEventListener('resize', place);
-      removeEventListener('blur', onClose);
-    };
-  }, [menu, height, onClose]);
+    return () => removeEventListener('blur', onClose);
+  }, [menu, onClose]);
   return (
     <PointMenu
       label={nowPanelMenu({ task: menu?.task.title ?? '' })}
@@ -64,8 +64,8 @@ export function RowMenu({ menu, acts, point, onClose }: RowMenuProps) {
   );
 }
 
-function placeOf({ x, y, top }: MenuPlace, height: number): Pick<MenuPlace, 'x' | 'y'> {
-  return { x, y: y + height > innerHeight - EDGE ? top : y };
+function placeOf({ x, y, top }: MenuPlace, height: number, room: number): Pick<MenuPlace, 'x' | 'y'> {
+  return { x, y: y + height > room - EDGE ? top : y };
 }
 
 function itemsOf(task: PanelTaskRow, acts: RowMenuProps['acts'], point: PanelPoint): readonly RowMenuItem[] {

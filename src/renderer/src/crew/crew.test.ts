@@ -19,6 +19,8 @@ const boardOf = (seq: number, tasks: readonly TaskView[]): TaskBoard => ({
 const taught: CrewWord[] = [];
 const answers: HomeAnswers = {
   'amx:settings:appearance:get': () => ({ theme: 'dark' }),
+  // Panels would draw meanwhile.
+  'amx:settings:layout:get': () => ({ ...DEFAULT_LAYOUT, hiddenPanels: { activity: true, now: true } }),
   'amx:cards:list': () => [],
   'amx:app:first-run': () => EMPTY_FIRST_RUN,
   'amx:app:note-crew-word': (word) => {

@@ -1,16 +1,15 @@
 // The window with panels on its rails that people don't see yet, for those who build them:
 //
-//   ?panels=now      folders of `src/panels`
-//   &own=clock,mail   panels of the captain's own, by their names, with nothing in them
+//   ?panels=knowledge   folders of `src/panels`
+//   &own=clock,mail     panels of the captain's own, by their names, with nothing in them
 
-import now from '../../../panels/now/manifest.json' with { type: 'json' };
 import { type AppPanelFolder, gatedManifest } from '../panels/host/gatedPanels.ts';
 import { ALWAYS } from '../panels/host/panelSource.ts';
 import { pluginHost } from '../panels/host/pluginHost.ts';
 import { parsePluginManifest } from '../panels/host/pluginManifest.ts';
 import '../main.tsx';
 
-const FOLDERS: readonly AppPanelFolder[] = [{ id: 'now', manifest: now }];
+const FOLDERS: readonly AppPanelFolder[] = [];
 
 const asked = new URLSearchParams(location.search).get('panels')?.split(',') ?? [];
 const manifest = gatedManifest(

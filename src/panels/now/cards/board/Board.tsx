@@ -11,6 +11,7 @@ import {
 } from '@ambrovex/contracts';
 import { Empty, PointMenu, type RowMenuItem } from '@ambrovex/ui';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useOlderWork } from '../../useOlderWork.ts';
 import { BoardHead } from './BoardHead.tsx';
 import { BoardLaneView } from './BoardLaneView.tsx';
 import { boardTilesOf, newInBacklog } from './boardLanes.ts';
@@ -28,7 +29,6 @@ import {
 import { besideTile, type TileActs } from './Tile.tsx';
 import { tileElement, useBoardFocus } from './useBoardFocus.ts';
 import { useBoardMoves } from './useBoardMoves.ts';
-import { useOlderWork } from './useOlderWork.ts';
 import { usePlace } from './usePlace.ts';
 import { useTileDrag } from './useTileDrag.tsx';
 import './board.css';

@@ -37,7 +37,7 @@ const stage = new PageStage(CALM, answers);
 after(() => stage.close());
 
 test('the board is walked and its tasks are moved by keys alone, while others move them too', async () => {
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
+  const { window, person, until } = await stage.open('window');
   const inBoard = (expression: string) => readInFrame('.board', expression);
   const untilIn = async (expression: string) => {
     const end = Date.now() + PATIENCE_MS;

@@ -30,7 +30,7 @@ export default function Probe(props) {
 }`;
 
 const BROKEN = `export default function Broken() { throw new Error('no such clock'); }`;
-let offered: unknown;
+let offered: readonly { readonly id: string }[] = [];
 let mounts: readonly PanelMount[] = [];
 const kept = new Map<string, StoreValue>();
 const ran: unknown[] = [];
@@ -145,7 +145,8 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');
   // A command's key, wherever the keyboard is, and its name in command search.
   await has('panel', '"keys":{"count":"Ctrl+Shift+Y"}');
-  assert.deepEqual(offered, [{ id: 'panel:probe:count', suggestedKey: '⌘⇧Y' }]);
+  const own = offered.filter(({ id }) => id.startsWith('panel:probe:'));
+  assert.deepEqual(own, [{ id: 'panel:probe:count', suggestedKey: '⌘⇧Y' }]);
   window.push('amx:keyboard:command', { command: 'panel:probe:count' });
   await has('panel', '"asks":{"find":1,"count":1}');
   window.push('amx:keyboard:command', { command: 'commands.search' });

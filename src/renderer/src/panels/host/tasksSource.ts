@@ -1,5 +1,3 @@
-// Waits for the Tasks panel on everybody's rail.
-
 import { nowCountsLine, nowGroupOf, onRail } from '../../../../shared/taskWords/nowPanel.ts';
 import { ONLY_SUMMARY, type PanelSummary } from './panelSource.ts';
 import { readSource } from './readSource.ts';

@@ -2,18 +2,21 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { CALM, PageStage, type ShownPage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
+import { taskRow } from '../../../../../test/standins/taskRow.ts';
 import type { WebWindow } from '../../../../main/webview/webview.ts';
 import { DEFAULT_LAYOUT, type Layout, layoutSchema } from '../../../../shared/records/layout.ts';
 
 let layout: Layout = DEFAULT_LAYOUT;
 let reads = 0;
+/** The panel of tasks stands on its rail only while there are some. */
+let tasks = [taskRow('t')];
 const windows = new Set<WebWindow>();
 const answers: HomeAnswers = {
   'amx:feed:recent': () => {
     reads += 1;
     return [{ kind: 'ok', text: 'Merged it', at: 1 }];
   },
-  'amx:tasks:board': () => ({ seq: 1, at: 0, projects: [], tasks: [], links: [] }),
+  'amx:tasks:board': () => ({ seq: 1, at: 0, projects: [], tasks, links: [] }),
   'amx:settings:layout:get': () => layout,
   'amx:settings:layout:set': (next) => {
     layout = layoutSchema.parse(next);
@@ -37,7 +40,7 @@ const readBy = async (pages: number) => {
 const DEFAULT_ORDER = 'left activity bottom, right now bottom';
 
 test('panels are moved, folded and kept, and go on as they are meanwhile', async () => {
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
+  const { window, person, until } = await stage.open('window');
   await until(`${order} === '${DEFAULT_ORDER}'`);
   await until(
     `getComputedStyle(document.documentElement).getPropertyValue('--rail-docked-left') === '300px'`,
@@ -59,7 +62,7 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
 
   await person.press('Enter');
   await until(`${panel('activity')}.matches('[data-side-panel-collapsed]:not(:has(iframe))')`);
-  const again = await stage.open('panel-gallery', '?panels=now');
+  const again = await stage.open('window');
   await again.until(`${order} === '${moved}' && ${panel('activity')}.matches('[data-side-panel-collapsed]')`);
   await again.window.close();
 
@@ -75,7 +78,7 @@ test('panels are moved, folded and kept, and go on as they are meanwhile', async
 
 test('in a narrow window the message stands on folded headers, and below an open panel', async () => {
   layout = { ...DEFAULT_LAYOUT, collapsedPanels: { activity: true } };
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
+  const { window, person, until } = await stage.open('window');
   await person.resize({ width: 960, height: 640 });
   const box = (element: string) => `${element}.getBoundingClientRect()`;
   const message = 'document.querySelector("[data-message-field=main-message]")';
@@ -86,7 +89,7 @@ test('in a narrow window the message stands on folded headers, and below an open
 
 test('a panel that is dragged by its header stands where it is let go', async () => {
   layout = DEFAULT_LAYOUT;
-  const { window, person, until } = await stage.open('panel-gallery', '?panels=now');
+  const { window, person, until } = await stage.open('window');
   await until(`${order} === '${DEFAULT_ORDER}'`);
   const drag = async () => {
     const letGo = await person.hold('[data-side-panel="now"] h2');
@@ -109,6 +112,7 @@ test('a panel that is dragged by its header stands where it is let go', async ()
 
 test('what a rail has no room for is one press away, and stays once it was picked', async () => {
   layout = DEFAULT_LAYOUT;
+  tasks = [];
   const { window, person, until } = await stage.open(
     'panel-gallery',
     '?own=clock,mail,queue,builds,notes,rain',
@@ -129,6 +133,7 @@ test('what a rail has no room for is one press away, and stays once it was picke
 
 test('two windows arrange panels in turn, and no move is lost', async () => {
   layout = DEFAULT_LAYOUT;
+  tasks = [];
   reads = 0;
   const pages = await Promise.all([1, 2].map(() => stage.open('panel-gallery', '?own=clock,mail')));
   for (const { window, person } of pages) {
