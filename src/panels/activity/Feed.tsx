@@ -35,12 +35,18 @@ export function Feed({ lines, tasks, litTaskId, point, focus }: FeedProps) {
           line={line}
           age={feedRelativeAge(line.at, now)}
           isInFocus={inFocus.has(line)}
+          litTaskId={namesTask(line, focusedKey) ? litTaskId : null}
           taskOf={taskOf}
           point={point}
         />
       ))}
     </ul>
   );
+}
+
+/** Only a line that names the task is drawn again when it is pointed at. */
+function namesTask({ text, taskKey }: PanelFeedLine, key: string | undefined): boolean {
+  return key !== undefined && (taskKey === key || text.includes(key));
 }
 
 /** The time, told anew each minute. */

@@ -14,15 +14,30 @@ export interface FeedRowProps {
   readonly age: string;
   /** The line belongs to the task that something in the window points at. */
   readonly isInFocus: boolean;
+  /** That task, where the line names it. */
+  readonly litTaskId: string | null;
   readonly taskOf: (key: string) => string | null;
   readonly point: PanelPoint;
 }
 
 /** One line, drawn again only when something of its own changes. */
-export const FeedRow = memo(function FeedRow({ line, age, isInFocus, taskOf, point }: FeedRowProps) {
+export const FeedRow = memo(function FeedRow({
+  line,
+  age,
+  isInFocus,
+  litTaskId,
+  taskOf,
+  point,
+}: FeedRowProps) {
   const { kind, text, taskKey } = line;
   const linked = (words: string) => (
-    <PanelTaskKeyText text={words} taskOf={taskOf} point={keyPointOf(point)} look="quiet" />
+    <PanelTaskKeyText
+      text={words}
+      taskOf={taskOf}
+      point={keyPointOf(point)}
+      look="quiet"
+      litTaskId={litTaskId}
+    />
   );
   return (
     <li data-feed-line={kind} data-feed-lit={isInFocus ? '' : undefined}>
