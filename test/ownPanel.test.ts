@@ -132,29 +132,38 @@ test('an ask becomes a panel on a rail, which a second ask changes and a third t
   assert(again.events.some((event) => event.type === 'personalized' && event.text === 'Clock removed'));
 });
 
-test('a panel is being built until its task ends, whatever became of its conversation', async (t) => {
+test('panels that are built side by side are kept apart, each until its task ends', async (t) => {
   const { home, server } = await harbourHome(t);
-  const { personalExtensions, supervisor, tasks } = home.core.services;
+  const { personalExtensions, supervisor, tasks, paths } = home.core.services;
   const { intake, sessions } = supervisor.members;
   server.otherwise = ({ turns }) => {
-    const command = "mkdir clock; echo 'export default () => null' > clock/panel.tsx";
-    return turns.at(-1)?.role === 'user' ? { calls: [{ name: 'bash', args: { command } }] } : 'It is begun.';
+    const { role, text = '' } = turns.at(-1) ?? {};
+    const [, id] = /Goal: (\w+)/.exec(turns.find((turn) => turn.role === 'user')?.text ?? '') ?? [];
+    if (role !== 'user') return `A ${id} is begun.`;
+    const [, taskId] = /"taskId": "([^"]+)"/.exec(text) ?? [];
+    const manifest = JSON.stringify({ origin: { taskId } });
+    const page = 'export default () => null';
+    const command = `mkdir ${id}; echo '${manifest}' > ${id}/manifest.json; echo '${page}' > ${id}/panel.tsx`;
+    return { calls: [{ name: 'bash', args: { command } }] };
   };
-  const intent = { goal: 'A clock', userWords: '', kind: 'personal-ui' } as const;
-  const { taskId } = await intake.commission({ title: 'Clock', intent });
-  const workspace = home.core.services.paths.personalWorkspaceDir;
-  const isKept = () => git(workspace, 'log', '-1', '--format=%s') === 'It is begun.';
-  await home.until(() => tasks.get(taskId)?.activity === 'idle');
-  while (!isKept()) await new Promise((resolve) => setTimeout(resolve, 50));
-  const running = () => personalExtensions.snapshot.drafts.map(({ id }) => id);
-  await home.until(() => running().length > 0);
+  const begin = (goal: string) =>
+    intake.commission({ title: goal, intent: { goal, userWords: '', kind: 'personal-ui' } });
+  const [{ taskId }] = await Promise.all([begin('clock'), begin('tides')]);
+  const drafts = () => personalExtensions.snapshot.drafts.map(({ id }) => id).join();
+  await home.until(() => drafts() === 'clock,tides');
+  const commits = () =>
+    git(paths.personalWorkspaceDir, 'log', '-2', '--format=%s', '--name-only').split('\n').filter(Boolean);
+  while (!commits()[0]?.startsWith('A ') || !commits()[3]?.startsWith('A ')) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  const kept = (id: string) => [`A ${id} is begun.`, `${id}/manifest.json`, `${id}/panel.tsx`];
+  assert.deepEqual(commits().toSorted(), [...kept('clock'), ...kept('tides')].toSorted());
 
   assert.equal(await sessions.releaseConversation(taskId), true);
-  assert.deepEqual(running(), ['clock']);
   await assert.rejects(personalExtensions.remove('clock'), /still being built/);
   const steerwright = { actor: 'steerwright', via: 'test', decision: null } as const;
   await sessions.interruptCrewmate(taskId, 'cancel', steerwright);
-  await home.until(() => running().length === 0);
+  await home.until(() => drafts() === 'tides');
   assert.deepEqual([tasks.get(taskId)?.status, tasks.get(taskId)?.closedReason], ['dropped', 'cancelled']);
   assert.deepEqual(await personalExtensions.remove('clock'), { removed: true, committed: true });
   assert.deepEqual(personalExtensions.snapshot.extensions, []);
