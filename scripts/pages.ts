@@ -140,7 +140,7 @@ const BUNDLES: readonly Bundle[] = [
         '@ambrovex/contracts': './src/renderer/src/frameRealm/realm/contracts.ts',
         '@ambrovex/ui': './src/renderer/src/design/index.ts',
       },
-      plugins: [adoptedStyles, englishSchemas],
+      plugins: [adoptedStyles],
     },
     others: 'src/renderer/src/frameRealm/library/*',
     pinned: true,

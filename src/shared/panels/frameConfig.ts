@@ -1,5 +1,8 @@
 import type { PanelProps } from './contract.ts';
 
+/** The most that a panel's document tells of what is wrong with it. */
+export const PANEL_FAULT_MAX_CHARS = 1_500;
+
 /** What a panel's document holds of its mount. */
 export interface PanelFrameConfig {
   readonly id: string;

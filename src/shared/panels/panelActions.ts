@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { dropReviewSchema } from '../channels/tasks.ts';
 import { TASK_MOVES } from '../taskWords/taskMoves.ts';
+import { PANEL_FAULT_MAX_CHARS } from './frameConfig.ts';
 import { panelNameSchema } from './panelId.ts';
 import { storeValueSchema } from './panelStore.ts';
 
@@ -9,7 +10,6 @@ export const PANEL_CARD_DATA_MAX_BYTES = 64 * 1024;
 export const PANEL_CARD_KEPT_MAX_BYTES = 4_096;
 export const PANEL_SUMMARY_TEXT_MAX = 120;
 const PANEL_WHY_MAX_CHARS = 200;
-export const PANEL_FAULT_MAX_CHARS = 1_500;
 const DRAFT_MAX_CHARS = 10_000;
 
 const id = z.string().min(1).max(200);

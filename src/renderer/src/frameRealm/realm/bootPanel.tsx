@@ -8,8 +8,12 @@ import {
 import { panelFault } from '../../../../shared/i18n/messages.ts';
 import { speakLanguage } from '../../../../shared/i18n/speakLanguage.ts';
 import type { PanelProps } from '../../../../shared/panels/contract.ts';
-import type { PanelFrameConfig, PanelViewState } from '../../../../shared/panels/frameConfig.ts';
-import { PANEL_FAULT_MAX_CHARS, type PanelActionId } from '../../../../shared/panels/panelActions.ts';
+import {
+  PANEL_FAULT_MAX_CHARS,
+  type PanelFrameConfig,
+  type PanelViewState,
+} from '../../../../shared/panels/frameConfig.ts';
+import type { PanelActionId } from '../../../../shared/panels/panelActions.ts';
 import { PANEL_CONFIG_ID, PANEL_ROOT_ID } from '../../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../../common/ignored.ts';
 import { Empty } from '../../design/index.ts';

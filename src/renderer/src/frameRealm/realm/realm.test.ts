@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { makePages } from '../../../../../scripts/pages.ts';
 import { panelEventKey } from '../../../../shared/panels/frameConfig.ts';
 import type { FrameBridge, FrameNews } from '../frameBridge.ts';
 import { frameBridge } from './bridge.ts';
@@ -79,4 +82,13 @@ test('what a manifest lacks is said in the panel, before anything is asked', asy
   await assert.rejects(means.point.openTask('t'), /"tasks\.board"/);
   assert.deepEqual(acted, []);
   assert.equal(await realm(['tasks.board']).means.point.openTask('t'), true);
+});
+
+test('every panel starts with the whole library, so no schemas come with it', async () => {
+  const sources = JSON.parse(readFileSync(join(await makePages(), 'lib.origin.json'), 'utf8'));
+  assert.ok('src/renderer/src/frameRealm/library/boot.ts' in sources);
+  assert.deepEqual(
+    Object.keys(sources).filter((path) => path.includes('/zod/')),
+    [],
+  );
 });
