@@ -203,11 +203,14 @@ export interface PanelKit {
     name: Name,
     args: ReadArgs<Name>,
   ): HeldRead<ReadResult<Name>>;
-  /** Holds a value of the panel's store, and changes it. It is undefined until it was read, and where there is none. */
+  /**
+   * Holds a value of the panel's store, and changes it. It is undefined until it was read, and where there is none: then
+   * `isRead` tells which.
+   */
   useStored<Value extends StoreValue>(
     store: PanelStore,
     key: string,
-  ): readonly [value: Value | undefined, change: (value: Value) => void];
+  ): readonly [value: Value | undefined, change: (value: Value) => void, isRead: boolean];
 }
 
 export interface HeldRead<Value> {
