@@ -65,7 +65,7 @@ export function coreHandlers(
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
       personalHandlers(services),
-      panelHandlers(read),
+      panelHandlers(services, read),
     ],
     AWAITED_CHANNELS,
   );

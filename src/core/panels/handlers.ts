@@ -4,14 +4,40 @@ import { panelSettingsNow } from '../../shared/panels/panelSettings.ts';
 import { personalSnapshotSchema } from '../../shared/panels/snapshot.ts';
 import { layoutSchema } from '../../shared/records/layout.ts';
 import { handlers } from '../dispatcher/handlers.ts';
+import type { PersonalExtensions } from '../personal/extensions/personalExtensions.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import { panelAskWake } from '../wakes/panels.ts';
+import { type PanelChangeHost, panelChange } from './panelChange.ts';
+
+export interface PanelServices {
+  readonly appRequests: Pick<PanelChangeHost, 'ask'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'snapshot'>;
+  readonly inbox: Pick<InboxStore, 'enqueueNews'>;
+}
 
 /** `read` asks a channel without arguments, as whoever reads the settings now. */
-export function panelHandlers(read: (channel: InvokeChannel) => unknown) {
+export function panelHandlers(
+  { appRequests, personalExtensions, inbox }: PanelServices,
+  read: (channel: InvokeChannel) => unknown,
+) {
+  const viewOf = (id: string) => personalExtensions.snapshot.extensions.find((view) => view.id === id);
   return handlers({
     'amx:plugins:settings:current': (names) => panelSettingsNow(names, read),
     'amx:settings:panel-places:get': async () => ({
       layout: layoutSchema.parse(await read('amx:settings:layout:get')),
       panels: namedPanels(personalSnapshotSchema.parse(await read('amx:plugins:list'))),
     }),
+    'amx:plugins:settings:change': (asked) =>
+      panelChange(asked, {
+        changesOf: (id) => viewOf(id)?.changes,
+        ask: (...request) => appRequests.ask(...request),
+      }),
+    'amx:plugins:ask': (id, about) => {
+      const view = viewOf(id);
+      const wake = view && panelAskWake(view, about);
+      if (wake) inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent');
+      return { ok: true } as const;
+    },
   });
 }

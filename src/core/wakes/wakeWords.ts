@@ -11,6 +11,7 @@ import { JOB_WORDS } from './jobs.ts';
 import type { KindWords } from './kindWords.ts';
 import { NEXT_MOVE_WORDS } from './nextMove.ts';
 import { OUTAGE_WORDS } from './outages.ts';
+import { PANEL_WORDS } from './panels.ts';
 import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
@@ -34,6 +35,7 @@ const families = {
   ...JOB_WORDS,
   ...OUTAGE_WORDS,
   ...NEXT_MOVE_WORDS,
+  ...PANEL_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,

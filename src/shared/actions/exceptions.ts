@@ -37,6 +37,8 @@ export const ACTION_EXCEPTIONS = {
   'amx:accounts:custom:check': ['step-of-another', 'A connection is checked before it is saved.'],
   'amx:accounts:custom:save': ['credential', 'A connection holds a key.'],
   'amx:accounts:custom:recheck': ['credential', "It sends the person's key."],
+  'amx:plugins:ask': ['conversation', 'The captain asks the steerwright itself.'],
+  'amx:plugins:settings:change': ['step-of-another', 'It carries out the line that the panel names.'],
   'amx:plugins:db': ['machinery', 'A panel keeps what it needs for itself.'],
   'amx:plugins:invoke': ['machinery', 'A panel asks its own server module.'],
   'amx:plugins:mounts': ['machinery', 'The window says by itself how its panels stand.'],

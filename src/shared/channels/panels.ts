@@ -71,6 +71,12 @@ const panelInvokeAnswerSchema = z.discriminatedUnion('ok', [
 ]);
 export type PanelInvokeAnswer = z.infer<typeof panelInvokeAnswerSchema>;
 
+const panelChangeAnswerSchema = z.discriminatedUnion('ok', [
+  z.object({ ok: z.literal(true) }),
+  z.object({ ok: z.literal(false), text: z.string() }),
+]);
+export type PanelChangeAnswer = z.infer<typeof panelChangeAnswerSchema>;
+
 export const frameMountSchema = z.object({
   mountId: z.string(),
   url: z.string().regex(/^app-frame:\/\//),
@@ -129,6 +135,18 @@ export const panelRequests = {
   'amx:plugins:retry': {
     request: z.tuple([idSchema]),
     response: z.object({ retried: z.boolean() }),
+    ...viewsChange,
+  },
+  /** A change that the captain pressed in a panel: a line of the action catalog by its name, with that line's value. */
+  'amx:plugins:settings:change': {
+    request: z.tuple([z.strictObject({ extensionId: idSchema, name: z.string(), value: z.unknown() })]),
+    response: panelChangeAnswerSchema,
+    ...viewsChange,
+  },
+  /** The captain asks the steerwright to see to a panel: to bring it up to date, or to find out why its reads fail. */
+  'amx:plugins:ask': {
+    request: z.tuple([idSchema, z.enum(['update', 'failing'])]),
+    response: okSchema,
     ...viewsChange,
   },
   /** What a window made of the panels, told after every change; it is what their builders hear. */

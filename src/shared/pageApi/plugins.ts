@@ -1,6 +1,8 @@
 import type { PageNames } from './pageNames.ts';
 
 export const plugins = {
+  askAbout: 'amx:plugins:ask',
+  changeSetting: 'amx:plugins:settings:change',
   currentSettings: 'amx:plugins:settings:current',
   db: 'amx:plugins:db',
   fetch: 'amx:plugins:fetch',

@@ -106,3 +106,12 @@ export const PANEL_CHANGE_NAMES: readonly PanelChangeName[] = fieldNames(PANEL_C
 export function isPanelChange(name: string): name is PanelChangeName {
   return Object.hasOwn(PANEL_CHANGES, name) && Reflect.get(PANEL_CHANGES, name) !== null;
 }
+
+/**
+ * Fields that a panel never sends, though it may change the rest of their line: where a project's code lies and goes, and what
+ * would delete something of the captain's.
+ */
+export const NEVER_A_PANELS_TO_SEND: Readonly<Partial<Record<PanelChangeName, readonly string[]>>> = {
+  'project-settings': ['origin', 'path', 'contributionDestination'],
+  'ambient-own-style': ['remove'],
+};

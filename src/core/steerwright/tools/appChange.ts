@@ -1,5 +1,3 @@
-import { homedir } from 'node:os';
-import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import type { ActionLine } from '../../../shared/actions/actionLine.ts';
@@ -9,6 +7,7 @@ import { ACTION_NAMES, ACTIONS, type ActionName } from '../../../shared/actions/
 import { isCoreInvokeChannel } from '../../../shared/ipc.ts';
 import type { RepoMoveTarget, RepoSetupSpec } from '../../../shared/records/repo.ts';
 import { repoMoveTargetSchema, repoSetupSpecSchema } from '../../../shared/records/repo.ts';
+import { wholePath } from '../../common/wholePath.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required, wholeValue } from '../../tools/fields.ts';
@@ -139,12 +138,6 @@ function actionRequest({ name, line, value }: AskedChange, current: unknown): re
     if (error instanceof z.ZodError) throw new Error(`Nothing was changed. ${name}: ${misfits(error)}`);
     throw error;
   }
-}
-
-function wholePath(path: string): string {
-  const whole = path.trim().replace(/^~(?=$|[/\\])/, homedir());
-  if (!isAbsolute(whole)) throw new Error(`"${path}" is no whole path. Give it from its root, or from ~.`);
-  return whole;
 }
 
 /** What of the value before the change is no longer so, for whoever has to undo it. */

@@ -1,14 +1,14 @@
-import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
+import type { ActionActor } from '../../../shared/actions/actor.ts';
 import type { CoreInvokeChannel } from '../../../shared/ipc.ts';
 
 type Dispatch = (
   channel: CoreInvokeChannel,
   args: readonly unknown[],
-  actor: SteerwrightActor,
+  actor: ActionActor,
 ) => Promise<unknown>;
 
 /**
- * The requests that windows ask of the core, for the steerwright: a setting has one way to be changed, whoever asks. The
+ * The requests that windows ask of the core, for the steerwright and for panels: a setting has one way to be changed, whoever asks. The
  * dispatcher is built once all services are, and connects itself then.
  */
 export class AppRequests {
@@ -18,7 +18,7 @@ export class AppRequests {
     this.#dispatch = dispatch;
   }
 
-  async ask(channel: CoreInvokeChannel, args: readonly unknown[], actor: SteerwrightActor): Promise<unknown> {
+  async ask(channel: CoreInvokeChannel, args: readonly unknown[], actor: ActionActor): Promise<unknown> {
     if (this.#dispatch === undefined) throw new Error('App actions are not connected.');
     return this.#dispatch(channel, args, actor);
   }

@@ -1,7 +1,8 @@
 import { REGION_REACHED } from '../focus/windowRegions.ts';
 import { onResync } from '../state/home/resyncReads.ts';
+import { shellStore } from '../state/shell.ts';
 import { followPanelCommands } from './commands/followPanelCommands.ts';
-import { pushPanelFocus } from './frame/panelAsks.ts';
+import { forgetPanelAsks, pushPanelFocus } from './frame/panelAsks.ts';
 import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
 import { pluginHost, registerBuiltinPlugin } from './host/pluginHost.ts';
@@ -20,9 +21,24 @@ export function startPanels(): typeof Panels {
   tellPanelMounts();
   followPanelCommands();
   onResync(refresh);
+  letGoOfGonePanels();
   addEventListener(REGION_REACHED, ({ target }) => {
     const panel = target instanceof HTMLElement ? target.dataset.sidePanel : undefined;
     if (panel !== undefined) pushPanelFocus(panel);
   });
   return Panels;
+}
+
+/** What a panel put up and was asked goes with it. */
+function letGoOfGonePanels(): void {
+  let before = pluginHost.sidePanels.list();
+  pluginHost.subscribe(() => {
+    const now = pluginHost.sidePanels.list();
+    const gone = before.filter(({ id }) => !now.some((panel) => panel.id === id));
+    before = now;
+    for (const { id } of gone) {
+      shellStore.getState().closePanelCards(id);
+      forgetPanelAsks(id);
+    }
+  });
 }

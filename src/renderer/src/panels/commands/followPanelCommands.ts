@@ -1,3 +1,4 @@
+import { panelCommandOf } from '../../../../shared/i18n/messages.ts';
 import { panelCommandKeys } from '../../../../shared/keyboard/keymap.ts';
 import { ignored } from '../../common/ignored.ts';
 import { shellStore } from '../../state/shell.ts';
@@ -18,9 +19,9 @@ export function followPanelCommands(): void {
     panelCommands.offer(
       declared.map(({ id, panel, name, title, words, isOwn }) => ({
         id,
-        label: () => title,
+        // Nobody takes a stranger's command for one of the window's.
+        label: () => (isOwn ? title : panelCommandOf({ panel: panel.title, command: title })),
         ...(words !== undefined && { otherWords: () => words }),
-        isOwn,
         keys: keys.find(({ command }) => command === id)?.keys ?? [],
         refusal: (recording) =>
           panelCommandRefusal(

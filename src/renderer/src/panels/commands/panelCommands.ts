@@ -7,8 +7,6 @@ export interface OfferedPanelCommand {
   readonly id: PanelCommandId;
   readonly label: () => string;
   readonly otherWords?: () => string;
-  /** Its panel is one of the app's own. */
-  readonly isOwn: boolean;
   readonly keys: readonly KeyBinding[];
   /** Why it can't run now. */
   readonly refusal: (recording: boolean) => string | undefined;

@@ -6,7 +6,7 @@ import { taskRow } from '../../../../../test/standins/taskRow.ts';
 import { TEST_VERSION } from '../../../../../test/standins/testCore.ts';
 import type { PanelMount } from '../../../../shared/panels/panelMounts.ts';
 import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
-import type { PersonalExtensionView } from '../../../../shared/panels/snapshot.ts';
+import type { PanelStatus, PersonalExtensionView } from '../../../../shared/panels/snapshot.ts';
 
 /** A page that does what the test puts into its store: at once for "now", and at the next press for "pressed". */
 const PAGE = `import React from 'react';
@@ -30,6 +30,7 @@ export default function Probe(props) {
 }`;
 
 const BROKEN = `export default function Broken() { throw new Error('no such clock'); }`;
+const retried = Promise.withResolvers<{ retried: boolean }>();
 let offered: readonly { readonly id: string }[] = [];
 let mounts: readonly PanelMount[] = [];
 const kept = new Map<string, StoreValue>();
@@ -57,15 +58,39 @@ const answers: HomeAnswers = {
     offered = commands;
     return { ok: true };
   },
+  'amx:plugins:retry': () => retried.promise,
+  'amx:plugins:ask': (...ask) => {
+    ran.push(ask);
+    return { ok: true };
+  },
   'amx:task:run': (...asked) => {
     ran.push(asked);
     return { ok: true };
   },
   'amx:plugins:list': () => ({
-    extensions: [probe],
+    extensions: [
+      probe,
+      {
+        ...probe,
+        id: 'sick',
+        title: 'Sick',
+        commands: [],
+        header: [],
+        placement: { x: 'left', y: 'top' },
+        ...SICK,
+      },
+    ],
     drafts: [{ ...probe, id: 'clock', frame: { version: '2' } }],
     refused: [],
   }),
+};
+const SICK: PanelStatus = {
+  stopped: {
+    ...{ incidentId: 'i', reason: 'exited', at: 0, silentMs: null },
+    ...{ termination: 'confirmed', version: '1' },
+  },
+  paused: { api: 1, serves: [2], asked: false },
+  failing: [{ read: { kind: 'background', task: 'refresh' }, since: Date.UTC(2026, 4, 3, 12), tries: 3 }],
 };
 const probe: PersonalExtensionView = {
   ...{ id: 'probe', source: 'yours', by: null, title: 'Probe', placement: { x: 'right', y: 'top' } },
@@ -79,12 +104,16 @@ const probe: PersonalExtensionView = {
 };
 const data = Buffer.from(PAGE).toString('base64');
 const files = ['panel.mjs', 'cards/probe.mjs'].map((path) => ({ path, data }));
-const broken = [{ path: 'panel.mjs', data: Buffer.from(BROKEN).toString('base64') }];
-const stage = new PageStage(CALM, answers, async ({ id }) =>
-  id === 'now' || id === 'activity'
-    ? undefined
-    : { builtFor: TEST_VERSION, files: id === 'clock' ? broken : files },
-);
+const page = (text: string) => [{ path: 'panel.mjs', data: Buffer.from(text).toString('base64') }];
+const PAGES: Readonly<Record<string, typeof files>> = {
+  probe: files,
+  clock: page(BROKEN),
+  sick: page('export default () => null;'),
+};
+const stage = new PageStage(CALM, answers, async ({ id }) => {
+  const own = PAGES[id];
+  return own && { builtFor: TEST_VERSION, files: own };
+});
 after(() => stage.close());
 
 test("a panel points the window, moves tasks and puts up cards on the captain's press alone", async () => {
@@ -156,6 +185,13 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   await person.press('Enter');
   await has('panel', '"asks":{"find":1,"count":2}');
 
+  // The keyboard comes to it as to any part of the window.
+  for (let moves = 0; moves < 10 && !told('panel').includes('"focus":1'); moves += 1) {
+    window.push('amx:keyboard:command', { command: 'regions.next' });
+    await person.read('new Promise((resolve) => setTimeout(resolve, 200))');
+  }
+  await until(`document.activeElement === document.querySelector('${FRAME}')`);
+
   // Whoever builds panels hears how they stand, that of a draft too.
   const mountOf = (id: string) => mounts.find((mount) => mount.id === id);
   await waitFor(() => mountOf('clock')?.state === 'failed', JSON.stringify(mounts));
@@ -163,5 +199,21 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   const { size, ...placed } = mountOf('probe') ?? {};
   assert.deepEqual(placed, { id: 'probe', kind: 'personal', version: '1', rail: 'right', state: 'drawn' });
   assert.ok(size && size.width > 200 && size.height >= 120);
+  await window.close();
+});
+
+test('a mark tells what is wrong with a panel, and has it seen to with one press each', async () => {
+  const { window, person, until } = await stage.open('window');
+  await until(`document.querySelector('[data-panel-mark="stopped"]')`);
+  await person.click('[data-panel-mark="stopped"]');
+  const button = (place: number) => `document.querySelectorAll('.panel-details button')[${place}]`;
+  await until(`${button(0)}.getBoundingClientRect().height > 0`);
+  await person.read(`${button(0)}.click()`);
+  await until(`${button(0)}.disabled`);
+  retried.resolve({ retried: true });
+  await until(`!${button(0)}.disabled`);
+  await person.read(`${button(2)}.click()`);
+  await until(`${button(2)}.disabled && ${button(2)}.textContent === 'Asked'`);
+  assert.deepEqual(ran.at(-1), ['sick', 'failing']);
   await window.close();
 });

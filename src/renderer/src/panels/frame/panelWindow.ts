@@ -1,9 +1,10 @@
+import type { PanelActionValue } from '../../../../shared/panels/panelActions.ts';
 import { shellStore } from '../../state/shell.ts';
 import type { PanelActions } from './panelActionsOf.ts';
 import type { PanelPage } from './panelPage.ts';
 
 /** What every panel can ask of the window itself, each on the captain's press. */
-export function windowActions({ isPressed }: PanelPage): PanelActions {
+export function windowActions({ panel, isPressed }: PanelPage): PanelActions {
   const asked = async () => {
     if (!(await isPressed())) throw new Error("a panel does this only on the captain's press in it");
   };
@@ -14,6 +15,12 @@ export function windowActions({ isPressed }: PanelPage): PanelActions {
       beginDraft(words);
       focusMainMessage();
     },
+    ...(panel.changes.length > 0 && {
+      async 'settings.change'({ name, value }: PanelActionValue<'settings.change'>) {
+        await asked();
+        return ambrovex.plugins.changeSetting({ extensionId: panel.id, name, value });
+      },
+    }),
     async 'settings.open'({ section }) {
       await asked();
       if (!shellStore.getState().openSettings(section)) {

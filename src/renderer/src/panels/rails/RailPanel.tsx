@@ -4,6 +4,7 @@ import { panelCollapse, panelExpand, panelStillWorking } from '../../../../share
 import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
 import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
+import { PanelStatusMark } from '../frame/PanelStatusMark.tsx';
 import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
@@ -54,6 +55,7 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
         {attribution !== null && <span data-side-panel-attribution>{attribution}</span>}
         <RunningDot source={panel.running ?? NEVER} />
         {collapsed && <FoldedSummary panel={panel} />}
+        <PanelStatusMark id={id} title={title} status={panel.status} />
         <PanelHeaderButtons panel={panel} />
         <IconButton
           label={fold}
