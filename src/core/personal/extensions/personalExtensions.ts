@@ -180,6 +180,8 @@ export class PersonalExtensions implements BuiltPanels {
     const { committed } = isOwn ? await workspace.remove(id) : { committed: false };
     await this.refresh();
     for (const slice of slicesOf(id)) store.empty(storeOf(slice));
+    // Another panel may take the id.
+    this.#servers.release(id);
     return { removed: true, committed };
   }
 

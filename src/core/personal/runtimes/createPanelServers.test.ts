@@ -29,10 +29,13 @@ test("a panel's server finds the person's programs and files, and runs again aft
     'server.ts': SERVER,
     'manifest.json': '{ "api": 2 }',
   };
-  for (const [name, text] of Object.entries(files)) {
-    write(join(paths.personalWorkspaceDir, 'scout', name), text);
-  }
-  await personalExtensions.refresh();
+  const place = async () => {
+    for (const [name, text] of Object.entries(files)) {
+      write(join(paths.personalWorkspaceDir, 'scout', name), text);
+    }
+    await personalExtensions.refresh();
+  };
+  await place();
   const call = (action: string) => core.dispatch('amx:plugins:invoke', [{ extensionId: 'scout', action }]);
   const looked = await call('look');
   assert.ok(looked.ok, JSON.stringify(looked));
@@ -51,6 +54,11 @@ test("a panel's server finds the person's programs and files, and runs again aft
   assert.match(held.ok ? '' : held.error, /Retry/);
   assert.equal(await personalExtensions.retry('scout'), true);
   assert.deepEqual([stopped(), (await call('look')).ok], [undefined, true]);
+
+  await call('leave');
+  await personalExtensions.remove('scout');
+  await place();
+  assert.equal((await call('look')).ok, true, 'a new panel of that name is no stopped one');
 
   await core.dispose();
   assert.match(readFileSync(join(folder, 'panels.log'), 'utf8'), /Z personal scout: looked\n/);

@@ -24,6 +24,7 @@ export interface PanelRuntimesOptions extends Partial<Omit<PanelRuntimeOptions, 
 export class PanelRuntimes {
   readonly #options: PanelRuntimesOptions;
   readonly #alive = new Set<PanelRuntime>();
+  #isOver = false;
 
   constructor(options: PanelRuntimesOptions) {
     this.#options = options;
@@ -48,6 +49,7 @@ export class PanelRuntimes {
     const held = options.stops.holding(identity);
     if (held) throw PanelStoppedError.since(held);
     const spawner = await spawnerFor(entryPath, { confined });
+    if (this.#isOver) throw PanelStoppedError.ended();
     const runtime = new PanelRuntime(identity, spawner.spawn(), services, {
       ...RUNTIME_SETTINGS,
       clock: SYSTEM_CLOCK,
@@ -62,6 +64,7 @@ export class PanelRuntimes {
 
   /** Ends all of them, as the app quits. */
   dispose(): void {
+    this.#isOver = true;
     for (const runtime of this.#alive) runtime.dispose();
   }
 }
