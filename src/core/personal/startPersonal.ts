@@ -39,9 +39,9 @@ export function startPersonal(started: StartedPersonal): void {
     });
   closing.defer(panelsSwitch.subscribe(() => void told(personalExtensions.refresh())));
   const begin = async () => {
+    await personalExtensions.start();
     // Nobody who never asked for a panel gets a project for them.
     if (await personalWorkspace.exists()) await personalWorkspace.seed();
-    await personalExtensions.start();
   };
   const begun = told(begin());
   closing.defer(async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
-import type { PersonalExtensionView } from '../../../shared/panels/snapshot.ts';
+import type { PersonalExtensionView, PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import { git } from '../../git/gitProcess.ts';
 import { openInMemoryDatabase } from '../../storage/database.ts';
 import { SettingsStore } from '../../storage/settings/settingsStore.ts';
@@ -74,11 +74,15 @@ class Panels {
     return builds;
   }
 
-  async restart(): Promise<void> {
+  /** Answers what windows are shown before anything was compiled. */
+  async restart(): Promise<PersonalSnapshot> {
     await this.extensions.dispose();
     this.extensions = this.#open();
     this.builds = this.#build();
-    await this.extensions.start();
+    const built = this.extensions.start();
+    const shown = this.extensions.snapshot;
+    await built;
+    return shown;
   }
 
   write(files: Readonly<Record<string, string>>): void {
@@ -154,7 +158,10 @@ test('a panel that a crewmate changes keeps its rail as it was until it is place
   await panels.extensions.refresh();
   await panels.builds.commitTurn('t1', 'Two');
   for (const again of [false, true]) {
-    if (again) await panels.restart();
+    if (again) {
+      const { extensions } = await panels.restart();
+      assert.equal(extensions[0]?.frame?.version, placed);
+    }
     const { extensions, drafts } = panels.extensions.snapshot;
     assert.deepEqual([extensions.length, extensions[0]?.frame?.version, drafts.length], [1, placed, 1]);
     assert.notEqual(drafts[0]?.frame?.version, placed);

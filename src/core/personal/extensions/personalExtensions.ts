@@ -104,6 +104,12 @@ export class PersonalExtensions implements BuiltPanels {
 
   /** Finds, builds and runs every panel, and from then on whatever changes. */
   async start(): Promise<void> {
+    if (!this.areOff) {
+      // Most didn't change since the last launch, and needn't wait for the compiler to say so.
+      this.#panels = this.#placed.read();
+      void this.#run();
+      this.#tell();
+    }
     await this.refresh();
     await this.#order.run(() => this.#placed.clearOthers([...this.#panels, ...this.#drafts]));
   }

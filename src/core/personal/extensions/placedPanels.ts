@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
@@ -21,10 +22,13 @@ export class PlacedPanels {
     this.#file = new RecordFile(join(cacheRoot, 'placed.json'), placedSchema, { builtFor, panels: [] });
   }
 
-  /** Nothing of another version of the app: its modules are gone. */
+  /** Those that can still be drawn: the modules of another version of the app are gone. */
   read(): readonly BuiltPanel[] {
     const { builtFor, panels } = this.#file.read();
-    return builtFor === this.#builds.builtFor ? panels : [];
+    if (builtFor !== this.#builds.builtFor) return [];
+    return panels.filter((built) =>
+      [built.panel, built.server].every((module) => module === null || existsSync(module.entryPath)),
+    );
   }
 
   keep(panels: readonly BuiltPanel[]): void {
