@@ -2,6 +2,7 @@
 //
 //   ?panels=knowledge   folders of `src/panels`
 //   &own=clock,mail     panels of the captain's own, by their names, with nothing in them
+//   &section=activity   a panel of the app's as a section of Settings
 
 import { type AppPanelFolder, gatedManifest } from '../panels/host/gatedPanels.ts';
 import { ALWAYS } from '../panels/host/panelSource.ts';
@@ -18,11 +19,17 @@ const manifest = gatedManifest(
 );
 if (manifest) pluginHost.registerPlugin({ ...manifest, id: 'panel-gallery' });
 
+const sections = new URLSearchParams(location.search).get('section')?.split(',') ?? [];
+const SECTION_READS = ['feed.recent', 'tasks.board'];
 const own = new URLSearchParams(location.search).get('own')?.split(',') ?? [];
 pluginHost.registerPlugin(
   parsePluginManifest({
-    ...{ id: 'own-panels', name: 'Own panels', version: '1.0.0', capabilities: {} },
+    ...{ id: 'own-panels', name: 'Own panels', version: '1.0.0', capabilities: { reads: SECTION_READS } },
     contributes: {
+      settingsSections: sections.map((id) => ({
+        ...{ id, label: `Plugin: ${id}`, enabled: async () => true },
+        frame: { source: 'app', version: '', reads: [] },
+      })),
       sidePanels: own.map((id, order) => ({
         ...{ id, title: id, order: 100 + order, placement: { x: 'right', y: 'top' }, source: ALWAYS },
         frame: { source: 'yours', version: '', reads: [] },

@@ -1,11 +1,14 @@
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18n/messages.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
 import { useLate } from '../common/late.ts';
 import { isComposing, stepOfKey, stepTo } from '../design/index.ts';
 import { available, focusTakenElsewhere, modalOpen } from '../focus/available.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
+import { pluginHost } from '../panels/host/pluginHost.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
+import { FrameSection } from './plugins/FrameSection.tsx';
+import { useOfferedSections } from './plugins/useOfferedSections.ts';
 import { isSettingsSection, SETTINGS_SECTION_IDS, SETTINGS_SECTIONS } from './sections.ts';
 import { settingsColumnStyle } from './settingsColumnStyle.ts';
 import './SettingsScreen.css';
@@ -13,10 +16,21 @@ import './SettingsScreen.css';
 /** Every lasting choice of the captain's, in place of the home screen: one tab an area. */
 export function SettingsScreen() {
   const wanted = useShellStore((state) => state.settingsSection);
-  const selected = wanted !== null && isSettingsSection(wanted) ? wanted : 'general';
+  const brought = useOfferedSections(
+    useSyncExternalStore(pluginHost.subscribe, pluginHost.settingsSections.list),
+  );
+  const section = brought.find((one) => one.id === wanted);
+  const own = wanted !== null && isSettingsSection(wanted) ? wanted : 'general';
+  const selected = section?.id ?? own;
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
-  const Content = useLate(SETTINGS_SECTIONS[selected].content);
+  const Content = useLate(SETTINGS_SECTIONS[own].content);
+  const tabs = [
+    ...SETTINGS_SECTION_IDS.map((each) => ({ id: each, label: SETTINGS_SECTIONS[each].label() })),
+    ...brought,
+  ];
+  const offered = tabs.map((tab) => tab.id).join('\n');
+  useEffect(() => shellStore.getState().offerSettings(offered.split('\n')), [offered]);
   useFocusOnVisit();
   useLeavingByEscape();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read from its start.
@@ -34,20 +48,20 @@ export function SettingsScreen() {
         data-window-region="settings-tabs"
         onKeyDown={stepTabs}
       >
-        {SETTINGS_SECTION_IDS.map((section) => (
+        {tabs.map((tab) => (
           <button
-            key={section}
+            key={tab.id}
             type="button"
             role="tab"
-            id={`${id}-${section}`}
+            id={`${id}-${tab.id}`}
             className="settings-tab"
-            aria-selected={section === selected}
+            aria-selected={tab.id === selected}
             aria-controls={`${id}-panel`}
-            tabIndex={section === selected ? 0 : -1}
-            data-settings-tab={section}
-            onClick={() => shellStore.getState().openSettings(section)}
+            tabIndex={tab.id === selected ? 0 : -1}
+            data-settings-tab={tab.id}
+            onClick={() => shellStore.getState().openSettings(tab.id)}
           >
-            {SETTINGS_SECTIONS[section].label()}
+            {tab.label}
           </button>
         ))}
       </div>
@@ -60,7 +74,7 @@ export function SettingsScreen() {
         data-window-region="settings-panel"
       >
         <div key={selected} className="settings-column" style={settingsColumnStyle}>
-          {Content && <Content />}
+          {section ? <FrameSection section={section} /> : Content && <Content />}
         </div>
       </div>
     </main>

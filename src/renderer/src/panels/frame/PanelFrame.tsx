@@ -14,6 +14,7 @@ import { useShellStore } from '../../state/shell.ts';
 import { openPage } from '../../taskFacts/TaskLinks.tsx';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { frameHome } from './frameHome.ts';
+import { panelPage } from './mountPanelPage.ts';
 import { panelActionsOf, runPanelAction } from './panelActionsOf.ts';
 import type { PanelBody } from './panelBodies.ts';
 
@@ -41,7 +42,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
   const [fault, setFault] = useState<string>();
   const view = card && { view: card.view };
   const asked = JSON.stringify({ kind: 'panel', id, ...frame, ...view, ...(fills && { fill: true }) });
-  const content = useMemo((): FrameContent => ({ serve: () => mount(JSON.parse(asked)) }), [asked]);
+  const content = useMemo((): FrameContent => panelPage(JSON.parse(asked)), [asked]);
   if (refusal !== null || fault !== undefined) return <Empty>{refusal ?? fault}</Empty>;
 
   const fail = (words: string) => {
@@ -98,9 +99,4 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
       onRefused={(error) => fail(error instanceof Error ? error.message : String(error))}
     />
   );
-}
-
-async function mount(request: Parameters<typeof ambrovex.plugins.mountFrame>[0]) {
-  const { mountId, url } = await ambrovex.plugins.mountFrame(request);
-  return { address: url, letGo: () => void ambrovex.plugins.unmountFrame(mountId) };
 }

@@ -1,5 +1,6 @@
+import { sameValue } from '../../../../shared/common/sameValue.ts';
 import { READ_NAMES } from '../../../../shared/reads/readCatalog.ts';
-import type { CardKind, PluginManifest, SidePanel } from './pluginManifest.ts';
+import type { CardKind, PluginManifest, SettingsSection, SidePanel } from './pluginManifest.ts';
 
 export const BUILTIN_PLUGIN_ID = 'ambrovex';
 /** How the window dresses its own cards. */
@@ -11,6 +12,12 @@ export interface CardKindDescription extends Omit<CardKind, 'kind'> {
   readonly pluginId: string;
 }
 
+export interface PluginSection extends SettingsSection {
+  readonly pluginId: string;
+  /** The named reads that its frame may hold: those of its plugin. */
+  readonly reads: readonly string[];
+}
+
 /** A card of a kind that nobody registered. */
 const NEUTRAL: CardKindDescription = { pluginId: 'host', chrome: 'note', body: { streaming: 'html' } };
 
@@ -20,6 +27,7 @@ export class PluginHost {
   readonly #plugins = new Map<string, PluginManifest>();
   readonly #listeners = new Set<() => void>();
   #sidePanels: readonly SidePanel[] = [];
+  #settingsSections: readonly PluginSection[] = [];
 
   constructor({ reads }: { readonly reads: readonly string[] }) {
     this.#reads = new Set(reads);
@@ -33,6 +41,8 @@ export class PluginHost {
 
   /** The same list for as long as no plugin comes or goes. */
   readonly sidePanels = { list: (): readonly SidePanel[] => this.#sidePanels };
+
+  readonly settingsSections = { list: (): readonly PluginSection[] => this.#settingsSections };
 
   /** A plugin that is registered again takes its own place. Answers what takes it away. */
   registerPlugin(plugin: PluginManifest): () => void {
@@ -73,8 +83,16 @@ export class PluginHost {
 
   #changed(): void {
     this.#sidePanels = [...this.#plugins.values()].flatMap(({ contributes }) => contributes.sidePanels);
+    const sections = [...this.#plugins.values()].flatMap(sectionsOf);
+    // Whoever is asked whether a section is offered is asked again with each new list.
+    if (!sameValue(sections, this.#settingsSections)) this.#settingsSections = sections;
     for (const listener of [...this.#listeners]) listener();
   }
+}
+
+function sectionsOf({ id: pluginId, contributes, capabilities }: PluginManifest): readonly PluginSection[] {
+  const { reads } = capabilities;
+  return contributes.settingsSections.map((section) => ({ ...section, pluginId, reads }));
 }
 
 export function registerBuiltinPlugin(host: PluginHost): void {

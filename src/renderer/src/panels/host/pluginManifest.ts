@@ -62,16 +62,22 @@ const sidePanelSchema = z.object({
   status: panelStatusSchema.default({}),
 });
 
+/** A section of Settings: a panel's frame under a tab of its own. */
+const settingsSectionSchema = z.object({
+  id: z.string().min(1),
+  label: z.string(),
+  frame: sidePanelSchema.shape.frame.optional(),
+  /** Says, at once or later, whether the section is offered. */
+  enabled: z.custom<() => boolean | Promise<boolean>>((value) => typeof value === 'function').optional(),
+});
+
 const pluginManifestSchema = z.object({
   id: z.string().min(1),
   name: z.string(),
   version: z.string(),
   contributes: z.object({
     cardKinds: z.array(cardKindSchema).default([]),
-    /** Sections of Settings, each a panel's frame under a tab of its own. */
-    settingsSections: z
-      .array(z.object({ id: z.string(), title: z.string(), frame: sidePanelSchema.shape.frame }))
-      .default([]),
+    settingsSections: z.array(settingsSectionSchema).default([]),
     sidePanels: z.array(sidePanelSchema).default([]),
   }),
   /** The named reads that the plugin's frames may hold. */
@@ -81,6 +87,7 @@ const pluginManifestSchema = z.object({
 /** What the window registers of a plugin. The file in a panel's folder is `PersonalManifest`. */
 export type PluginManifest = z.output<typeof pluginManifestSchema>;
 export type SidePanel = z.output<typeof sidePanelSchema>;
+export type SettingsSection = z.output<typeof settingsSectionSchema>;
 export type CardKind = z.output<typeof cardKindSchema>;
 
 /** Refuses a manifest whole when anything in it doesn't fit. */
