@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readInFrame } from './standins/frameReader.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
@@ -61,4 +62,49 @@ test('a panel that somebody else made comes with one ask and one yes, and works 
   assert.equal(await person.read(maker), 'Mara');
   await person.click(frame);
   await home.until(() => personalStore.get('tides', 'turns') === 1);
+});
+
+test("a copy of the app's own Tasks panel works as an added one, and moves tasks under its own name", async (t) => {
+  const folder = testFolder(t);
+  const copy = join(folder, 'copy');
+  cpSync(join(import.meta.dirname, '../src/panels/now'), copy, { recursive: true });
+  const manifest = JSON.parse(readFileSync(join(copy, 'manifest.json'), 'utf8'));
+  const own = { id: 'harbour', title: 'Harbour', by: 'Mara', placement: { x: 'left', y: 'top' } };
+  writeFileSync(join(copy, 'manifest.json'), JSON.stringify({ ...manifest, ...own }));
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const home = await TalkingHome.start(join(folder, 'home'), `${server.url}/v1`);
+  t.after(() => home.core.dispose());
+  const { tasks, homePlugins } = home.core.services;
+  const id = 'buoys';
+  tasks.create({ id, title: 'Paint the buoys', prompt: '', repoId: null, startPolicy: 'on-request' });
+  const { press, until, person } = await openWindow(t, home);
+
+  await homePlugins.install({ source: 'path', spec: copy });
+  await until(`document.body.textContent.includes('Add Harbour?')`);
+  writeFileSync('/tmp/inst/card.png', await person.picture());
+  assert.match(
+    home.cards.find((card) => card.id.endsWith('harbour'))?.body ?? '',
+    /Your tasks, each time on your press/,
+  );
+  await press('Add it');
+  const button = '[data-side-panel=harbour] [data-panel-button=board]';
+  await until(`document.querySelector('${button}')`);
+  await new Promise((r) => setTimeout(r, 4000));
+  writeFileSync('/tmp/inst/panel.png', await person.picture());
+  await person.click(button);
+  const shows = `new Promise((resolve) => {
+    const look = () => document.activeElement.matches('SELECTOR') ? resolve(true) : requestAnimationFrame(look);
+    look();
+  })`;
+  const holds = (selector: string) => readInFrame('.board', shows.replace('SELECTOR', selector));
+  await holds('[data-board-open]');
+  writeFileSync('/tmp/inst/board.png', await person.picture());
+  for (const key of [' ', 'ArrowDown', 'ArrowDown', 'Enter']) await person.press(key);
+  await holds('[data-board-confirm=queue-task] [data-board-act=go]');
+  writeFileSync('/tmp/inst/confirm.png', await person.picture());
+  assert.equal(tasks.get(id)?.startPolicy, 'on-request');
+  await person.press('Enter');
+  await home.until(() => tasks.get(id)?.startPolicy === 'when-ready');
+  console.log(tasks.timeline(id));
 });
