@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { readInFrame } from './standins/frameReader.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -41,10 +41,7 @@ test('a panel that somebody else made comes with one ask and one yes, and works 
   const theirs = join(folder, 'theirs', 'tides');
   mkdirSync(theirs, { recursive: true });
   for (const [name, text] of Object.entries(TIDES)) writeFileSync(join(theirs, name), text);
-  const server = await ModelServer.start();
-  t.after(() => server.close());
-  const home = await TalkingHome.start(join(folder, 'home'), `${server.url}/v1`);
-  t.after(() => home.core.dispose());
+  const { home, server } = await talkingHome(t, folder);
   const { personalStore, personalExtensions } = home.core.services;
   const { say, press, until, person } = await openWindow(t, home);
   await press('Done');
@@ -71,10 +68,7 @@ test("a copy of the app's own Tasks panel works as an added one, and moves tasks
   const manifest = JSON.parse(readFileSync(join(copy, 'manifest.json'), 'utf8'));
   const own = { id: 'harbour', title: 'Harbour', by: 'Mara', placement: { x: 'left', y: 'top' } };
   writeFileSync(join(copy, 'manifest.json'), JSON.stringify({ ...manifest, ...own }));
-  const server = await ModelServer.start();
-  t.after(() => server.close());
-  const home = await TalkingHome.start(join(folder, 'home'), `${server.url}/v1`);
-  t.after(() => home.core.dispose());
+  const { home } = await talkingHome(t, folder);
   const { tasks, homePlugins } = home.core.services;
   const id = 'buoys';
   tasks.create({ id, title: 'Paint the buoys', prompt: '', repoId: null, startPolicy: 'on-request' });
@@ -82,7 +76,6 @@ test("a copy of the app's own Tasks panel works as an added one, and moves tasks
 
   await homePlugins.install({ source: 'path', spec: copy });
   await until(`document.body.textContent.includes('Add Harbour?')`);
-  writeFileSync('/tmp/inst/card.png', await person.picture());
   assert.match(
     home.cards.find((card) => card.id.endsWith('harbour'))?.body ?? '',
     /Your tasks, each time on your press/,
@@ -90,21 +83,29 @@ test("a copy of the app's own Tasks panel works as an added one, and moves tasks
   await press('Add it');
   const button = '[data-side-panel=harbour] [data-panel-button=board]';
   await until(`document.querySelector('${button}')`);
-  await new Promise((r) => setTimeout(r, 4000));
-  writeFileSync('/tmp/inst/panel.png', await person.picture());
   await person.click(button);
-  const shows = `new Promise((resolve) => {
-    const look = () => document.activeElement.matches('SELECTOR') ? resolve(true) : requestAnimationFrame(look);
-    look();
-  })`;
-  const holds = (selector: string) => readInFrame('.board', shows.replace('SELECTOR', selector));
+  const holds = (selector: string) =>
+    readInFrame(
+      '.board',
+      `new Promise((resolve) => {
+        const look = () => document.activeElement.matches('${selector}') ? resolve(true) : requestAnimationFrame(look);
+        look();
+      })`,
+    );
   await holds('[data-board-open]');
-  writeFileSync('/tmp/inst/board.png', await person.picture());
   for (const key of [' ', 'ArrowDown', 'ArrowDown', 'Enter']) await person.press(key);
   await holds('[data-board-confirm=queue-task] [data-board-act=go]');
-  writeFileSync('/tmp/inst/confirm.png', await person.picture());
   assert.equal(tasks.get(id)?.startPolicy, 'on-request');
   await person.press('Enter');
   await home.until(() => tasks.get(id)?.startPolicy === 'when-ready');
-  console.log(tasks.timeline(id));
+  const move = tasks.timeline(id).find(({ kind }) => kind === 'note');
+  assert.deepEqual([move?.actor, move?.data?.panel], ['captain', 'Harbour']);
 });
+
+async function talkingHome(t: TestContext, folder: string) {
+  const server = await ModelServer.start();
+  t.after(() => server.close());
+  const home = await TalkingHome.start(join(folder, 'home'), `${server.url}/v1`);
+  t.after(() => home.core.dispose());
+  return { home, server };
+}

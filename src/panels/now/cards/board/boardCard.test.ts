@@ -87,7 +87,7 @@ test('the board is walked and its tasks are moved by keys alone, while others mo
   assert.deepEqual(ran, []);
   await walk('Enter');
   await says('B-59 is queued');
-  assert.deepEqual(ran, [['B-59', 'queue-task', undefined, { panel: 'now' }]]);
+  assert.deepEqual(ran, [['B-59', 'queue-task', undefined, { panel: 'Tasks' }]]);
   change('B-59', { startPolicy: 'when-ready' });
   await holds('B-58');
   await count('backlog', 59);

@@ -156,7 +156,7 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
 
   assert.deepEqual(await pressed(FRAME, 'point.openTask', 'gone'), { value: false });
   assert.deepEqual(await pressed(FRAME, 'tasks.run', 't', 'stop-task'), { value: { ok: true } });
-  assert.deepEqual(ran, [['t', 'stop-task', undefined, { panel: 'probe' }]]);
+  assert.deepEqual(ran, [['t', 'stop-task', undefined, { panel: 'Probe' }]]);
   assert.deepEqual(await pressed(FRAME, 'point.openTask', 't'), { value: true });
   await has('panel', '"openTaskIds":["t"]');
 

@@ -12,7 +12,7 @@ export function moveActions({ panel, isPressed }: PanelPage): PanelActions {
   return {
     async 'tasks.run'({ taskId, move, review }) {
       await asked();
-      return ambrovex.task.run(taskId, move, review, { panel: panel.id });
+      return ambrovex.task.run(taskId, move, review, { panel: panel.title });
     },
     async 'tasks.pin'({ taskId, pinned }) {
       await asked();
