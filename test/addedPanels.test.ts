@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { readInFrame } from './standins/frameReader.ts';
+import { untilInFrame } from './standins/frameDocuments.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
@@ -84,14 +84,7 @@ test("a copy of the app's own Tasks panel works as an added one, and moves tasks
   const button = '[data-side-panel=harbour] [data-panel-button=board]';
   await until(`document.querySelector('${button}')`);
   await person.click(button);
-  const holds = (selector: string) =>
-    readInFrame(
-      '.board',
-      `new Promise((resolve) => {
-        const look = () => document.activeElement.matches('${selector}') ? resolve(true) : requestAnimationFrame(look);
-        look();
-      })`,
-    );
+  const holds = (selector: string) => untilInFrame('.board', `document.activeElement.matches('${selector}')`);
   await holds('[data-board-open]');
   for (const key of [' ', 'ArrowDown', 'ArrowDown', 'Enter']) await person.press(key);
   await holds('[data-board-confirm=queue-task] [data-board-act=go]');

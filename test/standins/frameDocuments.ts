@@ -1,4 +1,5 @@
 import { DevToolsPipe, type DevToolsSession } from '../../src/main/webview/devtools/pipe.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 const sessions = new Set<DevToolsSession>();
 const { session: begin } = DevToolsPipe.prototype;
@@ -25,4 +26,13 @@ export async function readInFrame(selector: string, expression: string): Promise
     if (typeof told === 'string' && told !== '') return JSON.parse(told)[0];
   }
   return undefined;
+}
+
+/** Waits until an expression in that frame is true. */
+export async function untilInFrame(selector: string, expression: string): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  while ((await readInFrame(selector, expression)) !== true) {
+    if (Date.now() > end) throw new Error(`Never in ${selector}: ${expression}`);
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  }
 }
