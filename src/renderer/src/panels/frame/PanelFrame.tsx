@@ -14,7 +14,7 @@ import { useShellStore } from '../../state/shell.ts';
 import { openPage } from '../../taskFacts/TaskLinks.tsx';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { frameHome } from './frameHome.ts';
-import { panelPage } from './mountPanelPage.ts';
+import { mountedPage } from './mountedPage.ts';
 import { panelActionsOf, runPanelAction } from './panelActionsOf.ts';
 import type { PanelBody } from './panelBodies.ts';
 
@@ -42,7 +42,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
   const [fault, setFault] = useState<string>();
   const view = card && { view: card.view };
   const asked = JSON.stringify({ kind: 'panel', id, ...frame, ...view, ...(fills && { fill: true }) });
-  const content = useMemo((): FrameContent => panelPage(JSON.parse(asked)), [asked]);
+  const content = useMemo((): FrameContent => mountedPage(JSON.parse(asked)), [asked]);
   if (refusal !== null || fault !== undefined) return <Empty>{refusal ?? fault}</Empty>;
 
   const fail = (words: string) => {

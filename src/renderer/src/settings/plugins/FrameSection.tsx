@@ -5,7 +5,7 @@ import { ignored } from '../../common/ignored.ts';
 import { FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import { frameLook } from '../../frameRealm/frameLook.ts';
 import { frameHome } from '../../panels/frame/frameHome.ts';
-import { panelPage } from '../../panels/frame/mountPanelPage.ts';
+import { mountedPage } from '../../panels/frame/mountedPage.ts';
 import { usePanelView } from '../../panels/frame/usePanelView.ts';
 import type { PluginSection } from '../../panels/host/pluginHost.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
@@ -19,7 +19,7 @@ export function FrameSection({ section }: { readonly section: PluginSection }) {
   const view = usePanelView();
   const state = useMemo((): PanelViewState => ({ view, keys: {} }), [view]);
   const content = useMemo(
-    () => frame && panelPage({ kind: 'panel', id, ...frame, reads: [...reads], fill: true }),
+    () => frame && mountedPage({ kind: 'panel', id, ...frame, reads: [...reads], fill: true }),
     [id, frame, reads],
   );
   if (!content) return null;

@@ -2,7 +2,7 @@ import type { FrameMountRequest } from '../../../../shared/channels/panels.ts';
 import type { FrameContent } from '../../frameRealm/FrameView.tsx';
 
 /** A panel's page as a frame shows it, served for as long as that does. */
-export function panelPage(request: Extract<FrameMountRequest, { readonly kind: 'panel' }>): FrameContent {
+export function mountedPage(request: Extract<FrameMountRequest, { readonly kind: 'panel' }>): FrameContent {
   return {
     async serve() {
       const { mountId, url } = await ambrovex.plugins.mountFrame(request);
