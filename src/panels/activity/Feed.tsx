@@ -1,5 +1,6 @@
 import { feedRelativeAge, type PanelPoint } from '@ambrovex/contracts';
-import { useCallback, useEffect, useState } from 'react';
+import { stepOfKey } from '@ambrovex/ui';
+import { type KeyboardEvent, useCallback, useEffect, useState } from 'react';
 import { FeedRow } from './FeedRow.tsx';
 import { feedKeysOf, focusedKeyOf, linesInFocus, type NamedTask, type PanelFeedLine } from './feedRows.ts';
 import { useFeedScroll } from './useFeedScroll.ts';
@@ -23,15 +24,30 @@ export function Feed({ lines, tasks, litTaskId, point, focus }: FeedProps) {
   const focusedKey = focusedKeyOf(tasks, litTaskId);
   const inFocus = linesInFocus(lines, focusedKey);
   const keys = feedKeysOf(lines);
+  // The whole feed is one stop of the keyboard: the row that had it last, or the newest.
+  const [visited, setVisited] = useState<string>();
+  const stop = visited !== undefined && keys.includes(visited) ? visited : keys.at(-1);
   useEffect(() => {
-    if (focus > 0) feed.current?.focus();
+    if (focus > 0) feed.current?.querySelector<HTMLElement>(':scope > [tabindex="0"]')?.focus();
   }, [focus, feed]);
+  const walk = (event: KeyboardEvent<HTMLElement>) => {
+    const step = event.shiftKey ? undefined : stepOfKey(event);
+    if (!step) return;
+    event.preventDefault();
+    const place = keys.indexOf(stop ?? '');
+    const last = keys.length - 1;
+    const next = { first: 0, last, next: Math.min(place + 1, last), previous: Math.max(place - 1, 0) }[step];
+    const row = event.currentTarget.children[next];
+    if (row instanceof HTMLElement) row.focus();
+  };
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: Whoever reads by keyboard scrolls it.
-    <ul ref={feed} data-activity="" tabIndex={0} onScroll={onScroll}>
+    <ul ref={feed} data-activity="" onScroll={onScroll} onKeyDown={walk}>
       {lines.map((line, place) => (
         <FeedRow
           key={keys[place]}
+          name={keys[place] ?? ''}
+          isStop={keys[place] === stop}
+          onVisit={setVisited}
           line={line}
           age={feedRelativeAge(line.at, now)}
           isInFocus={inFocus.has(line)}

@@ -6,11 +6,15 @@ import {
   type PanelPoint,
 } from '@ambrovex/contracts';
 import { FeedLine, PanelTaskKeyText, type TaskKeyBox } from '@ambrovex/ui';
-import { memo } from 'react';
+import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
 import { type PanelFeedLine, semanticKind } from './feedRows.ts';
 
 export interface FeedRowProps {
   readonly line: PanelFeedLine;
+  readonly name: string;
+  /** The keyboard comes to the feed here. */
+  readonly isStop: boolean;
+  readonly onVisit: (name: string) => void;
   readonly age: string;
   /** The line belongs to the task that something in the window points at. */
   readonly isInFocus: boolean;
@@ -21,15 +25,17 @@ export interface FeedRowProps {
 }
 
 /** One line, drawn again only when something of its own changes. */
-export const FeedRow = memo(function FeedRow({
-  line,
-  age,
-  isInFocus,
-  litTaskId,
-  taskOf,
-  point,
-}: FeedRowProps) {
+export const FeedRow = memo(function FeedRow(props: FeedRowProps) {
+  const { line, name, isStop, onVisit, age, isInFocus, litTaskId, taskOf, point } = props;
   const { kind, text, taskKey } = line;
+  const row = useRef<HTMLLIElement>(null);
+  // Its keys are reached through the row, or the way past the feed would be hundreds of stops long.
+  useLayoutEffect(() => {
+    for (const key of row.current?.querySelectorAll('button') ?? []) key.tabIndex = -1;
+  });
+  const open = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Enter' && event.target === row.current) row.current.querySelector('button')?.click();
+  };
   const linked = (words: string) => (
     <PanelTaskKeyText
       text={words}
@@ -40,7 +46,14 @@ export const FeedRow = memo(function FeedRow({
     />
   );
   return (
-    <li data-feed-line={kind} data-feed-lit={isInFocus ? '' : undefined}>
+    <li
+      ref={row}
+      tabIndex={isStop ? 0 : -1}
+      data-feed-line={kind}
+      data-feed-lit={isInFocus ? '' : undefined}
+      onFocus={() => onVisit(name)}
+      onKeyDown={open}
+    >
       <FeedLine
         kind={KIND_WORDS[kind]()}
         tone={semanticKind(kind)}

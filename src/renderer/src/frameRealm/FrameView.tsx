@@ -138,8 +138,10 @@ export function FrameView({
     }
     let isGone = false;
     const served = content.serve();
+    element.dataset.frameMountPending = '';
     served.then(
       ({ address }) => {
+        delete element.dataset.frameMountPending;
         if (!isGone) showInFrame(element, { address });
       },
       (error) => {

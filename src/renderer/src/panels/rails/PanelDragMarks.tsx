@@ -12,6 +12,9 @@ export function PanelDragMarks({ drag, title, within }: PanelDragMarksProps) {
   const zoom = within?.currentCSSZoom ?? 1;
   return (
     <>
+      {drag.zones.map(({ x, y, box }) => (
+        <div key={`${x} ${y}`} className="side-panel-zone" style={inOwnPixels(box, zoom)} />
+      ))}
       {drag.target && <div className="side-panel-target" style={inOwnPixels(drag.target.box, zoom)} />}
       <div data-panel-drag-ghost style={inOwnPixels({ left: drag.x, top: drag.y }, zoom)}>
         {title}

@@ -5,7 +5,7 @@ import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
 import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
 import { PanelStatusMark } from '../frame/PanelStatusMark.tsx';
-import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
+import { type ALWAYS, createPanelSource, ONLY_SUMMARY } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
 import { PanelDragMarks } from './PanelDragMarks.tsx';
@@ -47,6 +47,8 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
     event.stopPropagation();
     railStore.step(id, way, known, shownPanels());
   };
+  // There is nothing to open, but the panel can be moved.
+  const isBare = panel.source.get() === ONLY_SUMMARY;
   const fold = collapsed ? panelExpand({ title }) : panelCollapse({ title });
   return createPortal(
     <>
@@ -61,7 +63,8 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
           label={fold}
           size="sm"
           aria-expanded={!collapsed}
-          onClick={() => railStore.toggleCollapsed(id)}
+          aria-disabled={isBare || undefined}
+          onClick={() => isBare || railStore.toggleCollapsed(id)}
           onKeyDown={step}
         >
           <ChevronGlyph size={14} />

@@ -9,6 +9,8 @@ export interface PanelDrag {
   readonly x: number;
   readonly y: number;
   readonly target: DropTarget | undefined;
+  /** Whole slots that hold nothing yet. */
+  readonly zones: readonly DropTarget[];
 }
 
 /**
@@ -51,7 +53,9 @@ export function usePanelDrag(
       onPointerMove({ clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
         const from = start.current;
         if (!from || (!drag && Math.hypot(x - from.x, y - from.y) < LIFT_PX)) return;
-        setDrag({ x, y, target: targetAt(targetsOf(panelId), { x, y }) });
+        const targets = targetsOf(panelId);
+        const zones = targets.filter(({ box }) => box.height > 0);
+        setDrag({ x, y, zones, target: targetAt(targets, { x, y }) });
       },
       onPointerUp() {
         const { target } = drag ?? {};

@@ -33,7 +33,7 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
     [...slot.querySelectorAll('[data-panels-row]')].map((row) => row.dataset.panelsRow).join(' ')).join(', ')`;
   const state = (id: string) => `document.querySelector('[data-panels-row="${id}"]').dataset.panelsState`;
   const isAt = (id: string) => until(`document.activeElement.dataset.panelsRow === '${id}'`);
-  const start = 'left top: , left bottom: activity, right top: one two three, right bottom: ';
+  const start = 'left top: , left bottom: activity, right top: one two three, right bottom: now';
   await until(`${rows} === '${start}'`);
 
   await person.read(`document.querySelector('[data-panels-row="activity"]').focus()`);
@@ -51,7 +51,7 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   await person.press('Alt+ArrowDown');
   await until(`${rows}.includes('right top: two one three')`);
   await person.press('Alt+ArrowLeft');
-  const moved = 'left top: one, left bottom: activity, right top: two three, right bottom: ';
+  const moved = 'left top: one, left bottom: activity, right top: two three, right bottom: now';
   await until(`${rows} === '${moved}'`);
   await isAt('one');
   await person.press('Alt+ArrowLeft');
