@@ -1,0 +1,87 @@
+// Waits for the knowledge that agents keep.
+
+import { hash, randomUUID } from 'node:crypto';
+import { lstat, readFile } from 'node:fs/promises';
+import { relative, resolve, sep } from 'node:path';
+import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
+import { pathWithin } from '../common/pathWithin.ts';
+import { gitAnswer } from '../git/gitProcess.ts';
+import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
+import type { SourceRequest } from './knowledgeRequest.ts';
+
+/** A file is cited by a few of its lines. */
+const FILE_MAX_BYTES = 4 * 1024 * 1024;
+
+/** Takes the evidence of an entry as it is now, so that it can be read when its file has long changed. */
+export async function captureSources(
+  actor: KnowledgeActor,
+  sources: readonly SourceRequest[],
+  at: number,
+): Promise<readonly KnowledgeSource[]> {
+  return Promise.all(
+    sources.map(async (source) => {
+      const { origin, text } = await captured(actor, source);
+      const fields = { id: randomUUID(), kind: source.kind, origin, text };
+      return { ...fields, digest: hash('sha256', text), actor: actorId(actor), capturedAt: at };
+    }),
+  );
+}
+
+async function captured(
+  actor: KnowledgeActor,
+  source: SourceRequest,
+): Promise<Pick<KnowledgeSource, 'origin' | 'text'>> {
+  if (source.kind === 'article') return { origin: { address: source.address }, text: source.text ?? '' };
+  if (source.kind !== 'file') {
+    const { text, citation } = source;
+    return { text, origin: citation === undefined ? {} : { citation } };
+  }
+  if (actor.kind !== 'crewmate' || actor.workingCopy === undefined) throw staysWithProject(source.path);
+  return capturedFile(actor.workingCopy, actor.project, source);
+}
+
+async function capturedFile(
+  workingCopy: string,
+  project: string | undefined,
+  { path, from = 1, to }: Extract<SourceRequest, { readonly kind: 'file' }>,
+): Promise<Pick<KnowledgeSource, 'origin' | 'text'>> {
+  const named = resolve(workingCopy, path);
+  // The real place counts: a folder on the way may be a link that leads out.
+  const real = await pathWithin(workingCopy, named).catch(() => undefined);
+  const entry = real === undefined ? undefined : await lstat(named);
+  if (real === undefined || !entry?.isFile()) throw staysWithProject(path);
+  if (entry.size > FILE_MAX_BYTES) throw new KnowledgeRefusal(`${path} is too large to be cited.`);
+  const lines = (await readFile(real, 'utf8')).split('\n');
+  const last = Math.min(to ?? lines.length, lines.length);
+  if (from > last) throw new KnowledgeRefusal(`${path} has no lines from ${from} to ${last}.`);
+  const place = relative(workingCopy, named).split(sep).join('/');
+  return {
+    text: lines.slice(from - 1, last).join('\n'),
+    origin: {
+      ...(project !== undefined && { project }),
+      path: place,
+      from,
+      to: last,
+      ...(await gitFacts(workingCopy, place)),
+    },
+  };
+}
+
+/** What git can't say counts as changed: such evidence is never told as that of a commit. */
+export async function gitFacts(
+  workingCopy: string,
+  path: string,
+): Promise<{ readonly commit?: string; readonly changed: boolean }> {
+  const head = await gitAnswer(workingCopy, ['rev-parse', '--verify', 'HEAD']);
+  const status = await gitAnswer(workingCopy, ['status', '--porcelain', '--', path]);
+  return {
+    ...(head.code === 0 && { commit: head.stdout.trim() }),
+    changed: status.code !== 0 || status.stdout.trim() !== '',
+  };
+}
+
+function staysWithProject(path: string): KnowledgeRefusal {
+  return new KnowledgeRefusal(
+    `${path} can't be cited: only a plain file in a crewmate's own working copy can, and every other file stays with the project.`,
+  );
+}

@@ -1,0 +1,26 @@
+// Waits for the knowledge that agents keep.
+
+/** Who reads or writes knowledge. */
+export type KnowledgeActor =
+  | { readonly kind: 'captain' }
+  | {
+      readonly kind: 'steerwright';
+      /** The captain's own words carry the turn. */
+      readonly heardCaptain: boolean;
+    }
+  | {
+      readonly kind: 'crewmate';
+      readonly taskId: string;
+      /** The folder of its working copy, and the project that this is of. */
+      readonly workingCopy?: string;
+      readonly project?: string;
+    };
+
+export function actorId(actor: KnowledgeActor): string {
+  return actor.kind === 'crewmate' ? `task:${actor.taskId}` : actor.kind;
+}
+
+/** The words of a refusal, for whoever asked. */
+export class KnowledgeRefusal extends Error {
+  override readonly name = 'KnowledgeRefusal';
+}

@@ -1,0 +1,75 @@
+// Waits for the knowledge that agents keep.
+
+import { z } from 'zod';
+import { KnowledgeRefusal } from './knowledgeActor.ts';
+
+const text = z.string().trim().min(1);
+const optional = text.optional();
+
+const sourceSchema = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.literal('quote'), text, citation: optional }),
+  /** Lines of a file in the working copy, counted from 1. */
+  z.strictObject({
+    kind: z.literal('file'),
+    path: text,
+    from: z.int().min(1).optional(),
+    to: z.int().min(1).optional(),
+  }),
+  z.strictObject({ kind: z.literal('article'), address: z.url({ protocol: /^https?$/ }), text: optional }),
+  z.strictObject({ kind: z.literal('report'), text, citation: optional }),
+]);
+export type SourceRequest = z.infer<typeof sourceSchema>;
+
+const entryFields = {
+  title: optional,
+  /** A concept's explanation, or a finding's statement. */
+  text: optional,
+  aliases: z.array(text).optional(),
+  links: z.array(z.strictObject({ to: text, reason: text })).optional(),
+  basis: optional,
+  about: z.array(text).optional(),
+  relationship: z.strictObject({ from: text, predicate: text, to: text }).optional(),
+  conditions: optional,
+  sources: z.array(sourceSchema).max(20).optional(),
+};
+const common = { requestId: text, scope: optional };
+
+/** What can be done to knowledge. Each call has an id of its own, by which one that is sent again is known. */
+export const knowledgeRequestSchema = z.discriminatedUnion('action', [
+  z.strictObject({
+    ...common,
+    action: z.literal('publish'),
+    kind: z.enum(['concept', 'finding']),
+    ...entryFields,
+  }),
+  z.strictObject({
+    ...common,
+    action: z.literal('revise'),
+    id: text,
+    revision: z.int(),
+    reason: optional,
+    ...entryFields,
+  }),
+  z.strictObject({
+    ...common,
+    action: z.literal('assess'),
+    id: text,
+    verdict: z.enum(['checked', 'contradicted']),
+    method: text,
+    evidence: text,
+  }),
+  z.strictObject({ ...common, action: z.literal('retire'), id: text, reason: text }),
+  /** The list that the captain approved on a card of that task. */
+  z.strictObject({ ...common, action: z.literal('retire_many'), ids: z.array(text).min(1), task: text }),
+]);
+export type KnowledgeRequest = z.infer<typeof knowledgeRequestSchema>;
+export type EntryRequest = Partial<
+  Pick<Extract<KnowledgeRequest, { readonly action: 'publish' }>, keyof typeof entryFields>
+>;
+
+export function readRequest(given: unknown): KnowledgeRequest {
+  const read = knowledgeRequestSchema.safeParse(given);
+  if (read.success) return read.data;
+  const [{ path = [], message = '' } = {}] = read.error.issues;
+  throw new KnowledgeRefusal(`${path.join('.') || 'The request'}: ${message}`);
+}
