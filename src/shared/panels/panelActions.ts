@@ -6,11 +6,11 @@ import { panelNameSchema } from './panelId.ts';
 import { storeValueSchema } from './panelStore.ts';
 
 /** The most that a panel's card takes along, and that its page keeps of its own place, as the UTF-8 of their JSON. */
-export const PANEL_CARD_DATA_MAX_BYTES = 64 * 1024;
+export const PANEL_CARD_DATA_MAX_BYTES = 4_096;
 export const PANEL_CARD_KEPT_MAX_BYTES = 4_096;
 export const PANEL_SUMMARY_TEXT_MAX = 120;
 const PANEL_WHY_MAX_CHARS = 200;
-const DRAFT_MAX_CHARS = 10_000;
+const DRAFT_MAX_CHARS = 4_000;
 
 const id = z.string().min(1).max(200);
 

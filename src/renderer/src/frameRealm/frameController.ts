@@ -1,6 +1,5 @@
 import type { NoteTarget } from '../../../shared/cardMarkup/notePlacement.ts';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
-import { CARD_FRAME_VALUE_MAX_BYTES } from '../../../shared/cards/limits.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
 import { PANEL_SERVER_ACTION } from '../../../shared/panels/panelActions.ts';
@@ -25,8 +24,11 @@ import {
   type WindowMessageOf,
 } from './messages.ts';
 
-/** The most that the value of an action takes, as the UTF-8 of its JSON. */
-const ACTION_VALUE_MAX_BYTES = CARD_FRAME_VALUE_MAX_BYTES;
+/**
+ * The most that the value of an action takes, as the UTF-8 of its JSON. Whoever acts on a value of a card or a panel holds it to
+ * less, and says so in words of its own.
+ */
+const ACTION_VALUE_MAX_BYTES = 4_800;
 /** The most requests of a frame that wait for their answers at once. */
 export const FRAME_MAX_IN_FLIGHT = 32;
 /** How long a document may take to answer the window. */

@@ -1,3 +1,4 @@
+import { onLanguageChange } from '../../../shared/i18n/language.ts';
 import { REGION_REACHED } from '../focus/windowRegions.ts';
 import { onResync } from '../state/home/resyncReads.ts';
 import { shellStore } from '../state/shell.ts';
@@ -14,8 +15,8 @@ import { tellPanelMounts } from './personal/tellPanelMounts.ts';
 /** Registers what the app itself brings, and answers what draws the rails. */
 export function startPanels(): typeof Panels {
   registerBuiltinPlugin(pluginHost);
-  const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
-  if (own) pluginHost.registerPlugin(own);
+  registerAppPanels();
+  onLanguageChange(registerAppPanels);
   const warn = (message: string) => console.warn(`[panels] ${message}`);
   const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, warn, hearPersonalPanels);
   tellPanelMounts();
@@ -27,6 +28,12 @@ export function startPanels(): typeof Panels {
     if (panel !== undefined) pushPanelFocus(panel);
   });
   return Panels;
+}
+
+/** Their titles are worded as they are registered. */
+function registerAppPanels(): void {
+  const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
+  if (own) pluginHost.registerPlugin(own);
 }
 
 /** What a panel put up and was asked goes with it. */

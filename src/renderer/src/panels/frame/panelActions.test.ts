@@ -26,7 +26,7 @@ export default function Probe(props) {
   React.useEffect(() => props.store.subscribe('now', () => act('now')), []);
   const { view, asks, askedBy, focus, card = null, keys } = props;
   React.useEffect(() => void props.store.set(card ? 'card' : 'panel', { view, asks, askedBy, focus, card, keys }));
-  return React.createElement('button', { style: { height: 120, width: '100%' }, onClick: () => act('pressed') }, 'Press');
+  return React.createElement('button', { style: { flex: 1, minHeight: 120, width: '100%' }, onClick: () => act('pressed') }, 'Press');
 }`;
 
 const BROKEN = `export default function Broken() { throw new Error('no such clock'); }`;
@@ -169,6 +169,13 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   const CARD = '[data-stage-entry="shown"] [data-response-card="panel"] iframe';
   await until(`document.querySelector('${CARD}')?.getBoundingClientRect().height > 200`);
   await has('card', '"revision":0');
+  assert.deepEqual(await pressed(CARD, 'cards.keep', 'x'.repeat(4_096)), {
+    error: 'card.keep: a card keeps at most 4096 bytes of JSON',
+  });
+  await pressed(CARD, 'cards.keep', { scroll: 3 });
+  await has('card', '"kept":{"scroll":3}');
+  assert.deepEqual(await pressed(CARD, 'point.aim', 'u'), { value: true });
+  await has('panel', '"shownTaskId":"u"');
 
   await person.click('[data-panel-button="find"]');
   await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');

@@ -13,6 +13,8 @@ export interface AppPanelFolder {
   readonly id: ShownAppPanelId;
   /** Its `manifest.json`. */
   readonly manifest: Pick<PersonalManifest, 'reads' | 'sql' | 'moves' | 'cards' | 'header' | 'commands'>;
+  /** What its header buttons and commands are called in the reader's language, by their names. */
+  readonly words?: Readonly<Record<string, () => string>>;
   /** For a panel that has nothing to show at times. */
   readonly source?: PanelSource;
   readonly summary?: PanelSource<PanelSummary>;
@@ -21,16 +23,20 @@ export interface AppPanelFolder {
 
 /** The panels of these folders as the rails draw them. */
 export function sidePanelsOf(folders: readonly AppPanelFolder[]): readonly SidePanel[] {
-  return folders.flatMap(({ id, manifest, source = ALWAYS, summary }) => {
+  return folders.flatMap(({ id, manifest, words = {}, source = ALWAYS, summary }) => {
     const panel = APP_PANELS.find((each) => each.id === id);
     if (!panel) return [];
     const { reads = [], sql = [], moves = false, cards = [], header = [], commands = [] } = manifest;
+    const worded = <Named extends { readonly name: string; readonly title: string }>(named: Named) => ({
+      ...named,
+      title: words[named.name]?.() ?? named.title,
+    });
     return {
       ...{ id, title: panel.title(), placement: panel.placement, order: panel.order, size: panel.size },
       ...{ source, ...(summary && { summary }), decides: false, attribution: null, status: {} },
       ...{ moves, hasServer: false, changes: [], fault: null },
       frame: { source: 'app', version: '', reads: [...reads], sql: [...sql] },
-      ...{ cardViews: [...cards], header: [...header], commands: [...commands] },
+      ...{ cardViews: [...cards], header: header.map(worded), commands: commands.map(worded) },
     };
   });
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import now from '../../../../panels/now/manifest.json' with { type: 'json' };
 import { type AppPanelFolder, gatedManifest, sidePanelsOf } from './gatedPanels.ts';
+import { nowCommandWords } from './nowCommandWords.ts';
 import { createPanelSource } from './panelSource.ts';
 import { BUILTIN_PLUGIN_ID, CARD_PRESENTATIONS, PluginHost, registerBuiltinPlugin } from './pluginHost.ts';
 import { parsePluginManifest } from './pluginManifest.ts';
@@ -56,4 +58,10 @@ test('a source tells only of another value', () => {
   end();
   set(2);
   assert.deepEqual([told, source.get()], [2, 2]);
+});
+
+test('the buttons and commands of the Tasks panel are called what its manifest says', () => {
+  for (const { name, title } of [...now.header, ...now.commands]) {
+    assert.equal(nowCommandWords[name]?.(), title);
+  }
 });
