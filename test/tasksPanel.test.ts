@@ -48,6 +48,12 @@ test('the captain works through 500 tasks by keyboard alone, and a change draws 
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
   await becomes(FOCUSED, 'group backlog');
+  // The search takes the keyboard from the message, and gives it to the list when it closes.
+  await person.read('document.querySelector("[data-message-field=main-message]").focus()');
+  command('panel:now:find');
+  await becomes(`document.hasFocus() && ${FOCUSED}`, 'query');
+  await press('Escape');
+  await becomes(FOCUSED, 'group backlog');
 
   // Right opens the group, left folds the parts away.
   await press('ArrowRight', 'ArrowDown');
@@ -56,6 +62,12 @@ test('the captain works through 500 tasks by keyboard alone, and a change draws 
   await press('ArrowLeft');
   await becomes(`${row('trip')}.querySelectorAll('[data-now-part=rest]').length`, 2);
   assert.equal(await read(`${row('hotel')} === null`), true);
+  // The panel keeps that, also for its next page.
+  const chevron = `document.querySelector('[data-side-panel="now"] header [aria-expanded]')`;
+  await person.read(`${chevron}.click()`);
+  await until(`!document.querySelector('[data-side-panel="now"] iframe')`);
+  await person.read(`${chevron}.click()`);
+  await becomes(`${row('trip')}?.querySelectorAll('[data-now-part=rest]').length`, 2);
 
   // A change in the core draws its own row anew, and no other.
   await read(`(() => {

@@ -39,7 +39,13 @@ export function TaskFilters(props: TaskFiltersProps) {
           value={filter.query}
           onChange={({ currentTarget }) => onQuery(currentTarget.value)}
         />
-        <IconButton label={nowPanelCloseSearch()} size="sm" data-now-close="" onClick={onClose}>
+        <IconButton
+          label={nowPanelCloseSearch()}
+          size="sm"
+          data-now-close=""
+          data-now-nav="close"
+          onClick={onClose}
+        >
           <CloseGlyph size={12} />
         </IconButton>
       </div>

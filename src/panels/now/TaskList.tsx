@@ -22,11 +22,10 @@ import { useAsks } from './useAsks.ts';
 import { useListFocus } from './useListFocus.ts';
 import { useOlderWork } from './useOlderWork.ts';
 import { usePeek } from './usePeek.ts';
+import { useReach } from './useReach.ts';
+import { useSaid } from './useSaid.ts';
 import { useSteady } from './useSteady.ts';
 import { COLLAPSE_ALL_ASK, EXPAND_ALL_ASK } from './words.ts';
-
-/** How long the list says why something wasn't done. */
-const SAID_MS = 8_000;
 
 export interface TaskListProps
   extends Pick<PanelProps, 'reads' | 'point' | 'tasks' | 'view' | 'asks' | 'focus'> {
@@ -56,15 +55,11 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
   const parts = useMemo(() => Map.groupBy(board.tasks, ({ parentId }) => parentId), [board]);
   const peek = usePeek(point, groups);
   const keyboard = useListFocus(list, stops);
+  const reach = useReach(filters);
 
-  const find = () => {
+  const find = (place: string) => {
     setFinding(true);
-    // It is drawn before it can take the keyboard.
-    requestAnimationFrame(() => {
-      const field = filters.current?.querySelector<HTMLInputElement>('[data-now-query]');
-      field?.focus();
-      field?.select();
-    });
+    reach(place);
   };
   const stopFinding = () => {
     setFinding(false);
@@ -114,7 +109,7 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
   useAsks(
     { asks },
     {
-      find,
+      find: () => find('[data-now-query]'),
       [COLLAPSE_ALL_ASK]: () =>
         foldAll(board.tasks.filter(({ children }) => children.total > 0).map(({ id }) => id)),
       [EXPAND_ALL_ASK]: () => foldAll([]),
@@ -122,14 +117,8 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
         if (tags.length === 0) say(nowPanelNoTags());
         else onLook((now) => ({ ...now, byTag: !now.byTag }));
       },
-      'filter-by-tag'() {
-        if (tags.length === 0) return say(nowPanelNoTags());
-        setFinding(true);
-        requestAnimationFrame(() => {
-          const chip = filters.current?.querySelector<HTMLElement>('[data-now-tags] [tabindex="0"]');
-          if (chip) focusWithRing(chip);
-        });
-      },
+      'filter-by-tag': () =>
+        tags.length === 0 ? say(nowPanelNoTags()) : find('[data-now-tags] [tabindex="0"]'),
     },
   );
   useFocusAsk(focus, () => keyboard.to(keyboard.stop));
@@ -241,17 +230,6 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
 function mirrored({ key, currentTarget }: KeyboardEvent<HTMLElement>): { readonly key: string } {
   if (getComputedStyle(currentTarget).direction !== 'rtl') return { key };
   return { key: { ArrowLeft: 'ArrowRight', ArrowRight: 'ArrowLeft' }[key] ?? key };
-}
-
-/** Something that the list says for a while. */
-function useSaid(): readonly [said: string | undefined, say: (words: string | undefined) => void] {
-  const [said, say] = useState<string>();
-  useEffect(() => {
-    if (said === undefined) return;
-    const timer = setTimeout(() => say(undefined), SAID_MS);
-    return () => clearTimeout(timer);
-  }, [said]);
-  return [said, say];
 }
 
 /** Follows the captain's keyboard into the panel. */

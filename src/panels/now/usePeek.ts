@@ -10,7 +10,7 @@ export interface Peek {
 
 /** The summary follows the row that the keyboard holds; where a row moved away under the pointer, it goes. */
 export function usePeek({ peek }: Pick<PanelPoint, 'peek'>, drawn: unknown): Peek {
-  const rested = useRef<{ readonly taskId: string; readonly element: Element; readonly top: number }>(
+  const rested = useRef<{ readonly taskId: string; readonly element: Element; readonly middle: number }>(
     undefined,
   );
   const letGo = () => {
@@ -21,17 +21,23 @@ export function usePeek({ peek }: Pick<PanelPoint, 'peek'>, drawn: unknown): Pee
   };
   const rest = (taskId: string, element: Element | null) => {
     if (element) {
-      rested.current = { taskId, element, top: element.getBoundingClientRect().top };
+      rested.current = { taskId, element, middle: middleOf(element) };
       void peek(taskId, element);
     } else if (rested.current?.taskId === taskId) letGo();
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: rows move only when the list is drawn anew.
   useLayoutEffect(() => {
     const { current: was } = rested;
-    if (!was || (was.element.isConnected && was.element.getBoundingClientRect().top === was.top)) return;
+    if (!was || (was.element.isConnected && middleOf(was.element) === was.middle)) return;
     if (was.element.isConnected && was.element.contains(document.activeElement))
       rest(was.taskId, was.element);
     else letGo();
   }, [drawn]);
   return { rest, letGo };
+}
+
+/** Where an element is, however tall it grows under the pointer. */
+function middleOf(element: Element): number {
+  const { top, bottom } = element.getBoundingClientRect();
+  return (top + bottom) / 2;
 }

@@ -21,6 +21,9 @@ export type PersonalPresence = z.infer<typeof personalPresenceSchema>;
 export const panelSizeSchema = z.enum(['content', 'fill']);
 export type PanelSize = z.infer<typeof panelSizeSchema>;
 
+/** The captain types or moves in the panel next: the keyboard goes there, which its page can't do by itself. */
+const takesKeyboard = z.boolean().optional();
+
 /** A button in a panel's header. Its page hears a press as an ask of that name. */
 export const panelButtonSchema = z.object({
   name: panelNameSchema,
@@ -30,6 +33,7 @@ export const panelButtonSchema = z.object({
     .string()
     .max(1_000)
     .regex(/^[MLHVCSQTAZmlhvcsqtaz0-9 ,.-]+$/),
+  takesKeyboard,
 });
 export type PanelButton = z.infer<typeof panelButtonSchema>;
 
@@ -41,6 +45,7 @@ export const panelCommandSchema = z.object({
   words: z.string().max(200).optional(),
   /** The key that it has while nothing else does, as a Mac writes it: "⌘⇧F". */
   suggestedKey: z.string().max(20).optional(),
+  takesKeyboard,
 });
 export type PanelCommand = z.infer<typeof panelCommandSchema>;
 

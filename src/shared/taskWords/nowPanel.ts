@@ -47,7 +47,7 @@ export function onRail({ tasks, closedLeftOut }: Pick<TaskBoard, 'tasks' | 'clos
 }
 
 /** How much waits for the captain and how much is under way, in one line. */
-export function nowCountsLine({ tasks }: Pick<TaskBoard, 'tasks'>): string {
+export function nowCountsLine({ tasks }: { readonly tasks: readonly GroupedRow[] }): string {
   const count = (group: NowGroup) => tasks.filter((row) => nowGroupOf(row) === group).length;
   return [taskCountWaiting({ count: count('waiting') }), taskCountWorking({ count: count('working') })].join(
     ' · ',

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { TaskDetail } from '../../../shared/records/taskDetail.ts';
-import { placeBeside } from '../design/core/placement.ts';
+import { placeAside, placeBeside } from '../design/core/placement.ts';
 import { layerOf, motionToken, PinGlyph, TaskStatusMark } from '../design/index.ts';
 import { takeEscape } from '../frameRealm/escapeInFrame.ts';
 import type { PeekedTask } from '../state/peekSlice.ts';
@@ -47,19 +47,19 @@ export function TaskSummary() {
 
 function PeekedSummary({ peeked }: { readonly peeked: PeekedTask }) {
   const { detail } = useTaskDetail(peeked.taskId, true);
-  return detail && <SummaryBox detail={detail} box={peeked.box} />;
+  return detail && <SummaryBox detail={detail} box={peeked.box} isList={peeked.isList ?? false} />;
 }
 
-interface SummaryBoxProps extends Pick<PeekedTask, 'box'> {
+interface SummaryBoxProps extends Pick<PeekedTask, 'box' | 'isList'> {
   readonly detail: TaskDetail;
 }
 
-function SummaryBox({ detail, box }: SummaryBoxProps) {
+function SummaryBox({ detail, box, isList }: SummaryBoxProps) {
   const summary = useRef<HTMLElement>(null);
   // It may have grown since it was placed.
   useLayoutEffect(() => {
     const dock = document.querySelector('[data-prompt-dock]')?.getBoundingClientRect().top;
-    if (summary.current) placeBeside(summary.current, box, dock);
+    if (summary.current) (isList ? placeAside : placeBeside)(summary.current, box, dock);
   });
   return createPortal(
     <aside ref={summary} className="task-summary" aria-label={detail.key} data-key-summary={detail.id}>

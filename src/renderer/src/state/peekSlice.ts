@@ -10,6 +10,8 @@ export interface PeekedTask {
     readonly bottom: number;
     readonly left: number;
   };
+  /** It names many tasks one below another: the summary stands at its side, where it hides none of them. */
+  readonly isList?: boolean;
 }
 
 export interface PeekSlice {

@@ -1,6 +1,8 @@
 /** How close to the window's edge anything that floats may come, in pixels. */
 export const EDGE = 8;
 const GAP = 6;
+/** Clear of the edge of the panel that the box is in. */
+const ASIDE_GAP = 16;
 
 interface Size {
   readonly width: number;
@@ -15,6 +17,14 @@ export function placeBeside(element: HTMLElement, box: Box, foot = innerHeight):
   const below = box.bottom + GAP;
   const top = below + size.height > foot - EDGE ? box.top - GAP - size.height : below;
   moveTo(element, size, (box.left + box.right - size.width) / 2, top);
+}
+
+/** Puts a floating element at the side of a box where the window has more room, level with it. */
+export function placeAside(element: HTMLElement, box: Box, foot = innerHeight): void {
+  const size = sizeOf(element);
+  const isOnLeft = box.left > innerWidth - box.right;
+  const left = isOnLeft ? box.left - ASIDE_GAP - size.width : box.right + ASIDE_GAP;
+  moveTo(element, size, left, Math.min(box.top, foot - EDGE - size.height));
 }
 
 /** Puts an element's corner at a point, on whichever side of it the window has room. */

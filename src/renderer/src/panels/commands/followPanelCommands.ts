@@ -2,10 +2,9 @@ import { panelCommandOf } from '../../../../shared/i18n/messages.ts';
 import { panelCommandKeys } from '../../../../shared/keyboard/keymap.ts';
 import { ignored } from '../../common/ignored.ts';
 import { shellStore } from '../../state/shell.ts';
-import { pushPanelAsk } from '../frame/panelAsks.ts';
+import { askPanel } from '../frame/askPanel.ts';
 import { pluginHost } from '../host/pluginHost.ts';
 import { panelRail } from '../rails/panelRail.ts';
-import { railStore } from '../rails/railStore.ts';
 import { panelCommandRefusal } from './panelCommandRefusal.ts';
 import { panelCommands } from './panelCommands.ts';
 import { panelCommandsOf } from './panelCommandsOf.ts';
@@ -17,7 +16,7 @@ export function followPanelCommands(): void {
     const { savedKeys, keySystem } = shellStore.getState();
     const keys = panelCommandKeys(declared, savedKeys, keySystem);
     panelCommands.offer(
-      declared.map(({ id, panel, name, title, words, isOwn }) => ({
+      declared.map(({ id, panel, name, title, words, takesKeyboard, isOwn }) => ({
         id,
         // Nobody takes a stranger's command for one of the window's.
         label: () => (isOwn ? title : panelCommandOf({ panel: panel.title, command: title })),
@@ -35,8 +34,7 @@ export function followPanelCommands(): void {
           ),
         run() {
           shellStore.getState().setView('home');
-          if (railStore.isCollapsed(panel.id)) railStore.toggleCollapsed(panel.id);
-          pushPanelAsk(panel.id, name, 'key');
+          askPanel(panel.id, { name, takesKeyboard }, 'key');
         },
       })),
     );

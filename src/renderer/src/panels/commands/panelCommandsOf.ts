@@ -9,6 +9,7 @@ export interface DeclaredPanelCommand {
   readonly title: string;
   readonly words?: string | undefined;
   readonly suggestedKey?: string;
+  readonly takesKeyboard?: boolean | undefined;
   /** Its panel is one of the app's own. */
   readonly isOwn: boolean;
 }

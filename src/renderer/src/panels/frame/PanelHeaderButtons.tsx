@@ -1,21 +1,17 @@
 import { IconButton } from '../../design/index.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
-import { railStore } from '../rails/railStore.ts';
-import { pushPanelAsk } from './panelAsks.ts';
+import { askPanel } from './askPanel.ts';
 
-/** The buttons that a panel puts into its own header. A folded panel opens to hear of them. */
+/** The buttons that a panel puts into its own header. */
 export function PanelHeaderButtons({ panel: { id, header } }: { readonly panel: SidePanel }) {
-  return header.map(({ name, title, icon }) => (
+  return header.map(({ name, title, icon, takesKeyboard }) => (
     <IconButton
       key={name}
       label={title}
       size="sm"
       data-panel-button={name}
       // A key presses a button without a place of the pointer.
-      onClick={({ detail }) => {
-        if (railStore.isCollapsed(id)) railStore.toggleCollapsed(id);
-        pushPanelAsk(id, name, detail === 0 ? 'key' : 'click');
-      }}
+      onClick={({ detail }) => askPanel(id, { name, takesKeyboard }, detail === 0 ? 'key' : 'click')}
     >
       <svg
         width="14"

@@ -14,8 +14,9 @@ export function pointActions(page: PanelPage): PanelActions {
   const { reads } = panel.frame;
   const peek: PanelActions = {
     'point.peek'({ task, beside }) {
-      const box = beside && page.boxOf(beside);
-      shellStore.getState().peekTask(box ? { taskId: task, box } : null);
+      const isList = card === undefined;
+      const box = beside && page.boxOf(isList ? { ...beside, left: 0, right: beside.width } : beside);
+      shellStore.getState().peekTask(box ? { taskId: task, box, isList } : null);
       return true;
     },
   };
