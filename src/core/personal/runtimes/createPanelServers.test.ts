@@ -2,17 +2,19 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { makePages } from '../../../../scripts/pages.ts';
 import { write } from '../../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../../test/standins/testCore.ts';
+import { readFrameLib } from '../../../main/frames/frameLib.ts';
 
 const SERVER = `import { readdirSync } from 'node:fs';
-import type { ServerModule } from '@ambrovex/contracts';
+import { type ServerModule, taskMovesOf } from '@ambrovex/contracts';
 
 export default {
   actions: {
     look: (_input, { log }) => {
       log('looked');
-      return { names: Object.keys(process.env).sort(), home: readdirSync(process.env.HOME ?? '').length > 0 };
+      return { names: Object.keys(process.env).sort(), home: readdirSync(process.env.HOME ?? '').length > 0, kit: typeof taskMovesOf };
     },
     leave: () => process.exit(3),
   },
@@ -21,7 +23,8 @@ export default {
 test("a panel's server finds the person's programs and files, and runs again after a retry", async (t) => {
   const folder = testFolder(t);
   process.env.AMBROVEX_TEST_SECRET = 'secret';
-  const core = await testCore(t, testHost(folder));
+  const frameLib = readFrameLib(await makePages());
+  const core = await testCore(t, testHost(folder, { frameLib }));
   const { personalWorkspace, personalExtensions, paths } = core.services;
   await personalWorkspace.seed();
   const files = {
@@ -39,8 +42,8 @@ test("a panel's server finds the person's programs and files, and runs again aft
   const call = (action: string) => core.dispatch('amx:plugins:invoke', [{ extensionId: 'scout', action }]);
   const looked = await call('look');
   assert.ok(looked.ok, JSON.stringify(looked));
-  const { names, home } = Object(looked.result);
-  assert.equal(home, true);
+  const { names, home, kit } = Object(looked.result);
+  assert.deepEqual([home, kit], [true, 'function']);
   assert.deepEqual(
     names.filter((name: string) => !/^(?:PATH|HOME|LANG|LANGUAGE|LC_\w+|AMBROVEX_AGENT)$/.test(name)),
     [],

@@ -194,11 +194,9 @@ export class PanelRuntime implements PanelServerRun {
       return;
     }
     if (!op.startsWith(STORE)) throw new Error(`There is no "${op}".`);
-    const ask = panelStoreAskSchema.parse({
-      op: op.slice(STORE.length),
-      key: first,
-      ...(more.length > 0 && { value: more[0] }),
-    });
+    const asked = { op: op.slice(STORE.length), key: first, ...(more.length > 0 && { value: more[0] }) };
+    const { data: ask, error } = panelStoreAskSchema.safeParse(asked);
+    if (!ask) throw new Error(`${op}: ${error.issues[0]?.message}`);
     if (ask.op === 'get') return store.get(ask.key);
     if (ask.op === 'set') store.set(ask.key, ask.value);
     else store.delete(ask.key);
