@@ -120,7 +120,8 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
       });
       if (to !== undefined) focus.toTile(to);
     },
-    rest: (taskId) => peek(taskId),
+    // A summary would cover the menu.
+    rest: (taskId) => peek(menu ? undefined : taskId),
     select(taskId) {
       // Without a press of the captain's here, nothing says that their next message is about it.
       if (taskId === selectedTaskId || !navigator.userActivation.isActive) return;
@@ -200,7 +201,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
     if (asked.view !== undefined && asked.view !== view) show(asked.view);
     if (asked.ask === 'find') focus.toFind();
     else if (asked.ask === 'move') openMenu();
-    else if (asked.view !== view) focus.toFirst();
+    else if (asked.view !== view) focus.toStop();
   };
   const isHeard = place.heard === revision;
   useLayoutEffect(() => {
@@ -233,7 +234,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
         onProject={(id) => setPlace((now) => ({ ...now, projectId: id, pages: {} }))}
         onView={show}
         onTag={(id) => setPlace((now) => ({ ...now, tagId: id, pages: {} }))}
-        onDown={focus.toFirst}
+        onDown={focus.toStop}
       />
       <div
         ref={body}
@@ -284,7 +285,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
   function openMenu() {
     const tile = root.current && stop !== undefined ? tileElement(root.current, stop) : null;
     if (!tile || stop === undefined) return;
-    focus.toTile(stop);
+    tile.focus();
     setMenu({ taskId: stop, at: besideTile(tile) });
   }
 

@@ -83,7 +83,8 @@ export function BoardHead(props: BoardHeadProps) {
       <div className="board-views" role="tablist" aria-label={nowPanelBoardViews()} onKeyDown={step}>
         {offeredViews(read, place).map((each) => {
           const command = VIEW_COMMANDS[each];
-          const key = command === undefined ? undefined : keys[command];
+          // While something is looked for, one more view needs the room.
+          const key = command === undefined || isFinding ? undefined : keys[command];
           return (
             <button
               key={each}

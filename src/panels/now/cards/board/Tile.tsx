@@ -119,11 +119,12 @@ const MENU_GAP = 6;
 /** As wide as a menu usually is. */
 const MENU_WIDTH = 180;
 
-/** Where the menu of a tile opens without covering the tile. */
+/** Where the menu of a tile opens so that its key and title stay in view: beside it, or under the end of a long row. */
 export function besideTile(tile: Element): { readonly x: number; readonly y: number } {
-  const { left, right, top } = tile.getBoundingClientRect();
-  const fits = right + 2 * MENU_GAP + MENU_WIDTH < innerWidth;
-  return { x: fits ? right + MENU_GAP : left - MENU_GAP - MENU_WIDTH, y: top };
+  const { left, right, top, bottom } = tile.getBoundingClientRect();
+  const room = MENU_GAP + MENU_WIDTH;
+  if (right + room < innerWidth) return { x: right + MENU_GAP, y: top };
+  return left > room ? { x: left - room, y: top } : { x: right - MENU_WIDTH, y: bottom + 2 };
 }
 
 /** Nothing is written before Go. A question that could lose work begins with Cancel, so that Enter alone never loses any. */

@@ -1,23 +1,15 @@
 import { focusWithRing } from '@ambrovex/ui';
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import {
-  type DrawnLane,
-  firstTask,
-  nearestTo,
-  type PageKey,
-  shownTiles,
-  type TilePlace,
-  turnTo,
-} from './boardViews.ts';
+import { type DrawnLane, nearestTo, type PageKey, shownTiles, type TilePlace, turnTo } from './boardViews.ts';
 
 /** A part of the board that is to have the keyboard as soon as it is drawn and the document has the keyboard. */
 type Goal =
-  { readonly part: 'tile' | 'question'; readonly taskId: string } | { readonly part: 'first' | 'find' };
+  { readonly part: 'tile' | 'question'; readonly taskId: string } | { readonly part: 'stop' | 'find' };
 
 export interface BoardFocus {
   readonly toTile: (taskId: string) => void;
   readonly toQuestion: (taskId: string) => void;
-  readonly toFirst: () => void;
+  readonly toStop: () => void;
   readonly toFind: () => void;
 }
 
@@ -29,7 +21,7 @@ interface FocusOptions {
 
 /** Keeps the keyboard on the board: on a tile wherever that goes, and on the nearest one once it has left. */
 export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
-  const goal = useRef<Goal | undefined>({ part: 'first' });
+  const goal = useRef<Goal | undefined>({ part: 'stop' });
   /** The ring shows where the keyboard is, and not where the pointer was. */
   const byKey = useRef(true);
   const held = useRef<TilePlace>(undefined);
@@ -46,7 +38,7 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
 
   function afterLoss(lost: TilePlace): Goal {
     const taskId = nearestTo(lanes, lost);
-    return taskId === undefined ? { part: 'first' } : { part: 'tile', taskId };
+    return taskId === undefined ? { part: 'stop' } : { part: 'tile', taskId };
   }
 
   function reach(board: HTMLElement, next: Goal) {
@@ -59,7 +51,7 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
       }
     }
     goal.current = undefined;
-    const element = elementOf(board, next, lanes);
+    const element = elementOf(board, next);
     if (byKey.current) element && focusWithRing(element);
     else element?.focus({ preventScroll: true });
   }
@@ -103,7 +95,7 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
       () =>
         setTimeout(() => {
           if (document.activeElement !== document.body) return;
-          goal.current ??= held.current ? undefined : { part: 'first' };
+          goal.current ??= held.current ? undefined : { part: 'stop' };
           settle.current();
         }),
       { signal },
@@ -120,7 +112,7 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
     return {
       toTile: (taskId) => to({ part: 'tile', taskId }),
       toQuestion: (taskId) => to({ part: 'question', taskId }),
-      toFirst: () => to({ part: 'first' }),
+      toStop: () => to({ part: 'stop' }),
       toFind: () => to({ part: 'find' }),
     };
   }, []);
@@ -131,8 +123,7 @@ export function tileElement(board: Element, taskId: string): HTMLElement | null 
   return board.querySelector(`[data-board-tile="${CSS.escape(taskId)}"] [data-board-open]`);
 }
 
-function elementOf(board: HTMLElement, goal: Goal, lanes: readonly DrawnLane[]): HTMLElement | null {
-  const view = board.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
+function elementOf(board: HTMLElement, goal: Goal): HTMLElement | null {
   switch (goal.part) {
     case 'tile':
       return tileElement(board, goal.taskId);
@@ -142,10 +133,11 @@ function elementOf(board: HTMLElement, goal: Goal, lanes: readonly DrawnLane[]):
       );
     case 'find':
       return board.querySelector('[data-board-find] input');
-    case 'first': {
-      const first = firstTask(lanes);
-      return (first === undefined ? null : tileElement(board, first)) ?? view;
-    }
+    case 'stop':
+      return (
+        board.querySelector<HTMLElement>('[data-board-open][tabindex="0"]') ??
+        board.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')
+      );
   }
 }
 
