@@ -3,7 +3,7 @@ import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
-import { readInFrame } from './standins/frameReader.ts';
+import { readInFrame } from './standins/frameDocuments.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
 import { PATIENCE_MS } from './standins/patience.ts';
@@ -97,6 +97,7 @@ test('the board shows a full record, takes its keys and tells the next message w
 
   command('board-done');
   await board.becomes(`document.querySelector('.board-pager-place').textContent`, '1–48 of 300');
+  await board.becomes(`document.activeElement.closest('[data-board-lane=landed]') !== null`);
   await press('End');
   await board.becomes(`document.querySelector('.board-pager-place').textContent`, '289–300 of 300');
   await window.close();

@@ -220,7 +220,9 @@ function useFocusRequests(isThere: boolean): void {
   useEffect(() => {
     if (!isThere || answered.current === request) return;
     answered.current = request;
-    focusRegion('card');
+    // A panel's page that has the keyboard keeps it where it is.
+    const page = document.activeElement?.closest('[data-region-landing]');
+    if (!page?.closest('[data-window-region="card"]')) focusRegion('card');
   }, [request, isThere]);
 }
 

@@ -50,7 +50,7 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
       <h2 id={heading} className="card-title" dir="auto" data-card-title>
         {title}
       </h2>
-      <div ref={body} className="panel-card-body" data-card-middle data-card-body>
+      <div ref={body} className="panel-card-body" data-card-middle data-card-body data-region-landing>
         {panel && (
           <PanelFrame
             panel={panel}
