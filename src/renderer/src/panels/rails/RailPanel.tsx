@@ -12,6 +12,7 @@ import { PanelDragMarks } from './PanelDragMarks.tsx';
 import { panelStepOf } from './panelStepOf.ts';
 import type { PanelInSlot } from './placeSidePanels.ts';
 import { railStore } from './railStore.ts';
+import { shownOnRail } from './shownOnRail.ts';
 import { usePanelDrag } from './usePanelDrag.ts';
 
 const NEVER = createPanelSource().source;
@@ -45,7 +46,8 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
     if (way === undefined) return;
     event.preventDefault();
     event.stopPropagation();
-    railStore.step(id, way, known, shownPanels());
+    const shown = known.flatMap((each) => (shownOnRail(each.id) ? each.id : []));
+    railStore.step(id, way, known, shown);
   };
   // There is nothing to open, but the panel can be moved.
   const isBare = panel.source.get() === ONLY_SUMMARY;
@@ -92,10 +94,4 @@ function RunningDot({ source }: { readonly source: typeof ALWAYS | typeof NEVER 
       {words}
     </>
   );
-}
-
-/** The panels that a person sees now. */
-function shownPanels(): readonly string[] {
-  const sections = document.querySelectorAll<HTMLElement>('[data-rail] > [data-side-panel]:not([hidden])');
-  return [...sections].flatMap(({ dataset }) => dataset.sidePanel ?? []);
 }

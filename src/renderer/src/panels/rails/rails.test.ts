@@ -159,3 +159,27 @@ test('two windows arrange panels in turn, and no move is lost', async () => {
   for (const { window } of pages) await window.close();
   windows.clear();
 });
+
+test('a short panel shows every row beside a long one, which scrolls in the rest', async () => {
+  layout = { ...DEFAULT_LAYOUT, collapsedPanels: { mail: true } };
+  const { window, person, until } = await stage.open('panel-gallery', '?own=long,short,mail');
+  await person.resize({ width: 1280, height: 800 });
+  await until(`${panel('long')}?.querySelector('iframe') && ${panel('short')}?.querySelector('iframe')`);
+  for (const [id, height] of [
+    ['long', 2000],
+    ['short', 150],
+  ] as const) {
+    await person.read(`(() => {
+      const content = document.createElement('div');
+      content.style.height = '${height}px';
+      ${panel(id)}.querySelector('.side-panel-body').append(content);
+    })()`);
+  }
+  const room = (id: string) => `${panel(id)}.querySelector('.side-panel-body')`;
+  await until(`${room('short')}.scrollHeight === ${room('short')}.clientHeight`);
+  await until(`${room('long')}.scrollHeight > ${room('long')}.clientHeight`);
+  assert.equal(await person.read(`${panel('mail')}.getBoundingClientRect().height`), 40);
+  const foot = 'document.querySelector("[data-rail=right]").lastElementChild.getBoundingClientRect().bottom';
+  assert.equal(await person.read(foot), 784, 'and nothing stands out of the window');
+  await window.close();
+});
