@@ -66,7 +66,11 @@ async function spawnerFor(
   return {
     spawn() {
       const child = spawner.spawn();
-      child.onExit(() => void agentPrograms.endFor(owner));
+      child.onExit(() => {
+        agentPrograms.endFor(owner).catch((error: unknown) => {
+          console.error("[panels] What a panel's server started could not be ended:", error);
+        });
+      });
       return child;
     },
   };
