@@ -9,7 +9,7 @@ import { permissionFlags, watchedChild } from './nodeChild.ts';
 /** The longest message of a child; its runner refuses longer ones sooner. */
 const MESSAGE_MAX_CHARS = 16 * 1024 * 1024;
 /** A child that prints or sends without end is read no faster than this much in each pause, and waits in between. */
-const READ_AT_ONCE_BYTES = 512 * 1024;
+const READ_AT_ONCE_BYTES = 256 * 1024;
 const READ_PAUSE_MS = 100;
 /** Where the child finds its channel. */
 const CHANNEL = 3;
