@@ -1,3 +1,5 @@
+import { pluginHost } from '../host/pluginHost.ts';
+import { railFolds } from '../rails/railFolds.ts';
 import { railStore } from '../rails/railStore.ts';
 import { type AskedVia, pushPanelAsk } from './panelAsks.ts';
 
@@ -11,12 +13,21 @@ export function askPanel(
   via: AskedVia,
 ): void {
   if (railStore.isCollapsed(panelId)) railStore.toggleCollapsed(panelId);
-  if (takesKeyboard) giveKeyboard(panelId, FRAMES_WAITED);
+  if (takesKeyboard) {
+    bringOutOfMore(panelId);
+    giveKeyboard(panelId, FRAMES_WAITED);
+  }
   pushPanelAsk(panelId, name, via);
+}
+
+/** Nobody types into a panel that its rail has no room for. */
+function bringOutOfMore(panelId: string): void {
+  const { left = [], right = [] } = railFolds.get() ?? {};
+  if ([...left, ...right].includes(panelId)) railStore.pick(panelId, pluginHost.sidePanels.list());
 }
 
 function giveKeyboard(panelId: string, frames: number): void {
   const page = document.querySelector<HTMLElement>(`[data-side-panel="${CSS.escape(panelId)}"] iframe`);
-  if (page) page.focus();
+  if (page?.checkVisibility()) page.focus();
   else if (frames > 0) requestAnimationFrame(() => giveKeyboard(panelId, frames - 1));
 }
