@@ -249,6 +249,13 @@ test('a request that answers with the changed record leaves a line only when it 
     ['panel-collapse', [], { ...layout, morePick: 'now' }, places, undefined],
     ['panel', [], { ...layout, hiddenPanels: { now: true } }, places, 'Tasks hidden'],
     ['panel', [], { ...layout, collapsedPanels: {} }, places, undefined],
+    [
+      'panel',
+      [],
+      { ...layout, hiddenPanels: { 'create-panel': true } },
+      places,
+      'Make a panel of your own hidden',
+    ],
     ['panel', [], { ...layout, morePick: 'tokyo-clock' }, places, 'Tokyo is the More pick'],
     ['panel', [], toLeftTop, places, 'Activity moved to the left rail, top, above Tokyo'],
     ['panel', [], layout, { ...places, layout: toLeftTop }, 'Panels put back where each asks to be'],

@@ -1,5 +1,7 @@
+import { panelCreateTitle } from '../i18n/messages.ts';
 import { APP_PANELS } from '../panels/appPanels.ts';
 import { arrangementOf, movedPanels, type PanelArrangement, slotOf } from '../panels/arrangement.ts';
+import { CREATE_PANEL_ID } from '../panels/panelId.ts';
 import type { PanelPlaces } from '../panels/panelPlaces.ts';
 import type { Layout } from '../records/layout.ts';
 
@@ -47,6 +49,7 @@ export function panelTrail({ layout: was, panels }: PanelPlaces, now: Layout): P
 
 /** What a panel is called, or its id where nothing has that. The app's own are named in the language of the line. */
 export function titleIn(panels: PanelPlaces['panels'], id: string): string {
+  if (id === CREATE_PANEL_ID) return panelCreateTitle();
   const own = APP_PANELS.find((panel) => panel.id === id);
   return own?.title() ?? panels.find((panel) => panel.id === id)?.title ?? id;
 }

@@ -7,6 +7,7 @@ import {
   withArrangement,
   withDefaultPlaces,
 } from '../panels/arrangement.ts';
+import { CREATE_PANEL_ID } from '../panels/panelId.ts';
 import type { PersonalSnapshot } from '../panels/snapshot.ts';
 import { panelPlacementSchema } from '../records/layout.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
@@ -54,7 +55,9 @@ export const panelActions = {
       if (reset) return [withDefaultPlaces(layout)];
       const names = panels.map((panel) => `${panel.id} (${panel.title})`).join(', ');
       const isKnown = (each: string | undefined) => panels.some((panel) => panel.id === each);
-      if (id === undefined || !isKnown(id)) {
+      // The offer to make a panel is none, but can be hidden like one.
+      const isOffer = id === CREATE_PANEL_ID && !to && !pick;
+      if (id === undefined || !(isKnown(id) || isOffer)) {
         throw new Error(`No panel "${id ?? ''}". Name one as the surface: ${names}.`);
       }
       if (to?.above !== undefined && !isKnown(to.above)) {

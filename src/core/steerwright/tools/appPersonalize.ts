@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
 import type { ActionName } from '../../../shared/actions/catalog.ts';
+import { CREATE_PANEL_ID } from '../../../shared/panels/panelId.ts';
 import type { PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import type { Layout } from '../../../shared/records/layout.ts';
 import { boundTool } from '../../tools/boundTool.ts';
@@ -77,5 +78,6 @@ async function remove(
   const layout = preferences.clearPanel(id);
   const hidden = { ...layout, hiddenPanels: { ...layout.hiddenPanels, [id]: true } };
   await appRequests.ask('amx:settings:layout:set', [hidden], asking('panel'));
-  return `"${name}" is hidden. Settings → Panels shows it again.`;
+  const back = id === CREATE_PANEL_ID ? '' : ' Settings → Panels shows it again.';
+  return `"${name}" is hidden.${back}`;
 }
