@@ -6,6 +6,7 @@ import {
 import { panelRail } from '../rails/panelRail.ts';
 import { draftActions } from './draftActions.ts';
 import { cardActions } from './panelCards.ts';
+import { integrationActions } from './panelIntegrations.ts';
 import { moveActions } from './panelMoves.ts';
 import type { PanelPage } from './panelPage.ts';
 import { pointActions } from './panelPoints.ts';
@@ -26,6 +27,7 @@ export function panelActionsOf(page: PanelPage): PanelActions {
     ...windowActions(page),
     ...railActions(page),
     ...serverActions(page),
+    ...integrationActions(page),
     'page.report': ({ fault }) => page.onReport(fault),
     ...draftActions(page),
   };
