@@ -1,6 +1,7 @@
 import { ChevronGlyph, Label } from '@ambrovex/ui';
 import { useId } from 'react';
 import type { DrawnGroup } from './drawnGroups.ts';
+import type { ListedGroupKey } from './listedGroups.ts';
 import { groupNavKey, rowNavKey } from './listNav.ts';
 import type { PartsStatus } from './parts.ts';
 import { type RowActs, TaskRowView } from './TaskRowView.tsx';
@@ -16,7 +17,7 @@ export interface GroupViewProps {
   readonly partsStatusOf: (task: PanelTaskRow) => PartsStatus;
   readonly barOf: (task: PanelTaskRow) => string;
   readonly acts: RowActs;
-  readonly onToggle: (group: string) => void;
+  readonly onToggle: (group: ListedGroupKey) => void;
 }
 
 /** A group with its rows. The header of one that opens and closes is a stop for the keyboard. */

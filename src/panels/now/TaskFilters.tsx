@@ -15,9 +15,8 @@ export interface TaskFiltersProps {
   readonly onTag: (tag: string | null) => void;
   /** Hands the keyboard to the first row. */
   readonly onDown: () => void;
-  /** Answers whether something was let go, so that the key does nothing else. */
   readonly onEscape: () => void;
-  readonly onClose: () => void;
+  readonly onClose: (byKeyboard: boolean) => void;
   readonly ref: Ref<HTMLElement>;
 }
 
@@ -44,7 +43,7 @@ export function TaskFilters(props: TaskFiltersProps) {
           size="sm"
           data-now-close=""
           data-now-nav="close"
-          onClick={onClose}
+          onClick={({ detail }) => onClose(detail === 0)}
         >
           <CloseGlyph size={12} />
         </IconButton>

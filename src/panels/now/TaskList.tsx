@@ -3,28 +3,29 @@ import {
   nowPanelGroups,
   nowPanelNoMatch,
   nowPanelNoTags,
-  nowPanelRefused,
   type PanelProps,
 } from '@ambrovex/contracts';
-import { Empty, focusWithRing } from '@ambrovex/ui';
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { Empty } from '@ambrovex/ui';
+import { useMemo, useRef, useState } from 'react';
 import { drawnGroupsOf, isGroupOpen, type ListLook } from './drawnGroups.ts';
 import { GroupView } from './GroupView.tsx';
-import { nowNavItems, nowNavMove } from './listNav.ts';
+import type { ListedGroupKey } from './listedGroups.ts';
+import { listKeysOf } from './listKeys.ts';
+import { nowNavItems } from './listNav.ts';
 import { barWords, partsStatusOf, segmentsOf } from './parts.ts';
 import { type OpenRowMenu, RowMenu } from './RowMenu.tsx';
-import { startMoveOf } from './startMove.ts';
 import { TaskFilters } from './TaskFilters.tsx';
 import type { RowActs } from './TaskRowView.tsx';
-import { isPinned, type PanelTaskBoard, type PanelTaskRow } from './taskBoard.ts';
+import type { PanelTaskBoard } from './taskBoard.ts';
 import { projectChipsOf, tagChipsOf } from './taskChips.ts';
-import { useAsks } from './useAsks.ts';
+import { useAsks, useFocusAsk } from './useAsks.ts';
 import { useListFocus } from './useListFocus.ts';
 import { useOlderWork } from './useOlderWork.ts';
 import { usePeek } from './usePeek.ts';
 import { useReach } from './useReach.ts';
 import { useSaid } from './useSaid.ts';
 import { useSteady } from './useSteady.ts';
+import { useTaskMoves } from './useTaskMoves.ts';
 import { COLLAPSE_ALL_ASK, EXPAND_ALL_ASK } from './words.ts';
 
 export interface TaskListProps
@@ -56,27 +57,21 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
   const peek = usePeek(point, groups);
   const keyboard = useListFocus(list, stops);
   const reach = useReach(filters);
+  const reachRow = useReach(list);
 
   const find = (place: string) => {
     setFinding(true);
     reach(place);
   };
-  const stopFinding = () => {
+  const stopFinding = (byKeyboard: boolean) => {
     setFinding(false);
     setQuery('');
     setTag(null);
-    keyboard.to(keyboard.stop);
+    if (byKeyboard) reachRow('[tabindex="0"]');
   };
   const toFirstRow = () => keyboard.to(stops.find(({ taskId }) => taskId !== undefined)?.key);
   const foldAll = (folded: readonly string[]) => onLook((now) => ({ ...now, folded }));
-  const answered = async (asked: Promise<unknown>, task: PanelTaskRow) => {
-    say(undefined);
-    const refused = await asked.then(
-      (answer) => (Object(answer).ok === false ? String(Object(answer).text ?? '') : undefined),
-      (error) => (error instanceof Error ? error.message : String(error)),
-    );
-    if (refused !== undefined) say(nowPanelRefused({ task: task.key, why: refused }));
-  };
+  const moves = useTaskMoves(tasks, say);
 
   const acts = useSteady<RowActs>({
     open({ id, key, waitingCardId }) {
@@ -84,11 +79,7 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
       // A card that was put aside and belongs to no task has no record.
       void (key === '' && waitingCardId !== null ? point.showCard(waitingCardId) : point.openTask(id));
     },
-    start(task) {
-      const move = startMoveOf(task);
-      if (move) void answered(tasks.run(task.id, move), task);
-    },
-    pin: (task) => void answered(tasks.pin(task.id, !isPinned(task)), task),
+    ...moves,
     fold: (taskId) =>
       onLook((now) => ({
         ...now,
@@ -103,8 +94,23 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
     },
     rest: peek.rest,
   });
-  const toggle = (group: string) =>
-    onLook((now) => ({ ...now, open: { ...now.open, [group]: !isGroupOpen(now, group as never) } }));
+  const toggle = (group: ListedGroupKey) =>
+    onLook((now) => ({ ...now, open: { ...now.open, [group]: !isGroupOpen(now, group) } }));
+  const onKeyDown = listKeysOf({
+    stops,
+    to: keyboard.to,
+    toggle,
+    fold: acts.fold,
+    menu(taskId, at) {
+      const task = board.tasks.find(({ id }) => id === taskId);
+      if (task) acts.menu(task, at);
+    },
+    leave() {
+      if (peek.letGo()) return true;
+      if (isFinding) stopFinding(true);
+      return isFinding;
+    },
+  });
 
   useAsks(
     { asks },
@@ -140,7 +146,7 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
         onEscape={() => {
           if (peek.letGo()) return;
           if (query !== '') setQuery('');
-          else stopFinding();
+          else stopFinding(true);
         }}
         onClose={stopFinding}
       />
@@ -157,7 +163,7 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
         role="tree"
         aria-label={nowPanelGroups()}
         data-now-groups=""
-        onKeyDown={pressed}
+        onKeyDown={onKeyDown}
         onFocus={keyboard.onFocus}
         onBlur={keyboard.onBlur}
       >
@@ -178,66 +184,4 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
       <RowMenu menu={menu} acts={acts} point={point} onClose={close.menu} />
     </div>
   );
-
-  function pressed(event: KeyboardEvent<HTMLElement>) {
-    const { target, altKey, ctrlKey, metaKey, shiftKey } = event;
-    if (!(target instanceof HTMLElement) || altKey || ctrlKey || metaKey || shiftKey) return;
-    const { key } = mirrored(event);
-    const item = target.closest('[data-now-item]');
-    const row = item?.querySelector<HTMLElement>('[data-now-row]');
-    const controls = [...(item?.querySelectorAll<HTMLElement>('[data-now-controls] > button') ?? [])];
-    const control = controls.indexOf(target);
-    const taken = () => {
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    if (control >= 0 && /^(?:Arrow(?:Left|Right)|Escape)$/.test(key)) {
-      taken();
-      const next =
-        key === 'ArrowRight' ? controls[control + 1] : key === 'ArrowLeft' && controls[control - 1];
-      if (next || key !== 'ArrowRight') focusWithRing(next || row || target);
-      return;
-    }
-    if (key === 'Escape') {
-      if (peek.letGo()) taken();
-      else if (isFinding) {
-        taken();
-        stopFinding();
-      }
-      return;
-    }
-    const from = (row ?? target).dataset.nowNav ?? '';
-    if (key === ' ' && target === row) {
-      taken();
-      const task = board.tasks.find(({ id }) => id === row.dataset.nowRow);
-      const { left, top, bottom } = row.getBoundingClientRect();
-      if (task) acts.menu(task, { x: left + 24, y: bottom, top });
-      return;
-    }
-    const move = nowNavMove(stops, from, key);
-    if (!move) return;
-    taken();
-    if (move.kind === 'focus') keyboard.to(move.key);
-    else if (move.kind === 'controls') {
-      const [first] = controls;
-      if (first) focusWithRing(first);
-    } else if (move.stop.taskId === undefined) toggle(move.stop.group);
-    else acts.fold(move.stop.taskId);
-  }
-}
-
-/** The key as it reads from left to right. */
-function mirrored({ key, currentTarget }: KeyboardEvent<HTMLElement>): { readonly key: string } {
-  if (getComputedStyle(currentTarget).direction !== 'rtl') return { key };
-  return { key: { ArrowLeft: 'ArrowRight', ArrowRight: 'ArrowLeft' }[key] ?? key };
-}
-
-/** Follows the captain's keyboard into the panel. */
-function useFocusAsk(focus: number, take: () => void): void {
-  const heard = useRef(0);
-  useEffect(() => {
-    if (focus === heard.current) return;
-    heard.current = focus;
-    take();
-  });
 }

@@ -42,7 +42,7 @@ export function isGroupOpen({ open }: Pick<ListLook, 'open'>, group: ListedGroup
   return open[group] ?? !CLOSED_AT_FIRST.has(group);
 }
 
-/** The whole list as it is drawn. A search opens every group and every tree: what it finds is in view. */
+/** The whole list as it is drawn. A search opens every group and every tree, and they stay open: what it finds is in view. */
 export function drawnGroupsOf(
   board: PanelTaskBoard,
   older: readonly PanelTaskRow[],
@@ -57,7 +57,7 @@ export function drawnGroupsOf(
   const tagGroups = project ? tagGroupsOf(rows, project) : [];
   const isOpen = (group: ListedGroupKey) => isSearching || isGroupOpen(look, group);
   const listed = project ? byTagGroupsOf(rows, tagGroups, isOpen) : byStatusGroupsOf(rows, isOpen);
-  const folded = new Set(isSearching ? [] : look.folded);
+  const folded = new Set(look.folded);
   const leftOut = isSearching || filter.tag ? 0 : leftOutDone(board, filter.projectId);
 
   return listed.map((each) => {
@@ -66,14 +66,16 @@ export function drawnGroupsOf(
     const all = tagged?.rows ?? rows.get(group as TaskGroup) ?? [];
     const shown = new Set(shownTaskIds(each));
     return {
-      ...{ group, open, collapsible },
+      ...{ group, open, collapsible: collapsible && !isSearching },
       name: tagged?.name ?? GROUP_WORDS[group as TaskGroup](),
       count: taskIds.length + (group === 'landed' ? leftOut : 0),
       isNew: all.some(({ task }) => task.filingNew === true),
-      rows: withFolds(
-        all.filter(({ task }) => shown.has(task.id)),
-        folded,
-      ),
+      rows: isSearching
+        ? all
+        : withFolds(
+            all.filter(({ task }) => shown.has(task.id)),
+            folded,
+          ),
     };
   });
 }

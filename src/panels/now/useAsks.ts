@@ -15,3 +15,13 @@ export function useAsks(
     }
   });
 }
+
+/** Follows the captain's keyboard into the panel. */
+export function useFocusAsk(focus: number, take: () => void): void {
+  const heard = useRef(0);
+  useEffect(() => {
+    if (focus === heard.current) return;
+    heard.current = focus;
+    take();
+  });
+}
