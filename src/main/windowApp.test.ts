@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { RecordingWebView, type RecordingWindow } from '../../test/standins/recordingWebView.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import type { ZwEvent } from '../shared/records/event.ts';
+import { savedKeymapReadSchema } from '../shared/records/keymap.ts';
 import { openApp } from './openApp.ts';
 import { lastTheme } from './windowTheme.ts';
 
@@ -81,6 +82,30 @@ test('a look that one window changes is heard by all, and size keys each start f
   }
   while (themes().at(-1).size !== 125) await new Promise(setImmediate);
   assert.equal(themes().at(-1).theme, 'light');
+});
+
+test("the keys of panels' commands are taken once their window offers them, and as the captain changes them", async (t) => {
+  const { webView, window } = await openedApp(t);
+  const id = 'panel:now:board';
+  const press = (key: string) => {
+    const chord = { key, code: '', meta: false, ctrl: true, alt: false, shift: false };
+    const taken = window.keys !== 'all' && window.keys.some((each) => each.key === key && each.ctrl === true);
+    if (taken) {
+      const pressed = { ...chord, repeat: false, composing: false };
+      window.tell('key', { press: pressed, taken, typed: false, frame: null });
+    }
+    return window.pushes.filter(
+      ({ channel, payload }) =>
+        channel === 'amx:keyboard:command' && JSON.stringify(payload) === JSON.stringify({ command: id }),
+    ).length;
+  };
+  assert.equal(press('b'), 0);
+  await webView.request(window, 'amx:keyboard:panels', [{ id, suggestedKey: '⌘B' }]);
+  assert.equal(press('b'), 1);
+  const { saved } = savedKeymapReadSchema.parse(await webView.request(window, 'amx:settings:keys:get'));
+  const keys = { ...saved.keys, [id]: [{ key: 'j', ctrl: true }] };
+  await webView.request(window, 'amx:settings:keys:set', { ...saved, keys });
+  assert.deepEqual([press('b'), press('j')], [1, 2]);
 });
 
 test('a refusal reaches the page as a sentence, and never as the words of a program', async (t) => {
