@@ -96,10 +96,10 @@ test('the board shows a full record, takes its keys and tells the next message w
   await board.becomes(`document.querySelector('[data-board-live]').textContent.includes('moved to Queued')`);
 
   command('board-done');
-  await board.becomes(`document.querySelector('.board-pager-place').textContent`, '1–48 of 300');
+  await board.becomes(`document.querySelector('.board-pager-place').textContent`, '1–48');
   await board.becomes(`document.activeElement.closest('[data-board-lane=landed]') !== null`);
   await press('End');
-  await board.becomes(`document.querySelector('.board-pager-place').textContent`, '289–300 of 300');
+  await board.becomes(`document.querySelector('.board-pager-place').textContent`, '289–300');
   await window.close();
 });
 

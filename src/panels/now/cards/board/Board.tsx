@@ -198,7 +198,11 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
   const follow = useRef(() => {});
   follow.current = () => {
     setPlace((now) => ({ ...now, heard: revision }));
-    if (asked.view !== undefined && asked.view !== view) show(asked.view);
+    if (asked.view !== undefined && (asked.view !== view || view !== 'board')) {
+      // Who asks for a view by its name wants to see its tasks.
+      find('');
+      show(asked.view);
+    }
     if (asked.ask === 'find') focus.toFind();
     else if (asked.ask === 'move') openMenu();
     else if (asked.view !== view) focus.toStop();
@@ -213,6 +217,11 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
 
   const shown = lanes.flatMap(shownTiles);
   const stop = shown.find(({ task }) => task.id === selectedTaskId)?.task.id ?? firstTask(lanes);
+  const isQuestionDrawn = shown.some(({ task }) => task.id === pending?.taskId);
+  const { cancel } = moves;
+  useEffect(() => {
+    if (!isQuestionDrawn) cancel();
+  }, [isQuestionDrawn, cancel]);
   const nothing = nothingWords();
   const chosen = menu && found(menu.taskId);
   const isList = view !== 'board' && view !== 'tags';
@@ -251,7 +260,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
                 isNamed={lane.isBand || !isList}
                 fresh={lane.lane === 'backlog' ? newInBacklog(tiles) : 0}
                 stop={stop}
-                selected={selectedTaskId}
+                selected={menu?.taskId ?? selectedTaskId}
                 lit={window.litTaskId}
                 dragged={drag.dragged}
                 isOver={drag.over === lane.lane}

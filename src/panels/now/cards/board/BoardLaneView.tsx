@@ -96,11 +96,7 @@ function Pager({ lane: { page, size, tiles }, name, onTurn }: PagerProps) {
         {nowPanelBoardPrevious()}
       </Button>
       <span className="board-pager-place">
-        {nowPanelBoardPage({
-          from: formatNumber(first),
-          to: formatNumber(last),
-          all: formatNumber(tiles.length),
-        })}
+        {nowPanelBoardPage({ from: formatNumber(first), to: formatNumber(last) })}
       </span>
       <Button
         size="sm"

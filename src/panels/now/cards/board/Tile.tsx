@@ -76,10 +76,10 @@ export const Tile = memo(function Tile(props: TileProps) {
         tabIndex={isStop ? 0 : -1}
         onClick={() => acts.open(id)}
         onKeyDown={press}
-        onFocus={({ currentTarget }) => {
+        onFocus={({ currentTarget: tile }) => {
           acts.select(id);
-          // The tile comes into view only after it has the focus.
-          if (currentTarget.matches(':focus-visible')) requestAnimationFrame(() => acts.rest(id));
+          // The tile comes into view only after it has the focus, which may have gone on by then.
+          requestAnimationFrame(() => tile.matches(':focus-visible') && acts.rest(id));
         }}
         onBlur={() => acts.rest(undefined)}
         onPointerDown={(event) => acts.grab(id, event)}

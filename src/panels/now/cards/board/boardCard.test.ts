@@ -70,7 +70,10 @@ test('the board is walked and its tasks are moved by keys alone, while others mo
   await until(`document.querySelector('[data-panel-button="board"]')`);
   await person.click('[data-panel-button="board"]');
   await holds('B-0');
-  await walk('ArrowRight');
+  change('B-0', { priority: 3 });
+  await holds('B-1');
+  change('B-0', { priority: 2 });
+  await walk('Home', 'ArrowRight');
   await holds('W-0');
   await walk('ArrowLeft', 'End');
   await holds('B-59');

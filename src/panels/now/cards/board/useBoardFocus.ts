@@ -1,5 +1,5 @@
 import { focusWithRing } from '@ambrovex/ui';
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { type DrawnLane, nearestTo, type PageKey, shownTiles, type TilePlace, turnTo } from './boardViews.ts';
 
 /** A part of the board that is to have the keyboard as soon as it is drawn and the document has the keyboard. */
@@ -56,8 +56,8 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
     else element?.focus({ preventScroll: true });
   }
 
-  useLayoutEffect(() => settle.current());
-  useEffect(() => {
+  // Before the first focus is given.
+  useLayoutEffect(() => {
     const ends = new AbortController();
     const { signal } = ends;
     const board = root.current;
@@ -102,6 +102,7 @@ export function useBoardFocus({ root, lanes, turn }: FocusOptions): BoardFocus {
     );
     return () => ends.abort();
   }, [root]);
+  useLayoutEffect(() => settle.current());
 
   return useMemo(() => {
     const to = (next: Goal) => {

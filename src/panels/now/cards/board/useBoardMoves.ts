@@ -108,10 +108,7 @@ export function useBoardMoves({ read, tasks, onAnswer }: MoveOptions): BoardMove
       setPending((now) => (now?.taskId === taskId && op === 'start-task' ? { ...now, held: true } : null));
       say('said', boardDoneText(task.key, op));
     },
-    cancel() {
-      setPending((now) => (now?.busy && !now.held ? now : null));
-      say('said', '');
-    },
+    cancel: () => setPending((now) => (now?.busy && !now.held ? now : null)),
   };
 }
 
