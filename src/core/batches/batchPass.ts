@@ -1,3 +1,4 @@
+import { branchAtHost } from '../forge/branchAtHost.ts';
 import type { ForgePull } from '../forge/forge.ts';
 import { BatchRebuilds } from './batchRebuilds.ts';
 import { BATCH_WORDS } from './batchWords.ts';
@@ -11,12 +12,13 @@ import {
   required,
 } from './formBatch.ts';
 import { readHeld } from './heldBatch.ts';
-import { mayStillMerge, mergeBatch, type PassStep, readSentMerge } from './mergeBatch.ts';
+import { combineOnward, mayStillMerge, mergeBatch, type PassStep, readSentMerge } from './mergeBatch.ts';
 import type { ProjectBatches } from './projectBatches.ts';
 import { writtenIn } from './record/course.ts';
 
 /** One look at a project's batches: the open one goes a step further, and with none open the line forms the next. */
 export async function passOver(work: ProjectBatches): Promise<void> {
+  await work.settleMerged();
   if ((await readOpen(work)) === 'ended') {
     await work.dropUnapproved();
     await formBatch(work);
@@ -56,11 +58,11 @@ function sentMerge(work: ProjectBatches, pull: ForgePull): Promise<PassStep> | P
 }
 
 /** Its changes or their words are others than those it was combined with. */
-function anew(work: ProjectBatches): Promise<PassStep> | PassStep {
+function anew(work: ProjectBatches, pull: ForgePull): Promise<PassStep> | PassStep {
   const { stale, hold, awaits, members } = required(work.open);
   if (!stale || (hold && awaits !== undefined)) return 'goes-on';
   if (members.length === 0 && (!hold || work.record.line.length === 0)) return closeBatch(work);
-  return combineAgain(work, hold && 'line');
+  return combineOnward(work, pull, hold && 'line');
 }
 
 /** Whether the host's branch stands where this app left it, or at generated files of the project's own checks. */
@@ -70,6 +72,8 @@ async function branch(work: ProjectBatches, { headSha }: ForgePull): Promise<Pas
   await work.settlePush();
   const { pushed } = required(work.open);
   if (headSha !== open.head && headSha !== pushed?.head) {
+    // A pull request may show a push later than its branch does.
+    if (pushed && (await branchAtHost(work.forge, open.branch)) === pushed.head) return 'open';
     const at = options.now();
     const version = await options.git.generated(project, open.branch, open.head, headSha, at);
     if (version === undefined) {

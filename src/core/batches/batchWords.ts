@@ -34,6 +34,7 @@ export const BATCH_WORDS = {
   rebuild: (reason: string, batch: string) =>
     `To be built anew on version ${batch.slice(0, 10)} of the open batch, because ${reason}.`,
   ended: 'The batch is no longer held at that version. Read where it stands now before you answer again.',
+  leftSince: 'Changes have left the batch since, so the held version does not merge as it is.',
   unconfirmed: (host: string) => `${host} was asked to merge it and has not said whether it did.`,
   staysOpen:
     'Its open batch could not be closed, so where its changes go stays as it is. Try again in a while.',

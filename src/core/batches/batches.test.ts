@@ -169,6 +169,12 @@ function home() {
         for (const task of tasks) await batches.withdraw(PROJECT, `nobody ${task}`);
         settled.push(...tasks);
       },
+      merged: async (receipts) => {
+        for (const { taskId } of receipts) await batches.withdraw(PROJECT, `nobody ${taskId}`);
+        settled.push(...receipts.map(({ taskId }) => taskId));
+        return receipts;
+      },
+      hasMerged: () => false,
       taskNote: (task, words) => told.push(`${task}: ${words}`),
       sentBack: ({ taskId }, { reason }, earlier, label) =>
         told.push(`${taskId} sent back from ${label}: ${reason} (${earlier.length} before)`),
@@ -727,6 +733,118 @@ test('a pull request that somebody closed gives its changes back, and one that w
   await assert.rejects(cut.pass());
   await cut.pass();
   assert.deepEqual([cut.host.pulls.size, cut.open()?.number, cut.host.pushes.length], [1, 31, 1]);
+});
+
+test('a held version that a change has left goes in no more, whatever its checks say', async () => {
+  const at = await heldBatch('a', 'b', 'c');
+  const head = at.open()?.head ?? '';
+  const changes = [{ taskId: 'a', reason: 'x' }];
+  await at.batches.answer(
+    PROJECT,
+    { action: 'send-back', head, changes },
+    { awaits: 'a', fix: { taskId: 'a' } },
+  );
+  at.approved.delete('b');
+  at.passes();
+  assert.match((await at.batches.declarePassed(PROJECT, head)) ?? '', /left the batch since/);
+  await at.pass(3);
+  assert.deepEqual([at.host.merges, at.open()?.hold?.reason], [[], 'checks']);
+  await at.approve('a', { head: 'a2' });
+  await at.pass(2);
+  assert.deepEqual(at.host.merges, ['rebase main-1 c1 a2']);
+});
+
+test('only what the merged version carried is told as merged', async () => {
+  const cases: readonly [
+    name: string,
+    merged: string,
+    settled: readonly string[],
+    line: readonly string[],
+  ][] = [
+    ['the last one', 'main-1 a1 b1', ['a', 'b'], []],
+    ['the one before, as the last push arrived', 'main-1 a1', ['a'], ['b']],
+    ["a colleague's commit on top", 'fixed on main-1 a1 b1', ['a', 'b'], []],
+    ["a colleague's work in its place", 'other', [], ['a', 'b']],
+  ];
+  for (const [name, merged, settled, line] of cases) {
+    const at = await heldBatch('a');
+    at.runs();
+    await at.approve('b', { number: 7 });
+    at.host.pulls.set(7, { branch: 'crew/b', title: '', body: '', state: 'open', merged: false });
+    await tryAgain(at);
+    assert.equal(at.open()?.head, 'main-1 a1 b1');
+    const pull = at.host.pulls.get(31);
+    if (pull) pull.merged = true;
+    at.host.branches.set('ambrovex-batch/1', merged);
+    await at.pass();
+    const next = at.open()?.members.map(({ taskId }) => taskId) ?? [];
+    assert.deepEqual([at.settled, next], [settled, line], name);
+    assert.equal(at.host.pulls.get(7)?.state, line.includes('b') ? 'open' : 'closed', name);
+  }
+});
+
+test('a change that is built on another one finds it merged, also once its task has closed', async () => {
+  const at = home();
+  at.runs();
+  await at.approve('a');
+  await at.pass();
+  await at.approve('b', { after: 'a', base: 'crew/a', baseHead: 'a1' });
+  await at.approve('c', { head: 'c1 on main-1 a1' });
+  const { git, tasks } = at.options;
+  const { merged } = tasks;
+  const { combine } = git;
+  let known: readonly boolean[] = [];
+  Object.assign(tasks, {
+    merged: (receipts: Parameters<typeof merged>[0]) => {
+      for (const { taskId } of receipts) at.closed.add(taskId);
+      return merged(receipts);
+    },
+  });
+  Object.assign(git, {
+    combine: (...args: Parameters<typeof combine>) => {
+      const [, { hasMerged }] = args;
+      known = [hasMerged('a'), hasMerged('a', 'a1'), hasMerged('a', 'a2')];
+      return combine(...args);
+    },
+  });
+  at.passes();
+  await at.pass();
+  assert.deepEqual([at.host.merges.length, known], [1, [true, true, false]]);
+});
+
+test("somebody else's commits on the batch's branch stay theirs, and block nobody", async () => {
+  for (const goesOn of ['try again', 'an approval ends'] as const) {
+    const at = home();
+    at.runs();
+    await at.approve('a');
+    await at.approve('b');
+    await at.pass();
+    at.host.branches.set('ambrovex-batch/1', 'foreign');
+    await at.pass(2);
+    assert.equal(at.open()?.hold?.reason, 'rules', goesOn);
+    if (goesOn === 'try again') await tryAgain(at);
+    else at.approved.delete('a');
+    at.passes();
+    await at.pass(3);
+    assert.deepEqual(
+      [at.host.branches.get('ambrovex-batch/1'), at.host.pulls.get(31)?.state, at.host.merges],
+      ['foreign', 'closed', [goesOn === 'try again' ? 'rebase main-1 a1 b1' : 'rebase main-1 b1']],
+      goesOn,
+    );
+  }
+});
+
+test('a task that could not close with its batch is asked again', async () => {
+  const at = home();
+  const { tasks } = at.options;
+  const { merged } = tasks;
+  Object.assign(tasks, { merged: async () => [] });
+  await at.approve('a');
+  await at.pass(2);
+  assert.deepEqual([at.host.merges.length, at.settled], [1, []]);
+  Object.assign(tasks, { merged });
+  await at.pass(2);
+  assert.deepEqual(at.settled, ['a'], 'and once it knows, no more');
 });
 
 test('killed at any write or request, an app merges each approved change once, and no other', async () => {

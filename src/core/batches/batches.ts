@@ -102,7 +102,9 @@ export class Batches implements BatchCalls {
 
   /** The held version's failed checks passed when they ran again: it merges as it is. */
   declarePassed(projectId: string, heldAt: string): Promise<string | undefined> {
-    return this.#declare(projectId, heldAt, (record) => withOpen(record, { passed: heldAt }));
+    return this.#declare(projectId, heldAt, (record) =>
+      record.open?.stale ? BATCH_WORDS.leftSince : withOpen(record, { passed: heldAt }),
+    );
   }
 
   /** Refuses batches for a project that would turn all of a batch's changes into one commit. */
@@ -155,13 +157,15 @@ export class Batches implements BatchCalls {
   #declare(
     projectId: string,
     heldAt: string | undefined,
-    change: (record: BatchRecord) => BatchRecord,
+    change: (record: BatchRecord) => BatchRecord | string,
   ): Promise<string | undefined> {
     return this.#queue(projectId).run(() => {
       const record = this.record(projectId);
       const { hold } = record.open ?? {};
       if (!hold || (heldAt !== undefined && heldAt !== hold.head)) return BATCH_WORDS.ended;
-      this.#options.records.save(projectId, change(record));
+      const next = change(record);
+      if (typeof next === 'string') return next;
+      this.#options.records.save(projectId, next);
       return undefined;
     });
   }

@@ -3,6 +3,7 @@ import type {
   BatchChange,
   BatchHold,
   BatchMember,
+  BatchReceipt,
   BatchRecord,
   BatchSendBack,
   BatchTrial,
@@ -82,10 +83,14 @@ export interface BatchTasks {
   /** A task's change at the version whose story is confirmed on its branch, approved or not. */
   confirmedChange(taskId: string): BatchChange | undefined;
   isClosed(taskId: string): boolean;
+  /** Whether the task closed with a merge, with a batch or without. */
+  hasMerged(taskId: string): boolean;
   /** For a change on top of another whose task closed without a merge: the versions that it may be built on. */
   unmergedBase(change: BatchChange): readonly string[] | undefined;
   /** Runs the tasks' kept merges again, so that each reads where its change stands now. */
   settle(taskIds: readonly string[]): Promise<void>;
+  /** Closes the tasks of what merged, also where an approval ended meanwhile. Answers those that know now. */
+  merged(receipts: readonly BatchReceipt[]): Promise<readonly TaskVersion[]>;
   taskNote(taskId: string, words: string): void;
   sentBack(
     change: BatchMember,

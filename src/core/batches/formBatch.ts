@@ -1,4 +1,9 @@
-import { BATCH_BRANCH_PREFIX, type BatchChange, type OpenBatch } from '../../shared/records/batch.ts';
+import {
+  BATCH_BRANCH_PREFIX,
+  type BatchChange,
+  type OpenBatch,
+  type WrittenVersion,
+} from '../../shared/records/batch.ts';
 import type { ForgeChange, ForgePull } from '../forge/forge.ts';
 import { BatchRebuilds } from './batchRebuilds.ts';
 import { BatchStories } from './batchStories.ts';
@@ -51,7 +56,8 @@ async function combineChanges(work: ProjectBatches, changes: readonly BatchChang
     hasMerged: (taskId, head) =>
       record.receipts.some(
         (receipt) => receipt.taskId === taskId && (head === undefined || receipt.head === head),
-      ),
+      ) ||
+      (head === undefined && options.tasks.hasMerged(taskId)),
   });
 }
 
@@ -119,17 +125,18 @@ export async function closePull(
  * The batch merged at a version of its branch. What that carried gets its receipts, and each task reads its own and closes,
  * also one whose approval ended meanwhile.
  */
-export async function recordMerged(work: ProjectBatches, headSha?: string): Promise<'ended'> {
+export async function recordMerged(work: ProjectBatches, headSha: string): Promise<'ended'> {
   const { forge, options } = work;
-  const { number, url, pushed, pushing, members } = required(work.open);
+  const { number, url, members } = required(work.open);
   if (number === undefined) throw new Error('A batch without a pull request can not have merged');
+  const versions = await mergedVersions(work, headSha);
+  // Somebody merged work of their own under its name.
+  if (!versions) return recordClosed(work);
   const { named } = work;
-  // The app may have ended right after a push, before it was recorded.
-  const versions = (pushing?.head === headSha ? pushing : pushed)?.members ?? members;
   work.save(merged(work.record, number, options.now(), versions));
   options.tell(BATCH_WORDS.merged(named, versions.length));
   for (const member of members) {
-    if (member.number === undefined) continue;
+    if (member.number === undefined || !versions.some(({ taskId }) => taskId === member.taskId)) continue;
     try {
       const own = await forge.changeFor(member.branch);
       if (own) await forge.close(own, BATCH_WORDS.superseded(named.label, url ?? ''));
@@ -137,8 +144,25 @@ export async function recordMerged(work: ProjectBatches, headSha?: string): Prom
       console.warn(`[batches] closing the pull request of ${member.branch}: ${String(error)}`);
     }
   }
-  await work.settle(versions.map(({ taskId }) => taskId));
+  await work.settleMerged();
   return 'ended';
+}
+
+/**
+ * What the merged version carried: it may be the one before the last push, one whose push nobody heard of, or lie under
+ * commits that somebody else put on top.
+ */
+async function mergedVersions(
+  { project, options, open }: ProjectBatches,
+  headSha: string,
+): Promise<readonly WrittenVersion[] | undefined> {
+  const { branch, pushing, pushed, earlier } = required(open);
+  const ours = [pushing, pushed, earlier].filter((push) => push !== undefined);
+  const known = ours.find(({ head }) => head === headSha);
+  if (known) return known.members;
+  const heads = ours.map(({ head }) => head);
+  const below = await options.git.builtOnVersion(project, { branch, head: headSha }, heads);
+  return ours.find(({ head }) => head === below)?.members;
 }
 
 /** Somebody closed its pull request: its changes wait in front of the line. */

@@ -2,17 +2,21 @@ import type { BatchTrial } from '../../shared/records/batch.ts';
 import { isOpenCheck } from '../../shared/records/changeChecks.ts';
 import type { ForgePull } from '../forge/forge.ts';
 import { BATCH_WORDS } from './batchWords.ts';
-import { combineAgain, publishBatch, required } from './formBatch.ts';
-import type { PassStep } from './mergeBatch.ts';
+import { publishBatch, required } from './formBatch.ts';
+import { combineOnward, type PassStep } from './mergeBatch.ts';
 import type { ProjectBatches } from './projectBatches.ts';
 import { declarationOf, fixWaits } from './record/fixes.ts';
 import { enqueue } from './record/line.ts';
 
-/** A batch that was held on its checks: whether its hold ends, and what a fix that is on the way makes of it. */
+/** Whether a batch's hold ends, and what a fix that is on the way makes of it. */
 export async function readHeld(work: ProjectBatches, pull: ForgePull): Promise<PassStep> {
-  const { hold, passed } = required(work.open);
+  const { hold, passed, stale } = required(work.open);
   if (!hold) return 'goes-on';
-  if (hold.reason !== 'checks') return hold.reread ? 'goes-on' : 'open';
+  if (stale) {
+    // What has left the batch is in the held version still, so that goes in no more, whatever its checks say.
+    work.keepHold();
+    return fixWaits(work.record) ? combineOnward(work, pull, 'line') : 'open';
+  }
   if (passed === hold.head) {
     if (pull.headSha === hold.head) return 'goes-on';
     // A run of a fix left its own version on the branch.
@@ -23,7 +27,8 @@ export async function readHeld(work: ProjectBatches, pull: ForgePull): Promise<P
   takeApprovedFix(work);
   const trial = await readTrial(work, pull);
   if (trial !== undefined) return trial;
-  if (fixWaits(work.record)) return combineAgain(work, 'line');
+  if (fixWaits(work.record)) return combineOnward(work, pull, 'line');
+  if (hold.reason !== 'checks') return hold.reread ? 'goes-on' : 'open';
   if (await runAgain(work)) return 'goes-on';
   await startTrial(work);
   return 'open';
@@ -54,7 +59,7 @@ async function readTrial(work: ProjectBatches, pull: ForgePull): Promise<PassSte
   const { options } = work;
   const { trial } = required(work.open);
   if (!trial) return undefined;
-  if (options.tasks.isClosed(trial.task)) return 'open';
+  if (options.tasks.isClosed(trial.task)) return undefined;
   const { overall, failed } = await work.checksAt(trial.head);
   if (overall === 'red') {
     if (!trial.failed) tellFailed(work, trial, failed);

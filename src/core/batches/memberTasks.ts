@@ -1,9 +1,15 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { approvalsOf, candidateHead, type MergeAuthorization } from '../../shared/records/mergeApproval.ts';
+import type { BatchReceipt } from '../../shared/records/batch.ts';
+import {
+  approvalsOf,
+  candidateHead,
+  type MergeAuthorization,
+  standingAuthorization,
+} from '../../shared/records/mergeApproval.ts';
 import { isClosedTask, taskHandle } from '../../shared/records/task.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import { lostGround } from '../settling/merging/approvalGround.ts';
-import { approvedChange, batchChangeOf } from '../settling/merging/batchedMerge.ts';
+import { approvedChange, batchChangeOf, batchOutcome } from '../settling/merging/batchedMerge.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { batchWake } from '../wakes/batches.ts';
 import type { BatchTasks } from './batchesOptions.ts';
@@ -57,6 +63,7 @@ export function memberTasks(
       return head === undefined ? undefined : batchChangeOf(settling, taskId, head, settling.now());
     },
     isClosed: (taskId) => !isOpen(taskId),
+    hasMerged: (taskId) => tasks.get(taskId)?.closedReason === 'merged',
     unmergedBase({ taskId }) {
       const task = tasks.get(taskId);
       const below = task && tasks.graph.unmergedBuiltOn(task);
@@ -67,6 +74,15 @@ export function memberTasks(
       return [...new Set([...approved, below.head])];
     },
     settle: (taskIds) => settleBatchMembers(taskIds, (taskId) => settling.kept.runMergeAuthorization(taskId)),
+    async merged(receipts) {
+      const told: BatchReceipt[] = [];
+      const receiptOf = new Map(receipts.map((receipt) => [receipt.taskId, receipt]));
+      await settleBatchMembers([...receiptOf.keys()], async (taskId) => {
+        const receipt = receiptOf.get(taskId);
+        if (receipt && (await closesWith(settling, receipt))) told.push(receipt);
+      });
+      return told;
+    },
     taskNote: (taskId, words) => {
       if (isOpen(taskId)) tasks.note(taskId, words, { news: true });
     },
@@ -110,6 +126,32 @@ export function memberTasks(
       return `<!-- the story of ${taskId} -->\n${region ?? body}`;
     },
   };
+}
+
+/** Has a task close with its merge, or go on where it was told to. Answers whether it knows of that merge now. */
+async function closesWith(settling: SettleServiceHost, receipt: BatchReceipt): Promise<boolean> {
+  const { crew, exclusion, forgeOf, kept, repoOf, settles, tasks } = settling;
+  const { taskId, head } = receipt;
+  const outcome = await kept.runMergeAuthorization(taskId);
+  const task = tasks.get(taskId);
+  if (!task || isClosedTask(task)) return true;
+  const standing = standingAuthorization(task.delivery);
+  if (standing) return candidateHead(standing) !== head;
+  const isSpent = approvalsOf(task.delivery).some((approval) => approval.receipt?.head === head);
+  if (isSpent) return true;
+  // The approval ended while the merge was on its way.
+  const repo = repoOf(task);
+  const forge = repo && forgeOf(repo);
+  const claim = outcome || crew.sessions.isClosing ? undefined : exclusion.claim(taskId, 'merge-pr');
+  if (!forge || !claim) return false;
+  try {
+    const merged = batchOutcome(forge, { state: 'merged', receipt });
+    const found = merged.receipt && { receipt: { ...merged.receipt, already: true as const } };
+    await settles.recordMerged(taskId, { ...merged, ...found }, 'app');
+    return true;
+  } finally {
+    claim.release();
+  }
 }
 
 /** One after the other, with room for whatever else waits between two. One that fails stops none of the others. */

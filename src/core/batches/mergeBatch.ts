@@ -50,24 +50,31 @@ export async function mergeBatch(work: ProjectBatches, pull: ForgePull): Promise
   const change = await forge.changeFor(open.branch);
   if (change?.headSha !== open.head) return 'open';
   try {
-    const put = await forge.putIn(change, open.head, way, () => lastCheck(work, open));
+    const put = await forge.putIn(change, open.head, way, () => lastCheck(work, open.head));
     return taken(work, put);
   } catch (error) {
     return failed(work, error);
   }
 }
 
-/** Nothing in here waits, and the request leaves right behind it: first it is saved that it does. */
-function lastCheck(work: ProjectBatches, { head, members }: OpenBatch): void {
+/**
+ * Nothing in here waits, and the request leaves right behind it: first it is saved that it does. What the pushed version
+ * carries counts, whatever has left the batch since.
+ */
+function lastCheck(work: ProjectBatches, head: string): void {
   const { tasks } = work.options;
-  const gone = members.find((member) => !tasks.approval(member.taskId, member.head));
-  if (gone) throw new ApprovalEnded(`The approval of ${gone.branch} ended`);
+  const { pushed, stale } = required(work.open);
+  const isApproved =
+    !stale &&
+    pushed?.head === head &&
+    pushed.members.every((member) => tasks.approval(member.taskId, member.head));
+  if (!isApproved) throw new ApprovalEnded(`Not all that ${head} carries is approved`);
   work.patch({ unconfirmed: { head } });
 }
 
 function taken(work: ProjectBatches, put: PutInResult): Promise<PassStep> | PassStep {
-  if (!put.queued) return recordMerged(work);
   const { head } = required(work.open);
+  if (!put.queued) return recordMerged(work, put.mergedHead ?? head);
   work.patch({ queued: head, unconfirmed: undefined, hold: undefined });
   work.options.tell(BATCH_WORDS.queued(work.named, work.forge.place));
   return 'open';
@@ -92,8 +99,10 @@ async function failed(work: ProjectBatches, error: unknown): Promise<PassStep> {
     return pull.merged ? recordMerged(work, pull.headSha) : readSentMerge(work, pull);
   }
   work.patch({ unconfirmed: undefined });
-  const waits = isTransientForgeFailure(error) || error.beforeSend || error instanceof ForgeBaseMoved;
-  if (!waits) work.hold({ reason: 'rules', checks: [], detail: error.message });
+  const waits = isTransientForgeFailure(error) || error instanceof ForgeBaseMoved;
+  const { message: detail, beforeSend } = error;
+  // What was refused here, and not by the host, may be asked again.
+  if (!waits) work.hold({ reason: 'rules', checks: [], detail, ...(beforeSend && { reread: true }) });
   return 'open';
 }
 
@@ -151,8 +160,32 @@ export async function readSentMerge(work: ProjectBatches, { number }: ForgePull)
   return stale ? moveToNewPull(work) : 'open';
 }
 
-/** Goes on in a new pull request, with the same changes or those that are left, while the host may merge the old one. */
-async function moveToNewPull(work: ProjectBatches): Promise<PassStep> {
+/**
+ * Combines the batch anew. Its branch moves only from versions of this app's, so where somebody pushed to it, theirs stays,
+ * and the batch goes on beside it.
+ */
+export async function combineOnward(
+  work: ProjectBatches,
+  { headSha }: ForgePull,
+  take: 'line' | undefined,
+): Promise<'open' | 'ended'> {
+  const { project, options } = work;
+  await work.settlePush();
+  const { branch, pushed, earlier } = required(work.open);
+  if (!pushed || [pushed.head, earlier?.head].includes(headSha)) return combineAgain(work, take);
+  const at = options.now();
+  if ((await options.git.generated(project, branch, pushed.head, headSha, at)) === undefined) {
+    return moveToNewPull(work);
+  }
+  work.patch({ pushed: { ...pushed, head: headSha, at }, earlier: pushed });
+  return combineAgain(work, take);
+}
+
+/**
+ * Goes on in a new pull request, with the same changes or those that are left: the host may merge the old one still, or its
+ * branch holds somebody else's work.
+ */
+async function moveToNewPull(work: ProjectBatches): Promise<'open' | 'ended'> {
   const { options } = work;
   const open = required(work.open);
   if (open.number === undefined) return 'open';

@@ -11,7 +11,7 @@ import { branchAtHost } from '../forge/branchAtHost.ts';
 import type { Forge, ForgeChecks } from '../forge/forge.ts';
 import type { BatchesOptions, BatchProject } from './batchesOptions.ts';
 import { BATCH_WORDS } from './batchWords.ts';
-import { held, pruned, writtenIn } from './record/course.ts';
+import { held, isSameVersion, pruned, writtenIn } from './record/course.ts';
 import { freedOfClash, type OpenPatch, withdraw, withOpen } from './record/line.ts';
 
 /** Checks that begin late are not there yet right after a push. */
@@ -67,6 +67,19 @@ export class ProjectBatches {
   /** Lets the tasks read where their changes stand. They queue here themselves, so others may go ahead meanwhile. */
   async settle(taskIds: readonly string[]): Promise<void> {
     if (taskIds.length > 0) await this.#place.letGoWhile(() => this.options.tasks.settle(taskIds));
+  }
+
+  /** Has the tasks of what merged close with it. One that could not is asked again with the next look. */
+  async settleMerged(): Promise<void> {
+    const { tasks } = this.options;
+    const unheard = this.record.receipts.filter(({ heard }) => !heard);
+    if (unheard.length === 0) return;
+    const told = await this.#place.letGoWhile(() => tasks.merged(unheard));
+    const { record } = this;
+    const receipts = record.receipts.map((receipt) =>
+      told.some((one) => isSameVersion(one, receipt)) ? { ...receipt, heard: true as const } : receipt,
+    );
+    this.save({ ...record, receipts });
   }
 
   /** Takes out whatever no approval covers any more. */
@@ -125,15 +138,15 @@ export class ProjectBatches {
     const pushing = { head, members: writtenIn(members), at: now() };
     this.patch({ pushing });
     await git.push(this.project, branch, head, pushed?.head);
-    this.patch({ pushed: { ...pushing, at: now() }, pushing: undefined });
+    this.patch({ pushed: { ...pushing, at: now() }, earlier: pushed, pushing: undefined });
   }
 
   /** Reads whether a push arrived that nobody heard of. */
   async settlePush(): Promise<void> {
-    const { branch, pushing } = this.open ?? {};
+    const { branch, pushing, pushed: earlier } = this.open ?? {};
     if (branch === undefined || !pushing) return;
     const at = await branchAtHost(this.forge, branch);
-    this.patch({ pushing: undefined, ...(at === pushing.head && { pushed: pushing }) });
+    this.patch({ pushing: undefined, ...(at === pushing.head && { pushed: pushing, earlier }) });
   }
 
   /** The checks of a version on the batch's branch. */

@@ -118,6 +118,8 @@ export const openBatchSchema = z.object({
   base: z.string(),
   /** What its branch was last pushed at, which on the run of a fix is the run's version; absent before the first push. */
   pushed: batchPushSchema.optional(),
+  /** What it stood at before that: the host may have merged this just as the newer version arrived. */
+  earlier: batchPushSchema.optional(),
   /** A push that left, as long as nobody knows whether it arrived. */
   pushing: batchPushSchema.optional(),
   members: z.array(batchMemberSchema),
@@ -175,6 +177,8 @@ export const batchReceiptSchema = taskVersionSchema.extend({
   sha: z.string(),
   number: z.int(),
   at: z.number(),
+  /** Its task knows, and has closed or goes on. */
+  heard: z.literal(true).optional(),
 });
 export type BatchReceipt = z.infer<typeof batchReceiptSchema>;
 

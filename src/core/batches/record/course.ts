@@ -132,7 +132,7 @@ export function merged(
   };
 }
 
-function isSameVersion(one: TaskVersion, other: TaskVersion): boolean {
+export function isSameVersion(one: TaskVersion, other: TaskVersion): boolean {
   return one.taskId === other.taskId && one.head === other.head;
 }
 
@@ -146,8 +146,8 @@ export function ended(record: BatchRecord, outcome: 'merged' | 'closed', at: num
 }
 
 /**
- * The record without what nobody asks for any more: receipts and send-backs of closed tasks, and batches that ended a day
- * ago, unless somebody was told to build on one.
+ * The record without what nobody asks for any more: receipts and send-backs of closed tasks that no open change is built on,
+ * and batches that ended a day ago, unless somebody was told to build on one.
  */
 export function pruned(record: BatchRecord, isClosed: (taskId: string) => boolean, now: number): BatchRecord {
   const {
@@ -162,12 +162,13 @@ export function pruned(record: BatchRecord, isClosed: (taskId: string) => boolea
   } = record;
   const openRebuilds = rebuilds?.filter(({ taskId }) => !isClosed(taskId));
   const isNamed = (branch: string) => openRebuilds?.some((rebuild) => rebuild.branch === branch);
+  const builtOn = tasksBelow(record, openRebuilds);
   const declaredBy = new Set(fixes?.filter((task) => record.open || !isClosed(task)));
   const ofFixes = (by: Readonly<Record<string, string>>) =>
     Object.fromEntries(Object.entries(by).filter(([task]) => declaredBy.has(task)));
   const next: BatchRecord = {
     ...record,
-    receipts: receipts.filter(({ taskId }) => !isClosed(taskId)),
+    receipts: receipts.filter(({ taskId }) => !isClosed(taskId) || builtOn.has(taskId)),
     leftOut: leftOut.filter(({ change }) => !isClosed(change.taskId)),
     ...(sent && { sentBack: sent.filter(({ taskId }) => !isClosed(taskId)) }),
     ...(openRebuilds && { rebuilds: openRebuilds }),
@@ -177,6 +178,23 @@ export function pruned(record: BatchRecord, isClosed: (taskId: string) => boolea
     ...(fixes && { fixes: [...declaredBy], fixHeads: ofFixes(fixHeads), fixBases: ofFixes(fixBases) }),
   };
   return sizeOf(next) === sizeOf(record) ? record : next;
+}
+
+/** The tasks whose changes lie under those that are still to go in. */
+function tasksBelow(
+  { line, open, leftOut, heldMembers = {}, fixes = [] }: BatchRecord,
+  rebuilds: BatchRecord['rebuilds'] = [],
+): ReadonlySet<string | undefined> {
+  const changes = [...line, ...(open?.members ?? []), ...leftOut.map(({ change }) => change)];
+  const versions = [
+    ...changes.flatMap(({ onBatch }) => onBatch ?? []),
+    ...rebuilds.map(({ batch }) => batch),
+    ...(fixes.length > 0 ? Object.values(heldMembers).map((members) => ({ members })) : []),
+  ];
+  return new Set([
+    ...changes.map(({ after }) => after),
+    ...versions.flatMap(({ members }) => members.map(({ taskId }) => taskId)),
+  ]);
 }
 
 function sizeOf({ receipts, leftOut, sentBack: sent, rebuilds, finished, fixes }: BatchRecord): number {
