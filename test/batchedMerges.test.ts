@@ -148,6 +148,47 @@ test('a crewmate brings its change into a batch by its card, and answers when th
   );
 });
 
+test('what merges closes its task whatever was taken back meanwhile, and the end of batches loses no change', {
+  timeout: 240_000,
+}, async (t) => {
+  const home = await mergingHome(t);
+  const { services, web, repo, server } = home;
+  const { batches, cardActions, settling, tasks } = services;
+  await services.repoRegistry.configure(repo.id, { delivery: 'queue-pr' });
+  const line = (length: number) => home.home.until(() => batches.record(repo.id).line.length === length);
+  const clicked = async (id: string) =>
+    cardActions.act((await offers(home, id, { [`${id}.txt`]: `${id}\n` })).card, 'merge');
+  await clicked('one');
+  await clicked('two');
+  await line(2);
+  await batches.passOver(repo.id);
+  web.check(batches.open(repo.id)?.head ?? '', { name: 'test', conclusion: 'success' });
+  const merge = web.merge.bind(web);
+  web.merge = (pull, order) => {
+    settling.approvals.revokeMergeAuthorization('one', 'the captain took it back');
+    return merge(pull, order);
+  };
+  await batches.passOver(repo.id);
+  assert.deepEqual(
+    ['one', 'two'].map((id) => tasks.get(id)?.closedReason),
+    ['merged', 'merged'],
+  );
+
+  await clicked('three');
+  await line(1);
+  await batches.passOver(repo.id);
+  await clicked('four');
+  await line(1);
+  await services.repoRegistry.configure(repo.id, { delivery: 'direct-pr' });
+  assert.deepEqual([batches.open(repo.id), web.pulls[1]?.state], [undefined, 'closed']);
+  settling.kept.runDue(Date.now());
+  const heard = (id: string) =>
+    server.requests.some(({ body }) =>
+      JSON.stringify(body).includes(`merge of zw/task-${id} did not happen: its project no longer merges in`),
+    );
+  await home.home.until(() => heard('three') && heard('four'));
+});
+
 test('the captain answers a held batch in Settings', { timeout: 240_000 }, async (t) => {
   const home = await mergingHome(t);
   const { services, web, repo } = home;

@@ -174,6 +174,7 @@ function home() {
         settled.push(...receipts.map(({ taskId }) => taskId));
         return receipts;
       },
+      settleLater: (task) => void settled.push(task),
       hasMerged: () => false,
       taskNote: (task, words) => told.push(`${task}: ${words}`),
       sentBack: ({ taskId }, { reason }, earlier, label) =>

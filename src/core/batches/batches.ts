@@ -117,8 +117,8 @@ export class Batches implements BatchCalls {
   }
 
   /**
-   * Ends a project's batches, since its changes go another way from now on. Approvals stand, and each task reads so; at
-   * another address they don't.
+   * Ends a project's batches, since its changes will go another way. Each approved merge runs again once they do; at
+   * another address no approval stands.
    */
   leave(projectId: string, isMoved: boolean): Promise<void> {
     return this.#work(projectId, async (work) => {
@@ -126,8 +126,10 @@ export class Batches implements BatchCalls {
       const { line, leftOut } = work.record;
       work.save({ ...work.record, line: [], leftOut: [] });
       const changes = [...line, ...leftOut.map(({ change }) => change)];
-      if (isMoved) for (const change of changes) work.options.tasks.addressMoved(change, BATCH_WORDS.moved);
-      else void work.options.tasks.settle(changes.map(({ taskId }) => taskId));
+      for (const change of changes) {
+        if (isMoved) work.options.tasks.addressMoved(change, BATCH_WORDS.moved);
+        else work.options.tasks.settleLater(change.taskId);
+      }
     });
   }
 

@@ -89,6 +89,8 @@ export interface BatchTasks {
   unmergedBase(change: BatchChange): readonly string[] | undefined;
   /** Runs the tasks' kept merges again, so that each reads where its change stands now. */
   settle(taskIds: readonly string[]): Promise<void>;
+  /** The same with the next look at kept merges, once what is being changed is written. */
+  settleLater(taskId: string): void;
   /** Closes the tasks of what merged, also where an approval ended meanwhile. Answers those that know now. */
   merged(receipts: readonly BatchReceipt[]): Promise<readonly TaskVersion[]>;
   taskNote(taskId: string, words: string): void;

@@ -74,6 +74,7 @@ export function memberTasks(
       return [...new Set([...approved, below.head])];
     },
     settle: (taskIds) => settleBatchMembers(taskIds, (taskId) => settling.kept.runMergeAuthorization(taskId)),
+    settleLater: (taskId) => void settling.approvals.patchStanding(taskId, { retryAt: settling.now() }),
     async merged(receipts) {
       const told: BatchReceipt[] = [];
       const receiptOf = new Map(receipts.map((receipt) => [receipt.taskId, receipt]));

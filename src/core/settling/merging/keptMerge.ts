@@ -22,7 +22,7 @@ import { isClosedTask, type MergeActor, type TaskRecord } from '../../../shared/
 import { withoutHoldWords } from '../../../shared/words/holds.ts';
 import { allowanceResetOf, ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
-import { mergeNewsWake } from '../../wakes/settling.ts';
+import { type MergeNews, mergeNewsWake } from '../../wakes/settling.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
@@ -134,9 +134,7 @@ export class KeptMerge implements KeptMerges {
       if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
       return this.#runInBatch(task, approval, { repo, forge });
     }
-    if (forge === undefined || prNumber === undefined) {
-      return this.#ends(taskId, approval, 'its project lies on no code host any more');
-    }
+    if (forge === undefined || prNumber === undefined) return this.#endsHomeless(task, approval);
     if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
     const label = forge.label({ number: prNumber });
     const pull = await forge.pull(prNumber);
@@ -391,7 +389,7 @@ export class KeptMerge implements KeptMerges {
   }
 
   #tell(taskId: string, on: MergeWaitReason, head: string, change: NamedChange): void {
-    const { tasks, tell, notify, crew } = this.#host;
+    const { tasks, tell, notify } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
     const named = { change: change.label, place: change.place };
     if (on === 'checks') {
@@ -401,12 +399,7 @@ export class KeptMerge implements KeptMerges {
       notify(mergeNewsWake({ what: 'conflict', change: change.label, head }, task), taskId);
     } else if (on === 'outcome') {
       tell(mergeKeptOutcome(named), taskId);
-      const wake = mergeNewsWake({ what: 'unknown', change: change.label, head });
-      void crew.steer
-        .steerInternal(taskId, wake)
-        .catch((error: unknown) =>
-          console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its merge:`, error),
-        );
+      this.#tellCrewmate(taskId, { what: 'unknown', change: change.label, head });
     }
   }
 
@@ -428,6 +421,25 @@ export class KeptMerge implements KeptMerges {
       this.#host.approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true, holds });
     }
     return { ok: false, text: `Cannot merge: ${reason}.`, plain: reason };
+  }
+
+  /** It was approved for a place that there is no more, so its crewmate has to ask anew. */
+  #endsHomeless({ id, branch }: TaskRecord, approval: MergeAuthorization): SettleOutcome {
+    if (approval.target.delivery !== 'queue-pr') {
+      return this.#ends(id, approval, 'its project lies on no code host any more');
+    }
+    const ended = this.#ends(id, approval, 'its project no longer merges in batches');
+    const reason = `${ended.plain}. Show its merge card again`;
+    this.#tellCrewmate(id, { what: 'not-run', change: branch, reason });
+    return ended;
+  }
+
+  #tellCrewmate(taskId: string, news: MergeNews): void {
+    void this.#host.crew.steer
+      .steerInternal(taskId, mergeNewsWake(news))
+      .catch((error: unknown) =>
+        console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its merge:`, error),
+      );
   }
 
   #guidanceOf(taskId: string): Partial<NonNullable<MergeAuthorization['guidance']>> {
