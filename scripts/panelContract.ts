@@ -5,6 +5,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { ACTIONS } from '../src/shared/actions/catalog.ts';
 import { mapFields } from '../src/shared/common/mapFields.ts';
 import { declarationOf } from '../src/shared/ipc.ts';
 import {
@@ -13,6 +14,7 @@ import {
   personalPresenceSchema,
 } from '../src/shared/panels/manifest.ts';
 import { PANEL_ACTIONS } from '../src/shared/panels/panelActions.ts';
+import { PANEL_CHANGE_NAMES } from '../src/shared/panels/panelChanges.ts';
 import { storeValueSchema } from '../src/shared/panels/panelStore.ts';
 import { PANEL_SETTING_NAMES, panelSettingValuesSchema } from '../src/shared/panels/settingNames.ts';
 import { panelFeedLineSchema } from '../src/shared/reads/activity.ts';
@@ -62,11 +64,14 @@ export function renderAmbrovexEnv(): string {
     const { shown, channel } = readCatalog[name];
     return shown?.schema ?? declarationOf(channel).response;
   });
+  const changes = Object.fromEntries(PANEL_CHANGE_NAMES.map((name) => [name, ACTIONS[name].value]));
   const types = [
     ...typesOf(TOLD, 'output'),
     ...typesOf(WRITTEN, 'input'),
     `export type PanelSettingName = ${PANEL_SETTING_NAMES.map((name) => `'${name}'`).join(' | ')};`,
     ...table('PanelActionInput', PANEL_ACTIONS, 'input'),
+    ...table('PanelChangeValue', changes, 'input'),
+    'export type PanelChangeName = keyof PanelChangeValueByName;',
     ...table(
       'ReadArgs',
       mapFields(readCatalog, (name) => readCatalog[name].args),

@@ -1,11 +1,14 @@
 import type { ReadArgs, ReadName, ReadResult } from '../reads/readCatalog.ts';
 import type { PanelSize, PersonalManifest, PersonalPresence } from './manifest.ts';
 import type { PanelActionInput } from './panelActions.ts';
+import type { PanelChangeName, PanelChangeValue } from './panelChanges.ts';
 import type { StoreValue } from './panelStore.ts';
 import type { PanelSettingName, PanelSettingValues } from './settingNames.ts';
 
 export type {
   PanelActionInput,
+  PanelChangeName,
+  PanelChangeValue,
   PanelSettingName,
   PanelSettingValues,
   PanelSize,
@@ -151,7 +154,7 @@ export interface PanelRail {
 export interface PanelSettings {
   open(section?: string): Promise<void>;
   /** Changes a setting that the manifest lists under `changes`. */
-  change(name: string, value: unknown): Promise<PanelAnswer>;
+  change<Name extends PanelChangeName>(name: Name, value: PanelChangeValue<Name>): Promise<PanelAnswer>;
 }
 
 export interface PanelServer {

@@ -1,4 +1,5 @@
-import type { ActionName } from '../actions/catalog.ts';
+import type { z } from 'zod';
+import type { ACTIONS, ActionName } from '../actions/catalog.ts';
 import { fieldNames } from '../common/fieldNames.ts';
 import {
   panelChangeAccountPause,
@@ -99,6 +100,9 @@ export const PANEL_CHANGES = {
 export type PanelChangeName = {
   [Name in ActionName]: (typeof PANEL_CHANGES)[Name] extends null ? never : Name;
 }[ActionName];
+
+/** What a line takes, as a panel writes it. */
+export type PanelChangeValue<Name extends PanelChangeName> = z.input<(typeof ACTIONS)[Name]['value']>;
 
 export const PANEL_CHANGE_NAMES: readonly PanelChangeName[] = fieldNames(PANEL_CHANGES).filter(isPanelChange);
 
