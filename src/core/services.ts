@@ -15,6 +15,7 @@ import { appPathsFor } from './common/paths.ts';
 import { createConversation } from './conversation/createConversation.ts';
 import { createCrew } from './crew/createCrew.ts';
 import { startCrew } from './crew/startCrew.ts';
+import { createDecisions } from './decisions/createDecisions.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
@@ -87,6 +88,7 @@ export function createServices(ground: CoreGround) {
     .with(createConnectionFile, startConnectionFile)
     .with(createQuota, startQuota)
     .with(createRouting, startRouting)
+    .with(createDecisions)
     .with(createTasks, startTasks)
     .with(createCards)
     .with(createProjects, startProjects)

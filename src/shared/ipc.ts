@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import { activityRequests } from './channels/activity.ts';
 import { cardPushes, cardRequests } from './channels/cards.ts';
+import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
 import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
@@ -22,6 +23,7 @@ export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
 export const invokeContract = {
   ...activityRequests,
   ...cardRequests,
+  ...decisionRequests,
   ...deviceRequests,
   ...modelRequests,
   ...ownWindowRequests,
@@ -40,6 +42,7 @@ export const invokeContract = {
 export const pushContract = {
   ...cardPushes,
   ...taskPushes,
+  ...decisionPushes,
   ...devicePushes,
   ...eventPushes,
   ...modelPushes,

@@ -11,6 +11,7 @@ import { app } from './pageApi/app.ts';
 import { auth } from './pageApi/auth.ts';
 import { cards } from './pageApi/cards.ts';
 import { conversation } from './pageApi/conversation.ts';
+import { decisions } from './pageApi/decisions.ts';
 import { devices } from './pageApi/devices.ts';
 import { feed } from './pageApi/feed.ts';
 import { files } from './pageApi/files.ts';
@@ -44,6 +45,7 @@ export const PAGE_API = {
   auth,
   cards,
   conversation,
+  decisions,
   devices,
   feed,
   files,

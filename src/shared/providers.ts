@@ -30,6 +30,7 @@ export const CODEX_PROVIDER_ID = 'openai-codex';
 export const XAI_PROVIDER_ID = 'xai';
 export const BEDROCK_PROVIDER_ID = 'amazon-bedrock';
 export const OPENCODE_GO_PROVIDER_ID = 'opencode-go';
+export const OPENROUTER_PROVIDER_ID = 'openrouter';
 
 const EVERY_ROLE: readonly ProviderRole[] = ['steerwright', 'crewmate'];
 
@@ -93,7 +94,7 @@ export const PROVIDER_CATALOG: readonly Provider[] = [
     sensed: true,
   },
   {
-    id: 'openrouter',
+    id: OPENROUTER_PROVIDER_ID,
     name: 'OpenRouter',
     backend: 'pi',
     signIn: ['oauth', 'api_key'],

@@ -1,8 +1,11 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { buildKindClassifierInstruction } from '../../src/core/crew/promptKind.ts';
 import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
+
+const [KIND_OPENING = ''] = buildKindClassifierInstruction().split('\n');
 
 /** One request for an answer, told alike for every way to ask. */
 export interface ModelRequest {
@@ -34,8 +37,12 @@ type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
  * of its answers is the next one the test gave, or what `otherwise` says.
  */
 export class ModelServer {
-  /** All but those that only ask for the words after an emote. */
+  /** All but those that only ask for the words after an emote, or for a task's kind. */
   readonly requests: ModelRequest[] = [];
+  /** Those that ask what kind of work a task is. */
+  readonly kindsAsked: ModelRequest[] = [];
+  /** What it says to them. */
+  kind: Answering = () => 'unclear';
   readonly #next: Answering[] = [];
   /** The words that follow an emote. */
   #owed: ModelReply | undefined;
@@ -94,14 +101,18 @@ export class ModelServer {
     response.on('close', () => client.abort());
     const { headers } = incoming;
     const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
+    const asksForKind = request.system.includes(KIND_OPENING);
     const owed = request.tools.some(isEmote) ? this.#owed : undefined;
-    if (!owed) this.requests.push(request);
-    this.#owed = undefined;
-    const answer = owed
-      ? owed
-      : dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
-        ? { status: 400, body: { error: `${request.model} does not support tools` } }
-        : this.#withEmote(request, await (this.#next.shift() ?? this.otherwise)(request));
+    if (asksForKind) this.kindsAsked.push(request);
+    else if (!owed) this.requests.push(request);
+    if (!asksForKind) this.#owed = undefined;
+    const answer = asksForKind
+      ? await this.kind(request)
+      : owed
+        ? owed
+        : dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()
+          ? { status: 400, body: { error: `${request.model} does not support tools` } }
+          : this.#withEmote(request, await (this.#next.shift() ?? this.otherwise)(request));
     if (response.destroyed) return;
     if (typeof answer === 'object' && 'status' in answer) {
       response.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers });

@@ -4,6 +4,7 @@ import { appPathsFor } from '../../src/core/common/paths.ts';
 import { QueueOfOne } from '../../src/core/common/queueOfOne.ts';
 import { createStarts } from '../../src/core/crew/createStarts.ts';
 import type { TaskRuntime } from '../../src/core/crew/crewCore.ts';
+import type { Decisions } from '../../src/core/decisions/decision.ts';
 import type { RoutePreview, RouteResult } from '../../src/core/routing/routing.ts';
 import { CardStore } from '../../src/core/storage/cards/cardStore.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
@@ -40,6 +41,8 @@ export class StartingCrew {
   /** The shapes that were routed. */
   readonly routed: WorkShape[] = [];
   route: Partial<RoutePreview> & { readonly result?: RouteResult } = {};
+  /** Says the kind of work; nobody does unless a test lets somebody. */
+  decide: Decisions['decide'] = () => Promise.reject(new Error('no models'));
   quotaScopes = new Map<string, boolean>();
   open: (taskId: string) => Promise<void> = async () => {};
   /** Where the next start stands still for good, as one does that dies with its process. */
@@ -109,6 +112,7 @@ export class StartingCrew {
           },
         },
         closedCopies: { remove: async (taskId) => this.ended.push(`copy of ${taskId}`) > 0 },
+        decisionModels: { decide: (...asked) => this.decide(...asked) },
         taskRouter: {
           prepare: async (options) => ({ ...options, placed: { running: [], drawn: [] } as never }),
           preview: (_, shape) => preview(shape),

@@ -1,8 +1,8 @@
-import { isCustomApiProvider } from '../../shared/providers.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
+import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { composeView } from '../board/composeView.ts';
 import type { CardService } from '../cards/cardService.ts';
@@ -17,7 +17,7 @@ import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
-import { LOCAL_MACHINE_ID, type SessionBinding, type SessionFactory } from '../session/contract.ts';
+import { LOCAL_MACHINE_ID, type SessionFactory } from '../session/contract.ts';
 import type { CostStore } from '../storage/costStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -184,7 +184,7 @@ export function createCrew(ground: CrewGround) {
   ];
 
   const stands: CrewStands = new CrewStands({
-    bind: (accountId, providerId) => bindingOf(ground, accountId, providerId),
+    bind: (accountId, providerId) => sessionBinding(ground, accountId, providerId),
     router: ground.taskRouter,
     accounts: ground.taskAccounts,
     reasoning: ground.reasoningChoice,
@@ -385,20 +385,4 @@ export function createCrew(ground: CrewGround) {
 function taskReads(over: QueriedTasks): ReturnType<CrewToolPart> {
   const pages = new FieldPages();
   return { onQueryTasks: (query) => queryTasks(over, query, pages) };
-}
-
-/** What a conversation on the account runs on; without one, what serves the provider without any. */
-async function bindingOf(
-  { accounts, baseRuntime }: Pick<CrewGround, 'accounts' | 'baseRuntime'>,
-  accountId: string | null,
-  providerId: string,
-): Promise<SessionBinding> {
-  if (accountId !== null) {
-    if (accounts.binding(accountId)?.via === 'default-login') return { backend: 'claude', accountId };
-    return { backend: 'pi', runtime: await accounts.runtimeFor(accountId), accountId };
-  }
-  if (isCustomApiProvider(providerId)) {
-    throw new Error('This custom model needs its checked connection; it cannot use another account.');
-  }
-  return { backend: 'pi', runtime: await baseRuntime() };
 }

@@ -4,6 +4,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { KeptCardFiles } from '../cards/keptFiles.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
+import type { Decisions } from '../decisions/decision.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
 import type { QuotaGates } from '../quota/quota.ts';
 import type { TaskAccounts, TaskRouter } from '../routing/routing.ts';
@@ -18,6 +19,7 @@ import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
 import type { CrewConversations, CrewStarting } from './crewCore.ts';
 import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
+import { DecisionKindClassifier } from './kindClassifier.ts';
 import type { PanelBuilding } from './panelWork.ts';
 import { type AssignedReview, assignReview } from './review.ts';
 import { copyForStart } from './startCopy.ts';
@@ -37,6 +39,7 @@ export interface StartsGround {
   readonly taskAccounts: TaskAccounts;
   readonly routeOrder: QueueOfOne;
   readonly quotaGates: QuotaGates;
+  readonly decisionModels: Pick<Decisions, 'decide'>;
   readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   /** Absent in a build that keeps no panels of the captain's own. */
@@ -77,6 +80,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
         folderMissing: (repoId, of) => inPlaceWork.folderMissing(repoId, 'start', of),
       }),
     route: (current, ask) => routeStart(current, ask, { router, accounts, quotaGates, order }),
+    classifier: new DecisionKindClassifier(ground.decisionModels),
     isPlaced: (level) => quotaGates.quotaGateRefValid(`bucket:${level}`),
     removeCopy: (taskId) => closedCopies.remove(taskId),
     tellCaptain: host.tellCaptain,

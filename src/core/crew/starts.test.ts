@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { commit, git, repositoriesFolder } from '../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../test/standins/startingCrew.ts';
 import { defaultTaskBranch } from '../workspace/workspace.ts';
@@ -317,3 +318,18 @@ test('a follow-up is handed what its origin found, and a pictures of a message g
 async function untilOpened(home: StartingCrew, taskId: string): Promise<void> {
   while (!home.opened.includes(taskId)) await new Promise(setImmediate);
 }
+
+test('the kind of work is asked while git prepares the copy, and decides on the route', async () => {
+  const home = newHome();
+  const { starts } = home.members;
+  home.tasks.file('t1', { repoId: 'r1', intent });
+  home.decide = async ({ taskId = '' }) => {
+    while ((await home.workspace.findTaskWorktree(taskId)) === undefined) await setTimeout(5);
+    const said = { value: 'fix', outcome: 'answered', source: 'adapted/v1', version: '', model: 'xai/grok' };
+    return { kind: said } as never;
+  };
+  await starts.dispatchQueuedTask('t1');
+  assert.equal(home.routed.at(-1)?.kind, 'fix');
+  const { kind_source, deliverable } = home.tasks.task('t1').shape ?? {};
+  assert.deepEqual([kind_source, deliverable], ['classifier:xai/grok', 'change']);
+});

@@ -27,7 +27,7 @@ import {
   routedBy,
   type StartRoute,
 } from './startRoute.ts';
-import { type KindClassifier, kindOfWork } from './workKind.ts';
+import { type KindClassifier, kindIsOpen, kindOfWork } from './workKind.ts';
 
 export interface CrewStartsHost {
   readonly tasks: TaskService;
@@ -165,11 +165,18 @@ export class CrewStarts {
   async #start(taskId: string, cause: StartCause): Promise<void> {
     const { tasks, conversations, copyFor, route, classifier } = this.#host;
     const current = () => this.#live(taskId);
-    const { shape, confidence } = await kindOfWork(current(), classifier);
-    tasks.placement.recordShape(taskId, shape, confidence);
+    // While a model says what kind of work it is, git prepares the working copy.
+    const early = classifier && kindIsOpen(current()) ? copyFor(current()) : undefined;
     const ask = { takesLower: cause.takesLower === true, hasPictures: carriesPictures(taskId, tasks) };
-    let routed = { by: routedBy(current()), route: await route(current, ask) };
-    const copy = await copyFor(current());
+    const routing = async () => {
+      tasks.placement.recordShape(taskId, await kindOfWork(current(), classifier));
+      return { by: routedBy(current()), route: await route(current, ask) };
+    };
+    const [prepared, first] = await Promise.allSettled([early, routing()]);
+    if (first.status === 'rejected') throw first.reason;
+    if (prepared.status === 'rejected') throw prepared.reason;
+    let routed = first.value;
+    const copy = prepared.value ?? (await copyFor(current()));
     const review = await this.#reviewOf(current());
     while (routed.by !== routedBy(current())) {
       routed = { by: routedBy(current()), route: await route(current, ask) };

@@ -1,5 +1,3 @@
-// Waits for decision models.
-
 import type { DecisionUseId } from '../../shared/words/decisionUses.ts';
 
 /** One closed question. The abstention is one of its options, and what every failed answer says. */

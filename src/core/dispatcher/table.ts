@@ -8,6 +8,7 @@ import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import { crewHandlers } from '../crew/handlers.ts';
 import { crewmateTabHandlers } from '../crew/handlersTab.ts';
+import { decisionHandlers } from '../decisions/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
@@ -62,6 +63,7 @@ export function coreHandlers(
       accountHandlers(services),
       customApiHandlers(services),
       crewModelHandlers(services.crewModels),
+      decisionHandlers(services.decisionModels),
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
       personalHandlers(services),

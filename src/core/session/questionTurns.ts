@@ -1,5 +1,3 @@
-// Waits for the questions that the app puts to a decision model.
-
 import type { ZwEventOf } from '../../shared/records/event.ts';
 import type { ZwUsage } from '../../shared/records/usage.ts';
 import { orAborted } from '../common/orAborted.ts';

@@ -3,6 +3,7 @@ import { accountActions } from './accounts.ts';
 import type { ActionLine } from './actionLine.ts';
 import { ambientMusicActions } from './ambientMusic.ts';
 import { appearanceActions } from './appearance.ts';
+import { decisionActions } from './decisions.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
@@ -23,6 +24,7 @@ const lines = {
   ...generalActions,
   ...intelligenceActions,
   ...modelActions,
+  ...decisionActions,
   ...accountActions,
   ...projectFolderActions,
   ...panelActions,

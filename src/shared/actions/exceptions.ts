@@ -42,6 +42,8 @@ export const ACTION_EXCEPTIONS = {
   'amx:plugins:db': ['machinery', 'A panel keeps what it needs for itself.'],
   'amx:plugins:invoke': ['machinery', 'A panel asks its own server module.'],
   'amx:plugins:mounts': ['machinery', 'The window says by itself how its panels stand.'],
+  'amx:decisions:key:set': ['credential', 'It takes a key of the person.'],
+  'amx:decisions:key:remove': ['credential', 'It drops a key of the person.'],
   'amx:forges:sign-in': ['credential', 'The person signs in.'],
   'amx:auth:prompt-reply': ['credential', "It answers a sign-in's question, which can ask for a key."],
   'amx:auth:stop': ['step-of-another', 'It ends a sign-in that the person began.'],

@@ -1,5 +1,3 @@
-// Waits for decision models.
-
 import {
   decisionUseCardReader,
   decisionUseComputer,
@@ -7,9 +5,16 @@ import {
   decisionUseKind,
   decisionUseReplyChecks,
   decisionUseSavedReset,
+  decisionUseSavedResetChoice,
+  decisionUseSavedResetCost,
+  decisionUseSavedResetShared,
   decisionUseTags,
+  decisionUseTagsChoice,
+  decisionUseTagsCost,
+  decisionUseTagsShared,
 } from '../i18n/messages.ts';
-import type { DecisionsSettings, DecisionUses } from '../records/decisions.ts';
+import { type DecisionsSettings, type DecisionUses, egressOf } from '../records/decisions.ts';
+import type { DecisionUseView, Disclosure } from '../records/decisionsView.ts';
 
 /** The approval screen that outside models were first let in by, and today's, which says more. */
 export const DECISION_FIRST_APPROVAL_VERSION = 1;
@@ -22,30 +27,53 @@ interface DecisionUseDeclaration {
   readonly onByDefault: boolean;
   /** The first approval screen that told of the use: an outside model gets it only with that approval or a later one. */
   readonly approval: number;
+  readonly disclosure?: () => Disclosure;
+  /** Nobody asks under it yet, so Settings doesn't offer it. */
+  readonly unasked?: true;
 }
+
+const tagsDisclosure = () => ({
+  shared: decisionUseTagsShared(),
+  cost: decisionUseTagsCost(),
+  choice: decisionUseTagsChoice(),
+});
+const savedResetDisclosure = () => ({
+  shared: decisionUseSavedResetShared(),
+  cost: decisionUseSavedResetCost(),
+  choice: decisionUseSavedResetChoice(),
+});
 
 /** What the app asks a decision model about. */
 export const DECISION_USES = [
   { id: 'kind', name: decisionUseKind, kind: 'always-on', onByDefault: true, approval: 1 },
-  { id: 'reply-checks', name: decisionUseReplyChecks, kind: 'switchable', onByDefault: true, approval: 2 },
-  { id: 'computer', name: decisionUseComputer, kind: 'switchable', onByDefault: true, approval: 1 },
-  { id: 'tags', name: decisionUseTags, kind: 'switchable', onByDefault: false, approval: 1 },
-  { id: 'saved-reset', name: decisionUseSavedReset, kind: 'switchable', onByDefault: false, approval: 1 },
-  { id: 'card-reader', name: decisionUseCardReader, kind: 'switchable', onByDefault: false, approval: 1 },
-  { id: 'event-screen', name: decisionUseEventScreen, kind: 'switchable', onByDefault: false, approval: 1 },
+  {
+    ...{ id: 'reply-checks', name: decisionUseReplyChecks, kind: 'switchable', onByDefault: true },
+    ...{ approval: 2, unasked: true },
+  },
+  {
+    ...{ id: 'computer', name: decisionUseComputer, kind: 'switchable', onByDefault: true },
+    ...{ approval: 1, unasked: true },
+  },
+  {
+    ...{ id: 'tags', name: decisionUseTags, kind: 'switchable', onByDefault: false, approval: 1 },
+    disclosure: tagsDisclosure,
+  },
+  {
+    ...{ id: 'saved-reset', name: decisionUseSavedReset, kind: 'switchable', onByDefault: false },
+    ...{ approval: 1, disclosure: savedResetDisclosure },
+  },
+  {
+    ...{ id: 'card-reader', name: decisionUseCardReader, kind: 'switchable', onByDefault: false },
+    ...{ approval: 1, unasked: true },
+  },
+  {
+    ...{ id: 'event-screen', name: decisionUseEventScreen, kind: 'switchable', onByDefault: false },
+    ...{ approval: 1, unasked: true },
+  },
 ] as const satisfies readonly DecisionUseDeclaration[];
 export type DecisionUseId = (typeof DECISION_USES)[number]['id'];
 
-export interface DecisionUseView {
-  readonly id: DecisionUseId;
-  readonly name: string;
-  readonly on: boolean;
-  readonly kind: 'always-on' | 'switchable';
-  /** Turning it on takes an approval that the person has not given yet. */
-  readonly needsApproval: boolean;
-}
-
-export function decisionUse(id: string): (typeof DECISION_USES)[number] | undefined {
+export function decisionUse(id: string): DecisionUseDeclaration | undefined {
   return DECISION_USES.find((use) => use.id === id);
 }
 
@@ -69,17 +97,31 @@ export function decisionUsesView(
   settings: DecisionsSettings,
   switches: DecisionUses,
 ): readonly DecisionUseView[] {
-  return DECISION_USES.map((use) => ({
-    id: use.id,
-    name: use.name(),
-    on: decisionUseSwitchedOn(use.id, settings, switches),
-    kind: use.kind,
-    needsApproval: needsApproval(use, settings),
-  }));
+  const uses: readonly DecisionUseDeclaration[] = DECISION_USES;
+  return uses.flatMap((use) =>
+    use.unasked
+      ? []
+      : {
+          id: use.id,
+          name: use.name(),
+          on: decisionUseSwitchedOn(use.id, settings, switches),
+          kind: use.kind,
+          needsApproval: needsApproval(use, settings),
+          ...(use.disclosure && { disclosure: use.disclosure() }),
+        },
+  );
 }
 
-function needsApproval(use: DecisionUseDeclaration, { answerer, egress }: DecisionsSettings): boolean {
-  if (answerer.kind === 'adapted') return false;
-  const outside = egress[answerer.kind === 'native' ? answerer.id : 'openrouter'];
-  return (outside?.enabled ? (outside.consentedVersion ?? 0) : 0) < use.approval;
+/** Whether the outside model that was chosen may not be asked under a use, as far as the person's consent goes. */
+export function needsApproval(
+  { approval }: Pick<DecisionUseDeclaration, 'approval'>,
+  settings: DecisionsSettings,
+): boolean {
+  return egressOf(settings.answerer) !== undefined && consentedVersion(settings) < approval;
+}
+
+/** The approval that the person gave for the outside model that answers; none when it may not be reached. */
+export function consentedVersion({ answerer, egress }: DecisionsSettings): number {
+  const outside = egress[egressOf(answerer) ?? ''];
+  return outside?.enabled ? (outside.consentedVersion ?? 0) : 0;
 }

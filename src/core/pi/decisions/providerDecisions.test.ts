@@ -44,7 +44,7 @@ test('a question goes to a decision model alone, once, and its endpoint is told 
     modelsPath: join(folder, 'models.json'),
     catalogBaseUrl: 'http://127.0.0.1:9',
   });
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1//`;
   const here = {
     getModelsOfType: ((type: 'classifier', providerId?: string) =>
       runtime.getModelsOfType(type, providerId).map((model) => ({ ...model, baseUrl }))) as never,
@@ -53,10 +53,10 @@ test('a question goes to a decision model alone, once, and its endpoint is told 
   const question = { type: 'choice', text: 'Which kind?', choices: ['bug', 'feature'] };
   const context = { state: { title: 'It crashes' }, questions: { kind: question } } as never;
   const ask = (id: string, provider = GO) =>
-    classifyWithProvider(here, provider, id, context, new AbortController().signal, 5_000, `${baseUrl}//`);
+    classifyWithProvider(here, provider, id, context, new AbortController().signal, 5_000);
   assert.ok(decisionModelsOf(runtime, GO).length > 0);
   const chat = runtime.getModels(GO)[0]?.id ?? '';
-  assert.deepEqual([await ask(chat), await ask('jev-1.16', 'openrouter'), asked], [undefined, undefined, []]);
+  assert.deepEqual([await ask(chat), await ask('jev-1.16', 'xai'), asked], [undefined, undefined, []]);
   const answered = await ask('jev-1.16');
   assert.deepEqual([answered?.endpointStatus, answered?.stopReason], [200, 'stop'], answered?.errorMessage);
   const failed = await ask('jev-1.16');

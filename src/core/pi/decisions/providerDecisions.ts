@@ -1,21 +1,20 @@
-// Waits for the service that puts the app's closed questions to models.
-
 import type {
   ClassifierApi,
   ClassifierContext,
   ClassifierModel,
   ClassifierResult,
+  FetchFunction,
 } from '@earendil-works/pi-ai';
-import { OPENCODE_GO_PROVIDER_ID } from '../../../shared/providers.ts';
+import { OPENCODE_GO_PROVIDER_ID, OPENROUTER_PROVIDER_ID } from '../../../shared/providers.ts';
 import type { ModelRuntime } from '../modelRuntime.ts';
 
 /** The providers whose accounts offer decision models. */
-export const DECISION_PROVIDERS: readonly string[] = [OPENCODE_GO_PROVIDER_ID];
+export const DECISION_PROVIDERS: readonly string[] = [OPENROUTER_PROVIDER_ID, OPENCODE_GO_PROVIDER_ID];
 
-type DecisionRuntime = Pick<ModelRuntime, 'getModelsOfType' | 'classify'>;
+export type DecisionRuntime = Pick<ModelRuntime, 'getModelsOfType' | 'classify'>;
 
 export interface ProviderDecision extends ClassifierResult {
-  /** What the endpoint itself answered with; nothing when it was never reached, or nobody named its address. */
+  /** What the endpoint itself answered with; nothing when it was never reached. */
   readonly endpointStatus?: number;
 }
 
@@ -34,19 +33,25 @@ export async function classifyWithProvider(
   context: ClassifierContext,
   signal: AbortSignal,
   timeoutMs: number,
-  baseUrl?: string,
 ): Promise<ProviderDecision | undefined> {
   const model = decisionModelsOf(runtime, providerId).find(({ id }) => id === modelId);
   if (model === undefined) return undefined;
-  const endpoint = baseUrl && `${baseUrl.replace(/\/+$/, '')}/systemone`;
+  const options = { signal, timeoutMs, maxRetries: 0 };
+  return classifyAt(model.baseUrl, (fetch) => runtime.classify(model, context, { ...options, fetch }));
+}
+
+/** Notes what the endpoint below an address answers while a classification runs; a proxy's answer is not its own. */
+export async function classifyAt(
+  baseUrl: string,
+  classify: (fetch: FetchFunction) => Promise<ClassifierResult>,
+): Promise<ProviderDecision> {
+  const endpoint = `${baseUrl.replace(/\/+$/, '')}/systemone`;
   let status: number | undefined;
-  const observed: typeof fetch = async (target, init) => {
+  const result = await classify(async (target, init) => {
     const response = await fetch(target, init);
     const address = target instanceof Request ? target.url : String(target);
     if (address === endpoint) status = response.status;
     return response;
-  };
-  const options = { signal, timeoutMs, maxRetries: 0, fetch: observed };
-  const result = await runtime.classify(model, context, options);
+  });
   return { ...result, ...(status !== undefined && { endpointStatus: status }) };
 }
