@@ -1,6 +1,7 @@
 import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../shared/i18n/messages.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { CustomConnections } from './CustomConnections.tsx';
+import { DecisionsGroup } from './decisions/DecisionsGroup.tsx';
 import { IntelligenceBoard } from './IntelligenceBoard.tsx';
 import { LocalSeatSection } from './LocalSeatSection.tsx';
 import { ModelsBlock } from './models/ModelsBlock.tsx';
@@ -24,7 +25,12 @@ export function IntelligenceTab() {
             <SteerwrightModelRow held={seat} />
           </SettingGroup>
         }
-        models={<ModelsBlock />}
+        models={
+          <>
+            <ModelsBlock />
+            <DecisionsGroup />
+          </>
+        }
         additionalSettings={
           seat.value?.local && (
             <SettingGroup title={settingsLocalSeatGroup()}>
