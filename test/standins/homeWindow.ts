@@ -28,8 +28,12 @@ export async function openWindow(
     panelFilesFrom((request) => home.core.dispatch('amx:plugins:files', [request])),
   );
   t.after(() => stage.close());
-  const { window, person, until } = await stage.open('window');
-  home.core.events.subscribe((channel, payload) => window.push(channel, payload));
+  // What the home pushes while the page opens, such as the welcome card, reaches it as well.
+  const opening = stage.open('window');
+  home.core.events.subscribe(
+    (channel, payload) => void opening.then(({ window }) => window.push(channel, payload)),
+  );
+  const { window, person, until } = await opening;
   /** Types where the keyboard is. */
   const type = async (words: string) => {
     await person.read(`document.execCommand('insertText', false, ${JSON.stringify(words)})`);
