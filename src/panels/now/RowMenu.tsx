@@ -35,14 +35,15 @@ export interface RowMenuProps {
   readonly onClose: () => void;
 }
 
-/** What can be done with a task, for the keyboard as well. The panel makes room where it is lower than the menu. */
+/** What can be done with a task, for the keyboard as well. The panel makes room for it where it has none. */
 export function RowMenu({ menu, acts, point, onClose }: RowMenuProps) {
   const items = menu ? itemsOf(menu.task, acts, point) : [];
   const height = items.length * ITEM_HEIGHT + MENU_PADDING;
   const [room, setRoom] = useState(innerHeight);
   const at = useMemo(() => menu && placeOf(menu.at, height, room), [menu, height, room]);
   useLayoutEffect(() => {
-    document.body.style.minHeight = menu ? `${height + 2 * EDGE}px` : '';
+    const needsRoom = menu && !fitsAbove(menu.at, height);
+    document.body.style.minHeight = needsRoom ? `${menu.at.y + height + EDGE}px` : '';
   }, [menu, height]);
   useEffect(() => {
     const measure = () => setRoom(innerHeight);
@@ -64,8 +65,13 @@ export function RowMenu({ menu, acts, point, onClose }: RowMenuProps) {
   );
 }
 
-function placeOf({ x, y, top }: MenuPlace, height: number, room: number): Pick<MenuPlace, 'x' | 'y'> {
-  return { x, y: y + height > room - EDGE ? top : y };
+function placeOf(at: MenuPlace, height: number, room: number): Pick<MenuPlace, 'x' | 'y'> {
+  const isAbove = at.y + height > room - EDGE && fitsAbove(at, height);
+  return { x: at.x, y: isAbove ? at.top : at.y };
+}
+
+function fitsAbove({ top }: MenuPlace, height: number): boolean {
+  return top - height >= EDGE;
 }
 
 function itemsOf(task: PanelTaskRow, acts: RowMenuProps['acts'], point: PanelPoint): readonly RowMenuItem[] {
