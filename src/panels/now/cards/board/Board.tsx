@@ -258,7 +258,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
                 lane={lane}
                 name={LANE_NAMES[lane.lane]()}
                 isNamed={lane.isBand || !isList}
-                fresh={lane.lane === 'backlog' ? newInBacklog(tiles) : 0}
+                fresh={newInBacklog(new Map([[lane.lane, lane.tiles]]))}
                 stop={stop}
                 selected={menu?.taskId ?? selectedTaskId}
                 lit={window.litTaskId}

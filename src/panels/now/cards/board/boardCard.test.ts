@@ -115,5 +115,32 @@ test('the board is walked and its tasks are moved by keys alone, while others mo
   await says('The disk is full.');
   await holds('B-0');
   assert.equal(ran.length, 2);
+
+  // Dragged over a lane a task tells what would happen, and asks once it is let go.
+  await inBoard(`document.querySelector('[data-board-view-tab=board]').click()`);
+  await untilIn(`document.querySelector('[data-board=board]')`);
+  const middleOf = async (selector: string) => {
+    const box = (element: string) => `(({ x, y, width, height }) => [x, y, width, height])
+      (document.querySelector('${element}').getBoundingClientRect())`;
+    const [left = 0, top = 0] = (await person.read(box('[data-response-card=panel] iframe'))) as number[];
+    const [x = 0, y = 0, width = 0, height = 0] = (await inBoard(box(selector))) as number[];
+    return { x: left + x + width / 2, y: top + y + height / 2 };
+  };
+  const letGo = await person.holdAt(await middleOf('[data-board-tile="W-0"] [data-board-open]'));
+  await person.dragTo(await middleOf('[data-board-lane=queued]'));
+  await person.dragTo(await middleOf('[data-board-tile="B-0"]'));
+  await says('Put W-0 back into the backlog?');
+  await letGo();
+  await untilIn(`document.querySelector('[data-board-tile="W-0"] [data-board-confirm=unqueue-task]')`);
+
+  // Escape takes the question back, then leaves the page for its card, and closes that.
+  await untilIn(`document.activeElement.matches('[data-board-act]')`);
+  await walk('Escape');
+  await untilIn(`!document.querySelector('[data-board-confirm]')`);
+  assert.equal(ran.length, 2);
+  while (await person.read(`document.querySelector('[data-response-card=panel]') !== null`)) {
+    await walk('Escape');
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
   await window.close();
 });

@@ -76,9 +76,10 @@ export function useTileDrag(options: DragOptions): TileDrag {
       setDrag(null);
     };
 
-    tile.addEventListener(
+    // A quick hand leaves the tile with its first move.
+    addEventListener(
       'pointermove',
-      (event: globalThis.PointerEvent) => {
+      (event) => {
         at = { x: event.clientX, y: event.clientY };
         if (isOn.current || Math.hypot(at.x - clientX, at.y - clientY) < DRAG_FROM_PX) return;
         isOn.current = true;
@@ -89,7 +90,7 @@ export function useTileDrag(options: DragOptions): TileDrag {
       },
       { signal },
     );
-    tile.addEventListener(
+    addEventListener(
       'pointerup',
       () => {
         // The press ends a drag, and opens nothing.
@@ -99,7 +100,7 @@ export function useTileDrag(options: DragOptions): TileDrag {
       },
       { signal },
     );
-    tile.addEventListener('pointercancel', () => stop(undefined), { signal });
+    addEventListener('pointercancel', () => stop(undefined), { signal });
     addEventListener(
       'keydown',
       (event) => {
