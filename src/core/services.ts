@@ -16,6 +16,8 @@ import { createConversation } from './conversation/createConversation.ts';
 import { createCrew } from './crew/createCrew.ts';
 import { startCrew } from './crew/startCrew.ts';
 import { createDecisions } from './decisions/createDecisions.ts';
+import { createTagging } from './decisions/tagging/createTagging.ts';
+import { startTagging } from './decisions/tagging/startTagging.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
@@ -90,6 +92,7 @@ export function createServices(ground: CoreGround) {
     .with(createRouting, startRouting)
     .with(createDecisions)
     .with(createTasks, startTasks)
+    .with(createTagging, startTagging)
     .with(createCards)
     .with(createProjects, startProjects)
     .with(createPersonal, startPersonal)

@@ -1,3 +1,4 @@
+import type { TagChecks } from '../decisions/tagging/tagChecks.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ProjectChanges } from './projectChanges.ts';
@@ -8,9 +9,10 @@ export interface ProjectServices {
   readonly repoRegistry: RepoRegistry;
   readonly projectChanges: ProjectChanges;
   readonly tasks: Pick<TaskService, 'changeProjectTags' | 'projects'>;
+  readonly tagChecks: TagChecks;
 }
 
-export function projectHandlers({ repoRegistry, projectChanges, tasks }: ProjectServices) {
+export function projectHandlers({ repoRegistry, projectChanges, tasks, tagChecks }: ProjectServices) {
   return handlers({
     'amx:repos:list': () => [...repoRegistry.list()],
     'amx:repos:setup': (spec) => repoRegistry.setup(spec),
@@ -21,6 +23,8 @@ export function projectHandlers({ repoRegistry, projectChanges, tasks }: Project
     'amx:projects:list': () => projectViews(repoRegistry, tasks),
     'amx:projects:rename': (id, name) => repoRegistry.renameProject(id, name),
     'amx:projects:tags': (change) => tasks.changeProjectTags(change),
+    'amx:projects:tag-check:get': (projectId) => tagChecks.view(projectId),
+    'amx:projects:tag-check': (change) => tagChecks.change(change),
     'amx:settings:projects-folder:get': () => repoRegistry.projectsFolder(),
     'amx:settings:projects-folder:set': async (path) => {
       await repoRegistry.setProjectsFolder(path);

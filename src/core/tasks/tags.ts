@@ -90,6 +90,11 @@ export class TaskTags {
     });
   }
 
+  /** The tasks filed after a moment that still wait for a decision model's judgment, the oldest first. */
+  unjudgedSince(at: number): readonly string[] {
+    return this.#writer.tasks.tags.unjudgedSince(at);
+  }
+
   /** Applies a decision model's judgments; answers how many were kept as well. */
   judge(taskId: string, judgments: readonly TagJudgment[]): ChangedTags & { readonly kept: number } {
     const writer = this.#writer;

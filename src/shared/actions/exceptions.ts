@@ -37,6 +37,7 @@ export const ACTION_EXCEPTIONS = {
   'amx:accounts:custom:check': ['step-of-another', 'A connection is checked before it is saved.'],
   'amx:accounts:custom:save': ['credential', 'A connection holds a key.'],
   'amx:accounts:custom:recheck': ['credential', "It sends the person's key."],
+  'amx:projects:tag-check': ['own-screen', 'The captain sees there how many questions it takes.'],
   'amx:plugins:ask': ['conversation', 'The captain asks the steerwright itself.'],
   'amx:plugins:settings:change': ['step-of-another', 'It carries out the line that the panel names.'],
   'amx:plugins:db': ['machinery', 'A panel keeps what it needs for itself.'],

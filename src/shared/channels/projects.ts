@@ -14,6 +14,7 @@ import {
   repoSetupSpecSchema,
   repoViewSchema,
 } from '../records/repo.ts';
+import { tagCheckChangeSchema, tagCheckViewSchema } from '../records/tagCheck.ts';
 import { idSchema, noArguments, okSchema } from './common.ts';
 import { type PushDeclarations, type RequestDeclarations, viewsChange, viewsRead } from './declaration.ts';
 
@@ -75,6 +76,16 @@ export const projectRequests = {
     response: projectTagChangeResultSchema,
     ...viewsChange,
   },
+  'amx:projects:tag-check:get': {
+    request: z.tuple([idSchema]),
+    response: tagCheckViewSchema,
+    ...viewsRead,
+  },
+  'amx:projects:tag-check': {
+    request: z.tuple([tagCheckChangeSchema]),
+    response: tagCheckViewSchema,
+    ...viewsChange,
+  },
   'amx:settings:projects-folder:get': {
     request: noArguments,
     response: projectsFolderSchema,
@@ -92,5 +103,7 @@ export const projectPushes = {
   /** The sign-ins to code hosts, after a change of any of them. */
   /** How one project's batches stand now. */
   'amx:repos:batches': { payload: batchesViewSchema, surface: 'core' },
+  /** How the check of a project's existing tasks goes on. */
+  'amx:projects:tag-check': { payload: tagCheckViewSchema, surface: 'core' },
   'amx:forges:changed': { payload: forgesViewSchema, surface: 'core' },
 } as const satisfies PushDeclarations;

@@ -46,6 +46,21 @@ export class TaskTagStore {
     );
   }
 
+  /**
+   * The tasks filed after a moment, the oldest first, that no decision model judged and whose project has a tag that
+   * nobody set on them.
+   */
+  unjudgedSince(at: number): readonly string[] {
+    const sql = `SELECT id FROM tasks task WHERE created_at > ? AND kind = 'work'
+      AND NOT EXISTS (SELECT 1 FROM task_tags WHERE task_id = task.id AND set_by = 'decision')
+      AND EXISTS (SELECT 1 FROM project_tags tag WHERE tag.project_id = task.project_id
+        AND NOT EXISTS (SELECT 1 FROM task_tags WHERE task_id = task.id AND tag_id = tag.id))
+      ORDER BY created_at, seq`;
+    return prepared(this.#db, sql)
+      .all(at)
+      .map((row) => textColumn(row, 'id'));
+  }
+
   set({ taskId, tagId, on, by, revision, at }: TaskTagRow): void {
     const sql = `INSERT OR REPLACE INTO task_tags (task_id, tag_id, state, set_by, revision, at)
       VALUES (?, ?, ?, ?, ?, ?)`;

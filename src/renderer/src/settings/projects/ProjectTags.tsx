@@ -18,6 +18,7 @@ import { Button, PlusGlyph, TextField } from '../../design/index.ts';
 import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { TagCheck } from './TagCheck.tsx';
 
 export interface ProjectTagsProps {
   readonly project: ProjectView;
@@ -29,12 +30,16 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
   const { tags } = project;
   const [open, setOpen] = useState<ProjectTagView | 'new' | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const [offered, setOffered] = useState<string | null>(null);
   const change = async (wanted: ProjectTagChange) => {
     setError(null);
     try {
-      await ambrovex.projects.tags(wanted);
+      const { done } = await ambrovex.projects.tags(wanted);
       await onChanged();
       setOpen(null);
+      // Only a tag that now means something else is worth another look at old tasks.
+      if (done.op === 'add' || done.described) setOffered(done.name);
+      else if (done.op === 'remove' && done.name === offered) setOffered(null);
     } catch (problem) {
       setError(failureWords(problem));
     }
@@ -96,6 +101,14 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
           {settingsProjectsTagAdd()}
         </Button>
       </SettingRow>
+      {tags.length > 0 && (
+        <TagCheck
+          key={project.id}
+          projectId={project.id}
+          isOffered={offered !== null}
+          onClose={() => setOffered(null)}
+        />
+      )}
     </SettingGroup>
   );
 }

@@ -1,0 +1,101 @@
+import { feedTagCheckFinished } from '../../../shared/i18n/messages.ts';
+import type { TagCheckChange, TagCheckReach, TagCheckView } from '../../../shared/records/tagCheck.ts';
+import { isClosedTask } from '../../../shared/records/task.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import type { DecisionModels } from '../decisionModels.ts';
+import { askForTags, type TagQuestionHost } from './tagQuestion.ts';
+
+export interface TagChecksOptions extends TagQuestionHost {
+  readonly decisions: Pick<DecisionModels, 'decide' | 'allowsUse' | 'outsideName'>;
+  readonly tasks: TagQuestionHost['tasks'] & Pick<TaskService, 'list' | 'listLive' | 'tags'>;
+  readonly changed: (view: TagCheckView) => void;
+  readonly tell: (line: string) => void;
+}
+
+interface RunningCheck {
+  readonly reach: TagCheckReach;
+  readonly of: number;
+  done: number;
+  readonly stop: AbortController;
+  readonly ended: Promise<void>;
+}
+
+/** Judges a project's existing tasks by its tags, when the captain asks for it. */
+export class TagChecks {
+  readonly #options: TagChecksOptions;
+  readonly #running = new Map<string, RunningCheck>();
+  readonly #checked = new Map<string, number>();
+
+  constructor(options: TagChecksOptions) {
+    this.#options = options;
+  }
+
+  view(projectId: string): TagCheckView {
+    const { decisions, tasks } = this.#options;
+    const hasTags = tasks.projects.tags(projectId).length > 0;
+    const answerer = decisions.outsideName('tags');
+    const running = this.#running.get(projectId);
+    const checked = this.#checked.get(projectId);
+    const requests = (reach: TagCheckReach) => (hasTags ? this.#reached(projectId, reach).length : 0);
+    return {
+      projectId,
+      isOn: decisions.allowsUse('tags'),
+      ...(answerer !== undefined && { answerer }),
+      requests: { open: requests('open'), every: requests('every') },
+      ...(running && { running: { reach: running.reach, done: running.done, of: running.of } }),
+      ...(checked !== undefined && { checked }),
+    };
+  }
+
+  change(change: TagCheckChange): TagCheckView {
+    const { projectId } = change;
+    if (change.op === 'stop') this.#running.get(projectId)?.stop.abort();
+    else if (!this.#running.has(projectId)) this.#start(projectId, change.reach);
+    return this.view(projectId);
+  }
+
+  async stop(): Promise<void> {
+    const running = [...this.#running.values()];
+    for (const { stop } of running) stop.abort();
+    await Promise.all(running.map(({ ended }) => ended));
+  }
+
+  #start(projectId: string, reach: TagCheckReach): void {
+    const taskIds = this.#reached(projectId, reach);
+    const stop = new AbortController();
+    const ended = Promise.withResolvers<void>();
+    const check = { reach, of: taskIds.length, done: 0, stop, ended: ended.promise };
+    this.#running.set(projectId, check);
+    void this.#run(projectId, taskIds, check).finally(ended.resolve);
+  }
+
+  async #run(projectId: string, taskIds: readonly string[], check: RunningCheck): Promise<void> {
+    const { decisions, tasks, changed, tell } = this.#options;
+    const { signal } = check.stop;
+    let checked = 0;
+    for (const taskId of taskIds) {
+      if (signal.aborted || !decisions.allowsUse('tags')) break;
+      const task = tasks.get(taskId);
+      const judgments = task?.projectId === projectId && (await askForTags(task, this.#options, signal));
+      if (signal.aborted) break;
+      const isSame = task && tasks.get(taskId)?.title === task.title;
+      if (judgments && isSame && tasks.tags.judge(taskId, judgments).kept > 0) checked += 1;
+      check.done += 1;
+      changed(this.view(projectId));
+    }
+    this.#running.delete(projectId);
+    this.#checked.set(projectId, checked);
+    const project = tasks.projects.get(projectId)?.name ?? '';
+    tell(feedTagCheckFinished({ project, count: checked }));
+    changed(this.view(projectId));
+  }
+
+  #reached(projectId: string, reach: TagCheckReach): readonly string[] {
+    const { tasks } = this.#options;
+    const all = reach === 'open' ? tasks.listLive() : tasks.list();
+    return all.flatMap((task) => {
+      const isReached = task.projectId === projectId && task.kind === 'work';
+      return isReached && (reach === 'every' || !isClosedTask(task)) ? task.id : [];
+    });
+  }
+}
