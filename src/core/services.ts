@@ -5,6 +5,8 @@ import { startConnectionFile } from './accounts/customApi/startConnectionFile.ts
 import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
+import { createAutomations } from './automations/createAutomations.ts';
+import { startAutomations } from './automations/startAutomations.ts';
 import { createBatches } from './batches/createBatches.ts';
 import { startBatches } from './batches/startBatches.ts';
 import { createBoard } from './board/createBoard.ts';
@@ -103,6 +105,7 @@ export function createServices(ground: CoreGround) {
     .with(createSettling, startSettling)
     .with(createBatches, startBatches)
     .with(createOutside, startOutside)
+    .with(createAutomations, startAutomations)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

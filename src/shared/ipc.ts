@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import { activityRequests } from './channels/activity.ts';
+import { automationPushes, automationRequests } from './channels/automations.ts';
 import { cardPushes, cardRequests } from './channels/cards.ts';
 import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
@@ -22,6 +23,7 @@ export { PROTOCOL_VERSION, VIEW_FLOOR } from './contract/version.ts';
 /** Every request channel, in declaration order. Each theme module adds one line here. */
 export const invokeContract = {
   ...activityRequests,
+  ...automationRequests,
   ...cardRequests,
   ...decisionRequests,
   ...deviceRequests,
@@ -40,6 +42,7 @@ export const invokeContract = {
 
 /** Every push channel. Each theme module adds one line here. */
 export const pushContract = {
+  ...automationPushes,
   ...cardPushes,
   ...taskPushes,
   ...decisionPushes,

@@ -9,6 +9,7 @@ import type {
 import { accounts } from './pageApi/accounts.ts';
 import { app } from './pageApi/app.ts';
 import { auth } from './pageApi/auth.ts';
+import { automation } from './pageApi/automation.ts';
 import { cards } from './pageApi/cards.ts';
 import { conversation } from './pageApi/conversation.ts';
 import { decisions } from './pageApi/decisions.ts';
@@ -43,6 +44,7 @@ export const PAGE_API = {
   accounts,
   app,
   auth,
+  automation,
   cards,
   conversation,
   decisions,

@@ -1,40 +1,47 @@
-// Waits for automations.
+import type { AutomationEventFilter } from '../../shared/records/automation.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 
 /** Something that happened outside. Its words are strangers' words. */
 export interface OutsideEvent {
   readonly id: string;
   readonly title: string;
-  readonly at: number;
-  /** What the captain's prompt can name of it. */
-  readonly details?: Readonly<Record<string, string>>;
 }
 
 /** A kind of event that a source tells. */
 export interface OutsideEventKind {
-  /** Such as "run_failed". */
+  /** Such as "workflow_run_failed". */
   readonly event: string;
   /** What people call one of them. */
   readonly label: string;
   /** How often it is looked at. */
   readonly everyMinutes: number;
+  /** What can narrow it, the required ones first. */
+  readonly filters: readonly { readonly id: string; readonly label: string; readonly required: boolean }[];
 }
 
 /** What came since a place. `lost` says that the source no longer knows it, and tells from now on. */
 export interface OutsideEvents {
+  /** The oldest first. */
   readonly events: readonly OutsideEvent[];
   readonly place: string;
   readonly lost?: true;
 }
 
-/** Tells what happens in one outside service, for rules, for holds and for what the captain put off. */
+/** Tells what happens in one outside service, for rules and for holds. */
 export interface EventSource {
   /** Such as "github". */
   readonly integration: string;
   readonly name: string;
   readonly kinds: readonly OutsideEventKind[];
+  /** Whether the captain is signed in there. */
+  isConnected(): boolean;
+  /** Why these filters can't narrow an event; nothing when they can. */
+  refuses(filter: AutomationEventFilter): string | undefined;
   /** Reads on from a place; without one it answers where to begin, and no events. Throws why it can't look. */
   look(
     event: string,
-    from: { readonly place?: string; readonly filter?: Readonly<Record<string, unknown>> },
+    from: { readonly place?: string | undefined; readonly filter: AutomationEventFilter },
   ): Promise<OutsideEvents>;
+  /** What narrows an event to a task's project, or to its branch; throws why nothing does. */
+  filterOf(task: TaskRecord, itsOwn: boolean): AutomationEventFilter;
 }

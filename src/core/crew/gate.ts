@@ -47,15 +47,17 @@ export class CrewGates {
     };
   }
 
-  #sweepTask(task: TaskRecord, now: number): void {
+  /** Ends a task's hold until a time; its crewmate is to go on now, so the nudge is due. */
+  endHold({ id, activity }: Pick<TaskRecord, 'id' | 'activity'>, why: string, now: number): void {
     const { placement, turns } = this.#host.tasks;
-    const { id, hold, gate, activity } = task;
-    if (hold?.kind === 'at-time' && (hold.until ?? 0) <= now) {
-      placement.setHold(id, null, 'its time has come');
-      // Its crewmate is to go on now: the nudge is due.
-      if (activity === 'idle') turns.restartIdle(id, now - STALL_WAKE_MS);
-    }
-    if (gate?.kind === 'captain') placement.settleGate(id);
+    placement.setHold(id, null, why);
+    if (activity === 'idle') turns.restartIdle(id, now - STALL_WAKE_MS);
+  }
+
+  #sweepTask(task: TaskRecord, now: number): void {
+    const { hold, gate } = task;
+    if (hold?.kind === 'at-time' && (hold.until ?? 0) <= now) this.endHold(task, 'its time has come', now);
+    if (gate?.kind === 'captain') this.#host.tasks.placement.settleGate(task.id);
     steerByDependencies(this.#host, task);
   }
 

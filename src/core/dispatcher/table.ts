@@ -2,6 +2,7 @@ import type { InvokeChannel } from '../../shared/ipc.ts';
 import { customApiHandlers } from '../accounts/customApi/handlers.ts';
 import { accountHandlers, signInHandlers } from '../accounts/handlers.ts';
 import { activityHandlers } from '../activity/activityFeed.ts';
+import { automationHandlers } from '../automations/handlers.ts';
 import { batchHandlers } from '../batches/handlers.ts';
 import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
@@ -41,6 +42,7 @@ export function coreHandlers(
   return joinHandlers(
     [
       activityHandlers(services.activity),
+      automationHandlers(services),
       usageHandlers(services.recordReader),
       sqlHandlers(services.sql),
       appHandlers(host),

@@ -85,6 +85,7 @@ export interface SteerwrightOptions {
   readonly heldStarts: CaptainStarts;
   /** Keeps what a turn decided, within the write of its end. */
   readonly recordTurn: TurnEndHost['recordTurn'];
+  readonly wakesRead?: TurnEndHost['wakesRead'];
   readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota' | 'surfaces'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
@@ -648,9 +649,12 @@ export class SteerwrightAgent {
         }
       }),
     );
-    // The captain may have taken a message back meanwhile.
-    const waiting = new Set(this.#lane.due().map(({ id }) => id));
-    return read.flat().filter(({ row }) => waiting.has(row.id));
+    // The captain may have taken a message back meanwhile, and more may have come to what a row tells.
+    const waiting = new Map(this.#lane.due().map((row) => [row.id, row]));
+    return read.flat().flatMap(({ row, images }) => {
+      const now = waiting.get(row.id);
+      return now ? [{ row: now, images }] : [];
+    });
   }
 
   #sentWith(row: InboxRow): AskRecord['attachments'] {
@@ -747,10 +751,10 @@ export class SteerwrightAgent {
   }
 
   #turnEnd(): TurnEndHost {
-    const { tasks, inbox, cards, heldStarts, recordTurn, emit, now } = this.#options;
+    const { tasks, inbox, cards, heldStarts, recordTurn, emit, now, wakesRead = () => {} } = this.#options;
     const [lane, asks, failures] = [this.#lane, this.#asks, this.#failures];
     const [answers, takeBack] = [this.#answers, this.#takeBack];
-    const owners = { tasks, inbox, cards, heldStarts, recordTurn, emit, now };
+    const owners = { tasks, inbox, cards, heldStarts, recordTurn, wakesRead, emit, now };
     return { ...owners, lane, asks, failures, answers, takeBack };
   }
 }

@@ -7,6 +7,7 @@ import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import type { SavedResets } from '../accounts/savedResets/savedResets.ts';
 import type { Attachments } from '../attachments/attachments.ts';
+import type { Scheduler } from '../automations/scheduler.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -49,6 +50,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
   readonly decisions: Pick<DecisionStore, 'recordAccount' | 'recordTurn'> & ToolOwners['decisions'];
+  readonly scheduler: ToolOwners['scheduler'] & Pick<Scheduler, 'turnEnded'>;
   readonly repos: Pick<RepoStore, 'list'>;
   readonly panelMounts: SurfaceSources['panelMounts'];
   readonly broadcastEvent: (event: ZwEvent) => void;
@@ -79,6 +81,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     recordUsage: (used) => usage.record(used),
     heldStarts: supervisor.members.heldStarts,
     recordTurn: (decision) => decisions.recordTurn(decision),
+    wakesRead: (rowIds, cardIds) => ground.scheduler.turnEnded(rowIds, cardIds),
     tools: buildSteerwrightTools({ ...ground, appRequests }),
     seat: {
       factories: sessions,

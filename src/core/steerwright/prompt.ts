@@ -63,6 +63,10 @@ const WAYS: readonly TextWithTools[] = [
     text: 'settle: end work whose outcome is decided, with settle_task.',
   },
   {
+    tools: ['schedule_prompt'],
+    text: 'schedule: have something happen later, again and again, or whenever something happens outside, with schedule_prompt. Never promise to remember it yourself.',
+  },
+  {
     anyOf: ['update_task', 'app_change'],
     text: 'operate: change what the user asks of tasks or of the app itself, with the tool that does just that.',
   },

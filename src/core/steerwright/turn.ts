@@ -50,6 +50,7 @@ interface Steer {
 
 /** A card that the turn showed. */
 interface ShownCard {
+  readonly id: string;
   readonly title: string;
   readonly during: number;
 }
@@ -156,6 +157,11 @@ export class SteerwrightTurn {
     return this.#cards.at(-1)?.title;
   }
 
+  /** The ids of all that it showed. */
+  get cardIds(): readonly string[] {
+    return [...new Set(this.#cards.map(({ id }) => id))];
+  }
+
   /** What the captain said and chose of what the turn read, but for what they took back. */
   get asked(): readonly string[] {
     const standing = this.rows.filter((row) => !this.takenBack.has(askIdOf(row) ?? ''));
@@ -231,8 +237,8 @@ export class SteerwrightTurn {
     this.#done.push({ line, during: this.#answers.length });
   }
 
-  showsCard(title: string): void {
-    this.#cards.push({ title, during: this.#answers.length });
+  showsCard({ id, title }: Pick<ShownCard, 'id' | 'title'>): void {
+    this.#cards.push({ id, title, during: this.#answers.length });
   }
 
   hear(event: SessionEvent): void {

@@ -36,6 +36,8 @@ export interface TurnEndHost {
   readonly takeBack: TakeBack;
   readonly heldStarts: CaptainStarts;
   readonly recordTurn: (decision: TurnDecision) => void;
+  /** Told within the write which wakes a turn has read, and which cards it showed. */
+  readonly wakesRead: (rowIds: readonly number[], cardIds: readonly string[]) => void;
   readonly now: () => number;
   readonly emit: (event: ZwEvent) => void;
 }
@@ -69,6 +71,7 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     const starts = host.heldStarts.turnEnded(turn.wakeIds, failure ? 'failed' : 'clean');
     if (failure) giveBack(turn, failure, { failuresInARow, finished: starts.finished }, host);
     else {
+      host.wakesRead(turn.wakeIds, turn.cardIds);
       inbox.ack(turn.wakeIds);
       inbox.endOutage(STEERWRIGHT_RECIPIENT);
     }

@@ -16,6 +16,7 @@ import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
 import { RETIRED_WORDS } from './retired.ts';
+import { SCHEDULED_WORDS } from './scheduled.ts';
 import { SEAT_WORDS } from './seat.ts';
 import { SETTLING_WORDS } from './settling.ts';
 import { START_WORDS } from './starts.ts';
@@ -39,6 +40,7 @@ const families = {
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,
+  ...SCHEDULED_WORDS,
   ...SEAT_WORDS,
   ...SETTLING_WORDS,
   ...START_WORDS,

@@ -3,6 +3,7 @@ import { accountActions } from './accounts.ts';
 import type { ActionLine } from './actionLine.ts';
 import { ambientMusicActions } from './ambientMusic.ts';
 import { appearanceActions } from './appearance.ts';
+import { automationActions } from './automations.ts';
 import { decisionActions } from './decisions.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
@@ -19,6 +20,7 @@ const lines = {
   ...appearanceActions,
   ...ambientMusicActions,
   ...projectActions,
+  ...automationActions,
   ...panelRemoveActions,
   ...forgeActions,
   ...generalActions,

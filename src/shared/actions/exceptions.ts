@@ -11,6 +11,7 @@ type Uncovered = Exclude<ChangingChannel, CoveredChannel>;
 export const ACTION_EXCEPTIONS = {
   'amx:converse': ['conversation', 'The captain talks with the steerwright here.'],
   'amx:conversation:take-back': ['conversation', 'Only who said something can take it back.'],
+  'amx:automation:notes:set': ['own-screen', 'The captain reads the notes beside the runs that wrote them.'],
   'amx:task:run': ['work', 'The steerwright starts, holds and drops tasks with its task tools.'],
   'amx:task:pin': ['work', 'The steerwright pins tasks with its task tools.'],
   'amx:task:steer': ['conversation', 'The captain talks with a crewmate here.'],

@@ -6,6 +6,8 @@ import type { SQL_VIEWS } from '../sql.ts';
 export const PANEL_READ_WORDS: Readonly<
   Record<Exclude<ReadName, 'sql'> | (typeof SQL_VIEWS)[number], PlainMessageName>
 > = {
+  'automation.preview': 'panelReadAutomations',
+  'automation.rules': 'panelReadAutomations',
   'crew.counts': 'panelReadCrew',
   'feed.recent': 'panelReadActivity',
   'projects.list': 'panelReadProjects',

@@ -2,14 +2,18 @@ import type { z } from 'zod';
 import { fieldNames } from '../common/fieldNames.ts';
 import type { InvokeResponse } from '../ipc.ts';
 import { activityReads } from './activity.ts';
+import { automationReads } from './automation.ts';
 import { homeReads } from './home.ts';
 import type { NamedRead } from './namedRead.ts';
 import { workReads } from './work.ts';
 
 /** Every named read, by theme. A new theme adds one line here. */
-const reads = { ...workReads, ...activityReads, ...homeReads } as const satisfies Readonly<
-  Record<string, NamedRead>
->;
+const reads = {
+  ...workReads,
+  ...activityReads,
+  ...automationReads,
+  ...homeReads,
+} as const satisfies Readonly<Record<string, NamedRead>>;
 
 export type ReadName = keyof typeof reads;
 /** A read's arguments as its reader gives them. */

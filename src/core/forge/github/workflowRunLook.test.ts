@@ -30,7 +30,7 @@ test('a look tells each run that failed since the last one, once, also when it e
   const look = async () => {
     const seen = await lookAtRuns('workflow_run_failed', filter, read, mark);
     mark = JSON.parse(JSON.stringify(seen.mark));
-    return seen.told;
+    return seen.told.map(({ words }) => words);
   };
 
   run(1, { conclusion: 'failure' });
@@ -60,12 +60,18 @@ test('a look tells each run that failed since the last one, once, also when it e
     return page;
   };
   const { told } = await lookAtRuns('workflow_run_failed', filter, moving, mark);
-  assert.deepEqual([told.length, told[0]?.slice(0, 6)], [1, 'Run 46']);
+  assert.deepEqual(
+    told.map(({ id }) => id),
+    ['46'],
+  );
   web.runs.splice(0, 26);
 
   run(40, { conclusion: 'success' });
   const finished = await lookAtRuns('workflow_run_finished', filter, read, mark);
-  assert.match(finished.told.join(), /^Run 40 .* ended success, attempt 1, at version \w+\.$/);
+  assert.match(
+    finished.told.map(({ words }) => words).join(),
+    /^Run 40 .* ended success, attempt 1, at version \w+\.$/,
+  );
   const gone = lookAtRuns('workflow_run_failed', { repository: 'acme/gone' }, read, mark);
   await assert.rejects(gone, /^Error: GitHub answered 404 for \/repos\/acme\/gone\/actions\/runs/);
   const cut = lookAtRuns('workflow_run_failed', filter, async () => 'Cannot call GitHub.', mark);

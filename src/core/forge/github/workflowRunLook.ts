@@ -1,5 +1,3 @@
-// Waits for the automations that outside events start.
-
 import { z } from 'zod';
 
 /** Reads one path of GitHub's API, following a project that moved, and answers JSON with status, body and next page. */
@@ -22,9 +20,15 @@ export const lookMarkSchema = z.object({
 });
 export type LookMark = z.infer<typeof lookMarkSchema>;
 
+/** A run that ended, in words that quote strangers. */
+export interface ToldRun {
+  readonly id: string;
+  readonly words: string;
+}
+
 export interface RunLook {
   /** What is new, the oldest first. */
-  readonly told: readonly string[];
+  readonly told: readonly ToldRun[];
   /** To be saved together with what was told. */
   readonly mark: LookMark;
 }
@@ -75,11 +79,11 @@ export async function lookAtRuns(
   const runs = await runsSince(read, filter.repository, mark?.before ?? Number.POSITIVE_INFINITY);
   const newest = Math.max(mark?.before ?? 0, ...runs.map(({ id }) => id));
   if (mark === undefined) return { told: [], mark: { before: newest, ended: [] } };
-  const told: string[] = [];
+  const told: ToldRun[] = [];
   for (const run of runs.toReversed()) {
     if (!hasEnded(run) || mark.ended.includes(run.id) || !fits(run, filter)) continue;
     const words = await wordsOf(run, event, read);
-    if (words !== undefined) told.push(words);
+    if (words !== undefined) told.push({ id: String(run.id), words });
   }
   return { told, mark: nextMark(runs, newest, mark, filter) };
 }

@@ -37,7 +37,7 @@ function steerwright(t: TestContext) {
       } as const;
       stack.cards.put({ ...card, id, title, actions: [] });
       took({ kind: 'card', ref: id });
-      turn.showsCard(title);
+      turn.showsCard({ id: title, title });
     }),
     tool('emote', (_, { took }) => took({ kind: 'reaction' })),
     tool('refused_card', (_, { cardRefused }) => cardRefused('card-refused')),

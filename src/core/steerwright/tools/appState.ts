@@ -19,7 +19,10 @@ export interface AppStateOwners {
 }
 
 /** What can be looked up beside the lines of the catalog. */
-const READS: Readonly<Record<string, CoreInvokeChannel>> = { 'keyboard.keys': 'amx:settings:keys:get' };
+const READS: Readonly<Record<string, CoreInvokeChannel>> = {
+  'keyboard.keys': 'amx:settings:keys:get',
+  'automation.preview': 'amx:automation:preview',
+};
 const VERSIONS_READ = 'computers.versions';
 
 /** Reads what the captain sees in Settings. */

@@ -2,6 +2,7 @@ import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
+import { type ScheduleToolOwners, scheduleTools } from './schedules.ts';
 import { type SettlingToolOwners, settlingTools } from './settling.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 import { type SupervisionOwners, supervisionTools } from './supervision.ts';
@@ -12,6 +13,7 @@ export type ToolOwners = CrewToolOwners &
   SettlingToolOwners &
   TaskToolOwners &
   CardToolOwners &
+  ScheduleToolOwners &
   SupervisionOwners &
   AppToolOwners &
   PluginToolOwners;
@@ -23,6 +25,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...settlingTools(owners),
     ...taskTools(owners),
     ...cardTools(owners),
+    ...scheduleTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),
     ...supervisionTools(owners),

@@ -51,7 +51,7 @@ export function cardTools(owners: CardToolOwners): readonly SteerwrightTool[] {
         const { taskId } = card;
         if (taskId !== undefined) tie(taskId);
         const cardId = raise(card, taskId, owners);
-        turn.showsCard(card.title);
+        turn.showsCard({ id: cardId, title: card.title });
         took({ kind: 'card', ref: cardId, work: taskId === undefined ? [] : [taskId] });
         return cardId;
       },

@@ -102,6 +102,24 @@ export class InboxStore {
     return this.woken(taskId, PAUSED);
   }
 
+  /**
+   * Puts other words in the place of a row's, as when more came to what it tells. Answers false, and changes nothing, once a
+   * turn holds the row or has read it: then there is news for a row of its own.
+   */
+  rewrite(id: number, body: WakeBody): boolean {
+    const row = this.get(id);
+    if (row === undefined || row.deliveredAt !== undefined) return false;
+    const envelope = envelopeOf(body);
+    const sql = 'UPDATE inbox SET payload = :payload, content_hash = :hash WHERE id = :id';
+    const hash = contentHash(envelope, row.origin, row.ref);
+    return this.#write(sql, { id, payload: JSON.stringify(envelope), hash }) > 0;
+  }
+
+  /** Takes rows back that no turn holds. */
+  takeBack(ids: readonly number[]): void {
+    this.#write(`DELETE FROM inbox WHERE ${LISTED} AND delivered_at IS NULL`, { ids: JSON.stringify(ids) });
+  }
+
   /** The rows that a turn could take now. Only a task's lane has a budget of attempts. */
   pending(recipient: string, now = this.#now(), maxAttempts = Infinity): readonly InboxRow[] {
     return this.#rows(

@@ -11,6 +11,7 @@ import { evidence } from './evidence.ts';
 import { filings } from './filings.ts';
 import { firstRecord } from './firstRecord.ts';
 import { graphAndLanes } from './graphAndLanes.ts';
+import { heldByRules } from './heldByRules.ts';
 import { holds } from './holds.ts';
 import type { Migration } from './migration.ts';
 import { plugins } from './plugins.ts';
@@ -57,6 +58,7 @@ export const MIGRATIONS: readonly Migration[] = [
   ...absentChecks,
   ...disclosures,
   ...plugins,
+  ...heldByRules,
 ];
 
 /** The number of the newest step, which is what a file this build wrote holds last in its ledger. */

@@ -1,10 +1,11 @@
 import type { SQLInputValue } from 'node:sqlite';
-import { z } from 'zod';
 import {
   AUTOMATION_STATES,
+  type AutomationFailing,
   type AutomationSpec,
   type AutomationState,
   automationEventFilterSchema,
+  automationFailingSchema,
   automationSpecSchema,
 } from '../../../shared/records/automation.ts';
 import {
@@ -35,7 +36,9 @@ export interface ScheduleRule {
   readonly nextFire?: number | undefined;
   readonly lastFired?: number | undefined;
   /** Looking for its events fails since then, with the newest answer. */
-  readonly failing?: { readonly since: number; readonly reason: string } | undefined;
+  readonly failing?: AutomationFailing | undefined;
+  /** The task whose hold it ends: it wakes nobody, and goes with the hold. */
+  readonly heldTask?: string | undefined;
 }
 
 /** The spec's columns in the order in which a row is written. One that doesn't belong to the rule's kind is empty. */
@@ -71,10 +74,9 @@ export function ruleColumns(rule: ScheduleRule): Record<string, SQLInputValue> {
     project_id: rule.projectId ?? null,
     last_fired: rule.lastFired ?? null,
     failing_json: rule.failing === undefined ? null : JSON.stringify(rule.failing),
+    held_task: rule.heldTask ?? null,
   };
 }
-
-const failingSchema = z.object({ since: z.number(), reason: z.string() });
 
 /** Nothing for a row whose schedule this build can't read: it never fires, and stays as saved. */
 export function readRuleRow(row: Row): ScheduleRule | undefined {
@@ -92,7 +94,8 @@ export function readRuleRow(row: Row): ScheduleRule | undefined {
     createdAt: numberColumn(row, 'created_at'),
     nextFire: optionalNumber(row, 'next_fire'),
     lastFired: optionalNumber(row, 'last_fired'),
-    failing: jsonColumn(row, 'failing_json', failingSchema),
+    failing: jsonColumn(row, 'failing_json', automationFailingSchema),
+    heldTask: optionalText(row, 'held_task'),
   };
 }
 

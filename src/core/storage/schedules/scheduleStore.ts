@@ -4,6 +4,9 @@ import { prepared } from '../statements.ts';
 import { readRuleRow, ruleColumns, type ScheduleRule } from './ruleRow.ts';
 import { readRunRow, runColumns, type ScheduleRun } from './runRow.ts';
 
+/** What anybody reads of a history. */
+const LISTED_RUNS = 200;
+
 /** One version of the page that a run of a rule leaves for the next. */
 export interface RuleNotes {
   readonly version: number;
@@ -91,10 +94,10 @@ export class ScheduleStore {
     });
   }
 
-  /** The rule's runs, the newest first. */
-  runs(ruleId: string): readonly ScheduleRun[] {
-    return prepared(this.#db, 'SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC')
-      .all(ruleId)
+  /** The rule's latest runs, the newest first. */
+  runs(ruleId: string, limit = LISTED_RUNS): readonly ScheduleRun[] {
+    return prepared(this.#db, 'SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC LIMIT ?')
+      .all(ruleId, limit)
       .map(readRunRow);
   }
 

@@ -1,0 +1,58 @@
+import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
+import type { SessionClock } from '../clock/sessionClock.ts';
+import type { Decisions } from '../decisions/decision.ts';
+import type { CoreEventBus } from '../events.ts';
+import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { GithubGatewayService } from '../outside/githubGatewayService.ts';
+import { repoLocation } from '../projects/repoLocation.ts';
+import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
+import type { AppDatabase } from '../storage/appDatabase.ts';
+import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { ScheduleStore } from '../storage/schedules/scheduleStore.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { createEventScreen } from './eventScreen.ts';
+import { EventSources } from './eventSources.ts';
+import { githubEvents } from './githubEvents.ts';
+import { Scheduler } from './scheduler.ts';
+
+export interface AutomationsGround {
+  readonly db: AppDatabase;
+  readonly schedules: ScheduleStore;
+  readonly inbox: InboxStore;
+  readonly tasks: TaskService;
+  readonly ticker: SessionClock;
+  readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly forgeSignIns: Pick<ForgeSignIns, 'stateOf'>;
+  readonly codeHostGateway: Pick<GithubGatewayService, 'readForLook'>;
+  readonly settling: Pick<SettleServiceHost, 'repoOf'>;
+  /** Absent in a home that asks no decision models. */
+  readonly decisionModels?: Decisions;
+  readonly broadcastEvent: (event: ZwEvent) => void;
+}
+
+/** The captain's rules, which wake the steerwright by time or on what happens outside. */
+export function createAutomations(ground: AutomationsGround) {
+  const { db, schedules, inbox, tasks, ticker, events, forgeSignIns, codeHostGateway, settling } = ground;
+  const eventSources = new EventSources([
+    githubEvents({
+      isConnected: () => forgeSignIns.stateOf(GITHUB_COM) !== 'none',
+      read: (path) => codeHostGateway.readForLook(path),
+      locationOf(task) {
+        const repo = settling.repoOf(task);
+        return repo && repoLocation(repo);
+      },
+    }),
+  ]);
+  const scheduler = new Scheduler({
+    ...{ db, schedules, inbox, ticker, sources: eventSources },
+    screen: createEventScreen(ground.decisionModels),
+    broadcastEvent: ground.broadcastEvent,
+    changed: () => events.emit('amx:automation:changed', { ok: true }),
+    projectNamed(projectId) {
+      const project = tasks.projects.get(projectId);
+      return project && `${project.key} "${project.name}"`;
+    },
+  });
+  return { eventSources, scheduler };
+}

@@ -1,0 +1,57 @@
+import { excerpt } from '../../shared/common/cutText.ts';
+import type { AutomationSpec } from '../../shared/records/automation.ts';
+import type { ScheduleRule } from '../storage/schedules/ruleRow.ts';
+
+const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
+const LABEL_CHARS = 80;
+
+/** What Activity says of a change of the rules. Its lines are kept in English. */
+export const RULE_LINES = {
+  created: (rule: ScheduleRule, when: string) =>
+    rule.state === 'draft'
+      ? `Automation saved as a draft - ${when}: ${rule.prompt}`
+      : `Scheduled - ${when}: ${rule.prompt}`,
+  turnedOn: (rule: ScheduleRule, when: string) => `Automation turned on - ${when}: ${rule.prompt}`,
+  changed: (rule: ScheduleRule) => `Automation changed - ${ruleLabel(rule)}`,
+  paused: (rule: ScheduleRule) => `Automation paused - ${ruleLabel(rule)}`,
+  resumed: (rule: ScheduleRule) => `Automation resumed - ${ruleLabel(rule)}`,
+  allPaused: (count: number) => `Automation paused - ${count} ${count === 1 ? 'rule' : 'rules'}`,
+  cancelled: (rule: ScheduleRule) => `Schedule cancelled - ${rule.prompt}`,
+  finished: (rule: ScheduleRule) => `Automation finished and removed - ${ruleLabel(rule)}`,
+  lostPlace: (rule: ScheduleRule, integration: string) =>
+    `Automation lost its place in ${integration} and listens again from now; nothing was sent for the gap - ${ruleLabel(rule)}`,
+} as const;
+
+/** The captain's name for it, else what it sends. */
+export function ruleLabel({ name, prompt }: Pick<ScheduleRule, 'name' | 'prompt'>): string {
+  return name ?? excerpt(prompt.replace(/\s+/g, ' ').trim(), LABEL_CHARS);
+}
+
+/** When a rule fires, as its lines say it. */
+export function scheduleWords(spec: AutomationSpec, event: string | undefined): string {
+  switch (spec.kind) {
+    case 'every':
+      return `every ${spec.minutes} minutes`;
+    case 'daily':
+      return `every day at ${clock(spec)}`;
+    case 'weekly':
+      return `every ${spec.days.map((day) => DAYS[day]).join(', ')} at ${clock(spec)}`;
+    case 'once':
+      return `once at ${new Date(spec.at).toISOString()}`;
+    case 'event':
+      return event ?? `each "${spec.event}" from ${spec.integration}`;
+  }
+}
+
+function clock({
+  hour,
+  minute,
+  timeZone,
+}: {
+  readonly hour: number;
+  readonly minute: number;
+  readonly timeZone?: string | undefined;
+}): string {
+  const time = [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
+  return timeZone === undefined ? time : `${time} (${timeZone})`;
+}

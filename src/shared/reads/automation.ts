@@ -1,0 +1,21 @@
+import { z } from 'zod';
+import { automationSpecSchema } from '../records/automation.ts';
+import { type NamedRead, namedRead } from './namedRead.ts';
+
+const CHANGED = { pushes: ['amx:automation:changed'] } as const;
+
+export const automationReads = {
+  /** The captain's rules, and the events that rules can listen to. */
+  'automation.rules': namedRead({
+    channel: 'amx:automation:list',
+    args: z.strictObject({}),
+    toRequest: () => [],
+    invalidate: CHANGED,
+  }),
+  'automation.preview': namedRead({
+    channel: 'amx:automation:preview',
+    args: z.strictObject({ spec: automationSpecSchema }),
+    toRequest: ({ spec }) => [spec],
+    invalidate: CHANGED,
+  }),
+} as const satisfies Readonly<Record<string, NamedRead>>;
