@@ -50,6 +50,9 @@ export class StartingCrew {
   readonly died = Promise.withResolvers<void>();
   members;
   readonly #folder: string;
+  readonly #copies: Promise<unknown>[] = [];
+  /** One run of the app: nothing new begins in it once it has died. */
+  #life = { isOver: false };
 
   constructor(folder: string) {
     this.#folder = folder;
@@ -78,12 +81,17 @@ export class StartingCrew {
 
   async #standStill(place: StartingCrew['diesAt']): Promise<void> {
     if (this.diesAt !== place) return;
+    this.#life.isOver = true;
+    // What git was doing ends with the app.
+    await Promise.allSettled(this.#copies);
     this.died.resolve();
     await new Promise(() => {});
   }
 
   #start() {
     const { tasks, inbox, workspace } = this;
+    const life = { isOver: false };
+    this.#life = life;
     const preview = (shape: WorkShape): RoutePreview => ({
       result: SERVED,
       reasons: [],
@@ -106,7 +114,10 @@ export class StartingCrew {
         workspace: {
           ...workspace,
           createTaskWorktree: async (...request) => {
-            const copy = await workspace.createTaskWorktree(...request);
+            if (life.isOver) await new Promise(() => {});
+            const made = workspace.createTaskWorktree(...request);
+            this.#copies.push(made);
+            const copy = await made;
             await this.#standStill('copy');
             return copy;
           },

@@ -137,7 +137,7 @@ test("the app's own cards are answered by whoever takes their choices", async (t
   const { hostCards } = cards;
   const taken: string[] = [];
   const plugin = (name: string): HostCard => ({
-    id: `card-plugin-${name}`,
+    id: `card-shore-${name}`,
     title: said('cardSignInTo', { provider: name }),
     meta: 'the app',
     body: '',
@@ -145,13 +145,13 @@ test("the app's own cards are answered by whoever takes their choices", async (t
   });
   assert.throws(
     () => hostCards.raiseHostCard(plugin('tides')),
-    /Nobody serves the buttons of card-plugin-tides/,
+    /Nobody serves the buttons of card-shore-tides/,
   );
-  cardActions.serves('card-plugin-', ({ id }) => plugin(id.replace('card-plugin-', '')));
+  cardActions.serves('card-shore-', ({ id }) => plugin(id.replace('card-shore-', '')));
   hostCards.raiseHostCard(plugin('tides'));
   hostCards.addAuthDecisionCard('card-auth-a', 'Codex', '', { restoreAccountId: 'a' });
   hostCards.addSteerwrightPauseCard({ pause: 'no_headroom', body: '', providerName: 'Codex' });
-  await act('card-plugin-tides', 'allow', 'chrome');
+  await act('card-shore-tides', 'allow', 'chrome');
   assert.deepEqual(taken, ['tides']);
   assert.deepEqual(await act('card-auth-a', 'sign-in', 'chrome'), {
     effect: { kind: 'open', target: 'subscriptions', item: 'a' },

@@ -81,6 +81,7 @@ test('a rule is saved, read by a new store, and deleted with its runs and notes'
     lastFired: 7_001,
     failing: { since: 1, reason: 'signed out' },
     projectId: 'p1',
+    heldTask: undefined,
   };
   store.save(fired);
   store.moveCursor(HEARTBEAT_RULE_ID, 'page 2');
