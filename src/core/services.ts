@@ -47,6 +47,7 @@ import { startQuota } from './quota/startQuota.ts';
 import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
+import { createRunbooks } from './runbooks/createRunbooks.ts';
 import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSettling } from './settling/createSettling.ts';
 import { startSettling } from './settling/startSettling.ts';
@@ -81,6 +82,7 @@ export function createServices(ground: CoreGround) {
     .with(sharedFacts)
     .with(createClock)
     .with(createStores, startStores)
+    .with(createRunbooks)
     .with(createPreferences)
     .with(createWindows)
     .with(createAttachments)

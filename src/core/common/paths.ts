@@ -22,6 +22,8 @@ export interface AppPaths {
   /** Every project has its name here: as a real folder, or as a link to where it lies. */
   readonly fleetDir: string;
   readonly personalWorkspaceDir: string;
+  /** The person's own runbooks, which lie in that workspace. */
+  readonly runbooksDir: string;
   /** What others made and the captain added, each in a folder of its id. */
   readonly pluginsDir: string;
   /** What waits for their yes, the same way. */
@@ -30,6 +32,7 @@ export interface AppPaths {
 
 export function appPathsFor(userData: string): AppPaths {
   const fleetDir = join(userData, 'fleet');
+  const personalWorkspaceDir = join(fleetDir, PERSONAL_WORKSPACE_NAME);
   return {
     userData,
     accountsDir: join(userData, 'accounts'),
@@ -41,7 +44,8 @@ export function appPathsFor(userData: string): AppPaths {
     worktreePoolDir: join(userData, 'worktree-pool'),
     defaultWorkspaceDir: join(userData, 'default-workspace'),
     fleetDir,
-    personalWorkspaceDir: join(fleetDir, PERSONAL_WORKSPACE_NAME),
+    personalWorkspaceDir,
+    runbooksDir: join(personalWorkspaceDir, 'runbooks'),
     pluginsDir: join(userData, 'plugins'),
     pluginsStagingDir: join(userData, 'plugins-staging'),
   };

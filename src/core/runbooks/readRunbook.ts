@@ -1,5 +1,3 @@
-// Waits for the built-in runbooks.
-
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import {

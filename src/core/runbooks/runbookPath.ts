@@ -1,5 +1,3 @@
-// Waits for the built-in runbooks.
-
 import { lstatSync, readFileSync, realpathSync } from 'node:fs';
 import { extname, isAbsolute, join, relative, sep } from 'node:path';
 

@@ -1,5 +1,3 @@
-// Waits for the built-in runbooks.
-
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,5 +1,3 @@
-// Waits for the built-in runbooks.
-
 import { z } from 'zod';
 
 const names = z.array(z.string());
