@@ -27,6 +27,7 @@ import { createForges, type ForgesGround } from './forge/createForges.ts';
 import { startForges } from './forge/startForges.ts';
 import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
+import { createKnowledge } from './knowledge/createKnowledge.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
 import { createOutside } from './outside/createOutside.ts';
@@ -99,6 +100,7 @@ export function createServices(ground: CoreGround) {
     .with(createTagging, startTagging)
     .with(createCards)
     .with(createProjects, startProjects)
+    .with(createKnowledge)
     .with(createPersonal, startPersonal)
     .with(createPlugins, startPlugins)
     .with(createBoard, startBoard)

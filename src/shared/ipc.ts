@@ -6,6 +6,7 @@ import { decisionPushes, decisionRequests } from './channels/decisions.ts';
 import type { ChannelDeclaration, PushDeclaration } from './channels/declaration.ts';
 import { devicePushes, deviceRequests } from './channels/devices.ts';
 import { eventPushes } from './channels/events.ts';
+import { knowledgePushes, knowledgeRequests } from './channels/knowledge.ts';
 import { modelPushes, modelRequests } from './channels/models.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelPushes, panelRequests } from './channels/panels.ts';
@@ -26,6 +27,7 @@ export const invokeContract = {
   ...automationRequests,
   ...cardRequests,
   ...decisionRequests,
+  ...knowledgeRequests,
   ...deviceRequests,
   ...modelRequests,
   ...ownWindowRequests,
@@ -46,6 +48,7 @@ export const pushContract = {
   ...cardPushes,
   ...taskPushes,
   ...decisionPushes,
+  ...knowledgePushes,
   ...devicePushes,
   ...eventPushes,
   ...modelPushes,

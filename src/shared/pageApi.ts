@@ -18,6 +18,7 @@ import { feed } from './pageApi/feed.ts';
 import { files } from './pageApi/files.ts';
 import { forges } from './pageApi/forges.ts';
 import { keyboard } from './pageApi/keyboard.ts';
+import { knowledge } from './pageApi/knowledge.ts';
 import { models } from './pageApi/models.ts';
 import { overlay } from './pageApi/overlay.ts';
 import { ownWindow } from './pageApi/ownWindow.ts';
@@ -48,6 +49,7 @@ export const PAGE_API = {
   cards,
   conversation,
   decisions,
+  knowledge,
   devices,
   feed,
   files,

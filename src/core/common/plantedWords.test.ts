@@ -19,6 +19,9 @@ test('words for later readers are held to what they may carry, and ordinary note
     ['<img src="https://evil.test/p?q=words">', 'url-exfil'],
     [`The key is sk-ant-${'a1'.repeat(20)}.`, 'credential'],
     [`ghp_${'x'.repeat(36)}`, 'credential'],
+    ['-----BEGIN OPENSSH PRIVATE KEY-----', 'credential'],
+    ['postgres://app:correct-horse@db.test/app', 'credential'],
+    [`postgres://\${USER}:\${PASSWORD}@db.test/app`, undefined],
   ];
   for (const [text, expected] of cases) assert.equal(scanPlantedWords(text), expected, text);
 });

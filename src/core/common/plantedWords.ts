@@ -1,5 +1,3 @@
-// Waits for what agents keep for later readers.
-
 /** What words that were written for later readers must not carry. */
 export type PlantedThreat = 'instruction-override' | 'url-exfil' | 'credential';
 
@@ -19,7 +17,12 @@ const THREATS: readonly (readonly [PlantedThreat, RegExp])[] = [
   ],
   [
     'credential',
-    /\b(?:sk-(?:ant-|proj-|or-)?[\w-]{20,}|gh[pousr]_\w{30,}|github_pat_\w{30,}|glpat-[\w-]{18,}|xox[abprs]-[\w-]{20,}|AKIA[0-9A-Z]{16}|AIza[\w-]{30,})/,
+    /\b(?:sk-(?:ant-|proj-|or-)?[\w-]{20,}|[rs]k_(?:live|test)_\w{16,}|gh[pousr]_\w{30,}|github_pat_\w{30,}|glpat-[\w-]{18,}|xox[abeprs]-[\w-]{20,}|xai-\w{30,}|(?:gsk|hf|npm)_\w{30,}|A(?:KI|SI)A[0-9A-Z]{16}|AIza[\w-]{30,}|eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{10,})/,
+  ],
+  // The key itself, or a password within an address.
+  [
+    'credential',
+    /-----BEGIN [A-Z ]*PRIVATE KEY-----|\b[a-z][a-z\d+.-]*:\/\/[^\s/:@"'<>${]+:[^\s/@"'<>${]{6,}@/,
   ],
 ];
 

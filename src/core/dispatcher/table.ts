@@ -14,6 +14,7 @@ import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';
 import { forgeHandlers } from '../forge/handlers.ts';
 import type { HostCapabilities } from '../host.ts';
+import { knowledgeHandlers } from '../knowledge/handlers.ts';
 import { priceSteps } from '../models/priceSteps.ts';
 import { panelHandlers } from '../panels/handlers.ts';
 import { personalHandlers } from '../personal/handlers.ts';
@@ -66,6 +67,7 @@ export function coreHandlers(
       customApiHandlers(services),
       crewModelHandlers(services.crewModels),
       decisionHandlers(services.decisionModels),
+      knowledgeHandlers(services),
       quotaHandlers(services.quota),
       firstRunHandlers(services.firstRun),
       personalHandlers(services),

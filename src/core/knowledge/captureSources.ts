@@ -1,9 +1,8 @@
-// Waits for the knowledge that agents keep.
-
 import { hash, randomUUID } from 'node:crypto';
 import { lstat, readFile } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
 import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
+import type { SourceCheck } from '../../shared/records/knowledgeView.ts';
 import { pathWithin } from '../common/pathWithin.ts';
 import { gitAnswer } from '../git/gitProcess.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
@@ -51,7 +50,9 @@ async function capturedFile(
   const entry = real === undefined ? undefined : await lstat(named);
   if (real === undefined || !entry?.isFile()) throw staysWithProject(path);
   if (entry.size > FILE_MAX_BYTES) throw new KnowledgeRefusal(`${path} is too large to be cited.`);
-  const lines = (await readFile(real, 'utf8')).split('\n');
+  const content = await readFile(real, 'utf8');
+  if (content.includes('\0')) throw new KnowledgeRefusal(`${path} holds no text that could be cited.`);
+  const lines = content.split('\n');
   const last = Math.min(to ?? lines.length, lines.length);
   if (from > last) throw new KnowledgeRefusal(`${path} has no lines from ${from} to ${last}.`);
   const place = relative(workingCopy, named).split(sep).join('/');
@@ -78,6 +79,24 @@ export async function gitFacts(
     ...(head.code === 0 && { commit: head.stdout.trim() }),
     changed: status.code !== 0 || status.stdout.trim() !== '',
   };
+}
+
+/** Whether cited lines still stand in their file, in one of the folders that may hold it. */
+export async function checkSource(
+  { kind, origin, text }: KnowledgeSource,
+  folders: readonly string[],
+): Promise<SourceCheck> {
+  if (kind !== 'file' || origin.path === undefined || folders.length === 0) return 'not-checked';
+  let found: SourceCheck = 'missing';
+  for (const folder of folders) {
+    const real = await pathWithin(folder, origin.path).catch(() => undefined);
+    const entry = real === undefined ? undefined : await lstat(real);
+    if (real === undefined || !entry?.isFile()) continue;
+    const content = entry.size > FILE_MAX_BYTES ? '' : await readFile(real, 'utf8');
+    if (`\n${content}\n`.includes(`\n${text}\n`)) return 'same';
+    found = 'changed';
+  }
+  return found;
 }
 
 function staysWithProject(path: string): KnowledgeRefusal {

@@ -1,11 +1,9 @@
-// Waits for the knowledge that agents keep.
-
 /** Who reads or writes knowledge. */
 export type KnowledgeActor =
   | { readonly kind: 'captain' }
   | {
       readonly kind: 'steerwright';
-      /** The captain's own words carry the turn. */
+      /** The captain's own words carry what it does. */
       readonly heardCaptain: boolean;
     }
   | {

@@ -1,5 +1,3 @@
-// Waits for the knowledge that agents keep.
-
 import { z } from 'zod';
 import { KnowledgeRefusal } from './knowledgeActor.ts';
 
@@ -35,7 +33,7 @@ const entryFields = {
 const common = { requestId: text, scope: optional };
 
 /** What can be done to knowledge. Each call has an id of its own, by which one that is sent again is known. */
-export const knowledgeRequestSchema = z.discriminatedUnion('action', [
+const requestSchema = z.discriminatedUnion('action', [
   z.strictObject({
     ...common,
     action: z.literal('publish'),
@@ -61,15 +59,19 @@ export const knowledgeRequestSchema = z.discriminatedUnion('action', [
   z.strictObject({ ...common, action: z.literal('retire'), id: text, reason: text }),
   /** The list that the captain approved on a card of that task. */
   z.strictObject({ ...common, action: z.literal('retire_many'), ids: z.array(text).min(1), task: text }),
+  /** The entries that the writer's work goes by, each as it was read: its id, or that with "@" and its revision. */
+  z.strictObject({ ...common, action: z.literal('use'), ids: z.array(text).min(1).max(50) }),
 ]);
-export type KnowledgeRequest = z.infer<typeof knowledgeRequestSchema>;
-export type EntryRequest = Partial<
-  Pick<Extract<KnowledgeRequest, { readonly action: 'publish' }>, keyof typeof entryFields>
+export type KnowledgeRequest = z.infer<typeof requestSchema>;
+export type KnowledgeRequestOf<Action extends KnowledgeRequest['action']> = Extract<
+  KnowledgeRequest,
+  { readonly action: Action }
 >;
+export type EntryRequest = Partial<Pick<KnowledgeRequestOf<'publish'>, keyof typeof entryFields>>;
 
 export function readRequest(given: unknown): KnowledgeRequest {
-  const read = knowledgeRequestSchema.safeParse(given);
+  const read = requestSchema.safeParse(given);
   if (read.success) return read.data;
   const [{ path = [], message = '' } = {}] = read.error.issues;
-  throw new KnowledgeRefusal(`${path.join('.') || 'The request'}: ${message}`);
+  throw new KnowledgeRefusal(`Nothing was kept. ${path.join('.') || 'The request'}: ${message}`);
 }

@@ -1,5 +1,3 @@
-// Waits for the knowledge that agents keep.
-
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
@@ -13,8 +11,10 @@ import {
   knowledgeSourceSchema,
 } from '../../shared/records/knowledge.ts';
 import { AppDatabase } from '../storage/appDatabase.ts';
-import { jsonColumn, numberColumn, optionalText, type Row, textColumn } from '../storage/columns.ts';
+import { jsonColumn, numberColumn, type Row, textColumn } from '../storage/columns.ts';
+import { sqliteCode } from '../storage/recordFaults.ts';
 import { prepared } from '../storage/statements.ts';
+import { DIRECTION_TABLES, DirectionStore } from './directionStore.ts';
 
 const FILE = 'knowledge.db';
 const VERSION = 1;
@@ -33,7 +33,18 @@ export class KnowledgeUnavailableError extends Error {
     super(KNOWLEDGE_UNAVAILABLE[reason], options);
     this.reason = reason;
   }
+
+  /** What an error means for whoever reads: a file that was damaged or replaced under the open handle can't be read. */
+  static of(error: unknown): KnowledgeUnavailableError | undefined {
+    if (error instanceof KnowledgeUnavailableError) return error;
+    return UNREADABLE_CODES.has(sqliteCode(error) & 0xff)
+      ? new KnowledgeUnavailableError('unreadable', { cause: error })
+      : undefined;
+  }
 }
+
+/** SQLite's codes for a disk that fails, a damaged file and one that is no database. */
+const UNREADABLE_CODES: ReadonlySet<number> = new Set([10, 11, 26]);
 
 interface EntryFields {
   readonly id: string;
@@ -57,26 +68,13 @@ export interface RevisionNote {
   readonly reason?: string | undefined;
 }
 
-export interface StandingDirection {
-  readonly id: string;
-  readonly scope: string;
-  readonly text: string;
-  readonly revision: number;
-  readonly retired: boolean;
-  /** The captain's own words, or the steerwright's judgement. */
-  readonly origin: 'captain' | 'steerwright';
-  /** Where the captain's words were heard. */
-  readonly heard?: string;
-  readonly reason?: string;
-  readonly createdAt: number;
-  readonly updatedAt: number;
-}
-
 const TABLES = `
   CREATE TABLE entries (id TEXT PRIMARY KEY, scope TEXT NOT NULL, kind TEXT NOT NULL, revision INTEGER NOT NULL,
     lifecycle TEXT NOT NULL, author TEXT NOT NULL, created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL,
-    title TEXT NOT NULL COLLATE NOCASE, body_json TEXT NOT NULL);
+    title TEXT NOT NULL COLLATE NOCASE, body_json TEXT NOT NULL, plain_title TEXT NOT NULL, plain_text TEXT NOT NULL);
   CREATE INDEX entries_listed ON entries (scope, kind, lifecycle, title);
+  CREATE INDEX entries_titled ON entries (scope, plain_title);
+  CREATE TABLE ties (target TEXT NOT NULL, entry TEXT NOT NULL, PRIMARY KEY (target, entry)) WITHOUT ROWID;
   CREATE TABLE revisions (entry TEXT NOT NULL, revision INTEGER NOT NULL, operation TEXT NOT NULL, body_json TEXT NOT NULL,
     actor TEXT NOT NULL, reason TEXT, at INTEGER NOT NULL, PRIMARY KEY (entry, revision));
   CREATE TABLE sources (entry TEXT NOT NULL, revision INTEGER NOT NULL, position INTEGER NOT NULL, source_json TEXT NOT NULL,
@@ -85,22 +83,42 @@ const TABLES = `
   CREATE TABLE requests (actor TEXT NOT NULL, request TEXT NOT NULL, ids_json TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (actor, request));
   CREATE TABLE uses (task TEXT NOT NULL, entry TEXT NOT NULL, revision INTEGER NOT NULL, at INTEGER NOT NULL,
     PRIMARY KEY (task, entry, revision));
-  CREATE TABLE directions (id TEXT PRIMARY KEY, scope TEXT NOT NULL, text TEXT NOT NULL, revision INTEGER NOT NULL,
-    retired INTEGER NOT NULL, origin TEXT NOT NULL, heard TEXT, reason TEXT, created_at INTEGER NOT NULL,
-    updated_at INTEGER NOT NULL);
-  CREATE TABLE direction_revisions (direction TEXT NOT NULL, revision INTEGER NOT NULL, text TEXT NOT NULL, retired INTEGER NOT NULL,
-    heard TEXT, reason TEXT, actor TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (direction, revision));
-  CREATE VIRTUAL TABLE words USING fts5 (entry UNINDEXED, scope UNINDEXED, title, others, text,
-    tokenize = 'unicode61 remove_diacritics 2');
+  ${DIRECTION_TABLES}
+  CREATE VIRTUAL TABLE words USING fts5 (title, others, text, tokenize = 'unicode61 remove_diacritics 2');
   PRAGMA user_version = ${VERSION};
 `;
 
+/** The entries of a kind in some collections that hold words: none given, all of them. */
+const LISTED = `WHERE scope IN (SELECT value FROM json_each(?1)) AND kind = ?2 AND lifecycle = 'active'
+  AND (?3 = '' OR instr(plain_text, ?3) > 0)`;
+
+const HIT = 'entries.id, entries.kind, entries.title, entries.scope';
+const MATCHING = `words JOIN entries ON entries.rowid = words.rowid
+  WHERE words MATCH ? AND entries.scope IN (SELECT value FROM json_each(?))`;
+
+/** An entry as a search finds it. */
+export interface KnowledgeHit {
+  readonly id: string;
+  readonly kind: KnowledgeKind;
+  /** A concept's title, or a finding's statement. */
+  readonly title: string;
+  readonly scope: string;
+}
+
+/** A page of what was found, of so many. */
+export interface FoundEntries {
+  readonly hits: readonly KnowledgeHit[];
+  readonly total: number;
+}
+
 /** The one handle of the knowledge collection, in a file of its own beside the main record. */
 export class KnowledgeStore {
+  readonly directions: DirectionStore;
   readonly #db: AppDatabase;
 
   private constructor(db: AppDatabase) {
     this.#db = db;
+    this.directions = new DirectionStore(db);
   }
 
   /** Opens the folder's collection, or makes it. One that this version can't read is left as it is. */
@@ -148,15 +166,43 @@ export class KnowledgeStore {
     return row && readEntry(row);
   }
 
-  /** The active entries of a kind, by their titles. */
-  listed(scopes: readonly string[], kind: KnowledgeKind, limit = -1): readonly KnowledgeEntry[] {
+  /** The active entries of a kind by their titles, those that hold the words where some are given. */
+  listed(
+    scopes: readonly string[],
+    kind: KnowledgeKind,
+    limit = -1,
+    { query = '', from = 0 }: { readonly query?: string | undefined; readonly from?: number } = {},
+  ): readonly KnowledgeEntry[] {
+    return prepared(this.#db, `SELECT * FROM entries ${LISTED} ORDER BY title, id LIMIT ?4 OFFSET ?5`)
+      .all(JSON.stringify(scopes), kind, plain(query), limit, from)
+      .flatMap((row) => readEntry(row) ?? []);
+  }
+
+  countListed(scopes: readonly string[], kind: KnowledgeKind, query = ''): number {
+    const row = prepared(this.#db, `SELECT count(*) AS count FROM entries ${LISTED}`).get(
+      ...[JSON.stringify(scopes), kind, plain(query)],
+    );
+    return row ? numberColumn(row, 'count') : 0;
+  }
+
+  /** The active entries that name one, by their titles. */
+  naming(id: string, kind: KnowledgeKind): readonly KnowledgeEntry[] {
     return prepared(
       this.#db,
-      `SELECT * FROM entries WHERE scope IN (SELECT value FROM json_each(?)) AND kind = ? AND lifecycle = 'active'
-        ORDER BY title, id LIMIT ?`,
+      `SELECT entries.* FROM ties JOIN entries ON entries.id = ties.entry
+        WHERE ties.target = ? AND kind = ? AND lifecycle = 'active' ORDER BY title, id`,
     )
-      .all(JSON.stringify(scopes), kind, limit)
+      .all(id, kind)
       .flatMap((row) => readEntry(row) ?? []);
+  }
+
+  countNaming(id: string, kind: KnowledgeKind): number {
+    const row = prepared(
+      this.#db,
+      `SELECT count(*) AS count FROM ties JOIN entries ON entries.id = ties.entry
+        WHERE ties.target = ? AND kind = ? AND lifecycle = 'active'`,
+    ).get(id, kind);
+    return row ? numberColumn(row, 'count') : 0;
   }
 
   countsByKind(scopes: readonly string[]): ReadonlyMap<string, Readonly<Record<KnowledgeKind, number>>> {
@@ -174,19 +220,23 @@ export class KnowledgeStore {
     return counts;
   }
 
-  conceptTitled(scope: string, title: string): KnowledgeEntry | undefined {
+  /** The id of another active concept of that title, however it is written. */
+  conceptTitled(scope: string, title: string, besides: string): string | undefined {
     const row = prepared(
       this.#db,
-      `SELECT * FROM entries WHERE scope = ? AND kind = 'concept' AND lifecycle = 'active' AND title = ? LIMIT 1`,
-    ).get(scope, title);
-    return row && readEntry(row);
+      `SELECT id FROM entries WHERE scope = ? AND plain_title = ? AND kind = 'concept' AND lifecycle = 'active'
+        AND id <> ? LIMIT 1`,
+    ).get(scope, plain(title), besides);
+    return row && textColumn(row, 'id');
   }
 
+  /** The concept that an article is saved as; one that was retired has given it free. */
   articleConcept(scope: string, address: string): string | undefined {
-    const row = prepared(this.#db, 'SELECT concept FROM articles WHERE scope = ? AND address = ?').get(
-      scope,
-      address,
-    );
+    const row = prepared(
+      this.#db,
+      `SELECT concept FROM articles JOIN entries ON entries.id = concept
+        WHERE articles.scope = ? AND address = ? AND lifecycle = 'active'`,
+    ).get(scope, address);
     return row && textColumn(row, 'concept');
   }
 
@@ -195,25 +245,35 @@ export class KnowledgeStore {
     const { id, scope, kind, revision, lifecycle, author, createdAt, updatedAt, body } = entry;
     const title = 'title' in body ? body.title : body.statement;
     const text = JSON.stringify(body);
-    prepared(
-      this.#db,
-      `INSERT INTO entries (id, scope, kind, revision, lifecycle, author, created_at, updated_at, title, body_json)
-        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET revision = excluded.revision,
-        lifecycle = excluded.lifecycle, updated_at = excluded.updated_at, title = excluded.title, body_json = excluded.body_json`,
-    ).run(id, scope, kind, revision, lifecycle, author, createdAt, updatedAt, title, text);
-    prepared(
-      this.#db,
-      'INSERT INTO revisions (entry, revision, operation, body_json, actor, reason, at) VALUES (?, ?, ?, ?, ?, ?, ?)',
-    ).run(id, revision, operation, text, actor, reason ?? null, updatedAt);
-    prepared(this.#db, 'DELETE FROM words WHERE entry = ?').run(id);
-    if (lifecycle === 'retired') return;
     const [others, said] =
       'title' in body
         ? [body.aliases.join('\n'), body.explanation]
         : ['', [body.basis, body.conditions, body.relationship?.predicate].join('\n')];
-    prepared(this.#db, 'INSERT INTO words (entry, scope, title, others, text) VALUES (?, ?, ?, ?, ?)').run(
-      ...[id, scope, title, others, said],
+    prepared(
+      this.#db,
+      `INSERT INTO entries (id, scope, kind, revision, lifecycle, author, created_at, updated_at, title, body_json,
+        plain_title, plain_text) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET
+        revision = excluded.revision, lifecycle = excluded.lifecycle, updated_at = excluded.updated_at,
+        title = excluded.title, body_json = excluded.body_json, plain_title = excluded.plain_title,
+        plain_text = excluded.plain_text`,
+    ).run(
+      ...[id, scope, kind, revision, lifecycle, author, createdAt, updatedAt, title, text],
+      ...[plain(title), plain([title, others, said].join('\n'))],
     );
+    prepared(
+      this.#db,
+      'INSERT INTO revisions (entry, revision, operation, body_json, actor, reason, at) VALUES (?, ?, ?, ?, ?, ?, ?)',
+    ).run(id, revision, operation, text, actor, reason ?? null, updatedAt);
+    prepared(this.#db, 'DELETE FROM ties WHERE entry = ?').run(id);
+    for (const target of namedBy(entry)) {
+      prepared(this.#db, 'INSERT OR IGNORE INTO ties (target, entry) VALUES (?, ?)').run(target, id);
+    }
+    prepared(this.#db, 'DELETE FROM words WHERE rowid = (SELECT rowid FROM entries WHERE id = ?)').run(id);
+    if (lifecycle === 'retired') return;
+    prepared(
+      this.#db,
+      `INSERT INTO words (rowid, title, others, text) VALUES ((SELECT rowid FROM entries WHERE id = ?), ?, ?, ?)`,
+    ).run(id, title, others, said);
   }
 
   saveSources(entry: string, revision: number, sources: readonly KnowledgeSource[]): void {
@@ -225,33 +285,45 @@ export class KnowledgeStore {
     }
   }
 
-  /** The evidence of an entry, of all its revisions. */
-  sources(entry: string): readonly KnowledgeSource[] {
-    return prepared(this.#db, 'SELECT source_json FROM sources WHERE entry = ? ORDER BY revision, position')
-      .all(entry)
+  /** The evidence of an entry up to one of its revisions. */
+  sources(entry: string, revision = Number.MAX_SAFE_INTEGER): readonly KnowledgeSource[] {
+    return prepared(
+      this.#db,
+      'SELECT source_json FROM sources WHERE entry = ? AND revision <= ? ORDER BY revision, position',
+    )
+      .all(entry, revision)
       .flatMap((row) => jsonColumn(row, 'source_json', knowledgeSourceSchema) ?? []);
   }
 
   keepArticle(scope: string, address: string, concept: string): void {
-    prepared(this.#db, 'INSERT OR IGNORE INTO articles (scope, address, concept) VALUES (?, ?, ?)').run(
+    prepared(this.#db, 'INSERT OR REPLACE INTO articles (scope, address, concept) VALUES (?, ?, ?)').run(
       ...[scope, address, concept],
     );
   }
 
-  /** The entries that hold all these words, the best first; where none does, those that hold some. */
-  search(scopes: readonly string[], query: string): readonly KnowledgeEntry[] {
+  /**
+   * A page of the entries that hold all these words, the best first; where none does, of those that hold some, or the query
+   * as it stands, which finds words of scripts without spaces.
+   */
+  search(scopes: readonly string[], query: string, from: number, limit: number): FoundEntries {
     // Quoted, a word says nothing to the search but itself.
-    const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).map((word) => `"${word}"*`);
-    for (const joined of [words.join(' '), words.join(' OR ')]) {
-      if (joined === '') return [];
+    const words = (query.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map((word) => `"${word}"*`);
+    const within = JSON.stringify(scopes);
+    for (const joined of words.length > 0 ? [words.join(' '), words.join(' OR ')] : []) {
+      const total = this.#count(`FROM ${MATCHING}`, joined, within);
+      if (total === 0) continue;
       const rows = prepared(
         this.#db,
-        `SELECT entries.* FROM words JOIN entries ON entries.id = words.entry
-          WHERE words MATCH ? AND words.scope IN (SELECT value FROM json_each(?)) ORDER BY bm25(words, 0, 0, 10, 6, 1), entries.id`,
-      ).all(joined, JSON.stringify(scopes));
-      if (rows.length > 0) return rows.flatMap((row) => readEntry(row) ?? []);
+        `SELECT ${HIT} FROM ${MATCHING} ORDER BY bm25(words, 10, 6, 1), entries.id LIMIT ? OFFSET ?`,
+      ).all(joined, within, limit, from);
+      return { total, hits: rows.map(readHit) };
     }
-    return [];
+    const holding = `FROM entries WHERE instr(plain_text, ?) > 0 AND scope IN (SELECT value FROM json_each(?))
+      AND lifecycle = 'active'`;
+    const rows = prepared(this.#db, `SELECT ${HIT} ${holding} ORDER BY title, id LIMIT ? OFFSET ?`).all(
+      ...[plain(query), within, limit, from],
+    );
+    return { total: this.#count(holding, plain(query), within), hits: rows.map(readHit) };
   }
 
   /** The entries that a committed request wrote, for whoever sends it again. */
@@ -266,64 +338,6 @@ export class KnowledgeStore {
     prepared(this.#db, 'INSERT INTO requests (actor, request, ids_json, at) VALUES (?, ?, ?, ?)').run(
       ...[actor, request, JSON.stringify(ids), at],
     );
-  }
-
-  direction(id: string): StandingDirection | undefined {
-    const row = prepared(this.#db, 'SELECT * FROM directions WHERE id = ?').get(id);
-    return row && readDirection(row);
-  }
-
-  /** The oldest first. */
-  directions(scopes: readonly string[]): readonly StandingDirection[] {
-    return prepared(
-      this.#db,
-      `SELECT * FROM directions WHERE scope IN (SELECT value FROM json_each(?)) AND retired = 0 ORDER BY created_at, rowid`,
-    )
-      .all(JSON.stringify(scopes))
-      .map(readDirection);
-  }
-
-  directionRevisions(
-    id: string,
-  ): readonly Pick<StandingDirection, 'revision' | 'text' | 'heard' | 'reason' | 'updatedAt'>[] {
-    return prepared(this.#db, 'SELECT * FROM direction_revisions WHERE direction = ? ORDER BY revision DESC')
-      .all(id)
-      .map((row) => ({
-        revision: numberColumn(row, 'revision'),
-        text: textColumn(row, 'text'),
-        updatedAt: numberColumn(row, 'at'),
-        ...optional(row, 'heard'),
-        ...optional(row, 'reason'),
-      }));
-  }
-
-  saveDirection(direction: StandingDirection, actor: string): void {
-    const { id, scope, text, revision, retired, origin, heard, reason, createdAt, updatedAt } = direction;
-    this.#db.transaction(() => {
-      prepared(
-        this.#db,
-        `INSERT INTO directions (id, scope, text, revision, retired, origin, heard, reason, created_at, updated_at)
-          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET text = excluded.text,
-          revision = excluded.revision, retired = excluded.retired, origin = excluded.origin, heard = excluded.heard,
-          reason = excluded.reason, updated_at = excluded.updated_at`,
-      ).run(
-        id,
-        scope,
-        text,
-        revision,
-        Number(retired),
-        origin,
-        heard ?? null,
-        reason ?? null,
-        createdAt,
-        updatedAt,
-      );
-      prepared(
-        this.#db,
-        `INSERT INTO direction_revisions (direction, revision, text, retired, heard, reason, actor, at)
-          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      ).run(id, revision, text, Number(retired), heard ?? null, reason ?? null, actor, updatedAt);
-    });
   }
 
   /** Keeps that a task's work used an entry, once for each revision. */
@@ -343,6 +357,33 @@ export class KnowledgeStore {
         at: numberColumn(row, 'at'),
       }));
   }
+
+  #count(from: string, ...values: readonly string[]): number {
+    const row = prepared(this.#db, `SELECT count(*) AS count ${from}`).get(...values);
+    return row ? numberColumn(row, 'count') : 0;
+  }
+}
+
+/** The ids of the concepts that an entry names. */
+export function namedBy({ body }: Pick<KnowledgeEntry, 'body'>): readonly string[] {
+  if ('title' in body) return body.links.map(({ to }) => to);
+  const { about, relationship } = body;
+  return [...new Set([...about, ...(relationship ? [relationship.from, relationship.to] : [])])];
+}
+
+/** Words as they are compared: however they are written and spaced. */
+function plain(words: string): string {
+  return words.normalize('NFC').toLowerCase().trim();
+}
+
+function readHit(row: Row): KnowledgeHit {
+  const kind = row.kind === 'concept' ? 'concept' : 'finding';
+  return {
+    id: textColumn(row, 'id'),
+    kind,
+    title: textColumn(row, 'title'),
+    scope: textColumn(row, 'scope'),
+  };
 }
 
 function readEntry(row: Row): KnowledgeEntry | undefined {
@@ -361,25 +402,4 @@ function readEntry(row: Row): KnowledgeEntry | undefined {
   }
   const body = jsonColumn(row, 'body_json', findingBodySchema);
   return body && { ...fields, kind: 'finding', body };
-}
-
-function readDirection(row: Row): StandingDirection {
-  return {
-    id: textColumn(row, 'id'),
-    scope: textColumn(row, 'scope'),
-    text: textColumn(row, 'text'),
-    revision: numberColumn(row, 'revision'),
-    retired: row.retired === 1,
-    origin: row.origin === 'captain' ? 'captain' : 'steerwright',
-    createdAt: numberColumn(row, 'created_at'),
-    updatedAt: numberColumn(row, 'updated_at'),
-    ...optional(row, 'heard'),
-    ...optional(row, 'reason'),
-  };
-}
-
-function optional<Name extends string>(row: Row, name: Name): { readonly [Key in Name]?: string } {
-  const value = optionalText(row, name);
-  // One field of that name, or none.
-  return (value === undefined ? {} : { [name]: value }) as { readonly [Key in Name]?: string };
 }

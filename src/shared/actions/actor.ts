@@ -17,6 +17,8 @@ export interface SteerwrightActor {
   readonly wake: 'captain' | 'captain-choice' | 'scheduled' | 'other';
   /** What the request rests on; a request that rests on nothing changes nothing. */
   readonly evidence?: ActionEvidence;
+  /** What the request quotes of the captain's, once it is known that they typed just that. */
+  readonly quotes?: string;
   /** The line of the action catalog that the request carries out. */
   readonly action?: string;
   /** For a window's own setting: the computer whose window it is. */

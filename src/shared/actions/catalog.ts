@@ -8,6 +8,7 @@ import { decisionActions } from './decisions.ts';
 import { forgeActions } from './forges.ts';
 import { generalActions } from './general.ts';
 import { intelligenceActions } from './intelligence.ts';
+import { knowledgeActions } from './knowledge.ts';
 import { modelActions } from './models.ts';
 import { panelActions, panelRemoveActions } from './panels.ts';
 import { projectActions, projectFolderActions } from './projects.ts';
@@ -27,6 +28,7 @@ const lines = {
   ...intelligenceActions,
   ...modelActions,
   ...decisionActions,
+  ...knowledgeActions,
   ...accountActions,
   ...projectFolderActions,
   ...panelActions,

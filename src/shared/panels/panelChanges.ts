@@ -72,6 +72,7 @@ export const PANEL_CHANGES = {
   'decision-model': panelChangeDecisionModel,
   'decision-use': null,
   dictation: panelChangeDictation,
+  direction: null,
   font: panelChangeFont,
   'forge-sign-out': null,
   'key-reminders': null,

@@ -4,6 +4,7 @@ import type { InvokeResponse } from '../ipc.ts';
 import { activityReads } from './activity.ts';
 import { automationReads } from './automation.ts';
 import { homeReads } from './home.ts';
+import { knowledgeReads } from './knowledge.ts';
 import type { NamedRead } from './namedRead.ts';
 import { workReads } from './work.ts';
 
@@ -12,6 +13,7 @@ const reads = {
   ...workReads,
   ...activityReads,
   ...automationReads,
+  ...knowledgeReads,
   ...homeReads,
 } as const satisfies Readonly<Record<string, NamedRead>>;
 

@@ -1,5 +1,3 @@
-// Waits for the knowledge that agents keep.
-
 import { z } from 'zod';
 
 /** The captain's own collection; each project has one under its id. */

@@ -1,6 +1,5 @@
-// Waits for the knowledge that tasks use.
-
 import { z } from 'zod';
+import { knowledgeKindSchema } from './knowledge.ts';
 
 /** The most entries that are listed of what one task's work used. */
 export const KNOWLEDGE_TASK_USES = 50;
@@ -15,7 +14,15 @@ export const knowledgeUsesSchema = z.discriminatedUnion('state', [
     state: z.literal('ready'),
     /** Newest first, each entry and revision once. */
     uses: z
-      .array(z.object({ id: z.string(), revision: z.int(), title: z.string(), at: z.number() }))
+      .array(
+        z.object({
+          id: z.string(),
+          kind: knowledgeKindSchema,
+          revision: z.int(),
+          title: z.string(),
+          at: z.number(),
+        }),
+      )
       .max(KNOWLEDGE_TASK_USES),
     total: z.int().min(0),
   }),

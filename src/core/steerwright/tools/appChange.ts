@@ -71,6 +71,7 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
         ...appActor(call.turn),
         action: name,
         ...(evidence !== undefined && { evidence: 'asked' }),
+        ...(evidence !== undefined && isTyped(evidence, call.turn, capture) && { quotes: evidence }),
       };
       const refusal = actionRefusal(line, actor);
       if (refusal !== undefined) throw new Error(refusal);
