@@ -80,7 +80,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
       ...['panels', 'plugins', 'integrations', 'secrets'],
     ],
     // Who acts.
-    ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations'],
+    ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations', 'programs'],
     // What joins it all.
     ['fanOuts', 'services', 'wiring', 'index'],
   ],

@@ -138,8 +138,8 @@ export interface HostCapabilities {
   readonly agentKeeper?: HostChildSpawner;
   /** Starts the processes in which the server modules of panels run. */
   readonly panelServer?: (how: OthersProcess) => HostChildSpawner;
-  /** Runs the scripts of programs. */
-  readonly programRunner?: HostChildSpawner;
+  /** Starts the processes in which the scripts of programs run, each with this around it. */
+  readonly programRunner?: (env: OthersProcess['env']) => HostChildSpawner;
   /** How long a crewmate's shell command is waited on before it goes on as a background job; the core's own cap if absent. */
   readonly commandCapMs?: number;
   /** Plays the recordings that cards show. */

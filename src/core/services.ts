@@ -39,6 +39,8 @@ import { startPlugins } from './plugins/startPlugins.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
 import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
 import { startProcesses } from './processes/startProcesses.ts';
+import { createPrograms } from './programs/createPrograms.ts';
+import { startPrograms } from './programs/startPrograms.ts';
 import { createProjects } from './projects/createProjects.ts';
 import { startProjects } from './projects/startProjects.ts';
 import { createHomeQuota } from './quota/createHomeQuota.ts';
@@ -106,6 +108,7 @@ export function createServices(ground: CoreGround) {
     .with(createBoard, startBoard)
     .with(createConversation)
     .with(createCrew, startCrew)
+    .with(createPrograms, startPrograms)
     .with(createSettling, startSettling)
     .with(createBatches, startBatches)
     .with(createOutside, startOutside)

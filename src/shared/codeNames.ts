@@ -111,7 +111,6 @@ export const HOOK_CLASSES = [
   'foot-rest',
   'foot-state',
   'foot-v',
-  'map',
   'mono',
   'muted',
   'note',

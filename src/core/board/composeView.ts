@@ -102,6 +102,7 @@ export function composeView(
     ...(posture && { workPosture: posture }),
     ...foundOn(id, tasks),
     ...(reviewOf !== undefined && { reviewOf }),
+    ...(task.shape?.program && { program: true as const }),
     ...(tags.length > 0 && { tags: [...tags] }),
     ...(queueWait && { queueWait }),
   };

@@ -22,8 +22,8 @@ export interface DependencySteersHost {
 
 /** Tells a crewmate, once each, what becomes of the work that its own waits for or is built on. */
 export function steerByDependencies(host: DependencySteersHost, task: TaskRecord): void {
-  // Begun work in the backlog goes on with a word, and hears of it then.
-  if (task.backlogSince !== null) return;
+  // Begun work in the backlog goes on with a word, and hears of it then. A program's script hears of its own tasks alone.
+  if (task.backlogSince !== null || task.shape?.program) return;
   for (const wake of [...waitNews(host, task), ...baseNews(host, task)]) {
     if (wake.once !== undefined && !host.inbox.woken(task.id, wake.once)) host.steer(task.id, wake);
   }

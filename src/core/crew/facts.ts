@@ -95,7 +95,7 @@ export class CrewFacts {
 
   crewCounts(): CrewCounts {
     const { tasks, isWorking } = this.#host;
-    const active = tasks.listActive().filter(({ kind }) => kind === 'work');
+    const active = tasks.listActive().filter(({ kind, shape }) => kind === 'work' && !shape?.program);
     const working = active.filter(isWorking).length;
     return { working, idle: active.length - working, queued: tasks.graph.count('open', 'work') };
   }

@@ -65,7 +65,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
   return {
     threadAwaitingAuthor: cards.some((card) => awaitsCrewmate(card, task.id)),
     needsSteerwright: report?.declared.needsSteerwright !== undefined,
-    waitedOn: tasks.graph.liveWaiters(task.id).length > 0,
+    waitedOn: tasks.graph.liveWaiters(task.id).some((waiter) => !isOfSameProgram(task, waiter)),
     closingText: report?.isClosingText === true,
     reviewReread: reviews?.toReread === true,
     ...(proofUnread && { proofUnread }),
@@ -100,6 +100,11 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       workObservable: runtime !== undefined,
     },
   };
+}
+
+/** The program itself moves what waits there for a part of it. */
+function isOfSameProgram(part: TaskRecord, waiter: TaskRecord): boolean {
+  return [part, waiter].every(({ shape }) => shape?.program_part) && part.parentId === waiter.parentId;
 }
 
 /** A change whose batch failed moves only once its crewmate has mended it. */

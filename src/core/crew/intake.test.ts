@@ -37,7 +37,6 @@ test('a refused filing says why and leaves nothing behind', async () => {
     ],
     [shaped({ escalate_from: 'never-ran' }), /has never run/],
     [shaped({ program: { script: 'x' } }), /^Error: A program runs its parts in a project/],
-    [{ ...shaped({ program: { script: 'x' } }), repoId: 'r1' }, /Programs of tasks are not available/],
     [shaped({ runs_on_ask: 'mini-id' }), /only on this computer/],
     [shaped({ in_folder: true }), /name its repo_id/],
     [shaped({ unsafe_data_reader: true, deliverable: 'change' }), /has no files and no shell/],

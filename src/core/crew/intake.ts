@@ -94,6 +94,17 @@ export class CrewIntake {
     return this.#file(input, checked, givenFields({ parentId, startPolicy, priority }), from);
   }
 
+  /** Files a part of a program, which starts by itself once nothing that it names holds it. */
+  async planPart(
+    input: PlannedWork & Required<Pick<PlannedWork, 'parent'>>,
+    difficulty: IntelligenceLevel,
+  ): Promise<TaskRecord> {
+    const checked = await this.#checked(input);
+    const program = this.#named(input.parent, 'parent');
+    if (isClosedTask(program)) throw new Error('the program has ended');
+    return this.#file(input, checked, { parentId: program.id, difficulty }, {});
+  }
+
   /** Whether a stronger model is left for work whose outcome was rejected. */
   canEscalate(reference: string): boolean {
     try {
@@ -278,7 +289,6 @@ function refuseWhatCannotRun({ intent, repoId, shape = {} }: FiledWork): void {
   if (program && repoId === undefined) {
     throw new Error('A program runs its parts in a project: name its repo_id.');
   }
-  if (program) throw new Error('Programs of tasks are not available yet. File the parts as tasks.');
   if (computer && computer !== RUNS_ON_THIS_MAC) {
     throw new Error(`Work can run only on this computer so far, so nothing was filed for "${computer}".`);
   }

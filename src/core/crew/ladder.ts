@@ -71,8 +71,9 @@ export class IdleLadder {
 
   #look(task: TaskRecord, now: number): void {
     const { tasks, sessions, runtimeOf } = this.#host;
-    const { id, kind, activity, backlogSince, idleSince } = task;
-    if (kind !== 'work' || backlogSince !== null) return;
+    const { id, kind, activity, backlogSince, idleSince, shape } = task;
+    // Whoever runs programs tells of theirs.
+    if (kind !== 'work' || backlogSince !== null || shape?.program) return;
     if (activity === 'running' || activity === 'starting' || sessions.conversationBusy(id)) {
       const began = runtimeOf(id)?.turn?.startedAt ?? now;
       // A nudge that keeps the crewmate going for so long has moved it.

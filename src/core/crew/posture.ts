@@ -140,7 +140,9 @@ export class WorkPostures {
     const { inbox, runtimeOf } = this.#host;
     const { id, activity, gate, accountId, backlogSince, delivery } = task;
     const turn = runtimeOf(id)?.turn;
-    const turnRunning = activity === 'starting' || (turn !== undefined && !turn.ended);
+    // A program has no crewmate: it runs as long as its script does.
+    const isScriptRunning = task.shape?.program !== undefined && activity === 'running';
+    const turnRunning = activity === 'starting' || isScriptRunning || (turn !== undefined && !turn.ended);
     const witnesses = gatherWitnesses(this.#host, task);
     const isStopped = backlogSince !== null || inbox.isPaused(id);
     return {

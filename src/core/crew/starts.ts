@@ -149,10 +149,12 @@ export class CrewStarts {
       if (!tasks.starts.claimForDispatch(taskId)) return false;
       // Whoever stopped an earlier start of it doesn't stop this one.
       inbox.resume(taskId);
-      tasks.starts.beginStartAttempt(taskId);
+      // Whoever runs programs sets its script going once the record says that it runs.
+      if (isProgram(tasks.get(taskId))) tasks.turns.setActivity(taskId, 'running');
+      else tasks.starts.beginStartAttempt(taskId);
       return true;
     });
-    if (!isClaimed) return;
+    if (!isClaimed || isProgram(tasks.get(taskId))) return;
     try {
       await this.#start(taskId, cause);
     } catch (error) {
@@ -289,6 +291,10 @@ export class CrewStarts {
   }
 }
 
+function isProgram(task: TaskRecord | undefined): boolean {
+  return task?.shape?.program !== undefined;
+}
+
 function isLive(task: TaskRecord): boolean {
   return !isClosedTask(task);
 }
@@ -322,6 +328,7 @@ function shapeAgain(shape: WorkShape): WorkShape {
     computer_move: _m,
     home_copy: _h,
     program_part: _p,
+    program,
     basis_verified: _b,
     in_place: _i,
     // These speak of tasks that it waited for, and its replacement waits for none.
@@ -329,5 +336,7 @@ function shapeAgain(shape: WorkShape): WorkShape {
     start_at_approval: _s,
     ...asked
   } = shape;
-  return asked;
+  if (program === undefined) return asked;
+  const { script, args, bound } = program;
+  return { ...asked, program: { script, args, bound } };
 }

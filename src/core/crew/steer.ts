@@ -26,9 +26,12 @@ import type { CrewTurns } from './turns.ts';
 export interface CrewSteerHost {
   readonly inbox: Pick<
     InboxStore,
-    'allFor' | 'enqueue' | 'enqueueSteerOnce' | 'get' | 'requestResponse' | 'transaction'
+    'allFor' | 'enqueue' | 'enqueueSteerOnce' | 'get' | 'isPaused' | 'requestResponse' | 'transaction'
   >;
-  readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'timeline'>;
+  readonly tasks: Pick<
+    TaskService,
+    'get' | 'atomic' | 'programs' | 'refreshPresentation' | 'turns' | 'timeline'
+  >;
   readonly holds: CrewHolds;
   readonly turns: Pick<CrewTurns, 'handOver' | 'serveLane'>;
   readonly keepPictures: (images: readonly TurnImage[]) => Promise<readonly AttachmentRef[]>;
@@ -62,6 +65,8 @@ export class CrewSteer implements CrewSteering {
     { source, behind = false, request }: SteerOptions = {},
   ): Promise<SteerDelivery> {
     const said = { actor, via: 'tool', decision: null, cardId: null, ...source };
+    const task = this.#host.tasks.get(taskId);
+    if (task?.shape?.program) return this.#tellScript(task, words, said);
     const handOver = this.#keep(taskId, said, () =>
       request ? this.#ask(taskId, words, request) : this.#enqueue(taskId, words, said),
     );
@@ -82,9 +87,14 @@ export class CrewSteer implements CrewSteering {
     pictures: readonly TurnImage[] = [],
   ): Promise<{ readonly ok: boolean; readonly text?: string }> {
     const words = text.trim();
-    if (words === '' || this.#host.tasks.get(taskId) === undefined) return { ok: false };
+    const task = this.#host.tasks.get(taskId);
+    if (words === '' || task === undefined) return { ok: false };
     const source = { actor: 'captain', via: CREWMATE_TAB_VIA, decision: null, cardId: null } as const;
     try {
+      if (task.shape?.program) {
+        this.#tellScript(task, words, source);
+        return { ok: true };
+      }
       const attachments = pictures.length === 0 ? undefined : await this.#host.keepPictures(pictures);
       const wake = { facts: { kind: 'crewmate-tab-line', words, attachments } } as const;
       await this.#steer(taskId, wake, source, true);
@@ -137,6 +147,14 @@ export class CrewSteer implements CrewSteering {
     const task = tasks.get(taskId);
     if (task === undefined) throw new Error(`There is no task ${taskId}.`);
     if (isClosedTask(task)) throw new Error(closedRefusal(task));
+    if (task.shape?.program) {
+      // What a crewmate is told means nothing to a script, but that it may go on.
+      return async () => {
+        this.#host.wake(taskId);
+        tasks.refreshPresentation([taskId]);
+        return 'mid-turn';
+      };
+    }
     const { row, waits } = tasks.atomic(() => {
       const id = enqueue();
       const queued = inbox.get(id);
@@ -173,6 +191,28 @@ export class CrewSteer implements CrewSteering {
     await handed;
     const now = inbox.get(row.id);
     return now === undefined || now.deliveredAt !== undefined ? 'mid-turn' : 'recorded-sending';
+  }
+
+  /** A program has no crewmate: words answer what its script asked, or have one go on that was stopped. */
+  #tellScript(task: TaskRecord, words: string, source: SteerSource): SteerDelivery {
+    const { inbox, tasks, wake } = this.#host;
+    const { actor, via, decision, cardId } = source;
+    if (isClosedTask(task)) throw new Error(closedRefusal(task));
+    tasks.atomic(() => {
+      if (!tasks.programs.answer(task.id, words) && !inbox.isPaused(task.id)) {
+        throw new Error(
+          `${titleAndKey(task)} is a program, whose script takes words only when it asks for them. Speak with the crewmate of one of its parts, or drop it.`,
+        );
+      }
+      tasks.turns.recordSteer(task.id, {
+        actor: TIMELINE_ACTOR[actor],
+        ref: decision,
+        text: redactObserveText(words),
+        data: { via, decision, cardId, outcome: 'mid-turn' },
+      });
+    });
+    wake(task.id);
+    return 'mid-turn';
   }
 
   #ask(taskId: string, question: string, { message, kept }: SteerRequest): number {

@@ -73,6 +73,8 @@ export class CrewTurns implements CrewTurnTaking {
     const task = tasks.get(taskId);
     return (
       task?.status === 'active' &&
+      // A script does its work, and no crewmate.
+      !task.shape?.program &&
       task.deviceId === null &&
       // Its work is being settled as the last turn left it.
       task.pendingSettle === null &&

@@ -179,6 +179,13 @@ export class DecisionStore {
     return row && numberColumn(row, 'at');
   }
 
+  /** The rule by which a crewmate's newest report was sorted, or its last idle time was weighed. */
+  lastRule(taskId: string): string | undefined {
+    const sql = 'SELECT rule FROM supervision_outcomes WHERE task_id = ? ORDER BY id DESC LIMIT 1';
+    const row = prepared(this.#db, sql).get(taskId);
+    return row && textColumn(row, 'rule');
+  }
+
   /** Marks the task's newest routine outcome as one that the captain had to hear of; answers whether there is one. */
   flagMissedEscalation(taskId: string, note: string): boolean {
     const { changes } = prepared(

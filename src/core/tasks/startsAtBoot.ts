@@ -13,6 +13,8 @@ export function settleStartsAtBoot(writer: TaskWriter): readonly TaskEvent[] {
       if (!isHeldStart(writer, id)) endStartAttempt(writer, id);
     }
     return writer.tasks.listWithStatus('active').flatMap((task) => {
+      // Its script has neither a copy nor a conversation, and goes on by itself.
+      if (task.shape?.program) return [];
       if (beganNothing(task)) return returnToQueue(writer, task, 'the start did not finish', { feed: true });
       if (task.activity === 'running') writer.patch(task.id, { activity: 'interrupted' });
       return [];

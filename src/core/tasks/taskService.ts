@@ -18,6 +18,7 @@ import { type Followup, type NewTask, TaskFiling } from './filing.ts';
 import { TaskMoves } from './moves.ts';
 import { TaskPlacements } from './placement.ts';
 import { type PoliciesOfTask, TaskPolicyReads, type TaskRepos } from './policies.ts';
+import { TaskPrograms } from './programs.ts';
 import { TaskProjects } from './projects.ts';
 import { dateQueueWaits } from './queueWait.ts';
 import type { KeepWhole } from './reports.ts';
@@ -66,6 +67,7 @@ export class TaskService {
   readonly delivery: TaskDeliveries & ReturnType<typeof requiredActionOperations>;
   readonly capture: TaskCapture;
   readonly turns: TaskTurns;
+  readonly programs: TaskPrograms;
   readonly archive: TaskArchive;
   readonly projects: TaskProjects;
   readonly board: TaskBoardReads;
@@ -114,6 +116,7 @@ export class TaskService {
     this.starts = new TaskStarts(writer, this.graph, this.#filing, this.#closes);
     this.placement = new TaskPlacements(writer);
     this.turns = new TaskTurns(writer, keepWhole);
+    this.programs = new TaskPrograms(writer);
     this.archive = new TaskArchive(writer);
     this.tags = this.#tags;
     this.capture = createCapture(writer, this.graph, this.#filing, this.#closes);

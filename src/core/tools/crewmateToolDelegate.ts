@@ -44,6 +44,16 @@ export interface EmittedCardInput {
 /** What the model sent, handed on as it is. */
 type WholeInput = Readonly<Record<string, unknown>>;
 
+/** A program to start, or the key of one whose bound is to rise. Its owner says what is missing. */
+export interface StartProgramInput {
+  readonly title?: string;
+  readonly goal?: string;
+  readonly script?: string;
+  readonly args?: unknown;
+  readonly bound?: number;
+  readonly program?: string;
+}
+
 /** What a report declares beside its words. */
 export interface ReportDeclaration
   extends Pick<ReportFacts, 'checkBack' | 'recoveryWays' | 'result' | 'workWait'> {
@@ -161,7 +171,7 @@ export interface CrewmateToolDelegate {
   ) => Promise<string>;
   /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
   readonly onPlacePanel?: (panelId: string | undefined) => Promise<string>;
-  readonly onStartProgram?: (program: WholeInput, signal: AbortSignal) => Promise<string>;
+  readonly onStartProgram?: (program: StartProgramInput, signal: AbortSignal) => Promise<string>;
 
   readonly taskId?: string;
   readonly cwd?: string;

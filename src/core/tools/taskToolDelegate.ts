@@ -27,6 +27,8 @@ export interface TaskFieldEdits {
     readonly rigor?: Rigor | null;
     readonly delivery?: Delivery | null;
   };
+  /** How many tasks a program may file. */
+  readonly programBound?: number;
   /** A computer's id, or "this-mac". */
   readonly runsOn?: string | null;
   readonly verdict?: string;

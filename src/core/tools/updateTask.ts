@@ -75,6 +75,11 @@ const parameters = z.object({
   result_schema: wholeValue.nullable().optional().describe('The JSON Schema of its result; null for none.'),
   branch_from: clearable.describe('The task whose branch its work starts from; empty for none.'),
   branch: clearable.describe('The branch of its work; empty for none.'),
+  program_bound: z
+    .int()
+    .min(1)
+    .optional()
+    .describe("How many tasks a program may file at most. Only on the captain's word."),
   start_now: flag.describe('True starts it, after the edits of the same call.'),
   start_again: flag.describe('True starts a closed task again as a new one. Goes alone.'),
   pinned: flag.describe('Whether it stands at the top of Tasks. Goes alone.'),
@@ -221,5 +226,6 @@ function editsOf(asked: Asked): TaskFieldEdits {
     runsOn: runs_on === PROJECT ? null : runs_on,
     resultSchema: asked.result_schema,
     branchFrom: asked.branch_from,
+    programBound: asked.program_bound,
   });
 }

@@ -12,6 +12,7 @@ import type { KindWords } from './kindWords.ts';
 import { NEXT_MOVE_WORDS } from './nextMove.ts';
 import { OUTAGE_WORDS } from './outages.ts';
 import { PANEL_WORDS } from './panels.ts';
+import { PROGRAM_WORDS } from './programs.ts';
 import { PROJECT_WORDS } from './projects.ts';
 import { QUESTION_WORDS } from './questions.ts';
 import { REPORT_WORDS } from './reports.ts';
@@ -37,6 +38,7 @@ const families = {
   ...OUTAGE_WORDS,
   ...NEXT_MOVE_WORDS,
   ...PANEL_WORDS,
+  ...PROGRAM_WORDS,
   ...PROJECT_WORDS,
   ...QUESTION_WORDS,
   ...REPORT_WORDS,

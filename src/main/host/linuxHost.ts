@@ -28,17 +28,20 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
       env: bareEnv(),
     }),
     panelServer: (how) => othersChild(PANEL_SERVER, how),
-    programRunner: othersChild(PROGRAM_PROCESS, {
-      env: {},
-      confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
-    }),
+    programRunner: (env) =>
+      othersChild(PROGRAM_PROCESS, {
+        env: { ...env, NODE_OPTIONS: `--max-old-space-size=${PROGRAM_MEMORY_MB}` },
+        confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
+      }),
     mediaProbe: browserProbe(process.env, 'linux'),
   };
 }
 
 const PROGRAM = fileURLToPath(new URL('../../..', import.meta.url));
 const PANEL_SERVER = new URL('../../core/personal/runtimes/child/panelServer.ts', import.meta.url);
-const PROGRAM_PROCESS = new URL('../../core/crew/programs/child/programProcess.ts', import.meta.url);
+const PROGRAM_PROCESS = new URL('../../core/programs/child/programProcess.ts', import.meta.url);
+/** A script that only grows is to end long before the computer runs out of memory. */
+const PROGRAM_MEMORY_MB = 256;
 const PACKAGES = join(PROGRAM, 'node_modules');
 
 /** A child that reads the saved record, and reaches nothing else of the person's. */

@@ -72,6 +72,8 @@ export const taskViewSchema = z.looseObject({
   filingNew: z.literal(true).optional(),
   /** The task whose work it reviews. */
   reviewOf: z.string().optional(),
+  /** A script does the work, through the tasks that it files. */
+  program: z.literal(true).optional(),
   tags: z.array(taskTagViewSchema).optional(),
   queueWait: z.object({ line: z.string(), since: z.number() }).optional(),
 });

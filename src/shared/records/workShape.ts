@@ -28,6 +28,19 @@ export const computerMoveSchema = z.looseObject({
 });
 export type ComputerMove = z.infer<typeof computerMoveSchema>;
 
+/** What a program's script asked the steerwright. */
+const programQuestionSchema = z.looseObject({
+  /** Its number among the questions of the script. */
+  call: z.number(),
+  /** By which another run of the script knows the question again. */
+  hash: z.string(),
+  text: z.string(),
+  answer: text,
+  /** When it was answered. */
+  at: z.number().optional(),
+});
+export type ProgramQuestion = z.infer<typeof programQuestionSchema>;
+
 /**
  * The fields of a work shape, each with the one area that owns it. An owner keeps its fields in a table of
  * its own, and a record is read back whole; names, once written, stay.
@@ -57,7 +70,21 @@ const owned = {
     home_copy: z.looseObject({ sha: z.string(), at: z.number() }).optional(),
   },
   program: {
-    program: z.looseObject({ script: text, bound: z.number().optional() }).optional(),
+    /** A script does the work, through the tasks that it files. */
+    program: z
+      .looseObject({
+        script: text,
+        args: z.unknown().optional(),
+        /** The most tasks that it may file. */
+        bound: z.number().optional(),
+        /** How many lines it has written. */
+        lines: z.number().optional(),
+        asked: z.array(programQuestionSchema).optional(),
+        /** The calls whose answers it was told, in that order. */
+        heard: z.array(z.string()).optional(),
+      })
+      .optional(),
+    /** The call of a program's script that filed the task. */
     program_part: z
       .looseObject({
         call: z.number(),

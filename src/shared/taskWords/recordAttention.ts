@@ -22,7 +22,7 @@ export interface RecordAttention {
 export interface AttendedTask extends WaitingTask, Pick<TaskView, 'blockedBy' | 'outcomeSummary'> {
   /** What went wrong, in plain words. */
   readonly problem?: string | null | undefined;
-  readonly program?: boolean;
+  readonly program?: boolean | undefined;
 }
 
 /** A parent that never runs itself. */

@@ -12,6 +12,8 @@ export interface BriefedWork {
   readonly isInPlace?: boolean;
   /** The work is on the captain's own panels, in the folder that holds them, for the task of this id. */
   readonly panelsFor?: string | undefined;
+  /** The report is what a program's script goes on with. */
+  readonly isProgramPart?: boolean;
   /** The answer is a review's verdict. */
   readonly isReview?: boolean;
 }
@@ -93,6 +95,11 @@ const IN_PLACE_WORDS = [
   'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit nothing of theirs, and hand nothing in.',
 ].join('\n');
 
+const PROGRAM_PART_WORDS = [
+  'Handover: this task is a part of a program, which goes on with your report. Nobody else reads that, so show no card for it: report the work finished, with what the goal asks to be told and nothing else.',
+  'Unlike the change of other tasks, yours stays on its branch, where later parts can start from it: commit it there, push nothing and open no pull request, unless the goal asks for that.',
+].join('\n');
+
 const panelWords = (taskId: string) =>
   [
     "Place: the workspace of the user's own panels, a folder for each. There is no copy of it and no branch of yours: you build in place, and the app commits what you did after each of your turns.",
@@ -107,10 +114,12 @@ export function workLines({
   rigor = 'standard',
   isInPlace = false,
   panelsFor,
+  isProgramPart = false,
   isReview = false,
 }: BriefedWork): string {
   const answer = isReview ? REVIEW_WORDS : ANSWER_WORDS;
   if (panelsFor !== undefined) return panelWords(panelsFor);
+  if (isProgramPart) return PROGRAM_PART_WORDS;
   if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${answer}` : IN_PLACE_WORDS;
   if (deliverable === 'answer') return answer;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;

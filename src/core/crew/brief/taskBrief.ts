@@ -65,6 +65,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
     rigor: rigor.value,
     deliverable: deliverableOf(work),
     isInPlace: isInPlace(work),
+    isProgramPart: shape?.program_part !== undefined,
     ...(work.id !== undefined && isPanelWork(work) && { panelsFor: work.id }),
   };
   return joinBrief(

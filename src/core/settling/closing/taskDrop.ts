@@ -56,13 +56,17 @@ export class TaskDrop implements Drops {
       const more = 'To drop the parts with it, pass confirm once the captain agrees.';
       return refused(`${refusal.text} ${more}`, { refusal });
     }
-    const dropped = [...this.#openParts(task.id), task];
+    const open = [...this.#openParts(task.id), task];
+    // A script would go on with what it hears of its parts, and file others: it ends before them.
+    const isProgram = ({ shape }: TaskRecord) => shape?.program !== undefined;
+    const dropped = [...open.filter(isProgram), ...open.filter((each) => !isProgram(each))];
     const held = await this.#heldWork(dropped, ask);
     if (held) return held;
     const pulls: string[] = [];
     for (const each of dropped) {
       const close = { status: 'dropped', reason: dropReason(each), actor } as const;
-      await closings.closeTask(each.id, { ...close, ...(text && { text }) });
+      const parts = isProgram(each) && { leavesParts: true as const };
+      await closings.closeTask(each.id, { ...close, ...parts, ...(text && { text }) });
       pulls.push(await this.#pulls.close(each));
     }
     const said = [`Dropped ${taskHandle(task)} "${task.title}".`, ...pulls].filter(Boolean);

@@ -2,6 +2,7 @@ import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
+import { type ProgramToolOwners, programTools } from './programs.ts';
 import { type ScheduleToolOwners, scheduleTools } from './schedules.ts';
 import { type SettlingToolOwners, settlingTools } from './settling.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
@@ -13,6 +14,7 @@ export type ToolOwners = CrewToolOwners &
   SettlingToolOwners &
   TaskToolOwners &
   CardToolOwners &
+  ProgramToolOwners &
   ScheduleToolOwners &
   SupervisionOwners &
   AppToolOwners &
@@ -25,6 +27,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...settlingTools(owners),
     ...taskTools(owners),
     ...cardTools(owners),
+    ...programTools(owners),
     ...scheduleTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),

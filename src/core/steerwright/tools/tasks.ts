@@ -79,6 +79,10 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
             endsLastWait(tasks, task, edits.blockedBy) &&
             cardHold('last-wait', task, call.turn, cards));
         if (held) return { ok: false, text: held };
+        if (edits.programBound !== undefined && call.turn.heardByNow.length === 0) {
+          const text = `Nothing was changed: only the captain says how many tasks ${taskHandle(task)} may file. Ask them.`;
+          return { ok: false, text };
+        }
         await intake.checkHandOff(task, edits);
         const changed = tasks.atomic(() => [
           ...tasks.updateFields(task.id, editsOf(edits), 'steerwright'),
@@ -275,12 +279,12 @@ function changeVerdict(tasks: TaskService, { id }: TaskRecord, verdict: string):
 
 function editsOf(edits: TaskFieldEdits): TaskEdits {
   const { title, goal, parent, project, startPolicy, priority, reasoning, crewSpeed, policies } = edits;
-  const { runsOn, resultSchema, branchFrom, branch } = edits;
+  const { runsOn, resultSchema, branchFrom, branch, programBound } = edits;
   if (typeof runsOn === 'string' && runsOn !== RUNS_ON_THIS_MAC) {
     throw new TaskGraphRefusal('Nothing was changed: work can run only on this computer so far.');
   }
   return {
-    ...givenFields({ title, goal, project, startPolicy, priority, reasoning, policies }),
+    ...givenFields({ title, goal, project, startPolicy, priority, reasoning, policies, programBound }),
     ...givenFields({ speed: crewSpeed, parent: parent === '' ? null : parent }),
     ...(runsOn !== undefined && {
       runsOn: { ask: runsOn, words: runsOn === null ? 'as the project says' : 'this computer' },

@@ -4,6 +4,7 @@ export const EMOTE_TOOL_NAME = 'emote';
 /** What a turn may not do that only owes the answer to a message. */
 export const ANSWER_ONLY_REFUSED_TOOLS: ReadonlySet<string> = new Set([
   'spawn_crewmate',
+  'start_program',
   'steer_crewmate',
   'interrupt_crewmate',
   'settle_task',

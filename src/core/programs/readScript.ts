@@ -1,5 +1,3 @@
-// Waits for the crew to run programs.
-
 /**
  * Why a text is no script of a program; nothing where it is one. It is read as the body of a function, so it can't end that
  * function and go on outside. Loading code is refused here: what a load answers would not be the script's own.
@@ -8,7 +6,7 @@ export async function scriptRefusal(script: string): Promise<string | undefined>
   // Needed by the few who start a program.
   const [{ parse }, { nodesUnder, lineOf }] = await Promise.all([
     import('@babel/parser'),
-    import('../../personal/lint/sourceNodes.ts'),
+    import('../personal/lint/sourceNodes.ts'),
   ]);
   try {
     const { program } = parse(script, {

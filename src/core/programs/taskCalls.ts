@@ -1,8 +1,6 @@
-// Waits for the crew to run programs.
-
 import { z } from 'zod';
-import { INTELLIGENCE_LEVELS } from '../../../shared/records/workShape.ts';
-import { digestOf } from '../../common/digest.ts';
+import { INTELLIGENCE_LEVELS } from '../../shared/records/workShape.ts';
+import { digestOf } from '../common/digest.ts';
 
 const label = z.string().min(1);
 

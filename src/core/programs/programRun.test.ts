@@ -1,65 +1,64 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { testFolder } from '../../../../test/standins/testCore.ts';
-import { linuxHost } from '../../../main/host/linuxHost.ts';
-import {
-  type NewPart,
-  type ProgramEnd,
-  type ProgramHost,
-  type ProgramPart,
-  ProgramRun,
-} from './programRun.ts';
+import { testFolder } from '../../../test/standins/testCore.ts';
+import { linuxHost } from '../../main/host/linuxHost.ts';
+import { type KeptCall, type NewPart, type ProgramEnd, type ProgramHost, ProgramRun } from './programRun.ts';
 import { scriptRefusal } from './readScript.ts';
 
 /** What the crew keeps of one program, over as many runs of its script as a test wants. */
 function program(t: TestContext, script: string, more: Partial<ProgramHost> = {}) {
   const { programRunner } = linuxHost({
-    name: 'test',
     version: '0',
+    packaged: false,
+    flavor: 'dev',
     userDataDir: testFolder(t),
-    isPackaged: false,
-  } as never);
-  const parts: ProgramPart[] = [];
+  });
+  const calls: KeptCall[] = [];
   const filed: NewPart[] = [];
+  const heard: string[] = [];
   const lines: string[] = [];
   const bounds: number[] = [];
   let bound = 100;
-  let closed = 0;
+  let answers = 0;
   let run: ProgramRun | undefined;
   const host: ProgramHost = {
     script,
     args: { files: ['a', 'b'] },
-    parts: () => parts,
+    calls: () => calls,
     bound: () => bound,
+    isHeld: () => false,
     refusal: () => undefined,
-    file: async (part) => {
+    async file(part) {
       filed.push(part);
-      const saved = { taskId: `t${part.call}`, call: part.call, digest: part.digest };
-      parts.push(saved);
-      return saved;
+      calls.push({ op: 'task', call: part.call, digest: part.digest });
     },
     reachedBound: (reached) => bounds.push(reached),
-    ask: async ([words]) => `heard ${String(words)}`,
+    ask: ({ call, digest }) => void calls.push({ op: 'ask', call, digest }),
+    heard: ({ op, call }) => heard.push(`${op} ${call}`),
     lines: () => lines.length,
     write: (line) => lines.push(line),
     ...more,
   };
-  t.after(() => run?.dispose());
+  t.after(() => run?.stop());
+  const answer = (op: KeptCall['op'], call: number, value: unknown) => {
+    answers += 1;
+    const index = calls.findIndex((kept) => kept.op === op && kept.call === call);
+    calls[index] = {
+      ...(calls[index] ?? assert.fail(`No ${op} ${call}`)),
+      answer: { order: answers, value },
+    };
+    run?.look();
+  };
   return {
-    ...{ filed, lines, bounds, parts },
+    ...{ filed, heard, lines, bounds, calls },
     start(): Promise<ProgramEnd> {
-      run?.dispose();
-      run = new ProgramRun(host, programRunner?.spawn() ?? assert.fail());
+      void run?.stop();
+      run = new ProgramRun(host, programRunner?.({}).spawn() ?? assert.fail());
       return run.ended;
     },
-    close(call: number, result: unknown) {
-      closed += 1;
-      const index = parts.findIndex((part) => part.call === call);
-      const part = parts[index] ?? assert.fail(`No part ${call}`);
-      parts[index] = { ...part, closed: { order: closed, result } };
-      run?.look();
-    },
+    close: (call: number, result: unknown) => answer('task', call, result),
+    reply: (call: number, words: string) => answer('ask', call, words),
     raise(to: number) {
       bound = to;
       run?.look();
@@ -70,6 +69,10 @@ function program(t: TestContext, script: string, more: Partial<ProgramHost> = {}
   };
 }
 
+function returnedBy(end: ProgramEnd): unknown {
+  return 'value' in end ? end.value : assert.fail(JSON.stringify(end));
+}
+
 test('a script files its parts, chains them by their labels and answers with their results', async (t) => {
   const script = `
     await phase('first');
@@ -77,7 +80,7 @@ test('a script files its parts, chains them by their labels and answers with the
     const c = await task('Join them', { after: ['a', 'b'], from: 'b', intelligence: 'low' });
     await log('joined');
     return { a, b, c, asked: await ask('me') };`;
-  const { start, close, until, filed, lines } = program(t, script);
+  const { start, close, reply, until, filed, lines, calls } = program(t, script);
   const ended = start();
   await until(() => filed.length === 2);
   close(1, 'second');
@@ -89,7 +92,9 @@ test('a script files its parts, chains them by their labels and answers with the
     ['Join them', 'part0001', ['part0000', 'part0001'], 'low'],
   );
   close(2, 'joined');
-  assert.deepEqual(await ended, { value: { a: null, b: 'second', c: 'joined', asked: 'heard me' } });
+  await until(() => calls.length === 4);
+  reply(0, 'Aye.');
+  assert.deepEqual(await ended, { value: { a: null, b: 'second', c: 'joined', asked: 'Aye.' } });
   assert.deepEqual(lines, ['Phase: first', 'joined']);
 });
 
@@ -103,7 +108,7 @@ test('a run that was cut goes on from what it did, whichever part finished first
       done.push(await task('Mend the file'));
     }));
     return done;`;
-  const { start, close, until, filed, lines, parts } = program(t, script);
+  const { start, close, until, filed, lines, heard } = program(t, script);
   void start();
   await until(() => filed.length === 3);
   close(2, 'read c');
@@ -120,7 +125,8 @@ test('a run that was cut goes on from what it did, whichever part finished first
   close(5, 'mended b');
   assert.deepEqual(await again, { value: ['mended a', 'mended c', 'mended b'] });
   assert.deepEqual(await start(), { value: ['mended a', 'mended c', 'mended b'] });
-  assert.deepEqual([parts.length, lines.length], [6, 3]);
+  assert.deepEqual([filed.length, lines.length], [6, 3]);
+  assert.deepEqual(heard.slice(0, 3), ['task 2', 'task 0', 'task 4']);
 });
 
 test('calls beyond the bound are held until it is raised, with what they name', async (t) => {
@@ -150,8 +156,7 @@ test('what can not be filed is refused in words that the script can catch', asyn
   const file = async () => {
     throw new Error('the project is gone');
   };
-  const end = await program(t, script, { file }).start();
-  const said = 'value' in end ? end.value : assert.fail(end.problem);
+  const said = returnedBy(await program(t, script, { file }).start());
   assert.ok(Array.isArray(said));
   assert.deepEqual(said.slice(0, 3), [
     'task() names "nope", which no earlier task() call of this program is labelled.',
@@ -181,8 +186,7 @@ test('a script has the language and nothing else', async (t) => {
     ['globalThis.constructor.name + (globalThis.constructor === Object)', 'Objecttrue'],
   ];
   const script = `return [${reaches.map(([reach]) => `(() => { try { return String(${reach}) } catch (error) { return error.message } })()`)}]`;
-  const end = await program(t, script).start();
-  const answers = 'value' in end ? end.value : assert.fail(end.problem);
+  const answers = returnedBy(await program(t, script).start());
   assert.ok(Array.isArray(answers));
   for (const [index, [reach, expected]] of reaches.entries()) {
     if (typeof expected === 'string') assert.equal(answers[index], expected, reach);
@@ -200,4 +204,14 @@ test('a script has the language and nothing else', async (t) => {
     else assert.equal(said, undefined);
   }
   assert.deepEqual(await program(t, "throw new Error('no')").start(), { problem: 'no' });
+});
+
+test('a script that goes round in circles is stopped', async (t) => {
+  const asking = await program(t, "for (;;) await log('x');").start();
+  assert.deepEqual(asking, { problem: 'Its script made more than 10000 calls and was stopped.' });
+});
+
+test('a script that fills the memory ends alone', async (t) => {
+  const growing = 'const all = []; for (;;) all.push(new Array(10_000).fill(all.length));';
+  assert.deepEqual(await program(t, growing).start(), { cut: 'crashed' });
 });

@@ -1,5 +1,3 @@
-// Waits for the crew to run programs.
-
 import { z } from 'zod';
 
 /** What a script can ask of the app. */

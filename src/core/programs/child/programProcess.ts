@@ -2,7 +2,7 @@
  * The process of one program, which can read no file but its own few: the script that it runs was written by a model.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { giveUpSignals } from '../../../personal/runtimes/child/giveUpSignals.ts';
+import { giveUpSignals } from '../../personal/runtimes/child/giveUpSignals.ts';
 import type { ProgramChildMessage, ProgramParentMessage } from '../messages.ts';
 import { beginScript } from './scriptRealm.ts';
 
@@ -10,6 +10,8 @@ let realm: ReturnType<typeof beginScript> | undefined;
 
 process.on('message', (message: ProgramParentMessage) => void hear(message));
 process.on('disconnect', () => process.exit());
+// In a terminal they reach every process of the app, which ends this one itself.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => {});
 
 async function hear(message: ProgramParentMessage): Promise<void> {
   try {
