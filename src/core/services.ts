@@ -27,6 +27,8 @@ import { createForges, type ForgesGround } from './forge/createForges.ts';
 import { startForges } from './forge/startForges.ts';
 import type { HostCapabilities } from './host.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
+import { createCorrections } from './knowledge/corrections/createCorrections.ts';
+import { startCorrections } from './knowledge/corrections/startCorrections.ts';
 import { createKnowledge } from './knowledge/createKnowledge.ts';
 import { createModels } from './models/createModels.ts';
 import { startModels } from './models/startModels.ts';
@@ -113,6 +115,7 @@ export function createServices(ground: CoreGround) {
     .with(createBatches, startBatches)
     .with(createOutside, startOutside)
     .with(createAutomations, startAutomations)
+    .with(createCorrections, startCorrections)
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { buildKindClassifierInstruction } from '../../src/core/crew/promptKind.ts';
+import { CORRECTION_QUESTION } from '../../src/core/knowledge/corrections/correctionQuestion.ts';
 import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
 
@@ -37,12 +38,14 @@ type Answering = (request: ModelRequest) => ModelAnswer | Promise<ModelAnswer>;
  * of its answers is the next one the test gave, or what `otherwise` says.
  */
 export class ModelServer {
-  /** All but those that only ask for the words after an emote, or for a task's kind. */
+  /** All but those that only ask for the words after an emote, for a task's kind or for a correction. */
   readonly requests: ModelRequest[] = [];
   /** Those that ask what kind of work a task is. */
   readonly kindsAsked: ModelRequest[] = [];
   /** What it says to them. */
   kind: Answering = () => 'unclear';
+  /** What it says when it is asked whether the captain's words hold a correction. */
+  correction: Answering = () => 'unsure';
   readonly #next: Answering[] = [];
   /** The words that follow an emote. */
   #owed: ModelReply | undefined;
@@ -102,12 +105,17 @@ export class ModelServer {
     const { headers } = incoming;
     const request = { ...dialects[dialect].read(body), dialect, body, headers, gone: client.signal };
     const asksForKind = request.system.includes(KIND_OPENING);
+    const aside = asksForKind
+      ? this.kind
+      : request.system.includes(CORRECTION_QUESTION.instruction)
+        ? this.correction
+        : undefined;
     const owed = request.tools.some(isEmote) ? this.#owed : undefined;
     if (asksForKind) this.kindsAsked.push(request);
-    else if (!owed) this.requests.push(request);
-    if (!asksForKind) this.#owed = undefined;
-    const answer = asksForKind
-      ? await this.kind(request)
+    else if (!owed && !aside) this.requests.push(request);
+    if (!aside) this.#owed = undefined;
+    const answer = aside
+      ? await aside(request)
       : owed
         ? owed
         : dialect === 'ollama' && request.tools.length > 0 && !this.#usesTools()

@@ -1,3 +1,4 @@
+import { cardWrittenText } from '../../shared/cardMarkup/writtenText.ts';
 import type { CardAction } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
@@ -127,7 +128,7 @@ export class CardActions {
     value?: unknown,
     submission?: unknown,
   ): Promise<CardActResult> {
-    const { cards, attachments, broadcastEvent } = this.#options;
+    const { cards, attachments, broadcastEvent, captainWrote } = this.#options;
     const pressed = cards.get(cardId);
     if (pressed === undefined) return this.#pressedAgain(cardId, actionId, source);
     const press = source === 'chrome' ? readCarried(value) : {};
@@ -161,6 +162,11 @@ export class CardActions {
     cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, () => {
       outcome.alongside?.();
       if (card.author === 'crewmate') this.#crewmateCardChosen?.(click);
+      if (by !== 'captain') return;
+      captainWrote?.({
+        ...{ source: `choice:${cardId}:${card.lifecycleId}`, kind: 'card-choice', card: shown },
+        ...{ words: cardWrittenText(click.pressedQuestions ?? [], sent.answers), taskId: card.taskId },
+      });
     });
     if (by === 'captain') broadcastEvent(choseLine(card, action));
     void runAfter(outcome);

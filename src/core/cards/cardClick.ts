@@ -1,5 +1,5 @@
 import type { CardAction, CardEffect, ShellEffect } from '../../shared/cards/actions.ts';
-import type { CardAnswer } from '../../shared/cards/answers.ts';
+import type { CardAnswer, CardQuestion } from '../../shared/cards/answers.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardNote } from '../../shared/cards/notes.ts';
@@ -23,6 +23,8 @@ export interface CardClick {
   readonly pressedOffer?: string | undefined;
   /** The words that stood on the button when it was pressed, in English, where the window says so. */
   readonly pressedLabel?: string | undefined;
+  /** What the card's body asked, where the window says so. */
+  readonly pressedQuestions?: readonly CardQuestion[] | undefined;
 }
 
 /** What the captain sent along with a choice, as it is kept. */

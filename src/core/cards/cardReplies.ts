@@ -17,6 +17,7 @@ import type { OverflowFiles } from '../attachments/overflow.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { answerLines } from './answerLines.ts';
 import { closeAsAnswered, isAnswerTask } from './answerTasks.ts';
+import type { HearsCaptain } from './captainWords.ts';
 import type { CardService } from './cardService.ts';
 import { type CardWriter, respondentOf } from './cardWriter.ts';
 import { askedUnderCardLine } from './feedLines.ts';
@@ -49,6 +50,7 @@ export interface CardRepliesOptions {
   readonly tasks: Pick<TaskService, 'get' | 'close'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath'>;
+  readonly captainWrote?: HearsCaptain;
 }
 
 /** What the captain writes under cards, on its way to whoever answers there. */
@@ -93,7 +95,7 @@ export class CardReplies {
   }
 
   async #handOver(card: Card, reply: Exclude<CardReply, string>): Promise<void> {
-    const { cards, broadcastEvent, overflow } = this.#options;
+    const { cards, broadcastEvent, overflow, captainWrote } = this.#options;
     if (card.replies === false) throw new Error(cardNoReply());
     if (isEmpty(reply)) throw new Error(cardReplyEmpty());
     const { actor } = respondentOf(card);
@@ -112,7 +114,15 @@ export class CardReplies {
       ...(notes.length > 0 && { notes }),
       ...(settings.length > 0 && { settings }),
     };
-    cards.addMessage(card.id, 'captain', text, details, ({ id }) => alongside?.(id));
+    cards.addMessage(card.id, 'captain', text, details, ({ id }) => {
+      alongside?.(id);
+      // What the steerwright answers is a message to it, which tells of its words itself.
+      if (actor !== 'crewmate') return;
+      captainWrote?.({
+        ...{ source: `line:${id}`, kind: 'card-reply', words: captainText },
+        ...{ card, taskId: card.taskId },
+      });
+    });
     if (actor === 'crewmate') {
       const { taskId = '', title } = card;
       broadcastEvent({ type: 'steerwright_note', text: askedUnderCardLine(card.meta, title), taskId });

@@ -13,6 +13,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
+import type { CaptainWords } from './captainWords.ts';
 import { CardActions } from './cardActions.ts';
 import { CardDrafts } from './cardDrafts.ts';
 import type { ChangeOnCards } from './cardHost.ts';
@@ -54,6 +55,8 @@ export function createCards(ground: CardsGround) {
   } = ground;
   /** Hear each choice and each close of the captain's, within its own write. */
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
+  /** Told of all that the captain types, wherever they do. */
+  const captainWords = new Listeners<[said: CaptainWords]>();
   const changes: ChangeOnCards = {
     withChange: (card) => card,
     holdsUntilMerge: () => false,
@@ -86,6 +89,7 @@ export function createCards(ground: CardsGround) {
     broadcastEvent,
     overflow,
     attachments,
+    captainWrote: captainWords.tell,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
   const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
@@ -100,7 +104,7 @@ export function createCards(ground: CardsGround) {
   });
   const cardDrafts = new CardDrafts({ db, push: (draft) => events.emit('amx:cards:draft', draft) });
   return {
-    ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, crewmateCards },
+    ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, captainWords, crewmateCards },
     cardFiles: new KeptCardFiles(paths),
     /** Whoever sends held calls says from now on what a card's buttons would send. */
     cardsShowCalls: (withCalls: (card: Card) => Card): void => void Object.assign(calls, { withCalls }),

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { fitsOnePress } from '../../shared/cards/answers.ts';
+import { cardQuestionSchema, fitsOnePress } from '../../shared/cards/answers.ts';
 import { CARD_FRAME_VALUE_MAX_BYTES } from '../../shared/cards/limits.ts';
 import { type CarriedPress, carriedPressSchema } from '../../shared/cards/press.ts';
 import { utf8ByteLength } from '../../shared/common/utf8.ts';
@@ -36,10 +36,16 @@ export function readScriptValue(value: unknown): ScriptValue {
   return read;
 }
 
-const submissionSchema = z.object({ offerId: z.string().optional(), label: z.string().optional() });
+const submissionSchema = z.object({
+  offerId: z.string().optional(),
+  label: z.string().optional(),
+  questions: z.array(cardQuestionSchema).optional().catch(undefined),
+});
 
 /** What the window's record of a press says of the card as it was pressed; the record is taken as it comes. */
-export function pressedCard(submission: unknown): Pick<CardClick, 'pressedOffer' | 'pressedLabel'> {
-  const { offerId: pressedOffer, label: pressedLabel } = submissionSchema.safeParse(submission).data ?? {};
-  return { pressedOffer, pressedLabel };
+export function pressedCard(
+  submission: unknown,
+): Pick<CardClick, 'pressedOffer' | 'pressedLabel' | 'pressedQuestions'> {
+  const { offerId, label, questions } = submissionSchema.safeParse(submission).data ?? {};
+  return { pressedOffer: offerId, pressedLabel: label, pressedQuestions: questions };
 }

@@ -5,6 +5,7 @@ import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { composeView } from '../board/composeView.ts';
+import type { CaptainWords } from '../cards/captainWords.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
@@ -79,6 +80,7 @@ export interface CrewGround extends StartsGround {
   readonly inbox: InboxStore;
   readonly attachments: Attachments;
   readonly cards: CardService;
+  readonly captainWords: Pick<Listeners<[said: CaptainWords]>, 'tell'>;
   readonly cardStore: StartsGround['cardStore'] &
     CrewFactsHost['cards'] &
     OverridesHost['cardStore'] &
@@ -294,6 +296,7 @@ export function createCrew(ground: CrewGround) {
     turns,
     wake,
     keepPictures: (images) => ground.attachments.keepImages(images),
+    captainWrote: ground.captainWords.tell,
   });
   const watch = new CrewWatch({ inbox, tasks, turns, notify, tell });
   const watchdog = new CrewWatchdog({ live, tasks, jobs, turns, notify });

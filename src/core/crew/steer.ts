@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import { isClosedTask, type TaskActor, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
 import { CREWMATE_TAB_VIA } from '../../shared/records/taskEvent.ts';
 import type { AttachmentRef } from '../attachments/attachments.ts';
+import type { HearsCaptain } from '../cards/captainWords.ts';
 import { redactObserveText } from '../common/redactObserveText.ts';
 import type { InboxRow } from '../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
@@ -37,6 +39,7 @@ export interface CrewSteerHost {
   readonly keepPictures: (images: readonly TurnImage[]) => Promise<readonly AttachmentRef[]>;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
+  readonly captainWrote?: HearsCaptain;
 }
 
 /**
@@ -78,7 +81,7 @@ export class CrewSteer implements CrewSteering {
     wake: WakeBody,
     source: SteerSource = SUPERVISOR_STEER,
   ): Promise<SteerDelivery> {
-    return this.#steer(taskId, wake, source, false);
+    return this.keep(taskId, wake, source)();
   }
 
   async steerFromCrewmateTab(
@@ -97,7 +100,12 @@ export class CrewSteer implements CrewSteering {
       }
       const attachments = pictures.length === 0 ? undefined : await this.#host.keepPictures(pictures);
       const wake = { facts: { kind: 'crewmate-tab-line', words, attachments } } as const;
-      await this.#steer(taskId, wake, source, true);
+      const { tasks, captainWrote } = this.#host;
+      const handOver = tasks.atomic(() => {
+        captainWrote?.({ source: `tab:${randomUUID()}`, kind: 'crewmate-tab', words, taskId });
+        return this.keep(taskId, wake, source);
+      });
+      await handOver(true);
       return { ok: true };
     } catch (error) {
       return { ok: false, text: error instanceof Error ? error.message : String(error) };
@@ -124,10 +132,6 @@ export class CrewSteer implements CrewSteering {
       if (told.has(row.id)) this.#sources.delete(row.id);
       else this.#record(taskId, row, this.#sources.get(row.id) ?? sourceOf(row), 'mid-turn');
     }
-  }
-
-  async #steer(taskId: string, body: WakeBody, source: SteerSource, behind: boolean): Promise<SteerDelivery> {
-    return this.keep(taskId, body, source)(behind);
   }
 
   /**

@@ -14,6 +14,7 @@ import type { TakeBackResult } from '../../shared/records/conversation.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
 import type { Attachments } from '../attachments/attachments.ts';
+import type { HearsCaptain } from '../cards/captainWords.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { ReplyOutcome } from '../cards/cardReplies.ts';
 import type { HostCard } from '../cards/hostCard.ts';
@@ -93,6 +94,7 @@ export interface SteerwrightOptions {
   readonly coalesceMs?: number;
   /** Called once for each message that is accepted. */
   readonly accepted?: () => void;
+  readonly captainWrote?: HearsCaptain;
   readonly turnEnded?: (outcome: SteerwrightTurnOutcome) => void;
 }
 
@@ -482,6 +484,11 @@ export class SteerwrightAgent {
         messageFiles: messageFiles.map((file) => ({ ...file })),
         typedUnder: under ?? null,
         through: through ?? null,
+      });
+      this.#options.captainWrote?.({
+        ...{ source: `ask:${ask.id}`, askId: ask.id, words: ownWordsOf(ask) },
+        ...(under ? { kind: 'card-reply', card: cards.shown(under.cardId) } : { kind: 'composer' }),
+        taskId: ask.hintTaskId ?? undefined,
       });
       const picturesDropped = pictures === undefined;
       const row = this.#lane.park(ask, pictures ?? [], picturesDropped);

@@ -8,6 +8,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import type { SavedResets } from '../accounts/savedResets/savedResets.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import type { Scheduler } from '../automations/scheduler.ts';
+import type { CaptainWords } from '../cards/captainWords.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -44,6 +45,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly inbox: SteerwrightOptions['inbox'];
   readonly cards: SteerwrightOptions['cards'] & ToolOwners['cards'];
   readonly attachments: Attachments;
+  readonly captainWords: Pick<Listeners<[said: CaptainWords]>, 'tell'>;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
   readonly savedResets: Pick<SavedResets, 'redeem'>;
@@ -77,6 +79,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     attachments,
     emit,
     accepted: captainTurns.tell,
+    captainWrote: ground.captainWords.tell,
     now: ticker.now,
     recordUsage: (used) => usage.record(used),
     heldStarts: supervisor.members.heldStarts,

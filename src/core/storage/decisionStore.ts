@@ -72,6 +72,14 @@ export interface TurnDecision {
   readonly error?: string;
 }
 
+/** How a message of the captain's was judged, without its words. */
+export interface CorrectionDecision {
+  /** Names the message. */
+  readonly source: string;
+  readonly taskId?: string | undefined;
+  readonly answer: object;
+}
+
 const routingFacts = z.object({ named: z.literal(true).optional() });
 const level = z.enum(INTELLIGENCE_LEVELS);
 
@@ -131,6 +139,16 @@ export class DecisionStore {
         `INSERT INTO decisions (at, kind, task_id, wake, facts_json) VALUES (?, 'turn', ?, ?, ?)`,
       ).run(at, taskId, decision.read[0] ?? null, JSON.stringify(decision));
     }
+  }
+
+  /** Keeps whether a message holds a correction; answers false for one that was judged before. */
+  recordCorrection({ source, taskId, answer }: CorrectionDecision): boolean {
+    const { changes } = prepared(
+      this.#db,
+      `INSERT OR IGNORE INTO decisions (at, kind, task_id, wake, facts_json)
+      VALUES (?, 'correction', ?, ?, ?)`,
+    ).run(this.#now(), taskId ?? null, source, JSON.stringify(answer));
+    return changes > 0;
   }
 
   /** Records the outcome and then does what was decided, in one step: both are kept, or neither. */

@@ -3,6 +3,7 @@ import { ANSWER_WORDS } from './answers.ts';
 import { BATCH_WAKE_WORDS } from './batches.ts';
 import { CAPTAIN_WORDS } from './captain.ts';
 import { CHECK_WORDS } from './checks.ts';
+import { CORRECTION_REVIEW_WORDS } from './corrections.ts';
 import { COST_WORDS } from './costs.ts';
 import { CREWMATE_WORDS } from './crewmate.ts';
 import { DEPENDENCY_WORDS } from './dependencies.ts';
@@ -30,6 +31,7 @@ const families = {
   ...BATCH_WAKE_WORDS,
   ...CAPTAIN_WORDS,
   ...CHECK_WORDS,
+  ...CORRECTION_REVIEW_WORDS,
   ...COST_WORDS,
   ...CREWMATE_WORDS,
   ...DEPENDENCY_WORDS,

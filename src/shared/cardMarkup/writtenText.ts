@@ -1,5 +1,3 @@
-// Waits for corrections that are kept for a project.
-
 import { ANYTHING_ELSE_ANSWER, type CardAnswer, type CardQuestion } from '../cards/answers.ts';
 
 /** Controls into which the captain types words of their own. */

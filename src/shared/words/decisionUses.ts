@@ -48,7 +48,7 @@ export const DECISION_USES = [
   { id: 'kind', name: decisionUseKind, kind: 'always-on', onByDefault: true, approval: 1 },
   {
     ...{ id: 'reply-checks', name: decisionUseReplyChecks, kind: 'switchable', onByDefault: true },
-    ...{ approval: 2, unasked: true },
+    approval: 2,
   },
   {
     ...{ id: 'computer', name: decisionUseComputer, kind: 'switchable', onByDefault: true },

@@ -98,7 +98,8 @@ test('an outside model is asked only what the person was told of', () => {
   assert.equal(decisionUseSwitchedOn('kind', outside(), { kind: { on: false } }), true);
   const needing = (settings: DecisionsSettings) =>
     decisionUsesView(settings, {}).flatMap((use) => (use.needsApproval ? [use.id] : []));
-  assert.deepEqual([needing(outside(1)), needing(outside())], [[], ['kind', 'tags', 'saved-reset']]);
+  assert.deepEqual(needing(outside(1)), ['reply-checks']);
+  assert.deepEqual(needing(outside()), ['kind', 'reply-checks', 'tags', 'saved-reset']);
   assert.deepEqual(needing(DEFAULT_DECISIONS), []);
 });
 

@@ -1,5 +1,6 @@
 import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
+import { type CorrectionToolOwners, correctionTools } from './corrections.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
 import { type ProgramToolOwners, programTools } from './programs.ts';
@@ -16,6 +17,7 @@ export type ToolOwners = CrewToolOwners &
   CardToolOwners &
   ProgramToolOwners &
   ScheduleToolOwners &
+  CorrectionToolOwners &
   SupervisionOwners &
   AppToolOwners &
   PluginToolOwners;
@@ -29,6 +31,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...cardTools(owners),
     ...programTools(owners),
     ...scheduleTools(owners),
+    ...correctionTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),
     ...supervisionTools(owners),

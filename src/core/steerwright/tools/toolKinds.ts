@@ -17,6 +17,7 @@ export const ANSWER_ONLY_REFUSED_TOOLS: ReadonlySet<string> = new Set([
   'remember',
   'forget',
   'record_knowledge',
+  'keep_correction',
   'app_change',
   'personalize',
   'install_plugin',
