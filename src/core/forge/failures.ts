@@ -28,7 +28,7 @@ export class ForgeError extends Error {
   }
 }
 
-/** The target branch moved while the host merged: the merge may be asked again at once. */
+/** A branch or the change itself moved while the host merged: the merge may be asked again once they are read anew. */
 export class ForgeBaseMoved extends ForgeError {
   override readonly name = 'ForgeBaseMoved';
 

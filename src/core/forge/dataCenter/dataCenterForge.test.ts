@@ -42,6 +42,7 @@ test('a merge names the version that was read, and the server makes no other', a
   const merges = () => server.requests.filter(({ asked }) => /^POST .*\/merge\?/.test(asked));
   const pushMeanwhile = () => void web.push('zw/task-1', { 'page.html': 'hello again' });
   await assert.rejects(forge.putIn(change, head, 'squash', pushMeanwhile), {
+    name: 'ForgeBaseMoved',
     failure: 'refused',
     beforeSend: false,
     message: /^Nothing was merged: .*out-of-date/,

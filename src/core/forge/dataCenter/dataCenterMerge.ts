@@ -1,5 +1,5 @@
 import type { MergeWay } from '../../../shared/forge/forgeKinds.ts';
-import { ForgeError, ForgeMergeUnconfirmed } from '../failures.ts';
+import { ForgeBaseMoved, ForgeError, ForgeMergeUnconfirmed } from '../failures.ts';
 import type { PutInResult } from '../forge.ts';
 import { jsonOf } from '../forgeClient.ts';
 import { acceptMerge, type MergeOrder, mergeMessage, requireHead, sendMerge } from '../sendMerge.ts';
@@ -16,6 +16,7 @@ export const STRATEGIES: Readonly<Record<MergeWay, string>> = {
 
 /** The server's answer when the pull request changed since that version, or can't be merged. */
 const REFUSED = 409;
+const OUT_OF_DATE = /PullRequestOutOfDateException/;
 
 export interface MergedPull {
   readonly place: string;
@@ -43,8 +44,10 @@ export async function mergeAtDataCenter(
   };
   const answer = await sendMerge(client, request, lastCheck, unconfirmed);
   if (answer.status === REFUSED) {
-    const why = wordsOf(jsonOf(answer)) ?? `${label} changed meanwhile`;
-    throw new ForgeError('refused', `Nothing was merged: ${why}`, { status: REFUSED });
+    const words = `Nothing was merged: ${wordsOf(jsonOf(answer)) ?? `${label} changed meanwhile`}`;
+    // A push, or only other words on the pull request, made its version an older one.
+    if (OUT_OF_DATE.test(answer.text)) throw new ForgeBaseMoved(words, { status: REFUSED });
+    throw new ForgeError('refused', words, { status: REFUSED });
   }
   acceptMerge(client, request, answer, unconfirmed);
   const merged = pullSchema.safeParse(jsonOf(answer)).data;

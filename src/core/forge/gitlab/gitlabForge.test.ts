@@ -111,10 +111,15 @@ test('no words of the app make GitLab merge, and a draft stays one', async (t) =
   });
   const ready = await forge.changeFor('zw/task-1');
   assert.deepEqual([isSending, ready?.draft, ready?.title], [true, false, 'Greet']);
-  await forge.writeComment(1, '/merge');
   const [pull] = web.pulls;
-  await forge.writeComment(1, 'Better.\n/merge', pull?.comments[0]?.id);
-  assert.deepEqual([pull?.state, pull?.comments[0]?.body], ['open', 'Better.\n\\/merge']);
+  assert.ok(pull);
+  pull.body = 'By hand:\n/api answers now';
+  const byHand = await forge.changeFor('zw/task-1');
+  await forge.updateChangeBody(byHand ?? change, 'It greets.');
+  assert.equal(pull.body, 'It greets.');
+  await forge.writeComment(1, '/merge');
+  await forge.writeComment(1, 'Better.\n/merge', pull.comments[0]?.id);
+  assert.deepEqual([pull.state, pull.comments[0]?.body], ['open', 'Better.\n\\/merge']);
   await assert.rejects(forge.writeComment(1, 'Gone.', 999), { failure: 'not-found', outcome: 'failed' });
   gitlab.meet(/^GET .*web$/, () => ({ status: 503, body: {} }));
   const before = gitlab.requests.length;

@@ -152,8 +152,14 @@ export class GitLabForge implements Forge {
   async updateChangeBody(change: ForgeChange, body: string, title?: string): Promise<void> {
     const named = title === undefined ? undefined : requireNamedTitle(title, this.#namingRule());
     const now = await beforeWriting(this.#request(change));
-    const read = { ...change, body: withoutQuickActions(change.body) };
-    this.#answers.requireAsRead(read, changeOf(now), now.state === 'opened', named !== undefined);
+    // GitLab may hold them as the app wrote them, or as a person did.
+    const plain = (one: ForgeChange) => ({ ...one, body: withoutQuickActions(one.body) });
+    this.#answers.requireAsRead(
+      plain(change),
+      plain(changeOf(now)),
+      now.state === 'opened',
+      named !== undefined,
+    );
     await this.#write(change, {
       description: withoutQuickActions(body),
       ...(named !== undefined && { title: markedTitle(named, now.draft) }),
