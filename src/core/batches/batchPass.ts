@@ -18,13 +18,17 @@ import { writtenIn } from './record/course.ts';
 
 /** One look at a project's batches: the open one goes a step further, and with none open the line forms the next. */
 export async function passOver(work: ProjectBatches): Promise<void> {
+  const rebuilds = new BatchRebuilds(work);
   await work.settleMerged();
+  // A look that came to no end may have left some untold.
+  await rebuilds.tellLeftOut();
   if ((await readOpen(work)) === 'ended') {
     await work.dropUnapproved();
     await formBatch(work);
-  } else if (!mayStillMerge(required(work.open))) {
-    await new BatchRebuilds(work).tryLine();
+  } else if (work.open && !mayStillMerge(work.open)) {
+    await rebuilds.tryLine();
   }
+  await rebuilds.tellLeftOut();
 }
 
 async function readOpen(work: ProjectBatches): Promise<'open' | 'ended'> {
@@ -36,6 +40,8 @@ async function readOpen(work: ProjectBatches): Promise<'open' | 'ended'> {
   if (pull.merged) return recordMerged(work, pull.headSha);
   if (pull.state === 'closed') return recordClosed(work);
   await work.dropUnapproved();
+  // Others may have gone ahead while tasks were told.
+  if (work.open?.number !== pull.number) return work.open ? 'open' : 'ended';
   for (const step of [sentMerge, anew, readHeld, branch, checks, mergeBatch]) {
     const end = await step(work, pull);
     if (end === 'ended') return end;
@@ -48,8 +54,11 @@ async function readOpen(work: ProjectBatches): Promise<'open' | 'ended'> {
 /** The app ended between the record of a batch and its pull request. */
 async function openPull(work: ProjectBatches): Promise<'open' | 'ended'> {
   await work.dropUnapproved();
-  if (required(work.open).stale) return combineAgain(work);
+  const { open } = work;
+  if (!open) return 'ended';
+  if (open.stale) return combineAgain(work, open.hold && 'line');
   await publishBatch(work);
+  work.endPassedHold();
   return 'open';
 }
 
@@ -82,9 +91,9 @@ async function branch(work: ProjectBatches, { headSha }: ForgePull): Promise<Pas
     }
     work.patch({ head: version, pushed: { head: headSha, members: writtenIn(open.members), at } });
   }
-  if (pushed?.head === required(work.open).head && !open.undescribed) return 'goes-on';
-  await publishBatch(work);
-  return 'open';
+  const isPushed = pushed?.head === required(work.open).head;
+  if (!isPushed || open.undescribed) await publishBatch(work);
+  return isPushed ? 'goes-on' : 'open';
 }
 
 async function checks(work: ProjectBatches): Promise<PassStep> {

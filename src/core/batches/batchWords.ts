@@ -34,16 +34,20 @@ export const BATCH_WORDS = {
   rebuild: (reason: string, batch: string) =>
     `To be built anew on version ${batch.slice(0, 10)} of the open batch, because ${reason}.`,
   ended: 'The batch is no longer held at that version. Read where it stands now before you answer again.',
+  notCarried:
+    'The batch no longer carries all of these changes. Read where it stands now before you answer again.',
   leftSince: 'Changes have left the batch since, so the held version does not merge as it is.',
   unconfirmed: (host: string) => `${host} was asked to merge it and has not said whether it did.`,
   staysOpen:
     'Its open batch could not be closed, so where its changes go stays as it is. Try again in a while.',
   moved: "the project's address changed",
+  notTaken: (host: string, words: string) => `${host} does not take it: ${words}`,
   foreign: 'Its branch holds commits that this app did not push.',
   blocked: (host: string) =>
     `All its checks passed, and ${host} does not let it merge yet. A review may be missing.`,
   refused: (host: string) => `${host} had begun to merge it and refused it.`,
   outOfQueue: (host: string) => `${host} took it out of its merge queue without merging it.`,
+  longStory: 'Its story is too long to stand here beside the others.',
   superseded: (label: string, url: string) => `This change was merged with ${label}: ${url}`,
 } as const;
 

@@ -7,6 +7,8 @@ import { ForgeBaseMoved, ForgeError, ForgeMergeUnconfirmed } from '../forge/fail
 import type { Forge, ForgeCheck, ForgeReadiness, PutInResult } from '../forge/forge.ts';
 import { Batches } from './batches.ts';
 import type { BatchesOptions, BatchGit } from './batchesOptions.ts';
+import { BatchStories } from './batchStories.ts';
+import { PushRefused } from './combining/remoteBranches.ts';
 
 const PROJECT = 'p';
 const MINUTE = 60_000;
@@ -51,6 +53,7 @@ function home() {
   const pullOf = (branch: string) =>
     [...host.pulls].find(([, pull]) => pull.branch === branch && pull.state === 'open');
   const forge = {
+    kind: 'github',
     place: 'GitHub',
     label: ({ number }: { number?: number }) => `#${number}`,
     defaultBranch: async () => 'main',
@@ -177,6 +180,7 @@ function home() {
       settleLater: (task) => void settled.push(task),
       hasMerged: () => false,
       taskNote: (task, words) => told.push(`${task}: ${words}`),
+      leftOut: () => {},
       sentBack: ({ taskId }, { reason }, earlier, label) =>
         told.push(`${taskId} sent back from ${label}: ${reason} (${earlier.length} before)`),
       rebuild: ({ taskId }, { head }) => told.push(`${taskId} rebuilds on ${head}`),
@@ -296,6 +300,22 @@ test('approved changes go in as one pull request, and each task reads that it me
   assert.equal(at.said.length, 3);
 });
 
+test('stories that are too long together give way, the longest first', () => {
+  const { options, change } = home();
+  const lengths: Readonly<Record<string, number>> = { a: 100, b: 900, c: 400 };
+  const tasks = {
+    ...options.tasks,
+    storyOf: ({ taskId }: BatchChange) => taskId.repeat(lengths[taskId] ?? 0),
+  };
+  const members = Object.keys(lengths).map((task) => ({ ...change(task), commit: task }));
+  const open = { branch: 'x', head: 'x', base: 'x', at: 0, members };
+  const bodyAt = (limit: number) => new BatchStories({ ...options, tasks }).of(open, limit).body;
+  assert.equal(bodyAt(2_000).length, 1_404);
+  const body = bodyAt(700);
+  assert.ok(body.length <= 700 && body.includes('a'.repeat(100)) && body.includes('c'.repeat(400)));
+  assert.match(body, /^\*\*b\*\*$/m);
+});
+
 test('nothing merges before its checks, its host and every approval say so', async () => {
   const cases: readonly [string, Partial<Home['host']>, string][] = [
     ['checks run', { checks: [{ name: 'build', state: 'pending' }] }, 'open'],
@@ -364,6 +384,15 @@ test('a default branch that moves is combined again, into the same pull request'
   }
 });
 
+test('a host that finds no end is not sent the same again', async () => {
+  const at = home();
+  at.host.branches.set('main', 'main-1');
+  at.host.readiness = 'conflict';
+  await at.approve('a');
+  await at.pass(5);
+  assert.deepEqual([at.host.pushes.length, at.open()?.hold?.reason], [1, 'rules']);
+});
+
 test('an approval that ends takes its change out, whenever it ends', async () => {
   const at = home();
   at.runs();
@@ -420,10 +449,13 @@ test('failed checks that run again end the hold, others that still run do not', 
   const at = await heldBatch('a');
   at.host.checks = [
     { name: 'build', state: 'failure' },
+    // The same job for another event.
+    { name: 'build', state: 'pending' },
+    { name: 'lint', state: 'failure' },
     { name: 'slow', state: 'pending' },
   ];
-  await at.pass(2);
-  assert.ok(at.open()?.hold);
+  await at.pass(3);
+  assert.deepEqual([at.open()?.hold?.checks, at.told], [['build', 'lint'], ['held: checks build']]);
   at.runs();
   await at.pass();
   assert.equal(at.open()?.hold, undefined);
@@ -436,6 +468,17 @@ test('failed checks that run again end the hold, others that still run do not', 
   );
 });
 
+test('what ran again and passed merges as soon as its host lets it', async () => {
+  const at = await heldBatch('a');
+  await at.batches.declarePassed(PROJECT, at.open()?.hold?.head ?? '');
+  at.host.readiness = 'blocked';
+  await at.pass(5);
+  assert.deepEqual(at.told, ['held: checks build', 'held: rules']);
+  at.host.readiness = 'clean';
+  await at.pass();
+  assert.deepEqual(at.host.merges, ['rebase main-1 a1']);
+});
+
 test('changes that are sent back leave with their reasons and come back only at a newer version', async () => {
   const at = await heldBatch('a', 'b', 'c');
   const head = at.open()?.head ?? '';
@@ -443,6 +486,9 @@ test('changes that are sent back leave with their reasons and come back only at 
     { taskId: 'a', reason: 'Breaks the list' },
     { taskId: 'b', reason: 'Too slow' },
   ];
+  const stranger = [...changes, { taskId: 'x', reason: 'Not in it' }];
+  const refusal = await at.batches.answer(PROJECT, { action: 'send-back', head, changes: stranger });
+  assert.match(refusal ?? '', /no longer carries all/);
   assert.equal(await at.batches.answer(PROJECT, { action: 'send-back', head, changes }), undefined);
   assert.deepEqual(at.told.slice(1), [
     'a sent back from #31: Breaks the list (0 before)',
@@ -523,6 +569,22 @@ test('a fix is run on the held batch before anybody approves it', async () => {
   await rerun.at.pass(2);
   assert.deepEqual(rerun.at.host.merges, [`rebase ${rerun.held}`], 'the held version merges without the fix');
   assert.deepEqual(rerun.at.record().fixes, ['f'], 'which is a fix still');
+});
+
+test('one fix is run at a time, and again where its push was lost', async () => {
+  const at = await heldBatch('a');
+  const held = at.open()?.head ?? '';
+  for (const task of ['f', 'g']) {
+    await at.batches.declareFix(PROJECT, task, undefined, held);
+    at.confirmed.set(task, at.change(task, { head: `${task}1 on ${held}` }));
+  }
+  const { git } = at.options;
+  const { push } = git;
+  Object.assign(git, { push: () => Promise.reject(new Error('No network')) });
+  await assert.rejects(at.pass());
+  Object.assign(git, { push });
+  await at.pass(5);
+  assert.deepEqual(at.host.pushes, [held, `${held} +g1 on ${held}`], 'that of the task which repairs it');
 });
 
 test('a merge without an answer is read back and never sent again on a guess', async () => {
@@ -691,6 +753,32 @@ test('what is left out hears why, and is judged anew when what it clashed with l
   );
 });
 
+test('what the host refuses holds the batch until it takes it, and nobody is left unheard', async () => {
+  const refused = new ForgeError('refused', 'No more pull requests');
+  const cases: readonly [keyof BatchGit | keyof Forge, Error, string | undefined][] = [
+    ['push', new PushRefused('Protected branch'), 'GitHub does not take it: Protected branch'],
+    ['openChange', refused, 'GitHub does not take it: No more pull requests'],
+    ['openChange', new ForgeError('transient', 'away'), undefined],
+  ];
+  for (const [step, error, detail] of cases) {
+    const at = home();
+    at.runs();
+    await at.approve('a');
+    await at.approve('b');
+    at.out.set('b1', { kind: 'conflict', reason: 'it conflicts' });
+    const asked: object = step === 'push' ? at.options.git : (at.options.forgeFor(PROJECT) ?? {});
+    const answers = { ...asked };
+    Object.assign(asked, { [step]: () => Promise.reject(error) });
+    for (let look = 0; look < 3; look += 1) await at.pass().catch((thrown) => assert.equal(thrown, error));
+    assert.equal(at.open()?.hold?.detail, detail);
+    const left = 'b: Left out of its batch because it conflicts.';
+    assert.deepEqual(at.told, detail ? ['held: rules', left] : [left]);
+    Object.assign(asked, answers);
+    await at.pass();
+    assert.deepEqual([at.open()?.hold, at.open()?.number], [undefined, 31]);
+  }
+});
+
 test('changes in line are tried on the open batch once, and keep their places', async () => {
   const at = home();
   at.runs();
@@ -734,6 +822,13 @@ test('a pull request that somebody closed gives its changes back, and one that w
   await assert.rejects(cut.pass());
   await cut.pass();
   assert.deepEqual([cut.host.pulls.size, cut.open()?.number, cut.host.pushes.length], [1, 31, 1]);
+  cut.approved.delete('a');
+  await cut.pass();
+  await cut.approve('b');
+  await assert.rejects(cut.pass());
+  cut.approved.delete('b');
+  await cut.pass();
+  assert.deepEqual([cut.open(), cut.host.pulls.get(32)?.state], [undefined, 'closed'], 'nobody wants it now');
 });
 
 test('a held version that a change has left goes in no more, whatever its checks say', async () => {

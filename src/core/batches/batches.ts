@@ -9,12 +9,13 @@ import type {
   OpenBatch,
 } from '../../shared/records/batch.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
+import { ForgeError } from '../forge/failures.ts';
 import type { AwaitedFix, ProjectBatches as BatchCalls } from '../settling/settlingCore.ts';
 import type { BatchesOptions } from './batchesOptions.ts';
 import { passOver } from './batchPass.ts';
 import { UnreadableBatches } from './batchRecords.ts';
 import { BATCH_WORDS, SQUASH_ONLY_WORDS } from './batchWords.ts';
-import { closeBatch, recordMerged } from './formBatch.ts';
+import { closeBatch, recordClosed, recordMerged } from './formBatch.ts';
 import { ProjectBatches } from './projectBatches.ts';
 import { release, sentBack } from './record/course.ts';
 import { declared } from './record/fixes.ts';
@@ -80,6 +81,9 @@ export class Batches implements BatchCalls {
     return this.#work(projectId, async (work) => {
       if (work.open?.hold?.head !== answer.head) return BATCH_WORDS.ended;
       if (await hasMerged(work)) return BATCH_WORDS.ended;
+      const members = work.open.members.map(({ taskId }) => taskId);
+      if (answer.action === 'send-back' && !answer.changes.every(({ taskId }) => members.includes(taskId)))
+        return BATCH_WORDS.notCarried;
       if (fix) work.save(declared(work.record, fix.taskId, fix.head));
       if (answer.action === 'try-again') {
         takeApprovedFixes(work);
@@ -122,7 +126,7 @@ export class Batches implements BatchCalls {
    */
   leave(projectId: string, isMoved: boolean): Promise<void> {
     return this.#work(projectId, async (work) => {
-      if (work.open && (await closeBatch(work)) === 'open') throw new Error(BATCH_WORDS.staysOpen);
+      if (work.open && (await this.#closes(work, isMoved)) === 'open') throw new Error(BATCH_WORDS.staysOpen);
       const { line, leftOut } = work.record;
       work.save({ ...work.record, line: [], leftOut: [] });
       const changes = [...line, ...leftOut.map(({ change }) => change)];
@@ -133,10 +137,22 @@ export class Batches implements BatchCalls {
     });
   }
 
-  /** Looks at every project that has a line or an open batch. One whose last look still runs is left to it. */
+  /** A host that the project leaves for good may be gone itself, and keeps nobody from moving on. */
+  async #closes(work: ProjectBatches, isMoved: boolean): Promise<'open' | 'ended'> {
+    try {
+      return await closeBatch(work);
+    } catch (error) {
+      if (!isMoved || !(error instanceof ForgeError)) throw error;
+      console.warn(`[batches] ${work.named.label} stays open on ${work.forge.place}: ${error.message}`);
+      return recordClosed(work);
+    }
+  }
+
+  /** Looks at every project that has something of batches. One whose last look still runs is left to it. */
   pass(): void {
     for (const projectId of this.#options.records.busy()) {
-      if (this.#passing.has(projectId)) continue;
+      // One that lies on no such host any more has nobody to ask.
+      if (this.#passing.has(projectId) || !this.#options.forgeFor(projectId)) continue;
       this.#passing.add(projectId);
       this.passOver(projectId)
         .catch((error: unknown) => this.#failed(projectId, error))

@@ -7,6 +7,7 @@ import type {
   BatchRecord,
   BatchSendBack,
   BatchTrial,
+  LeftOut,
   OpenBatch,
   TaskVersion,
 } from '../../shared/records/batch.ts';
@@ -55,7 +56,8 @@ export interface BatchGit {
   ): Promise<string | undefined | null>;
   clashes(
     project: BatchProject,
-    change: Pick<BatchChange, 'branch' | 'head'>,
+    /** With the version that it is built on, where the batch carries that. */
+    change: Pick<BatchChange, 'branch' | 'head'> & { readonly below?: string },
     batch: string,
   ): Promise<boolean | undefined>;
   /** Keeps these versions, and no others, from being cleaned away. */
@@ -94,6 +96,8 @@ export interface BatchTasks {
   /** Closes the tasks of what merged, also where an approval ended meanwhile. Answers those that know now. */
   merged(receipts: readonly BatchReceipt[]): Promise<readonly TaskVersion[]>;
   taskNote(taskId: string, words: string): void;
+  /** Wakes the crewmate of a change that no batch takes as it is. */
+  leftOut(left: LeftOut): void;
   sentBack(
     change: BatchMember,
     sendBack: BatchSendBack,

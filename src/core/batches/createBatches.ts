@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { sameValue } from '../../shared/common/sameValue.ts';
 import type { BatchRecord } from '../../shared/records/batch.ts';
+import type { BatchesView } from '../../shared/records/batchesView.ts';
 import { taskHandle } from '../../shared/records/task.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
@@ -9,7 +10,7 @@ import type { ProjectBatches } from '../settling/settlingCore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import { Batches } from './batches.ts';
 import { batchesView } from './batchesView.ts';
-import { savedBatches } from './batchRecords.ts';
+import { savedBatches, UnreadableBatches } from './batchRecords.ts';
 import { homeGit } from './homeGit.ts';
 import { memberTasks } from './memberTasks.ts';
 import { batchStatus, standing } from './record/places.ts';
@@ -57,7 +58,16 @@ export function createBatches({ settling, joinsBatches, repoRegistry, repos, eve
     suffix: () => randomBytes(SUFFIX_BYTES).toString('hex'),
   });
   joinsBatches(batches);
-  return { batches, batchViews: () => repos.withBatches().map((id) => view(id, batches.record(id))) };
+  const savedView = (id: string): readonly BatchesView[] => {
+    try {
+      return [view(id, batches.record(id))];
+    } catch (error) {
+      // Activity says so, and the other projects are shown.
+      if (error instanceof UnreadableBatches) return [];
+      throw error;
+    }
+  };
+  return { batches, batchViews: () => repos.withBatches().flatMap(savedView) };
 }
 
 /** Each task keeps where its change stands, for whoever draws it. */

@@ -4,10 +4,13 @@ import {
   type OpenBatch,
   type WrittenVersion,
 } from '../../shared/records/batch.ts';
+import { presentationBodyLimit } from '../../shared/story/descriptionLimits.ts';
+import { ForgeError } from '../forge/failures.ts';
 import type { ForgeChange, ForgePull } from '../forge/forge.ts';
 import { BatchRebuilds } from './batchRebuilds.ts';
 import { BatchStories } from './batchStories.ts';
 import { BATCH_WORDS } from './batchWords.ts';
+import { PushRefused } from './combining/remoteBranches.ts';
 import type { ProjectBatches } from './projectBatches.ts';
 import { type Combined, combined, merged, reopened } from './record/course.ts';
 import { carried, forms, withoutOpen } from './record/line.ts';
@@ -25,7 +28,6 @@ export async function formBatch(work: ProjectBatches): Promise<void> {
   // What is on its way is saved before it leaves, so that a start after a crash goes on with this very batch.
   work.save(result.members.length > 0 ? next : withoutOpen(next));
   if (result.members.length > 0) await publishBatch(work);
-  await new BatchRebuilds(work).tellLeftOut(result.leftOut);
 }
 
 /** Combines the open batch anew: its own changes, and with the end of a hold those in line too. */
@@ -35,13 +37,8 @@ export async function combineAgain(work: ProjectBatches, take?: 'line'): Promise
   if (take) await new BatchRebuilds(work).markBuiltOn();
   const result = await combineChanges(work, carried(work.record, take));
   work.save(combined(work.record, result, open.branch, work.options.now()));
-  if (result.members.length === 0) {
-    const end = await closeBatch(work);
-    await new BatchRebuilds(work).tellLeftOut(result.leftOut);
-    return end;
-  }
+  if (result.members.length === 0) return closeBatch(work);
   await publishBatch(work);
-  await new BatchRebuilds(work).tellLeftOut(result.leftOut);
   return 'open';
 }
 
@@ -61,16 +58,36 @@ async function combineChanges(work: ProjectBatches, changes: readonly BatchChang
   });
 }
 
-/** Brings the batch's branch and pull request to what is recorded. Each step that happened already is left out. */
+/**
+ * Brings the batch's branch and pull request to what is recorded. Each step that happened already is left out. What the
+ * host refuses holds the batch, and is tried again with each look.
+ */
 export async function publishBatch(work: ProjectBatches): Promise<void> {
+  try {
+    await publish(work);
+  } catch (error) {
+    if (!isRefusal(error)) throw error;
+    const detail = BATCH_WORDS.notTaken(work.forge.place, error.message);
+    work.hold({ reason: 'rules', checks: [], detail, reread: true });
+  }
+}
+
+function isRefusal(error: unknown): error is Error {
+  if (error instanceof ForgeError) return error.failure === 'refused' || error.failure === 'permission';
+  return error instanceof PushRefused;
+}
+
+async function publish(work: ProjectBatches): Promise<void> {
   const { project, forge, options } = work;
   const { git } = options;
   const open = required(work.open);
   if (open.pushed?.head !== open.head) {
+    // A clone that was made anew lacks what was written in the old one.
+    if ((await git.builtOnVersion(project, open, [])) === null) return work.patch({ stale: true });
     await git.keep(project, [open.head, ...work.record.held]);
     await work.push(open.head, open.members);
   }
-  const stories = new BatchStories(options).of(open);
+  const stories = new BatchStories(options).of(open, presentationBodyLimit(forge.kind));
   const change = await forge.changeFor(open.branch);
   if (open.number === undefined) {
     const { number, url } = change ?? (await forge.openChange({ branch: open.branch, ...stories }));
@@ -81,20 +98,32 @@ export async function publishBatch(work: ProjectBatches): Promise<void> {
   }
 }
 
-/** Somebody may have changed the words since they were read: then they are read again with the next pass. */
+/**
+ * Somebody may have changed the words since they were read: then they are read again with the next pass, and keep the batch
+ * from nothing.
+ */
 async function describe(
   work: ProjectBatches,
   change: ForgeChange,
   { title, body }: { readonly title: string; readonly body: string },
 ): Promise<void> {
-  if (change.title !== title || change.body !== body) await work.forge.updateChangeBody(change, body, title);
-  work.patch({ undescribed: undefined });
+  try {
+    if (change.title !== title || change.body !== body)
+      await work.forge.updateChangeBody(change, body, title);
+    work.patch({ undescribed: undefined });
+  } catch (error) {
+    if (!isRefusal(error)) throw error;
+    console.warn(`[batches] the words of ${work.named.label} stay as they are: ${error.message}`);
+  }
 }
 
 /** Closes the pull request of a batch that carries nothing any more. */
 export async function closeBatch(work: ProjectBatches): Promise<'open' | 'ended'> {
-  const { project, forge, options, open } = work;
-  if (!open) return 'ended';
+  const { project, forge, options } = work;
+  if (!work.open) return 'ended';
+  await work.settlePush();
+  await findPull(work);
+  const open = required(work.open);
   if (open.number !== undefined) {
     const end = await closePull(work, open, open.number);
     if (end.merged) return recordMerged(work, end.headSha);
@@ -108,6 +137,14 @@ export async function closeBatch(work: ProjectBatches): Promise<'open' | 'ended'
     });
   }
   return 'ended';
+}
+
+/** The answer to its opening can have been lost. */
+async function findPull(work: ProjectBatches): Promise<void> {
+  const { number, pushed, branch } = required(work.open);
+  if (number !== undefined || !pushed) return;
+  const change = await work.forge.changeFor(branch);
+  if (change?.number !== undefined) work.patch({ number: change.number, url: change.url ?? undefined });
 }
 
 /** The host may have merged it just as it was asked to close it, so what became of it is read back. */
@@ -153,7 +190,7 @@ export async function recordMerged(work: ProjectBatches, headSha: string): Promi
  * commits that somebody else put on top.
  */
 async function mergedVersions(
-  { project, options, open }: ProjectBatches,
+  { project, forge, options, open }: ProjectBatches,
   headSha: string,
 ): Promise<readonly WrittenVersion[] | undefined> {
   const { branch, pushing, pushed, earlier } = required(open);
@@ -161,7 +198,14 @@ async function mergedVersions(
   const known = ours.find(({ head }) => head === headSha);
   if (known) return known.members;
   const heads = ours.map(({ head }) => head);
-  const below = await options.git.builtOnVersion(project, { branch, head: headSha }, heads);
+  // Once merged its branch may be gone, and the default branch holds what it had.
+  const below =
+    (await options.git.builtOnVersion(project, { branch, head: headSha }, heads)) ??
+    (await options.git.builtOnVersion(
+      project,
+      { branch: await forge.defaultBranch(), head: headSha },
+      heads,
+    ));
   return ours.find(({ head }) => head === below)?.members;
 }
 

@@ -1,3 +1,4 @@
+import { sameValue } from '../../shared/common/sameValue.ts';
 import type { BatchTrial } from '../../shared/records/batch.ts';
 import { isOpenCheck } from '../../shared/records/changeChecks.ts';
 import type { ForgePull } from '../forge/forge.ts';
@@ -34,12 +35,20 @@ export async function readHeld(work: ProjectBatches, pull: ForgePull): Promise<P
   return 'open';
 }
 
-/** Whether the checks that held the batch run again, or have passed since. */
+/**
+ * Whether the checks that held the batch run again, or have passed since. Two can have the same name, and as long as one of
+ * all is failed, the batch stays held; what is known of it then is as new as this look.
+ */
 async function runAgain(work: ProjectBatches): Promise<boolean> {
   const { hold, head, trial } = required(work.open);
   // On the host the branch stands at the fix's run.
   if (!hold || trial) return false;
-  const { items, overall } = await work.checksAt(head);
+  const { items, overall, failed, notRun } = await work.checksAt(head);
+  if (overall === 'red') {
+    const now = { ...hold, checks: [...failed], ...(notRun && { notRun: [...notRun] }) };
+    if (!sameValue(now, hold)) work.patch({ hold: now });
+    return false;
+  }
   const runsAgain = items.some((check) => hold.checks.includes(check.name) && isOpenCheck(check));
   if (overall !== 'green' && !runsAgain) return false;
   work.patch({ hold: undefined });
@@ -70,7 +79,8 @@ async function readTrial(work: ProjectBatches, pull: ForgePull): Promise<PassSte
     work.patch({ trial: running });
   }
   const fix = work.record.line.find(({ taskId, head }) => taskId === trial.task && head === trial.version);
-  if (!fix || overall !== 'green' || pull.readiness !== 'clean') return undefined;
+  const isBehind = pull.readiness === 'behind' || pull.readiness === 'conflict';
+  if (!fix || overall !== 'green' || isBehind) return undefined;
   const { members } = required(work.open);
   work.save({ ...work.record, line: work.record.line.filter((change) => change !== fix) });
   work.patch({
@@ -88,16 +98,24 @@ function tellFailed(work: ProjectBatches, trial: BatchTrial, failed: readonly st
   work.options.tell(BATCH_WORDS.trialFailed(work.named, failed));
 }
 
-/** Runs the batch's checks with a fix that nobody approved yet, once its story is confirmed on its branch. */
+/**
+ * Runs the batch's checks with a fix that nobody approved yet, once its story is confirmed on its branch. Of several fixes
+ * that of the task which repairs the batch goes first, and no other takes its place.
+ */
 async function startTrial(work: ProjectBatches): Promise<void> {
+  await work.settlePush();
   const { project, options, record } = work;
+  const { fixes = [], held } = record;
   const open = required(record.open);
   const { tasks, git, now } = options;
-  for (const task of record.fixes ?? []) {
+  const { repair = '', trial } = open;
+  for (const task of fixes.includes(repair) ? new Set([repair, ...fixes]) : fixes) {
     const fix = tasks.isClosed(task) ? undefined : tasks.confirmedChange(task);
-    if (!fix || declarationOf(record, fix) === undefined || fix.head === open.trial?.version) continue;
+    if (!fix || declarationOf(record, fix) === undefined) continue;
+    if (fix.head === trial?.version && open.pushed?.head === trial.head) return;
     if ((await git.builtOnVersion(project, fix, [open.head])) !== open.head) continue;
     const head = await git.withFix(project, open.head, fix, now());
+    await git.keep(project, [head, open.head, ...held]);
     work.patch({ trial: { task, version: fix.head, head } });
     await work.push(head, [...open.members, { taskId: task, head: fix.head, commit: head }]);
     return;

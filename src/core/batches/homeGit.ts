@@ -20,7 +20,7 @@ export function homeGit({ unmergedBase }: Pick<BatchTasks, 'unmergedBase'>): Bat
     deleteBranch: ({ path }, branch, at) => deleteBatchBranch(path, branch, at),
     generated: ({ path }, branch, batch, pushed, at) => generatedOnTop(path, branch, batch, pushed, at),
     builtOnVersion: ({ path }, { branch, head }, versions) => batchVersionIn(path, branch, head, versions),
-    clashes: ({ path }, { branch, head }, batch) => clashesWithBatch(path, branch, head, batch),
+    clashes: ({ path }, change, batch) => clashesWithBatch(path, change, batch),
     keep: ({ path }, versions) => keepVersions(path, versions),
   };
 }

@@ -12,6 +12,8 @@ import { lostGround } from '../settling/merging/approvalGround.ts';
 import { approvedChange, batchChangeOf, batchOutcome } from '../settling/merging/batchedMerge.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { batchWake } from '../wakes/batches.ts';
+import { mergeNewsWake } from '../wakes/settling.ts';
+import type { TypedWake } from '../wakes/wake.ts';
 import type { BatchTasks } from './batchesOptions.ts';
 
 /** What batches ask of the tasks whose changes they carry, and tell them. */
@@ -24,12 +26,14 @@ export function memberTasks(
     const task = tasks.get(taskId);
     return task ? taskHandle(task) : taskId;
   };
-  const wake = (taskId: string, ...[kind, facts]: Parameters<typeof batchWake>) =>
+  const steer = (taskId: string, words: TypedWake) =>
     void settling.crew.steer
-      .steerInternal(taskId, batchWake(kind, facts))
+      .steerInternal(taskId, words)
       .catch((error: unknown) =>
         console.warn(`[batches] telling the crewmate of ${taskId}: ${String(error)}`),
       );
+  const wake = (taskId: string, ...[kind, facts]: Parameters<typeof batchWake>) =>
+    steer(taskId, batchWake(kind, facts));
   const isOpen = (taskId: string) => {
     const task = tasks.get(taskId);
     return task !== undefined && !isClosedTask(task);
@@ -86,6 +90,13 @@ export function memberTasks(
     },
     taskNote: (taskId, words) => {
       if (isOpen(taskId)) tasks.note(taskId, words, { news: true });
+    },
+    leftOut({ change: { taskId, head, branch: change }, kind, reason: why }) {
+      // Of a conflict the steerwright hears with the merge itself.
+      if (kind === 'conflict') return;
+      const next = settling.approvals.coveredRefusal(taskId, head)?.replace(/\.$/, '');
+      const reason = [`it was left out of its batch because ${why}`, ...(next ? [next] : [])].join('. ');
+      steer(taskId, mergeNewsWake({ what: 'not-run', change, reason }));
     },
     sentBack({ taskId, head }, { reason, failed, notRun }, earlier, change) {
       settling.approvals.bringForward(taskId, head);

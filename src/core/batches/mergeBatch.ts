@@ -1,6 +1,7 @@
 import { mergeWayFor } from '../../shared/forge/forgeKinds.ts';
 import type { OpenBatch } from '../../shared/records/batch.ts';
 import { BATCH_BRANCH_PREFIX } from '../../shared/records/batch.ts';
+import { branchAtHost } from '../forge/branchAtHost.ts';
 import {
   ForgeAllowanceSpent,
   ForgeBaseMoved,
@@ -31,7 +32,11 @@ export type PassStep = 'open' | 'ended' | 'goes-on';
 export async function mergeBatch(work: ProjectBatches, pull: ForgePull): Promise<PassStep> {
   const { forge } = work;
   const open = required(work.open);
-  if (pull.readiness === 'behind' || pull.readiness === 'conflict') return combineAgain(work);
+  if (pull.readiness === 'behind' || pull.readiness === 'conflict') {
+    // On top of the newest default branch nothing is behind or conflicts, and the same again would be no better.
+    const isNewest = (await branchAtHost(forge, await forge.defaultBranch())) === open.base;
+    return isNewest ? holdBlocked(work) : combineAgain(work);
+  }
   if (pull.readiness === 'blocked') return holdBlocked(work);
   if (pull.readiness !== 'clean') {
     work.keepHold();
@@ -99,11 +104,20 @@ async function failed(work: ProjectBatches, error: unknown): Promise<PassStep> {
     return pull.merged ? recordMerged(work, pull.headSha) : readSentMerge(work, pull);
   }
   work.patch({ unconfirmed: undefined });
-  const waits = isTransientForgeFailure(error) || error instanceof ForgeBaseMoved;
+  const waits =
+    isTransientForgeFailure(error) ||
+    error instanceof ForgeBaseMoved ||
+    (await hasMoved(work).catch(() => false));
   const { message: detail, beforeSend } = error;
   // What was refused here, and not by the host, may be asked again.
   if (!waits) work.hold({ reason: 'rules', checks: [], detail, ...(beforeSend && { reread: true }) });
   return 'open';
+}
+
+/** Somebody pushed on the batch just then: the next look judges that. */
+async function hasMoved({ forge, open }: ProjectBatches): Promise<boolean> {
+  const { branch, head } = required(open);
+  return (await branchAtHost(forge, branch)) !== head;
 }
 
 /** The host often says "blocked" for a moment after the last check. Only what stays so is told. */

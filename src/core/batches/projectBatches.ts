@@ -1,10 +1,4 @@
-import type {
-  BatchHold,
-  BatchRecord,
-  LeftOut,
-  OpenBatch,
-  WrittenVersion,
-} from '../../shared/records/batch.ts';
+import type { BatchHold, BatchRecord, OpenBatch, WrittenVersion } from '../../shared/records/batch.ts';
 import { checksOverall, isOpenCheck, isRedCheck } from '../../shared/records/changeChecks.ts';
 import type { QueuePlace } from '../common/queueOfOne.ts';
 import { branchAtHost } from '../forge/branchAtHost.ts';
@@ -96,15 +90,14 @@ export class ProjectBatches {
 
   /** A change that only clashed with one that has left is judged anew. */
   async #freeClashed(): Promise<void> {
-    const freed = freedOfClash(this.record);
+    const { record } = this;
+    const { tasks } = this.options;
+    // A merged change's receipt goes before its task does.
+    const freed = freedOfClash(record).filter(({ ahead = '' }) => !tasks.hasMerged(ahead));
     if (freed.length === 0) return;
-    this.save({ ...this.record, leftOut: this.record.leftOut.filter((entry) => !freed.includes(entry)) });
-    await this.#tellLeftOut(freed, () => BATCH_WORDS.clashLeft());
-  }
-
-  async #tellLeftOut(entries: readonly LeftOut[], words: (entry: LeftOut) => string): Promise<void> {
-    for (const entry of entries) this.options.tasks.taskNote(entry.change.taskId, words(entry));
-    await this.settle(entries.map(({ change }) => change.taskId));
+    this.save({ ...record, leftOut: record.leftOut.filter((entry) => !freed.includes(entry)) });
+    for (const { change } of freed) tasks.taskNote(change.taskId, BATCH_WORDS.clashLeft());
+    await this.settle(freed.map(({ change }) => change.taskId));
   }
 
   /** Holds the open batch; a hold that is there already says nothing again. */
@@ -166,7 +159,7 @@ export class ProjectBatches {
       isOpenCheck(check) || check.state === 'cancelled' || check.state === 'skipped';
     return {
       overall: checksOverall({ items: items.map((item) => ({ ...item })), complete, absenceDeclared }),
-      failed: items.filter(isRedCheck).map(({ name }) => name),
+      failed: [...new Set(items.filter(isRedCheck).map(({ name }) => name))],
       ...(complete && { notRun: items.filter(isNotRun).map(({ name }) => name) }),
       items,
     };

@@ -287,6 +287,8 @@ export interface ProjectBatches {
   open(repoId: string): OpenBatch | undefined;
   enqueue(repoId: string, change: BatchChange): Promise<void>;
   withdraw(repoId: string, taskId: string): Promise<void>;
+  /** Gives a change other words at the same version. */
+  revise(repoId: string, change: BatchChange): Promise<void>;
   /** Words come back where the batch is no longer held at that version. */
   answer(repoId: string, answer: BatchAnswer, awaited?: AwaitedFix): Promise<string | undefined>;
   declareFix(repoId: string, taskId: string, head?: string, heldAt?: string): Promise<string | undefined>;

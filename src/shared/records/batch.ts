@@ -86,6 +86,8 @@ export const leftOutSchema = z.object({
   ahead: z.string().optional(),
   /** Another change kept it out, and not its own. */
   clash: z.literal(true).optional(),
+  /** Its crewmate has yet to hear of it. */
+  untold: z.literal(true).optional(),
 });
 export type LeftOut = z.infer<typeof leftOutSchema>;
 

@@ -23,16 +23,19 @@ export async function batchVersionIn(
   return undefined;
 }
 
-/** Whether a change no longer combines on top of a batch version; nothing where this clone can't tell. */
+/**
+ * Whether a change no longer combines on top of a batch version; nothing where this clone can't tell. A change on top of
+ * another one that the batch carries is tried from `below`, the version that it is built on.
+ */
 export async function clashesWithBatch(
   dir: string,
-  branch: string,
-  head: string,
+  { branch, head, below }: { readonly branch: string; readonly head: string; readonly below?: string },
   batch: string,
 ): Promise<boolean | undefined> {
   if (!(await holds(dir, batch)) || (await batchVersionIn(dir, branch, head, [])) === null) return undefined;
   return withAttributesOf(dir, batch, async (folder) => {
-    const from = await mergeBase(folder, batch, head);
+    const isOnTop = below !== undefined && (await isBuiltOn(dir, below, head));
+    const from = isOnTop ? below : await mergeBase(folder, batch, head);
     return from === null || (await mergeOnto(folder, batch, { from, head })) === undefined;
   });
 }

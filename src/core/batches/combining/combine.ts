@@ -111,14 +111,15 @@ class Combining {
     if (shared === null) return out('unrelated', LEFT_OUT_WORDS.unrelated());
     const below = await this.#below(change, shared);
     if (below) return below;
-    if (onBatch) {
+    // A fix can have been in line before it was declared one.
+    const held = fix && (await this.#heldUnder(change));
+    if (onBatch && !held) {
       const all = onBatch.members.every(
         (one) => this.#carries(one) || this.#request.hasMerged(one.taskId, one.head),
       );
       if (!all) return out('batchChanged', LEFT_OUT_WORDS.batchChanged(short(onBatch.head)), { clash: true });
       if (await isIn(this.#folder, onBatch.head, head)) return { own: { from: onBatch.head, head } };
     }
-    const held = fix && (await this.#heldUnder(change));
     if (!held) return { own: { from: shared, head, isWhole: true } };
     const own = { from: held.head, head };
     if (await this.#touchesSentBack(held, own)) {

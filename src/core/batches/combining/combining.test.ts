@@ -170,10 +170,14 @@ test('a change that was built on a batch goes in only behind the same changes', 
   assert.equal(await batchVersionIn(clone, 'a', a.head, [batch.head]), undefined);
   assert.equal(await batchVersionIn(clone, 'gone', '1'.repeat(40), [batch.head]), null);
 
+  const above = pushed('above', { 'list.txt': inLines('two', 'TWO and more') }, a.head);
+  const clashesFrom = (below?: string) =>
+    clashesWithBatch(clone, { branch: 'above', head: above.head, ...(below && { below }) }, batch.head);
+  assert.deepEqual([await clashesFrom(), await clashesFrom(a.head)], [true, false], 'it is built on a');
   const clashing = pushed('clashing', { 'list.txt': inLines('two', '2') });
-  assert.equal(await clashesWithBatch(clone, 'clashing', clashing.head, batch.head), true);
-  assert.equal(await clashesWithBatch(clone, 'b', b.head, batch.head), false);
-  assert.equal(await clashesWithBatch(clone, 'b', b.head, '1'.repeat(40)), undefined);
+  assert.equal(await clashesWithBatch(clone, { branch: 'clashing', head: clashing.head }, batch.head), true);
+  assert.equal(await clashesWithBatch(clone, { branch: 'b', head: b.head }, batch.head), false);
+  assert.equal(await clashesWithBatch(clone, { branch: 'b', head: b.head }, '1'.repeat(40)), undefined);
 });
 
 test('a fix is measured from the held version, and not taken where it touches what was sent back', async () => {
@@ -190,6 +194,9 @@ test('a fix is measured from the held version, and not taken where it touches wh
   assert.equal(fileAt(mended.head, 'a.txt'), 'mended');
   assert.throws(() => fileAt(mended.head, 'gone.txt'));
   assert.equal(mended.members.at(-1)?.heldBase, failed.head);
+  const onBatch = { head: failed.head, members: [...failed.members] };
+  const declaredLate = await combined([a, { ...fix, onBatch }], { held });
+  assert.equal(declaredLate.head, mended.head, 'it waited in line before it was declared the fix');
   const [left] = mended.leftOut;
   assert.deepEqual([left?.kind, left?.change.heldBase], ['fixClash', failed.head]);
 });
@@ -223,7 +230,14 @@ test('the batch’s branch moves only from where this home left it, and takes ge
   }
   assert.equal(await generatedOnTop(clone, branch, head, generated, 0), undefined, 'the branch moved on');
 
-  await keepVersions(clone, [head]);
+  await keepVersions(clone, [head, '1'.repeat(40)]);
   await keepVersions(clone, [taken ?? '']);
   assert.equal(git(clone, 'for-each-ref', '--format=%(objectname)', 'refs/ambrovex/batches'), taken);
+
+  const rule = join(clone, '..', 'host.git', 'hooks', 'pre-receive');
+  writeFileSync(rule, '#!/bin/sh\necho "No batches here" >&2\nexit 1\n', { mode: 0o755 });
+  await assert.rejects(pushBatch(clone, 'ambrovex-batch/3', head, undefined), {
+    name: 'PushRefused',
+    message: 'No batches here pre-receive hook declined',
+  });
 });

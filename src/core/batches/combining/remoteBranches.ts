@@ -1,5 +1,6 @@
 import { gitAsApp, WITHOUT_HOOKS } from '../../git/appGit.ts';
 import { commitAt, git, gitSays } from '../../git/gitProcess.ts';
+import { FailedProgramError } from '../../processes/runProgram.ts';
 
 /** What reaches the project's host ends by then. */
 const REMOTE_LIMIT_MS = 10 * 60_000;
@@ -31,11 +32,16 @@ export async function branchesAtHost(
 
 /** Brings the commits of these branches that the clone doesn't hold yet; it changes no branch of the person's. */
 export async function fetchVersions(dir: string, branches: ReadonlyMap<string, string>): Promise<void> {
-  const input = [...branches.values()].map((head) => `${head}\n`).join('');
-  const known = (await git(dir, ['cat-file', '--batch-check'], { input })).split('\n');
-  const missing = [...branches.keys()].filter((_, index) => known[index]?.endsWith(' missing'));
-  const refs = missing.map((branch) => `refs/heads/${branch}`);
+  const missing = await missingOf(dir, [...branches.values()]);
+  const refs = [...branches].flatMap(([branch, head]) => (missing.has(head) ? [`refs/heads/${branch}`] : []));
   if (refs.length > 0) await git(dir, [...QUIET_FETCH, 'origin', ...refs], { limitMs: REMOTE_LIMIT_MS });
+}
+
+/** Those of these commits that the clone doesn't hold. */
+async function missingOf(dir: string, commits: readonly string[]): Promise<ReadonlySet<string>> {
+  const input = commits.map((commit) => `${commit}\n`).join('');
+  const known = (await git(dir, ['cat-file', '--batch-check'], { input })).split('\n');
+  return new Set(commits.filter((_, index) => known[index]?.endsWith(' missing')));
 }
 
 export async function holds(dir: string, commit: string): Promise<boolean> {
@@ -48,6 +54,13 @@ export async function completeHistory(dir: string): Promise<boolean> {
   await git(dir, [...QUIET_FETCH, '--unshallow', 'origin'], { limitMs: REMOTE_LIMIT_MS });
   return true;
 }
+
+/** The host takes no such push from this app: trying again changes nothing until somebody has changed its rules. */
+export class PushRefused extends Error {
+  override readonly name = 'PushRefused';
+}
+
+const REFUSED = /\[remote rejected\]|returned error: 403|Permission to \S+ denied/;
 
 /**
  * Moves the batch's branch to a version, from the one where this home last pushed it; without one the branch must be new.
@@ -66,8 +79,20 @@ export async function pushBatch(
       limitMs: REMOTE_LIMIT_MS,
     });
   } catch (error) {
-    if ((await branchesAtHost(dir, [branch])).get(branch) !== version) throw error;
+    if ((await branchesAtHost(dir, [branch])).get(branch) === version) return;
+    const words = error instanceof FailedProgramError ? error.answer.stderr : '';
+    if (!REFUSED.test(words)) throw error;
+    throw new PushRefused(hostWords(words), { cause: error });
   }
+}
+
+/** What the host itself said of a push, without git's marks. */
+function hostWords(stderr: string): string {
+  const said = [
+    ...stderr.matchAll(/^remote: *(\S.*?) *$/gm),
+    ...stderr.matchAll(/\[remote rejected\].*\((.+)\)/g),
+  ];
+  return said.map(([, words]) => words).join(' ') || stderr.trim();
 }
 
 /** Removes the batch's branch where it still stands at a version of this home's. */
@@ -88,10 +113,11 @@ export function isBuiltOn(dir: string, base: string, head: string): Promise<bool
 
 const KEPT = 'refs/ambrovex/batches/';
 
-/** Keeps exactly these versions of a project's batches from being cleaned away. */
+/** Keeps exactly these versions of a project's batches from being cleaned away. A newer clone may lack older ones. */
 export async function keepVersions(dir: string, versions: readonly string[]): Promise<void> {
   const kept = await git(dir, ['for-each-ref', '--format=%(refname)', KEPT]);
-  const wanted = new Set(versions.map((version) => `${KEPT}${version}`));
+  const missing = await missingOf(dir, versions);
+  const wanted = new Set(versions.flatMap((version) => (missing.has(version) ? [] : [KEPT + version])));
   const there = new Set(kept.split('\n').filter((ref) => ref !== ''));
   const changes = [
     ...[...wanted].filter((ref) => !there.has(ref)).map((ref) => `create ${ref} ${ref.slice(KEPT.length)}`),

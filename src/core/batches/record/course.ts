@@ -56,7 +56,10 @@ export function combined(record: BatchRecord, result: Combined, branch: string, 
       ...(before.number !== undefined && { undescribed: true }),
     },
     line: [...waitsAgain.map(asChange), ...known.line.filter(({ taskId }) => !placed.has(taskId))],
-    leftOut: [...known.leftOut.filter(({ change }) => !placed.has(change.taskId)), ...result.leftOut],
+    leftOut: [
+      ...known.leftOut.filter(({ change }) => !placed.has(change.taskId)),
+      ...result.leftOut.map((entry) => ({ ...entry, untold: true as const })),
+    ],
   };
 }
 
@@ -64,13 +67,13 @@ export function writtenIn(members: readonly WrittenVersion[]): WrittenVersion[] 
   return members.map(({ taskId, head, commit }) => ({ taskId, head, commit }));
 }
 
-/** Holds the open batch at its version. */
+/** Holds the open batch at its version. That its checks passed when they ran again holds until they fail anew. */
 export function held(record: BatchRecord, hold: BatchHold): BatchRecord {
   const versions = [hold.head, ...record.held.filter((head) => head !== hold.head)].slice(0, HELD_MAX);
   const members = writtenIn(record.open?.members ?? []);
   const known = { ...record.heldMembers, [hold.head]: members };
   return {
-    ...withOpen(record, { hold, passed: undefined }),
+    ...withOpen(record, { hold, ...(hold.reason === 'checks' && { passed: undefined }) }),
     held: versions,
     heldMembers: Object.fromEntries(Object.entries(known).filter(([head]) => versions.includes(head))),
   };

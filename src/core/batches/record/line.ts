@@ -63,7 +63,10 @@ function withoutMember(record: BatchRecord, taskId: string): BatchRecord {
   return withOpen(record, { members, stale: true, trial: undefined });
 }
 
-/** Gives a change other words at the same version. A batch that carries it must be combined anew. */
+/**
+ * Gives a change other words at the same version. A batch that carries it must be combined anew; one that is held is, with
+ * the end of its hold.
+ */
 export function revise(record: BatchRecord, { taskId, head, title, body }: BatchChange): BatchRecord {
   const isOther = (change: BatchChange) =>
     change.taskId === taskId && change.head === head && (change.title !== title || change.body !== body);
@@ -76,7 +79,7 @@ export function revise(record: BatchRecord, { taskId, head, title, body }: Batch
   if (!record.open?.members.some(isOther)) return record;
   return withOpen(record, {
     members: record.open.members.map((member) => (isOther(member) ? { ...member, title, body } : member)),
-    stale: true,
+    ...(!record.open.hold && { stale: true }),
   });
 }
 

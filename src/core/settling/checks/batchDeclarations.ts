@@ -46,21 +46,21 @@ export async function declareBatch(
   const unexplained = changes.find(({ reason }) => reason === '');
   if (unexplained) return words.reason(unexplained.named);
 
-  // A change that goes back with its own fix on the way keeps the batch waiting for that.
-  const awaits = fix && changes.some((change) => change.taskId === taskId) ? { awaits: taskId } : {};
+  const { headSha } = task.delivery ?? {};
+  // The fix is still to come where the task's own version is the one that failed.
+  const head = open.members.some((member) => member.head === headSha) ? undefined : headSha;
   if (changes.length > 0) {
     const back = { action: 'send-back' as const, head: held, changes };
-    const answer = await batches.answer(repo.id, back, { ...awaits, ...(fix && { fix: { taskId } }) });
+    // With a fix on the way the others wait for it: without it they would only fail again.
+    const awaited = fix ? { awaits: taskId, fix: { taskId, ...(head !== undefined && { head }) } } : {};
+    const answer = await batches.answer(repo.id, back, awaited);
     if (answer !== undefined) return words.refused(answer);
-    return awaits.awaits ? words.sentBackAwaits(changes.length) : words.sentBack(changes.length);
+    return fix ? words.sentBackAwaits(changes.length) : words.sentBack(changes.length);
   }
-  const lost = fix ? await batches.declareFix(repo.id, taskId, undefined, held) : undefined;
+  const ended = passed === undefined ? undefined : await batches.declarePassed(repo.id, passed);
+  if (ended !== undefined) return words.refused(ended);
+  const lost = fix ? await batches.declareFix(repo.id, taskId, head, held) : undefined;
   if (lost !== undefined) return words.refused(lost);
-  if (passed === undefined) {
-    const head = task.delivery?.headSha;
-    const isApproved = head !== undefined && coveringApproval(task.delivery, head) !== undefined;
-    return isApproved ? words.fixApproved : words.fix;
-  }
-  const ended = await batches.declarePassed(repo.id, passed);
-  return ended === undefined ? words.passedRecorded(fix) : words.refused(ended);
+  if (passed !== undefined) return words.passedRecorded(fix);
+  return head !== undefined && coveringApproval(task.delivery, head) ? words.fixApproved : words.fix;
 }

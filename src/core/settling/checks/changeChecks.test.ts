@@ -41,6 +41,7 @@ async function world(t: TestContext) {
       standing: absent,
       enqueue: absent,
       withdraw: absent,
+      revise: absent,
       answer: absent,
       declareFix: absent,
       declarePassed: absent,

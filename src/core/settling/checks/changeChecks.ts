@@ -6,7 +6,7 @@ import {
 } from '../../../shared/records/changeChecks.ts';
 import { LoopTurns } from '../../common/loopTurns.ts';
 import { allowanceResetOf, ForgeError, isTransientForgeFailure } from '../../forge/failures.ts';
-import type { Forge, ForgeChange, ForgePull } from '../../forge/forge.ts';
+import type { Forge, ForgeChange, ForgeCheck, ForgeChecks, ForgePull } from '../../forge/forge.ts';
 import type { CheckRun, Checks, LocatedChange } from '../settlingCore.ts';
 import { signInWords } from '../signInWords.ts';
 import { pushedChange } from '../story/publishStory.ts';
@@ -178,7 +178,7 @@ export class ChangeChecks implements Checks {
 
   async #take(taskId: string, change: CheckedChange, forge: Forge, reader: CheckReader): Promise<OwnReading> {
     const aim: ReadingAim = this.#record.aimOf(taskId);
-    const read = await forge.checks(change);
+    const read = withBatch(await forge.checks(change), this.#failedInBatch(taskId, change));
     const { headSha } = change;
     const isNone = this.declaredAbsent(taskId, headSha);
     const reading = readingOf(change, read, { declared: this.#isDeclaredAt(taskId, headSha), isNone });
@@ -188,6 +188,18 @@ export class ChangeChecks implements Checks {
       await this.#readMain(taskId, headSha, forge);
     }
     return { change, reading, observation };
+  }
+
+  /** The failed checks of the change's batch where no other is in it: its crewmate answers for them as for its own. */
+  #failedInBatch(taskId: string, { number, headSha }: CheckedChange): readonly ForgeCheck[] {
+    const { batches, repoOf, tasks } = this.#host;
+    const task = tasks.get(taskId);
+    const repo = task && repoOf(task);
+    // A change in a batch is a pushed branch.
+    const place = repo && number === undefined ? batches.standing(repo.id, taskId, headSha) : undefined;
+    if (place?.state !== 'in-batch' || !place.alone || place.hold?.reason !== 'checks') return [];
+    const { hold, url: link } = place;
+    return hold.checks.map((name) => ({ name, state: 'failure', ...(link !== undefined && { link }) }));
   }
 
   /** Whether the crewmate said of this very version that it has no checks. */
@@ -236,6 +248,12 @@ async function openChange({ forge, branch, delivery }: LocatedChange): Promise<C
   const change = await forge.changeFor(branch);
   if (change !== null || delivery !== 'queue-pr') return change ?? undefined;
   return (await pushedChange(forge, branch)) ?? undefined;
+}
+
+/** A check that passed on the change alone and failed in its batch counts as failed. */
+function withBatch(read: ForgeChecks, failed: readonly ForgeCheck[]): ForgeChecks {
+  const others = read.items.filter(({ name }) => !failed.some((check) => check.name === name));
+  return { ...read, items: [...others, ...failed] };
 }
 
 function changeOf({

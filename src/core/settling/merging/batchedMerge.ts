@@ -39,6 +39,33 @@ export function approvedChange(host: Host, taskId: string, head: string): BatchC
   return batchChangeOf(host, taskId, head, at);
 }
 
+/** What its crewmate does about an approved version that no batch takes as it is; nothing for one that is on its way. */
+export function stepAfterBatch(place: BatchPlace, head: string): string | undefined {
+  const why = whyNotTaken(place);
+  return (
+    why &&
+    `${why} Mend it in a new version, push that, and say with check_change conflictRepair from ${head} what it changed: the approval then covers it, or the captain decides anew.`
+  );
+}
+
+function whyNotTaken(place: BatchPlace): string | undefined {
+  switch (place.state) {
+    case 'sent-back':
+      return 'Its batch sent that version back, and no other takes it.';
+    case 'left-out':
+      return `That version was left out of its batch because ${place.reason}.`;
+    case 'failed':
+      return `The checks of the held batch failed with that version: ${place.checks.join(', ')}.`;
+    case 'in-batch': {
+      const { alone, hold } = place;
+      const isOwnFailure = alone && hold?.reason === 'checks';
+      return isOwnFailure ? `The checks of its batch failed: ${hold.checks.join(', ')}.` : undefined;
+    }
+    default:
+      return undefined;
+  }
+}
+
 /** How an approved change stands in its project's batches, as the answer to a merge. */
 export function batchOutcome(forge: Pick<Forge, 'label' | 'place'>, place: BatchPlace): MergeOutcome {
   switch (place.state) {

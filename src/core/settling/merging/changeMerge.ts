@@ -165,10 +165,15 @@ export class ChangeMerge implements ChangeMerges {
     if (change === null) throw new MergeHeld(`Cannot merge: ${branch} is not on ${forge.place}.`);
     if (change.headSha !== guard.head) throw moved(branch, guard.head);
     const reading = await this.#readChecks(task.id, change, forge);
+    const now = place();
+    if (now) {
+      // Its story may have been told anew since it went in line.
+      const isIn = now.state === 'waiting' || now.state === 'in-batch';
+      if (isIn) await batches.revise(repo.id, approvedChange(this.#host, task.id, guard.head));
+      return batchOutcome(forge, now);
+    }
     this.#requireChecks(located, change, reading, guard);
     this.#requireStory(located, change);
-    const now = place();
-    if (now) return batchOutcome(forge, now);
     const refusal = guard.beforeDispatch(guard.head);
     if (refusal !== undefined) {
       const words = refusal.replace(/\.$/, '');

@@ -20,8 +20,12 @@ import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ApprovalEnd, ApprovalIssuer, Approvals } from '../settlingCore.ts';
+import { stepAfterBatch } from './batchedMerge.ts';
 
-type Host = Pick<SettleServiceHost, 'crew' | 'mergeCards' | 'merges' | 'now' | 'repoOf' | 'tasks' | 'tell'>;
+type Host = Pick<
+  SettleServiceHost,
+  'batches' | 'crew' | 'mergeCards' | 'merges' | 'now' | 'repoOf' | 'tasks' | 'tell'
+>;
 type Ended = Parameters<Approvals['endAuthorization']>[1] | 'revoked';
 
 /** Label words under which the captain accepts the failures that the card showed. */
@@ -239,8 +243,14 @@ export class KeptApproval implements Approvals {
       try {
         await merges.removeQueuedApproval(taskId, next);
         this.#write(taskId, (front) => {
-          const left = front?.queueRemovals?.filter((removal) => !sameRemoval(removal, next)) ?? [];
-          return front && givenFields({ ...front, queueRemovals: left.length > 0 ? left : undefined });
+          if (front === undefined) return front;
+          const left = front.queueRemovals?.filter((removal) => !sameRemoval(removal, next)) ?? [];
+          const queueRemovals = left.length > 0 ? left : undefined;
+          // What held the approval may be over by now, and its place was found taken still.
+          const { latest = 0, declared = 0 } = front.guidance ?? {};
+          const isFree =
+            front.status === 'standing' && latest <= declared && candidateHead(front) === next.head;
+          return givenFields({ ...front, queueRemovals, ...(isFree && { retryAt: this.#host.now() }) });
         });
       } catch (error) {
         failures.push(error);
@@ -252,10 +262,12 @@ export class KeptApproval implements Approvals {
   coveredRefusal(taskId: string, head: string): string | undefined {
     const task = this.#host.tasks.get(taskId);
     const approval = coveringApproval(task?.delivery, head);
-    return (
-      approval &&
-      `The captain's merge approval is kept and covers ${head}. ${coveredNextStep(approval, task)}`
-    );
+    if (approval === undefined) return undefined;
+    const { delivery, repoId } = approval.target;
+    const isBatched = delivery === 'queue-pr' && !approval.review;
+    const place = isBatched ? this.#host.batches.standing(repoId, taskId, head) : undefined;
+    const next = coveredNextStep(approval, task, place && stepAfterBatch(place, head));
+    return `The captain's merge approval is kept and covers ${head}. ${next}`;
   }
 
   #end(taskId: string, status: Ended, reason: string, { feed, holds }: Required<ApprovalEnd>): boolean {
@@ -333,11 +345,16 @@ export class KeptApproval implements Approvals {
 }
 
 /** What a crewmate does in place of another merge card at a version that is approved. */
-function coveredNextStep({ guidance }: MergeAuthorization, task: TaskRecord | undefined): string {
+function coveredNextStep(
+  { guidance }: MergeAuthorization,
+  task: TaskRecord | undefined,
+  afterBatch: string | undefined,
+): string {
   const { latest = 0, declared = 0 } = guidance ?? {};
   if (latest > declared) {
     return `Their guidance through mark ${latest} holds the merge: declare its impact with check_change captainGuidance instead.`;
   }
+  if (afterBatch !== undefined) return afterBatch;
   if (task?.delivery?.ci === 'red') {
     return 'The checks at that version failed. What clears them is a repair (check_change conflictRepair), a rerun (check_change rerun), or a Merge anyway case that you report.';
   }
