@@ -58,3 +58,37 @@ test('an app that is killed in the middle of a use finishes it later, and one re
   assert.deepEqual([resets, spent.length], [1, 1]);
   assert.equal(new Set(asked.filter((line) => line.includes('consume'))).size, 1);
 });
+
+test('an account that uses its saved resets by itself spends one, whatever breaks off in between', async (t) => {
+  const folder = testFolder(t);
+  const codex = new StandInCodex(folder, { breaksOff: 'dies' });
+  const vendors = await Vendors.start(t);
+  const work = { id: 'Work', providerId: 'openai-codex', key: 'codex-work', refresh: 'r', owner: 'own' };
+  const spent = { left: [50, 0], savedResets: 2 } as const;
+  vendors.accounts.set(work.key, spent);
+  saveAccounts(folder, [work]);
+  signCodexInAs(join(accountFolder(folder, work), 'codex'), 'own');
+  const { PATH } = process.env;
+  process.env.PATH = [codex.bin, PATH].join(delimiter);
+  t.after(() => {
+    process.env.PATH = PATH;
+  });
+
+  const first = await TalkingHome.start(folder);
+  await first.core.dispatch('amx:accounts:use-saved-resets', ['Work', true]);
+  assert.deepEqual(codex.service.spent, []);
+  await first.core.dispatch('amx:quota:refresh', []);
+  await first.until(() => codex.service.spent.length === 1);
+  await first.core.dispose();
+
+  codex.set({ breaksOff: undefined });
+  const next = await TalkingHome.start(folder);
+  t.after(() => next.core.dispose());
+  await next.core.dispatch('amx:quota:refresh', []);
+  await next.until(() => codex.service.asked.filter((line) => line.includes('consume')).length === 2);
+  vendors.accounts.set(work.key, { left: [50, 100], savedResets: 1 });
+  for (let turn = 0; turn < 3; turn += 1) await next.core.dispatch('amx:quota:refresh', []);
+  const { resets, spent: keys, asked } = codex.service;
+  assert.deepEqual([resets, keys.length], [1, 1]);
+  assert.equal(new Set(asked.filter((line) => line.includes('consume'))).size, 1);
+});

@@ -18,6 +18,7 @@ import { createConversation } from './conversation/createConversation.ts';
 import { createCrew } from './crew/createCrew.ts';
 import { startCrew } from './crew/startCrew.ts';
 import { createDecisions } from './decisions/createDecisions.ts';
+import { createResetWeigher } from './decisions/savedResets/createResetWeigher.ts';
 import { createTagging } from './decisions/tagging/createTagging.ts';
 import { startTagging } from './decisions/tagging/startTagging.ts';
 import type { CoreEventBus } from './events.ts';
@@ -102,6 +103,7 @@ export function createServices(ground: CoreGround) {
     .with(createDecisions)
     .with(createTasks, startTasks)
     .with(createTagging, startTagging)
+    .with(createResetWeigher)
     .with(createCards)
     .with(createProjects, startProjects)
     .with(createKnowledge)

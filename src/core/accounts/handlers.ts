@@ -10,7 +10,7 @@ import type { AuthInteractionBridge, SignIns } from './signIns.ts';
 export interface AccountServices {
   readonly accounts: AccountVault;
   readonly signIns: SignIns;
-  readonly savedResets: Pick<SavedResets, 'redeem' | 'redeemInBackground'>;
+  readonly savedResets: Pick<SavedResets, 'redeem' | 'setUsedAlone' | 'inBackground'>;
   /** Reads which models an account may use, behind the answer. */
   readonly servedModels: { refresh(accountId: string): Promise<void> };
   /** Reads what the accounts have left, behind the answer. */
@@ -58,14 +58,19 @@ export function accountHandlers(services: AccountServices) {
     'amx:accounts:keep-going-on-credits': (accountId, on) =>
       changed(accountId, () => homeQuota.setKeepGoingOnCredits(accountId, on)),
     'amx:accounts:use-saved-reset': async (accountId, options) => {
-      const readAgain = () => void quota.refreshAfter('interval');
       if (currentActor()?.kind === 'steerwright')
-        return { outcome: savedResets.redeemInBackground(accountId, readAgain) };
+        return { outcome: savedResets.inBackground(accountId, () => savedResets.redeem(accountId)) };
       const use = (bridge?: AuthInteractionBridge) => savedResets.redeem(accountId, bridge);
       // Codex takes as long as its service and the person do, which holds up no other change.
-      const used = await whilePersonAnswers(() => (options ? signIns.run(use, options.signInId) : use()));
-      readAgain();
-      return used;
+      return whilePersonAnswers(() => (options ? signIns.run(use, options.signInId) : use()));
+    },
+    'amx:accounts:use-saved-resets': async (accountId, on, options) => {
+      const save = (bridge?: AuthInteractionBridge) => savedResets.setUsedAlone(accountId, on, bridge);
+      if (on && currentActor()?.kind === 'steerwright') {
+        return { ok: true, outcome: savedResets.inBackground(accountId, save) };
+      }
+      await whilePersonAnswers(() => (on && options ? signIns.run(save, options.signInId) : save()));
+      return OK;
     },
     'amx:accounts:disconnect': async (accountId) => {
       const outcome = await accounts.remove(accountId);

@@ -23,6 +23,7 @@ export const STEERWRIGHT_QUIET_CARD_ID = 'card-zw-quiet';
 export const MOVE_SEAT_ACTION_ID = 'move-flagship';
 export const RECHECK_ALLOWANCE_ACTION_ID = 'recheck-allowance';
 export const USE_SAVED_RESET_ACTION_ID = 'use-saved-reset';
+export const USE_SAVED_RESETS_ACTION_ID = 'use-saved-resets';
 export const OPEN_SETTINGS_ACTION_ID = 'open-settings';
 
 /** What a pause of the steerwright's seat stands for: a cut-off of its account, or a client that is missing. */
@@ -37,6 +38,8 @@ export interface SteerwrightPause {
   readonly accountId?: string | undefined;
   /** The account has a saved reset that would let it serve again. */
   readonly hasSavedReset?: boolean;
+  /** The account could use its saved resets by itself, and doesn't yet. */
+  readonly offersSavedResets?: boolean;
 }
 
 /** A way back for the seat. */
@@ -71,14 +74,22 @@ export class HostCards {
     this.#exits = exits;
   }
 
-  addSteerwrightPauseCard({ pause, body, accountId, hasSavedReset }: SteerwrightPause): void {
+  addSteerwrightPauseCard({
+    pause,
+    body,
+    accountId,
+    hasSavedReset,
+    offersSavedResets,
+  }: SteerwrightPause): void {
     const title = accountId === undefined ? 'cardSteerwrightNeedsAccount' : 'cardSteerwrightPaused';
     const recheck = { id: RECHECK_ALLOWANCE_ACTION_ID, ...keptLabel(said('cardRecheckAllowance')) };
     const reset = { id: USE_SAVED_RESET_ACTION_ID, ...keptLabel(said('cardUseSavedReset')) };
+    const resets = { id: USE_SAVED_RESETS_ACTION_ID, ...keptLabel(said('cardUseSavedResets')) };
     this.put({
       ...aboutSteerwright(steerwrightPauseCardId(pause), said(title), body),
       actions: [
         ...(hasSavedReset ? [reset] : []),
+        ...(offersSavedResets ? [resets] : []),
         ...(accountId === undefined ? [] : [recheck]),
         openSettings(),
       ],

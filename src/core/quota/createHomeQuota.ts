@@ -15,12 +15,14 @@ export interface HomeQuotaGround {
   readonly cards: Pick<CardService, 'snapshot' | 'hostCards'>;
   readonly steerwright: Pick<SteerwrightAgent, 'onQuotaRefreshed'>;
   readonly supervisor: { readonly members: { readonly starting: Pick<CrewStarting, 'sweepGates'> } };
+  /** Weighs whether a spent account uses one of its saved resets. */
+  readonly resetWeigher: { look(): void };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** What the home makes of the readings: cards, notes, and work that goes on. */
 export function createHomeQuota(ground: HomeQuotaGround) {
-  const { quota, accounts, cards, steerwright, supervisor, broadcastEvent } = ground;
+  const { quota, accounts, cards, steerwright, supervisor, resetWeigher, broadcastEvent } = ground;
   const credits = new CreditsWatch(quota.latest());
   const labelOf = (accountId: string) => accounts.get(accountId)?.label;
   /** Answers a line for each change. */
@@ -35,6 +37,7 @@ export function createHomeQuota(ground: HomeQuotaGround) {
     readCreditCards: (snapshot) => {
       for (const text of noteCredits(snapshot)) broadcastEvent({ type: 'steerwright_note', text });
     },
+    readSavedResets: () => resetWeigher.look(),
     onQuotaRefreshed: () => steerwright.onQuotaRefreshed(),
     sweepGates: (now) => supervisor.members.starting.sweepGates(now),
   };

@@ -56,6 +56,7 @@ test('credits that answer end the hold of a spent allowance, once the person let
     cards: { snapshot: () => [], hostCards: Object.create(null) },
     steerwright: { onQuotaRefreshed: () => {} },
     supervisor: { members: { starting: { sweepGates: () => {} } } },
+    resetWeigher: { look() {} },
     broadcastEvent: (event) => void notes.push('text' in event && event.text),
   });
   const refresh = async (state: string) => {

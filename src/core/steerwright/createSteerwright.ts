@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { listedIds } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
-import { providerServesRole } from '../../shared/providers.ts';
+import { providerServesRole, takesSavedReset } from '../../shared/providers.ts';
 import { STEERWRIGHT_OWNER, type ZwEvent } from '../../shared/records/event.ts';
 import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
@@ -12,6 +12,7 @@ import type { CaptainWords } from '../cards/captainWords.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
+import type { ResetWeigher } from '../decisions/savedResets/resetWeigher.ts';
 import type { HostApp } from '../host.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { allowanceByModel } from '../quota/allowanceByModel.ts';
@@ -47,8 +48,9 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly attachments: Attachments;
   readonly captainWords: Pick<Listeners<[said: CaptainWords]>, 'tell'>;
   readonly usage: Pick<UsageStore, 'record'>;
-  readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health'>;
-  readonly savedResets: Pick<SavedResets, 'redeem'>;
+  readonly accounts: AccountReader<ModelRuntime> & Pick<AccountVault, 'health' | 'usesSavedResets'>;
+  readonly savedResets: Pick<SavedResets, 'redeem' | 'setUsedAlone'>;
+  readonly resetWeigher: Pick<ResetWeigher, 'spent'>;
   readonly modelSlots: { readonly levels: () => ModelChoice['levelsOf'] };
   readonly quota: Quota & Pick<QuotaService, 'refreshAfter'>;
   readonly decisions: Pick<DecisionStore, 'recordAccount' | 'recordTurn'> & ToolOwners['decisions'];
@@ -60,7 +62,8 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
 
 /** The steerwright with what only this home can give it: its accounts, its runtimes and where their records lie. */
 export function createSteerwright(ground: SteerwrightGround) {
-  const { host, paths, ticker, sessions, baseRuntime, settings, accounts, savedResets } = ground;
+  const { host, paths, ticker, sessions, baseRuntime, settings, accounts, savedResets, resetWeigher } =
+    ground;
   const { modelSlots, quota, decisions, usage, supervisor } = ground;
   const { tasks, repos, inbox, cards, attachments, broadcastEvent: emit } = ground;
   const captainTurns = new Listeners<[]>();
@@ -103,6 +106,10 @@ export function createSteerwright(ground: SteerwrightGround) {
       savedResetsOf: (accountId) =>
         quota.latest()?.providers.find((row) => row.accountId === accountId)?.savedResets?.available ?? 0,
       redeemSavedReset: (accountId) => savedResets.redeem(accountId),
+      offersSavedResets: (accountId) =>
+        takesSavedReset(accounts.get(accountId)?.providerId ?? '') && !accounts.usesSavedResets(accountId),
+      useSavedResets: (accountId) => savedResets.setUsedAlone(accountId, true),
+      savedResetsSpent: (accountId) => resetWeigher.spent(accountId),
       // A read that is under way may be older than the reset that was just used.
       readAllowance: async () => void (await quota.refreshAfter('demand')),
       recordDecision: ({ accountId, reasons }) => {

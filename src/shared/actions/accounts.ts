@@ -83,6 +83,28 @@ export const accountActions = {
       isDone ? `used a saved reset of the account ${name}` : `asked for a saved reset of the account ${name}`,
   }),
 
+  'account-use-saved-resets': actionLine({
+    ...accounts,
+    tier: 'own-words',
+    line: 'Lets a Codex account use the resets that it has saved up by itself, once its allowance is spent, or stops that. Answers "sign-in" where the captain has to sign in to Codex first, in Settings.',
+    change: 'amx:accounts:use-saved-resets',
+    value: z.strictObject({ account, on: z.boolean() }),
+    toRequest: (value, current) => [connected(value.account, current).id, value.on],
+    readValue: (current) =>
+      current
+        .filter(({ providerId }) => takesSavedReset(providerId))
+        .map((one) => ({ ...reading(one), on: one.useSavedResets === true })),
+    trailOf([id, on], { outcome }, before) {
+      const one = find(id, before);
+      const isNew = one && (one.useSavedResets === true) !== on && outcome !== 'sign-in';
+      return isNew ? { name: nameOf(one), on, isAsked: outcome === 'ran' } : undefined;
+    },
+    done: ({ name, on, isAsked }) =>
+      isAsked
+        ? `asked that the account ${name} use saved resets on its own`
+        : `the account ${name} ${on ? 'uses saved resets on its own' : 'no longer uses saved resets on its own'}`,
+  }),
+
   'account-disconnect': actionLine({
     ...accounts,
     tier: 'own-words',

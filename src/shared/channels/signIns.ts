@@ -68,6 +68,15 @@ export const signInRequests = {
     response: z.object({ outcome: z.enum(['used', 'ran', 'sign-in']) }),
     ...viewsChange,
   },
+  /**
+   * Whether the app uses the account's saved resets by itself once its allowance is spent. It has to be signed in to
+   * Codex for that, which only a window can show.
+   */
+  'amx:accounts:use-saved-resets': {
+    request: z.tuple([idSchema, z.boolean(), signInOptions.optional()]),
+    response: okSchema.extend({ outcome: z.enum(['ran', 'sign-in']).optional() }),
+    ...viewsChange,
+  },
   'amx:accounts:disconnect': {
     request: z.tuple([idSchema]),
     /** What became of this computer's own login, for an account that stands on it. */

@@ -22,4 +22,5 @@ export const accounts = {
   rename: 'amx:accounts:rename',
   signIn: 'amx:accounts:sign-in',
   redeemSavedReset: 'amx:accounts:use-saved-reset',
+  setUseSavedResets: 'amx:accounts:use-saved-resets',
 } as const satisfies PageNames;

@@ -53,6 +53,7 @@ export const PANEL_CHANGES = {
   'account-prefer': panelChangeAccountPrefer,
   'account-rename': panelChangeAccountRename,
   'account-use-reset': null,
+  'account-use-saved-resets': null,
   'ambient-away': panelChangeAmbientAway,
   'ambient-music': panelChangeAmbientMusic,
   'ambient-own-style': panelChangeAmbientOwnStyle,

@@ -61,10 +61,21 @@ const answerSchema = z.object({
 const inUse = new Set<string>();
 
 /** Spends one saved reset of a Codex account. Whatever else comes of it is refused in the person's words. */
-export async function redeemSavedReset(
+export function redeemSavedReset(reach: SavedResetReach, use: SavedResetUse): Promise<SavedResetResult> {
+  return withOwnersCodex(reach, use, (codex) => consume(codex, reach, use));
+}
+
+/** Resolves once later uses need nobody at a window. Spends nothing, and refuses as a use does. */
+export function readySavedResets(reach: SavedResetReach, use: SavedResetUse): Promise<void> {
+  return withOwnersCodex(reach, use, async () => {});
+}
+
+/** Only one Codex runs for an account at a time. */
+async function withOwnersCodex<Result>(
   reach: SavedResetReach,
   use: SavedResetUse,
-): Promise<SavedResetResult> {
+  work: (codex: CodexConnection) => Promise<Result>,
+): Promise<Result> {
   const { home } = reach;
   const { account } = use;
   if (inUse.has(home)) throw new Error(accountsSavedResetBusy({ account }));
@@ -74,7 +85,7 @@ export async function redeemSavedReset(
     try {
       await beforeUse(account, () => becomeOwner(codex, reach, use));
       use.bridge?.stopped.throwIfAborted();
-      return await consume(codex, reach, use);
+      return await work(codex);
     } finally {
       await codex.close();
     }

@@ -8,7 +8,11 @@ import { providerServesRole } from '../../../shared/providers.ts';
 import type { AccountReader } from '../../accounts/accountReader.ts';
 import { cutOffBehind, noteFailedTurn } from '../../accounts/failedTurn.ts';
 import type { ClickOutcome } from '../../cards/cardClick.ts';
-import { STEERWRIGHT_MOVE_BACK_CARD_ID, USE_SAVED_RESET_ACTION_ID } from '../../cards/hostCards.ts';
+import {
+  STEERWRIGHT_MOVE_BACK_CARD_ID,
+  USE_SAVED_RESET_ACTION_ID,
+  USE_SAVED_RESETS_ACTION_ID,
+} from '../../cards/hostCards.ts';
 import type { ModelRef } from '../../session/contract.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import type { TurnFailure } from '../turn.ts';
@@ -41,6 +45,8 @@ export interface CutOffOptions extends SeatMovesOptions, PauseCardsOptions {
   readonly readAllowance: (accountId: string) => Promise<void>;
   /** Uses a saved reset of an account; rejects with the captain's words when none was used. */
   readonly redeemSavedReset?: ((accountId: string) => Promise<unknown>) | undefined;
+  /** From now on the app uses the account's saved resets by itself; rejects with the captain's words when it can't. */
+  readonly useSavedResets?: ((accountId: string) => Promise<unknown>) | undefined;
   /** Weighs a saved reset for an account whose allowance is spent. */
   readonly savedResetsSpent?: ((accountId: string) => void) | undefined;
 }
@@ -128,21 +134,24 @@ export class SeatCutOffs {
   pressed(cardId: string, actionId: string): ClickOutcome {
     if (cardId === MOVE_CARD_ID) return this.#moves.leave();
     if (cardId === STEERWRIGHT_MOVE_BACK_CARD_ID) return this.#moves.goBack();
-    return this.#recheck(actionId === USE_SAVED_RESET_ACTION_ID);
+    const { redeemSavedReset, useSavedResets } = this.#options;
+    if (actionId === USE_SAVED_RESET_ACTION_ID) return this.#recheck(redeemSavedReset);
+    return this.#recheck(actionId === USE_SAVED_RESETS_ACTION_ID ? useSavedResets : undefined);
   }
 
-  #recheck(usesReset: boolean): ClickOutcome {
-    const { readAllowance, readSignIn, redeemSavedReset, tell } = this.#options;
+  /** Reads anew how the seat's account stands, after what the press asked for. */
+  #recheck(first?: (accountId: string) => Promise<unknown>): ClickOutcome {
+    const { readAllowance, readSignIn, tell } = this.#options;
     const { accountId, pause } = this.#stop() ?? {};
     const read = pause?.class === 'no_headroom' ? readAllowance : readSignIn;
     return {
       afterwards: async () => {
-        if (accountId !== undefined && usesReset) {
-          await redeemSavedReset?.(accountId).catch((error: unknown) => {
+        if (accountId !== undefined) {
+          await first?.(accountId).catch((error: unknown) => {
             tell(error instanceof Error ? error.message : String(error));
           });
+          await read(accountId);
         }
-        if (accountId !== undefined) await read(accountId);
         // The press took the card down: what still holds is told again.
         this.#told &&= '';
       },

@@ -1,5 +1,6 @@
 import { SAVED_RESETS_PAGE } from '../../../shared/allowance/savedResetsPage.ts';
 import { formatList } from '../../../shared/i18n/language.ts';
+import { cardUseSavedResets } from '../../../shared/i18n/messages.ts';
 import { type Said, type SaidPart, said } from '../../../shared/i18n/said.ts';
 import { quotaProviderOf } from '../../../shared/modelNames.ts';
 import { PROVIDER_CATALOG, providerOf } from '../../../shared/providers.ts';
@@ -47,6 +48,8 @@ export interface SeatStop {
 export interface PauseCardsOptions {
   /** How many resets of its allowance the account has saved up, as last read. */
   readonly savedResetsOf?: ((accountId: string) => number) | undefined;
+  /** Whether the account could use its saved resets by itself, and doesn't yet. */
+  readonly offersSavedResets?: ((accountId: string) => boolean) | undefined;
   readonly flagship: Pick<Flagship<unknown>, 'accessOf'>;
   readonly accounts: Pick<AccountReader<unknown>, 'get'>;
   readonly cards: Pick<HostCards, 'addAuthDecisionCard' | 'addSteerwrightPauseCard' | 'withdrawHostCard'>;
@@ -98,19 +101,24 @@ export class PauseCards {
       pause: pauseClass,
       body: cardParagraph(why, ...goesOn) + (resets && `<p>${resets}</p>`),
       hasSavedReset: resets !== '',
+      offersSavedResets: resets !== '' && account !== undefined && this.#offersSavedResets(account),
       providerName: account ? providerNameOf(account) : (providerOf(providerId)?.name ?? providerId),
       accountId,
     });
     return steerwrightPauseCardId(pauseClass);
   }
 
-  #savedResetsWords({ id, label, providerId }: AccountRecord): string {
+  #offersSavedResets({ id }: AccountRecord): boolean {
+    return this.#options.offersSavedResets?.(id) === true;
+  }
+
+  #savedResetsWords(account: AccountRecord): string {
+    const { id, label, providerId } = account;
     const count = this.#options.savedResetsOf?.(id) ?? 0;
-    return savedResetsWords({
-      account: label,
-      count,
-      usagePage: SAVED_RESETS_PAGE[quotaProviderOf(providerId)],
-    });
+    return savedResetsWords(
+      { account: label, count, usagePage: SAVED_RESETS_PAGE[quotaProviderOf(providerId)] },
+      this.#offersSavedResets(account) ? [cardUseSavedResets()] : [],
+    );
   }
 
   #withdraw(cardIds: readonly string[]): void {

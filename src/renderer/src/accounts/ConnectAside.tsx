@@ -10,7 +10,9 @@ import {
   accountsConnectProvider,
   accountsOpenSignInPage,
   accountsPickWay,
+  accountsReadyingSavedResets,
   accountsUseSavedReset,
+  accountsUseSavedResets,
   accountsUsingSavedReset,
   designSubmit,
   designTryAgain,
@@ -66,10 +68,16 @@ function Ways({ provider }: { readonly provider: ProviderView }) {
   );
 }
 
+const goingOn = {
+  connect: accountsConnecting,
+  now: accountsUsingSavedReset,
+  'on-their-own': accountsReadyingSavedResets,
+};
+
 function SignInStep({ signIn }: { readonly signIn: SignInView }) {
   const { state, notice, question, failure } = signIn;
   const title = titleOf(signIn);
-  const going = signIn.target.savedReset ? accountsUsingSavedReset : accountsConnecting;
+  const going = goingOn[signIn.target.savedReset ?? 'connect'];
   if (state === 'failed') return <Failed title={title} why={failure} />;
   return (
     <AsideFrame title={title} end={notice && 'url' in notice && <OpenPage url={notice.url} />}>
@@ -89,7 +97,7 @@ function SignInStep({ signIn }: { readonly signIn: SignInView }) {
 }
 
 function titleOf({ target: { providerId, type, savedReset } }: SignInView): string {
-  if (savedReset) return accountsUseSavedReset();
+  if (savedReset) return savedReset === 'now' ? accountsUseSavedReset() : accountsUseSavedResets();
   if (type === 'code-host') return forgesSignIn({ host: forgePlace({ host: providerId }) ?? providerId });
   return accountsConnectProvider({ provider: providerOf(providerId)?.name ?? providerId });
 }

@@ -18,6 +18,8 @@ export interface Connecting {
   readonly signInToHost: (host: string, kind?: ForgeKind) => void;
   /** Uses a saved reset of the account, with a sign-in to Codex where that needs one. */
   readonly useSavedReset: (account: Pick<AccountView, 'id' | 'providerId'>) => void;
+  /** From now on the app uses the account's saved resets by itself. */
+  readonly turnOnSavedResets: (account: Pick<AccountView, 'id' | 'providerId'>) => void;
   readonly pick: (way: ProviderView['signIn'][number]) => void;
   readonly answer: (words: string) => void;
   readonly again: () => void;
@@ -33,6 +35,10 @@ export function createConnecting(api: SignInApi, show: (step: ConnectStep) => vo
     signIn.cancel();
     show({ choosing, signIn: null });
   };
+  const withSavedReset = (
+    { id, providerId }: Pick<AccountView, 'id' | 'providerId'>,
+    savedReset: 'now' | 'on-their-own',
+  ) => void signIn.begin({ providerId, type: 'oauth', accountId: id, savedReset });
   return {
     connect(provider) {
       const [way, ...others] = provider.signIn;
@@ -47,9 +53,8 @@ export function createConnecting(api: SignInApi, show: (step: ConnectStep) => vo
     signInToHost(host, kind) {
       void signIn.begin({ providerId: host, type: 'code-host', kind });
     },
-    useSavedReset({ id, providerId }) {
-      void signIn.begin({ providerId, type: 'oauth', accountId: id, savedReset: true });
-    },
+    useSavedReset: (account) => withSavedReset(account, 'now'),
+    turnOnSavedResets: (account) => withSavedReset(account, 'on-their-own'),
     pick(way) {
       if (choosing) void signIn.begin({ providerId: choosing.id, type: way });
     },

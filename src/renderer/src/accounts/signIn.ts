@@ -11,8 +11,8 @@ export interface SignInTarget {
   readonly accountId?: string;
   /** Of a code host that isn't known yet. */
   readonly kind?: ForgeKind | undefined;
-  /** Uses a saved reset of the account, for which Codex may need a sign-in of its own. */
-  readonly savedReset?: true;
+  /** Uses a saved reset of the account, or has the app do so from now on: Codex may need a sign-in of its own for that. */
+  readonly savedReset?: 'now' | 'on-their-own';
 }
 
 /** One sign-in as this window shows it. */
@@ -29,7 +29,10 @@ export interface SignInView {
 }
 
 export interface SignInApi {
-  readonly accounts: Pick<SteerwrightApi['accounts'], 'add' | 'signIn' | 'redeemSavedReset'>;
+  readonly accounts: Pick<
+    SteerwrightApi['accounts'],
+    'add' | 'signIn' | 'redeemSavedReset' | 'setUseSavedResets'
+  >;
   readonly auth: Pick<SteerwrightApi['auth'], 'onNotice' | 'onPrompt' | 'promptReply' | 'stop'>;
   readonly forges: Pick<SteerwrightApi['forges'], 'signIn'>;
 }
@@ -100,6 +103,7 @@ export class SignIn {
     const { accounts, forges } = this.#options.api;
     if (type === 'code-host') return forges.signIn(providerId, { signInId, ...(kind && { kind }) });
     if (accountId === undefined) return accounts.add(providerId, type, { signInId });
+    if (savedReset === 'on-their-own') return accounts.setUseSavedResets(accountId, true, { signInId });
     if (savedReset) return accounts.redeemSavedReset(accountId, { signInId });
     return accounts.signIn(accountId, { signInId });
   }

@@ -1,6 +1,7 @@
 import { type FormEvent, useRef, useState } from 'react';
 import {
   accountsUseSavedReset,
+  accountsUseSavedResets,
   designCancel,
   designSave,
   settingsSubscriptionsActions,
@@ -180,7 +181,7 @@ function AccountMenu({ account, reading, change, onOpen }: MenuProps) {
       onPick: () => void change(() => ambrovex.accounts.prefer(id)),
     },
     ...(sellsCredits(providerId) ? [creditsItem(account, reading, change)] : []),
-    ...(takesSavedReset(providerId) ? [savedResetItem(account, reading)] : []),
+    ...(takesSavedReset(providerId) ? savedResetItems(account, reading, change) : []),
     { label: settingsSubscriptionsMenuDisconnect(), danger: true, onPick: () => onOpen('disconnect') },
   ];
   const open = () => {
@@ -212,12 +213,27 @@ function creditsItem(
   };
 }
 
-function savedResetItem(account: AccountView, reading: QuotaProviderView | undefined): RowMenuItem {
-  return {
-    label: accountsUseSavedReset(),
-    disabled: reading?.savedResets?.available === 0,
-    onPick: () => connecting.useSavedReset(account),
-  };
+function savedResetItems(
+  account: AccountView,
+  reading: QuotaProviderView | undefined,
+  change: AccountRowProps['change'],
+): readonly RowMenuItem[] {
+  const { id, useSavedResets = false } = account;
+  return [
+    {
+      label: accountsUseSavedReset(),
+      disabled: reading?.savedResets?.available === 0,
+      onPick: () => connecting.useSavedReset(account),
+    },
+    {
+      label: accountsUseSavedResets(),
+      checked: useSavedResets,
+      onPick: () =>
+        useSavedResets
+          ? void change(() => ambrovex.accounts.setUseSavedResets(id, false))
+          : connecting.turnOnSavedResets(account),
+    },
+  ];
 }
 
 interface StepProps extends Pick<AccountRowProps, 'account' | 'change'> {
