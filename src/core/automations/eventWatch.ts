@@ -31,6 +31,8 @@ interface Seen {
 }
 
 const MINUTE_MS = 60_000;
+/** The clock's minutes are not exact, and a look that is a moment early must not wait for the next. */
+const EARLY_MS = MINUTE_MS / 2;
 const REASON_CHARS = 300;
 
 /** Looks for the events of rules. A look's end is one write: what it found is delivered, and the rule's place moved on. */
@@ -52,7 +54,7 @@ export class EventWatch {
       const every = this.#host.sources.find(rule.spec)?.kind.everyMinutes ?? 1;
       const last = this.#lookedAt.get(rule.id);
       // A clock that was set back would put the next look far off.
-      if (last !== undefined && last <= now && now - last < every * MINUTE_MS) continue;
+      if (last !== undefined && last <= now && now - last < every * MINUTE_MS - EARLY_MS) continue;
       void this.look(rule.id);
     }
   }

@@ -131,12 +131,15 @@ export class RuleFires {
     }
   }
 
-  /** The steerwright's turn that read these rows has ended, having raised these cards. */
-  handled(rowIds: readonly number[], cardIds: readonly string[], now: number): void {
-    const { schedules } = this.#host;
-    for (const rowId of rowIds) {
-      const run = schedules.runOf(rowId);
-      if (run) schedules.saveRun({ ...run, delivery: 'handled', handledAt: now, cardIds: [...cardIds] });
+  /** The runs that these rows deliver. */
+  among(rowIds: readonly number[]): readonly ScheduleRun[] {
+    return rowIds.flatMap((rowId) => this.#host.schedules.runOf(rowId) ?? []);
+  }
+
+  /** The steerwright's turn that read these runs has ended, having raised these cards. */
+  handled(runs: readonly ScheduleRun[], cardIds: readonly string[], now: number): void {
+    for (const run of runs) {
+      this.#host.schedules.saveRun({ ...run, delivery: 'handled', handledAt: now, cardIds: [...cardIds] });
     }
   }
 
@@ -197,7 +200,7 @@ export class RuleFires {
 }
 
 /** What the rows about a rule are about. */
-function laneRefOf(ruleId: string): string {
+export function laneRefOf(ruleId: string): string {
   return `automation:${ruleId}`;
 }
 

@@ -77,6 +77,19 @@ test('a fire is kept whole or not at all, wherever the process is killed', (t) =
   assert.ok(killed >= 8, `the process was killed at ${killed} calls only`);
 });
 
+test('a clock that was wrong by years holds up no rule once it is right again', () => {
+  const world = new RulesWorld();
+  const { scheduler } = world;
+  const daily = { kind: 'daily', hour: 12, minute: 0, timeZone: 'UTC' } as const;
+  const ids = [HALF_HOUR, daily].map((spec) => scheduler.create(spec, 'look').id);
+  const YEAR = 365 * 24 * 60;
+  world.pass(10 * YEAR);
+  world.read();
+  world.pass(-10 * YEAR);
+  const planned = ids.map((id) => (scheduler.rule(id)?.nextFire ?? 0) - world.now);
+  assert.deepEqual(planned, [30 * MINUTE_MS, 180 * MINUTE_MS]);
+});
+
 test('a rule for one moment fires once, and goes when its words have been read', () => {
   const world = new RulesWorld();
   const { id } = world.scheduler.create({ kind: 'once', at: world.now + 5 * MINUTE_MS }, 'call Ana');

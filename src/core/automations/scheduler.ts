@@ -18,7 +18,7 @@ import type { EventScreen } from './eventScreen.ts';
 import { type EventSources, eventWords } from './eventSources.ts';
 import { EventWatch } from './eventWatch.ts';
 import { type FiresHost, RuleFires } from './fires.ts';
-import { computeNextFire, missedSince } from './nextFire.ts';
+import { computeNextFire, homeZone, missedSince } from './nextFire.ts';
 import { RULE_LINES, scheduleWords } from './ruleLines.ts';
 
 export interface SchedulerOptions extends Omit<FiresHost, 'schedules'> {
@@ -53,14 +53,13 @@ export interface HeldTasks {
   isHeld(taskId: string): boolean;
 }
 
-/** What the rule that a runbook brings does when it comes due, and whether one still asks for it. */
+/** The rule that a runbook brings, as long as one asks for it. It comes due each minute. */
 export interface Heartbeat {
   isAsked(): boolean;
   readonly name: string;
   readonly prompt: string;
-  readonly everyMinutes: number;
-  /** Tells what is new, within the write of the fire; answers the row that tells it, or nothing where there is no news. */
-  beat(rule: ScheduleRule): number | undefined;
+  /** What tells the news that there is, within the write of the fire, and answers the row that does; nothing without news. */
+  news(now: number): ((rule: ScheduleRule) => number) | undefined;
 }
 
 const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789';
@@ -78,6 +77,7 @@ export class Scheduler {
   #held: HeldTasks | undefined;
   #heartbeat: Heartbeat | undefined;
   #unregister: (() => void) | undefined;
+  #lastTick = 0;
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
@@ -105,7 +105,7 @@ export class Scheduler {
   start(): void {
     const { ticker } = this.#options;
     this.#unregister ??= ticker.register('schedules', TICK_PERIOD_MS, (now) => this.tick(now));
-    this.#followClock();
+    this.#followClock(ticker.now());
     this.tick(ticker.now(), { catchUp: true });
   }
 
@@ -125,7 +125,9 @@ export class Scheduler {
 
   /** What fails for one rule stops no other. */
   tick(now: number, { catchUp = false }: { readonly catchUp?: boolean } = {}): void {
-    this.#attempt('the heartbeat', () => this.#keepHeartbeat(now));
+    if (now < this.#lastTick) this.#followClock(now);
+    this.#lastTick = now;
+    this.#attempt('the heartbeat', () => this.#beat(now));
     const rules = this.#options.schedules.list();
     for (const rule of rules) {
       this.#attempt(`automation ${rule.id}`, () => {
@@ -370,7 +372,9 @@ export class Scheduler {
 
   /** A turn of the steerwright's has ended that read these rows. Called within the write of its end. */
   turnEnded(rowIds: readonly number[], cardIds: readonly string[]): void {
-    this.#write(() => this.#fires.handled(rowIds, cardIds, this.#options.ticker.now()));
+    const runs = this.#fires.among(rowIds);
+    if (runs.length === 0) return;
+    this.#write(() => this.#fires.handled(runs, cardIds, this.#options.ticker.now()));
   }
 
   /** One fire is one write: its run, its row on the lane, and what the rule does next. */
@@ -385,49 +389,60 @@ export class Scheduler {
         nextFire: isOnce ? undefined : computeNextFire(rule.spec, now),
         ...(isOnce && { state: 'completed' }),
       };
-      if (rule.id !== HEARTBEAT_RULE_ID) {
-        this.#fires.timed(rule, { plannedAt, now, catchUp, missed });
-        schedules.save({ ...next, lastFired: now });
-        return;
-      }
-      const inboxId = this.#heartbeat?.beat(rule);
-      schedules.save(inboxId === undefined ? next : { ...next, lastFired: now });
-      if (inboxId === undefined) return;
-      const run = { ruleId: rule.id, plannedAt, firedAt: now, catchUp: false, inboxId } as const;
-      schedules.addRun({ ...run, delivery: 'waiting' });
+      this.#fires.timed(rule, { plannedAt, now, catchUp, missed });
+      schedules.save({ ...next, lastFired: now });
+    });
+  }
+
+  /** A minute without news writes nothing, and news waits until the steerwright has read the last. */
+  #beat(now: number): void {
+    const { schedules } = this.#options;
+    const rule = this.#keepHeartbeat(now);
+    if (rule?.state !== 'enabled' || this.#fires.isOnLane(rule.id)) return;
+    const tell = this.#heartbeat?.news(now);
+    if (tell === undefined) return;
+    this.#write(() => {
+      const run = { ruleId: rule.id, plannedAt: now, firedAt: now, catchUp: false, inboxId: tell(rule) };
+      schedules.addRun({ ...run, timeZone: homeZone(), delivery: 'waiting' });
+      schedules.save({ ...rule, lastFired: now });
     });
   }
 
   /** There is one such rule for as long as a runbook that is on asks for it. */
-  #keepHeartbeat(now: number): void {
-    const { schedules } = this.#options;
+  #keepHeartbeat(now: number): ScheduleRule | undefined {
     const heartbeat = this.#heartbeat;
-    const rule = this.rule(HEARTBEAT_RULE_ID);
+    const known = this.rule(HEARTBEAT_RULE_ID);
     if (!heartbeat?.isAsked()) {
-      if (rule) this.#remove(rule);
-      return;
+      if (known) this.#remove(known);
+      return undefined;
     }
-    if (rule) return;
-    const spec = { kind: 'every', minutes: heartbeat.everyMinutes } as const;
+    if (known) return known;
     const { name, prompt } = heartbeat;
-    const made = { id: HEARTBEAT_RULE_ID, name, prompt, spec, state: 'enabled' } as const;
-    this.#write(() =>
-      schedules.insert({ ...made, captainRequested: false, revision: 1, createdAt: now, nextFire: now }),
-    );
+    const rule: ScheduleRule = {
+      ...{ id: HEARTBEAT_RULE_ID, name, prompt, spec: { kind: 'every', minutes: 1 }, state: 'enabled' },
+      ...{ captainRequested: false, revision: 1, createdAt: now },
+    };
+    this.#write(() => this.#options.schedules.insert(rule));
+    return rule;
   }
 
   #pause(rule: ScheduleRule): ScheduleRule {
     const paused: ScheduleRule = { ...rule, state: 'paused', failing: undefined };
     this.#write(() => {
       this.#options.schedules.save(paused);
-      this.#fires.cancelWaiting(rule.id, PAUSED);
+      this.#takeBack(rule.id, PAUSED);
     });
     return paused;
   }
 
+  /** What the heartbeat has told counts as told, so it is read in any case. */
+  #takeBack(ruleId: string, why: string): void {
+    if (ruleId !== HEARTBEAT_RULE_ID) this.#fires.cancelWaiting(ruleId, why);
+  }
+
   #remove({ id }: ScheduleRule): void {
     this.#write(() => {
-      this.#fires.cancelWaiting(id, 'deleted');
+      this.#takeBack(id, 'deleted');
       this.#options.schedules.delete(id);
     });
     this.#watch.forget(id);
@@ -443,16 +458,18 @@ export class Scheduler {
     this.complete(rule.id);
   }
 
-  /** A rule without a zone goes by the computer's clock, which may stand in another place since the last run. */
-  #followClock(): void {
-    const { schedules, ticker } = this.#options;
-    const now = ticker.now();
+  /**
+   * Plans anew what the computer's clock left behind: it may stand in another zone since the last run, or have been set back
+   * from a date far ahead.
+   */
+  #followClock(now: number): void {
+    const { schedules } = this.#options;
     for (const rule of schedules.list()) {
       const { spec, nextFire, state } = rule;
-      const isHere = (spec.kind === 'daily' || spec.kind === 'weekly') && spec.timeZone === undefined;
-      if (!isHere || state !== 'enabled' || nextFire === undefined || nextFire <= now) continue;
-      if (computeNextFire(spec, nextFire - 1) === nextFire) continue;
-      this.#write(() => schedules.save({ ...rule, nextFire: computeNextFire(spec, now) }));
+      if (state !== 'enabled' || spec.kind === 'once' || nextFire === undefined || nextFire <= now) continue;
+      const next = computeNextFire(spec, now);
+      const stands = next === undefined || (spec.kind === 'every' ? nextFire <= next : nextFire === next);
+      if (!stands) this.#write(() => schedules.save({ ...rule, nextFire: next }));
     }
   }
 

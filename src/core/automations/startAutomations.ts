@@ -3,14 +3,15 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { EventSources } from './eventSources.ts';
+import { type HeartbeatHost, heartbeat } from './heartbeat.ts';
 import { holdEvents } from './holdEvents.ts';
 import type { Scheduler } from './scheduler.ts';
 
-export interface StartedAutomations {
+export interface StartedAutomations extends HeartbeatHost {
   readonly scheduler: Scheduler;
   readonly eventSources: EventSources;
   readonly supervisor: { readonly members: Pick<CrewSupervisor['members'], 'gates' | 'holdRules'> };
-  readonly tasks: Pick<TaskService, 'get'>;
+  readonly tasks: HeartbeatHost['tasks'] & Pick<TaskService, 'get'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly closing: AsyncDisposableStack;
 }
@@ -31,6 +32,7 @@ export function startAutomations(services: StartedAutomations): void {
       if (task) gates.endHold(task, 'what it waited for has happened', ticker.now());
     },
   });
+  scheduler.beats(heartbeat(services));
   scheduler.start();
   closing.defer(() => scheduler.stop());
 }

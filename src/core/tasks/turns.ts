@@ -116,6 +116,13 @@ export class TaskTurns {
     return report && report.id > failure.id ? undefined : failure?.text;
   }
 
+  /** Whether the last that came of the crewmate is a report that its work stands still. */
+  standsStill(taskId: string): boolean {
+    const report = this.#writer.events.newest(taskId, 'report');
+    if (report === undefined || declaredIn(report).workWait === undefined) return false;
+    return this.lastProblem(taskId, report.at) === undefined;
+  }
+
   askOf(taskId: string): LadderAsk | undefined {
     const report = this.#writer.events.newest(taskId, 'report');
     if (report === undefined) return undefined;

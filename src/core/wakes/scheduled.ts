@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { fencedAnswer } from '../../shared/outsideWords.ts';
 import { fillScheduleDetails } from '../../shared/words/scheduleDetails.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
+import { standingFacts, standingWorkText } from './standingWork.ts';
 
 /** What happened outside, in strangers' words. */
 const toldEvent = z.object({ id: z.string(), title: z.string() });
@@ -39,8 +40,10 @@ export const SCHEDULED_WORDS = {
       timeZone: z.string().optional(),
       /** What its work belongs to. */
       project: z.string().optional(),
+      /** Work that nothing else will report. */
+      standing: standingFacts.optional(),
     },
-    ({ prompt, rule, events, project, ...run }) => {
+    ({ prompt, rule, events, project, standing, ...run }) => {
       const { missed = 0, plannedAt = 0, timeZone = 'UTC' } = run;
       const source = rule ? ` by automation ${rule.id}` : '';
       const details = { plannedAt, timeZone, missed, events: events && toldWords(events) };
@@ -51,7 +54,8 @@ export const SCHEDULED_WORDS = {
           ? catchUpWords(missed, run.waited)
           : '';
       const place = project === undefined ? '' : `\n\nIts work belongs to the project ${project}.`;
-      return `${OPERATIONAL} scheduled${source}${why}: ${words}${place}`;
+      const list = standing === undefined ? '' : `\n\n${standingWorkText(standing)}`;
+      return `${OPERATIONAL} scheduled${source}${why}: ${words}${place}${list}`;
     },
   ),
 };

@@ -2,6 +2,8 @@ import { z } from 'zod';
 
 /** The one rule that the heartbeat wake brings. Rules that are made get eight random characters, never this. */
 export const HEARTBEAT_RULE_ID = 'heartbeat';
+/** By this name a runbook asks for that rule. */
+export const HEARTBEAT_WAKE = 'heartbeat';
 
 /** What narrows the events of a rule: a value for each of the event's filters that is set. */
 export const automationEventFilterSchema = z.record(z.string(), z.string());

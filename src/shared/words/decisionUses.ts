@@ -68,7 +68,7 @@ export const DECISION_USES = [
   },
   {
     ...{ id: 'event-screen', name: decisionUseEventScreen, kind: 'switchable', onByDefault: false },
-    ...{ approval: 1, unasked: true },
+    approval: 1,
   },
 ] as const satisfies readonly DecisionUseDeclaration[];
 export type DecisionUseId = (typeof DECISION_USES)[number]['id'];

@@ -80,6 +80,20 @@ export class InboxStore {
     });
   }
 
+  /** Queues one row that tells of several tasks, and keeps for each that its fact was told. */
+  enqueueAbout(
+    recipient: string,
+    body: WakeBody,
+    told: readonly { readonly taskId: string; readonly once: string }[],
+    ref: string,
+    origin: ServedOrigin,
+  ): number {
+    return this.#db.transaction(() => {
+      for (const { taskId, once } of told) this.#keepOnce(taskId, once);
+      return this.enqueue(recipient, body, ref, origin);
+    });
+  }
+
   /** Whether the fact of this name was told about this matter; what is about no task has the empty ref. */
   woken(ref: string, once: string): boolean {
     return (
