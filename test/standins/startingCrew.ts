@@ -162,6 +162,7 @@ export class StartingCrew {
             return {} as TaskRuntime;
           },
         },
+        briefParts: [],
         tellSteerwright: (wake: TypedWake, taskId) => {
           if (wake.once && inbox.woken(taskId, wake.once)) return;
           inbox.enqueueWake('steerwright', wake, 'agent', taskId);

@@ -1,17 +1,22 @@
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { Listeners } from '../common/listeners.ts';
+import type { CrewBriefPart, CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
-import type { TaskService } from '../tasks/taskService.ts';
 import type { EventSources } from './eventSources.ts';
 import { type HeartbeatHost, heartbeat } from './heartbeat.ts';
 import { holdEvents } from './holdEvents.ts';
+import { RunNotes, type RunNotesHost } from './runNotes.ts';
 import type { Scheduler } from './scheduler.ts';
 
-export interface StartedAutomations extends HeartbeatHost {
+export interface StartedAutomations extends HeartbeatHost, Pick<RunNotesHost, 'paths'> {
   readonly scheduler: Scheduler;
   readonly eventSources: EventSources;
   readonly supervisor: { readonly members: Pick<CrewSupervisor['members'], 'gates' | 'holdRules'> };
-  readonly tasks: HeartbeatHost['tasks'] & Pick<TaskService, 'get'>;
+  readonly tasks: HeartbeatHost['tasks'] & RunNotesHost['tasks'];
+  readonly crewServes: (part: CrewToolPart) => void;
+  readonly crewReads: (part: CrewBriefPart) => void;
+  readonly crewmateStarts: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly closing: AsyncDisposableStack;
 }
@@ -33,6 +38,10 @@ export function startAutomations(services: StartedAutomations): void {
     },
   });
   scheduler.beats(heartbeat(services));
+  const notes = new RunNotes(services);
+  services.crewServes(notes.toolsFor);
+  services.crewReads((taskId) => notes.section(taskId));
+  closing.defer(services.crewmateStarts.subscribe((taskId) => notes.handOver(taskId)));
   scheduler.start();
   closing.defer(() => scheduler.stop());
 }

@@ -89,6 +89,11 @@ export function crewmateCardBodiesDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'card-bodies');
 }
 
+/** What an automation hands to the crewmate of one of its runs. */
+export function crewmateAutomationDir(paths: AppPaths, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'automation');
+}
+
 /** A crewmate's own temporary files. */
 export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');

@@ -39,7 +39,13 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import { CrewCardReaders } from './cardReaders.ts';
 import { CostLimits, type CostLimitsHost } from './costs.ts';
 import { createStarts, type StartsGround } from './createStarts.ts';
-import { type CrewToolPart, type SteerwrightHooks, SUPERVISOR_STEER, type TaskRuntime } from './crewCore.ts';
+import {
+  type CrewBriefPart,
+  type CrewToolPart,
+  type SteerwrightHooks,
+  SUPERVISOR_STEER,
+  type TaskRuntime,
+} from './crewCore.ts';
 import { crewmateSessionSpec } from './crewmateSpec.ts';
 import { CrewmateTab } from './crewmateTab.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
@@ -310,7 +316,9 @@ export function createCrew(ground: CrewGround) {
     serveability: facts.serveability,
     isServedElsewhere,
   });
+  const briefParts: CrewBriefPart[] = [];
   const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
+    briefParts,
     conversations: sessions,
     tellSteerwright: notify,
     tellCaptain: tell,
@@ -373,6 +381,8 @@ export function createCrew(ground: CrewGround) {
     crewTurnEnds,
     /** Serves crewmates further tools, from their next conversation on. */
     crewServes: (part: CrewToolPart): void => void toolParts.push(part),
+    /** Adds to the briefs of tasks from now on. */
+    crewReads: (part: CrewBriefPart): void => void briefParts.push(part),
     crewEnding: ending,
     panelWork,
     leftRunning,

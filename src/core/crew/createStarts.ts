@@ -16,7 +16,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { type DescribedWork, taskBrief } from './brief/taskBrief.ts';
-import type { CrewConversations, CrewStarting } from './crewCore.ts';
+import type { CrewBriefPart, CrewConversations, CrewStarting } from './crewCore.ts';
 import { InPlaceWork } from './inPlace.ts';
 import { CrewIntake } from './intake.ts';
 import { DecisionKindClassifier } from './kindClassifier.ts';
@@ -51,6 +51,7 @@ export interface StartsHost {
   readonly conversations: Pick<CrewConversations, 'open'>;
   readonly tellSteerwright: (wake: TypedWake, taskId: string) => void;
   readonly tellCaptain: (text: string, taskId: string) => void;
+  readonly briefParts: readonly CrewBriefPart[];
 }
 
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
@@ -62,6 +63,7 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
     ...{ tasks, repos, cards: cardStore },
     mediaOf: ({ body }: Card) => cardFiles.filesIn(body),
     filesOf,
+    addedOf: (taskId: string) => host.briefParts.map((part) => part(taskId)),
   };
   const shared = {
     tasks,

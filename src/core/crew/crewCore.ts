@@ -245,6 +245,9 @@ export interface CrewHolds {
 /** The tools that one member of the crew gives a task's crewmate. Each call reads the task's state afresh. */
 export type CrewToolPart = (task: TaskRecord) => CrewmateToolDelegate;
 
+/** What another area adds to the brief of a task; nothing where it has nothing to say. */
+export type CrewBriefPart = (taskId: string) => string | undefined;
+
 export interface CrewStarting {
   /** Begins the starts of the queued tasks whose wait has ended. */
   sweepGates(now: number): void;

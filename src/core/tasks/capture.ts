@@ -48,6 +48,12 @@ export function createCapture(writer: TaskWriter, graph: TaskGraph, filing: Task
 
     originAbout: (taskId: string): TaskOriginLine | undefined => origins.about(taskId),
 
+    /** The automation whose run filed this very task. */
+    automationBehind(taskId: string): string | undefined {
+      const saved = writer.origins.get(taskId);
+      return saved?.kind === 'automation' ? saved.ruleId : undefined;
+    },
+
     /** The message that asked for this very task. */
     messageBehind(taskId: string): AskRecord | undefined {
       const found = origins.find(taskId);

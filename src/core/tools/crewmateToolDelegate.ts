@@ -91,6 +91,11 @@ export interface CrewmateToolDelegate {
     report: { text: string; summary?: string | undefined; declaration?: ReportDeclaration | undefined },
     signal: AbortSignal,
   ) => Promise<string>;
+  /**
+   * For the run of an automation: judges the files that go with a report before it is taken, and answers what keeps them once
+   * it is.
+   */
+  readonly onReportFiles?: (files: readonly string[]) => Promise<() => string>;
   /** Validation runs can be recorded, so a report may carry one. */
   readonly keepsValidation?: true;
   readonly onProgress?: (

@@ -64,6 +64,7 @@ const reportSchema = z.object({
     .describe('Your answers to requests that you were sent, each by its ids.'),
   result: z.unknown().optional().describe('The typed result, when your brief gives its shape.'),
   validation: wholeValue.optional().describe(VALIDATION_WORDS),
+  files: z.array(z.string()).min(1).optional().describe("The path of your automation's notes."),
 });
 
 const REPORT_WORDS = {
@@ -76,23 +77,28 @@ const REPORT_WORDS = {
 export const REPORT_TOOL = crewmateTool({
   ...REPORT_WORDS,
   parameters: reportSchema,
-  bind: ({ onReport, keepsValidation }) =>
+  bind: ({ onReport, onReportFiles, keepsValidation }) =>
     onReport &&
     boundTool({
       ...REPORT_WORDS,
-      parameters: keepsValidation ? reportSchema : reportSchema.omit({ validation: true }),
-      run: async ({ text, summary, ...declared }, signal) => {
+      parameters: reportSchema.omit({
+        ...(!keepsValidation && { validation: true }),
+        ...(!onReportFiles && { files: true }),
+      }),
+      run: async ({ text, summary, files, ...declared }: z.output<typeof reportSchema>, signal) => {
         const declaration = declarationOf(declared);
         const isDeclared = Object.keys(declaration).length > 0;
-        return onReport(
+        const keepFiles = files && (await onReportFiles?.(files));
+        const answer = await onReport(
           givenFields({ text, summary, declaration: isDeclared ? declaration : undefined }),
           signal,
         );
+        return keepFiles ? `${answer} ${keepFiles()}` : answer;
       },
     }),
 });
 
-type Declared = Omit<z.output<typeof reportSchema>, 'text' | 'summary' | 'validation'> & {
+type Declared = Omit<z.output<typeof reportSchema>, 'text' | 'summary' | 'validation' | 'files'> & {
   readonly validation?: Readonly<Record<string, unknown>> | undefined;
 };
 

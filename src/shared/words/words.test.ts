@@ -99,7 +99,7 @@ test('an outside model is asked only what the person was told of', () => {
   const needing = (settings: DecisionsSettings) =>
     decisionUsesView(settings, {}).flatMap((use) => (use.needsApproval ? [use.id] : []));
   assert.deepEqual(needing(outside(1)), ['reply-checks']);
-  assert.deepEqual(needing(outside()), ['kind', 'reply-checks', 'tags', 'saved-reset']);
+  assert.deepEqual(needing(outside()), ['kind', 'reply-checks', 'tags', 'saved-reset', 'event-screen']);
   assert.deepEqual(needing(DEFAULT_DECISIONS), []);
 });
 

@@ -38,6 +38,8 @@ export interface TaskBriefSources {
   };
   /** Where the texts lie that were pasted into a message. */
   readonly filesOf: (message: AskRecord) => readonly string[];
+  /** What areas beside the crew have to say of a task. */
+  readonly addedOf?: (taskId: string) => readonly (string | undefined)[];
 }
 
 /** Work as a filing or its record describes it. */
@@ -75,6 +77,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.result_schema === undefined ? undefined : resultShape(shape.result_schema),
       shape?.branch_from && startPoint(shape.branch_from, sources),
       ...(work.id === undefined ? [] : [messageFiles(work.id, sources), replacedWork(work.id, sources)]),
+      ...((work.id !== undefined && sources.addedOf?.(work.id)) || []),
       shape?.escalate_from && earlierChange(shape.escalate_from, sources),
       allowedBefore(work, sources),
       shape?.basis_verified && shape.basis && basisSection(shape.basis, sources),
