@@ -13,5 +13,5 @@ export async function harbourHome(t: Pick<TestContext, 'after'>) {
   const home = await TalkingHome.start(folder);
   t.after(() => home.core.dispose());
   await home.until(() => home.core.services.accounts.modelsOf('Harbour').length > 0);
-  return { home, server };
+  return { home, server, folder };
 }

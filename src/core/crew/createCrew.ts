@@ -54,6 +54,7 @@ import { followupTools } from './followups.ts';
 import { CrewGates } from './gate.ts';
 import { HeldStarts } from './heldStarts.ts';
 import { HoldRules } from './holds.ts';
+import { knowledgeTools, restOnDirections } from './knowledge.ts';
 import { IdleLadder } from './ladder.ts';
 import { picturesOf } from './lanePictures.ts';
 import { LeftRunning } from './leftRunning.ts';
@@ -189,6 +190,7 @@ export function createCrew(ground: CrewGround) {
       ),
     ({ id }) => followupTools(id, { tasks, runtimeOf: (taskId) => live.get(taskId) }),
     () => taskReads(ground),
+    (task) => (ground.knowledge ? knowledgeTools(task, ground.knowledge) : {}),
   ];
 
   const stands: CrewStands = new CrewStands({
@@ -362,6 +364,7 @@ export function createCrew(ground: CrewGround) {
     },
     { tasks, inbox, accounts, serves, cutOffs, signIns, isServedElsewhere },
   );
+  if (ground.knowledge) restOnDirections(supervisor.members.overrides, ground.knowledge);
   const crewLiveText = new CrewLiveText();
   const crewmateTab = new CrewmateTab({
     tasks,

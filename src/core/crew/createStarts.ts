@@ -6,6 +6,8 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import type { Decisions } from '../decisions/decision.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
+import { type KnownWork, knownFor } from '../knowledge/knownFor.ts';
 import type { QuotaGates } from '../quota/quota.ts';
 import type { TaskAccounts, TaskRouter } from '../routing/routing.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
@@ -42,6 +44,8 @@ export interface StartsGround {
   readonly decisionModels: Pick<Decisions, 'decide'>;
   readonly forgeSignIns: Pick<ForgeSignIns, 'knownHosts'>;
   readonly ticker: Pick<SessionClock, 'now'>;
+  /** Absent in a build that keeps no knowledge. */
+  readonly knowledge?: KnowledgeService;
   /** Absent in a build that keeps no panels of the captain's own. */
   readonly panelBuilding?: PanelBuilding | undefined;
 }
@@ -57,10 +61,15 @@ export interface StartsHost {
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
 export function createStarts(ground: StartsGround, host: StartsHost) {
   const { tasks, inbox, repos, cardStore, cardFiles, workspace, closedCopies, quotaGates, ticker } = ground;
-  const { panelBuilding: building } = ground;
+  const { panelBuilding: building, knowledge } = ground;
   const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
   const sources = {
-    ...{ tasks, repos, cards: cardStore },
+    ...{
+      tasks,
+      repos,
+      cards: cardStore,
+      knownFor: knowledge && ((work: KnownWork) => knownFor(knowledge, work)),
+    },
     mediaOf: ({ body }: Card) => cardFiles.filesIn(body),
     filesOf,
     addedOf: (taskId: string) => host.briefParts.map((part) => part(taskId)),

@@ -7,9 +7,17 @@ import { testFolder } from '../../../test/standins/testCore.ts';
 import { checkSource } from './captureSources.ts';
 import type { KnowledgeActor } from './knowledgeActor.ts';
 import { KnowledgeService } from './knowledgeService.ts';
+import { knownFor } from './knownFor.ts';
 
 const folder = repositoriesFolder();
 const CAPTAIN: KnowledgeActor = { kind: 'captain' };
+
+function ready<Read extends { readonly state: string }>(
+  read: Read,
+): Extract<Read, { readonly state: 'ready' }> {
+  assert.equal(read.state, 'ready');
+  return read as Extract<Read, { readonly state: 'ready' }>;
+}
 
 function world(t: TestContext) {
   const data = testFolder(t);
@@ -43,6 +51,7 @@ function world(t: TestContext) {
       service = open();
     },
     changes: () => changes,
+    now: () => service,
     approve: (...ids: readonly string[]) => {
       approved = ids;
     },
@@ -170,6 +179,152 @@ test('hits come in pages, and only what the captain approved is retired from a l
   assert.deepEqual(
     [home.service.count(['captain']), home.service.entry(CAPTAIN, one).lifecycle],
     [13, 'retired'],
+  );
+});
+
+test('windows read the collection in pages, with what its entries tie, and each change tells them once', async (t) => {
+  const home = world(t);
+  const { say, crewmate, data } = home;
+  const { window } = home.service;
+  const ids: string[] = [];
+  for (let index = 10; index < 34; index += 1) {
+    ids.push(...(await say(CAPTAIN, { kind: 'concept', title: `Meter ${index}` })).ids);
+  }
+  const [first = '', second = ''] = ids;
+  const made = await say(CAPTAIN, {
+    kind: 'concept',
+    title: 'Über',
+    aliases: ['Evidence'],
+    text: 'On top',
+    links: [{ to: first, reason: 'it reads it' }],
+  });
+  const [above = ''] = made.ids;
+  const claim = { from: first, predicate: 'pins', to: second };
+  const finding = {
+    kind: 'finding',
+    text: 'It pins it.',
+    basis: 'a run',
+    about: [first],
+    relationship: claim,
+  };
+  const [found = ''] = (await say(crewmate, finding)).ids;
+  assert.match(
+    (await say(crewmate, { ...finding, about: ['c-none'] })).text,
+    /There is no concept c-none in a collection you can read/,
+  );
+  assert.match((await say(CAPTAIN, { kind: 'concept', title: 'ÜBER' })).text, /already exists as c-/);
+  home.service.directions.change(CAPTAIN, { op: 'add', scope: 'web', text: 'Indent with tabs.' });
+  assert.equal(home.changes(), 27);
+  assert.deepEqual(window.collections(), {
+    state: 'ready',
+    collections: [
+      { scope: 'captain', name: '', private: true, concepts: 25, findings: 1, directions: 0 },
+      { scope: 'web', name: 'Web', private: false, concepts: 0, findings: 0, directions: 1 },
+    ],
+  });
+  const last = window.concepts({ scope: 'captain', page: 9 });
+  assert(last.state === 'ready');
+  assert.deepEqual([last.page, last.rows.length, last.total], [1, 5, 25]);
+  const [top] = ready(window.concepts({ scope: 'captain' })).rows;
+  assert.deepEqual(top, { id: first, title: 'Meter 10', explanation: '', findings: 1 });
+  for (const query of ['evid', 'über', 'TOP ']) {
+    assert.deepEqual(
+      ready(window.concepts({ scope: 'captain', query })).rows.map(({ id }) => id),
+      [above],
+      query,
+    );
+  }
+  const { connections } = ready(window.graph({ scope: 'captain' }));
+  assert.deepEqual(
+    connections.map(({ id, kind, from, to }) => [id, kind, from.title, to.title]),
+    [
+      [`${above}:${first}`, 'context', 'Über', 'Meter 10'],
+      [`claim:${found}`, 'claim', 'Meter 10', 'Meter 11'],
+    ],
+  );
+  // An entry that was revised since is still read as the work that used it did.
+  await say(crewmate, { action: 'use', ids: [`${above}@1`, found] });
+  await say(CAPTAIN, { action: 'revise', id: above, revision: 1, title: 'Above' });
+  assert.deepEqual(
+    ready(window.uses({ task: 't1' })).uses.map(({ id, revision, title }) => [id, revision, title]),
+    [
+      [found, 1, 'It pins it.'],
+      [above, 1, 'Über'],
+    ],
+  );
+  const then = ready(await window.entry({ id: above, revision: 1 })).entry;
+  assert.deepEqual([then?.title, then?.revision, then?.latest], ['Über', 1, 2]);
+  const { entry } = ready(await window.entry({ id: first }));
+  assert(entry?.kind === 'concept');
+  assert.deepEqual([entry.connections.length, entry.findings.map(({ id }) => id)], [2, [found]]);
+  const { refs } = ready(window.refs({ ids: [found, 'f-none00', found] }));
+  assert.deepEqual(
+    refs.map(({ id, standing, retired }) => [id, standing, retired]),
+    [[found, 'unchecked', false]],
+  );
+  home.service.close();
+  writeFileSync(join(data, 'knowledge', 'knowledge.db'), 'plain text');
+  home.reopen();
+  const now = home.service.window;
+  const reads = [
+    ...[now.collections(), now.graph({ scope: 'captain' }), now.concepts({ scope: 'captain' })],
+    ...[now.refs({ ids: [found] }), now.uses({ task: 't1' }), await now.entry({ id: found })],
+  ];
+  for (const read of reads) {
+    assert.deepEqual(read, {
+      state: 'unavailable',
+      reason: 'Knowledge could not be read, so this version leaves it untouched.',
+    });
+  }
+});
+
+test('a brief says how the captain wants work done, and what is known of what it names', async (t) => {
+  const { service, say, data, reopen, ...home } = world(t);
+  const work = { repoId: 'web', words: 'Mend the meters.', isReader: false };
+  const bare = knownFor(service, work) ?? '';
+  assert.match(bare, /^Keeping what you find: .*record_knowledge/);
+  assert.doesNotMatch(bare, /Saved knowledge|Standing directions/);
+  service.directions.change(CAPTAIN, {
+    op: 'add',
+    id: 'tabs',
+    scope: 'web',
+    text: 'Use tabs.',
+    heard: 'turn',
+  });
+  const { ids } = await say(CAPTAIN, {
+    kind: 'concept',
+    title: 'Meter',
+    aliases: ['meters'],
+    text: 'It counts.',
+  });
+  await say(CAPTAIN, { kind: 'concept', title: 'Met' });
+  const told = knownFor(service, work) ?? '';
+  assert.match(told, /^Standing directions: .*\n- d:tabs \(heard\): Use tabs\.\n\nKeeping/);
+  assert(told.endsWith(`never code to start from:\n- ${ids[0]}@1 "Meter": It counts.`), told);
+  assert.doesNotMatch(knownFor(service, { ...work, repoId: null }) ?? '', /Use tabs/);
+  const toReader = knownFor(service, { ...work, isReader: true }) ?? '';
+  assert.match(toReader, /Use tabs/);
+  assert.doesNotMatch(toReader, /knowledge/);
+  service.close();
+  writeFileSync(join(data, 'knowledge', 'knowledge.db'), 'plain text');
+  reopen();
+  assert.match(knownFor(home.now(), work) ?? '', /directions can't be read now/);
+});
+
+test('only the captain changes their own word, and what the steerwright words is theirs where they said it', (t) => {
+  const { directions } = world(t).service;
+  const alone: KnowledgeActor = { kind: 'steerwright', heardCaptain: false };
+  const asked: KnowledgeActor = { kind: 'steerwright', heardCaptain: true };
+  const own = directions.change(asked, { op: 'add', scope: 'web', text: 'Use tabs.' });
+  assert.deepEqual([own.origin, own.heard, directions.standing().length], ['captain', undefined, 0]);
+  const revise = { op: 'revise', id: own.id, revision: 1, text: 'Use blanks.' } as const;
+  assert.throws(() => directions.change(alone, revise), /is the captain's word/);
+  assert.throws(() => directions.change(alone, { op: 'retire', id: own.id, revision: 1 }), /captain's word/);
+  directions.witnessedBy(({ text }) => (text === 'Use blanks.' ? 'card' : undefined));
+  assert.equal(directions.change(alone, revise).heard, 'card');
+  assert.throws(
+    () => directions.change(CAPTAIN, { op: 'add', scope: 'gone', text: 'Be short.' }),
+    /Unknown scope "gone"/,
   );
 });
 

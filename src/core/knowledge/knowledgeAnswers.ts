@@ -16,7 +16,7 @@ const TITLE_MAX = 300;
 const SOURCE_MAX = 600;
 const SOURCES_MAX = 8;
 
-const STANDING: Readonly<Record<KnowledgeStanding, string>> = {
+export const STANDING_TO_AGENTS: Readonly<Record<KnowledgeStanding, string>> = {
   unchecked: 'not yet checked',
   checked: 'checked with evidence',
   contradicted: 'contradicted by a check with evidence',
@@ -56,7 +56,9 @@ export function entryWords(
     lines.push(...links.map(({ to, reason }) => `- goes with ${told(to)}: ${reason}`));
   } else {
     const { statement, basis, conditions, about, relationship, assessments } = entry.body;
-    lines.push(`${id}@${revision}, finding, ${STANDING[standingOf(entry.body)]}${retired}: ${statement}`);
+    lines.push(
+      `${id}@${revision}, finding, ${STANDING_TO_AGENTS[standingOf(entry.body)]}${retired}: ${statement}`,
+    );
     lines.push(`Rests on: ${basis}`);
     if (conditions) lines.push(`Holds when: ${conditions}`);
     if (about.length > 0) lines.push(`About ${about.map(told).join(', ')}`);
@@ -99,7 +101,7 @@ export function publishedWords(entry: KnowledgeEntry, collection: string, source
 }
 
 export function assessedWords(id: string, verdict: Exclude<KnowledgeStanding, 'unchecked'>): string {
-  return `${id} reads as ${STANDING[verdict]} from now on.`;
+  return `${id} reads as ${STANDING_TO_AGENTS[verdict]} from now on.`;
 }
 
 export function retiredWords(task: string, gone: readonly string[], left: readonly string[]): string {

@@ -73,5 +73,6 @@ export function readRequest(given: unknown): KnowledgeRequest {
   const read = requestSchema.safeParse(given);
   if (read.success) return read.data;
   const [{ path = [], message = '' } = {}] = read.error.issues;
-  throw new KnowledgeRefusal(`Nothing was kept. ${path.join('.') || 'The request'}: ${message}`);
+  const field = path.join('.').replace('requestId', 'request_id');
+  throw new KnowledgeRefusal(`Nothing was kept. ${field || 'The call'}: ${message}`);
 }

@@ -12,6 +12,7 @@ import {
 } from './knowledgeStore.ts';
 import { KnowledgeWindow, titleOf } from './knowledgeWindow.ts';
 import { type KnowledgeOutcome, KnowledgeWrites } from './knowledgeWrites.ts';
+import { namesConcept } from './knownFor.ts';
 import { readableEntry, readableScopes } from './readableScopes.ts';
 import { StandingDirections } from './standingDirections.ts';
 
@@ -97,6 +98,20 @@ export class KnowledgeService {
     const found = this.search(actor, query, scope, cursor);
     const named = this.#readable(actor, scope);
     return searchWords(found, collectionName(named, this.#home.nameOf(named)), cursor);
+  }
+
+  /** The captain's concepts that a text names, each followed by what was found out about it. */
+  mentioned(text: string, concepts: number, findings: number): readonly KnowledgeEntry[] {
+    const store = this.#store();
+    const named = store
+      .mentioned([PRIVATE_SCOPE], text, concepts * 4)
+      .filter((concept) => namesConcept(text, concept))
+      .slice(0, concepts);
+    const all = named.flatMap((concept) => [
+      concept,
+      ...store.naming(concept.id, 'finding').slice(0, findings),
+    ]);
+    return [...new Map(all.map((entry) => [entry.id, entry])).values()];
   }
 
   entry(actor: KnowledgeActor, id: string): KnowledgeEntry {

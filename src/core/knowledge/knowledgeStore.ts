@@ -185,6 +185,19 @@ export class KnowledgeStore {
     return row ? numberColumn(row, 'count') : 0;
   }
 
+  /** Concepts whose title or another name stands somewhere in a text, the longest titles first. */
+  mentioned(scopes: readonly string[], text: string, limit: number): readonly KnowledgeEntry[] {
+    return prepared(
+      this.#db,
+      `SELECT * FROM entries WHERE scope IN (SELECT value FROM json_each(?1)) AND kind = 'concept' AND lifecycle = 'active'
+        AND (instr(?2, plain_title) > 0 OR EXISTS (SELECT 1 FROM json_each(body_json, '$.aliases') AS alias
+          WHERE instr(?2, lower(alias.value)) > 0 OR instr(?3, alias.value) > 0))
+        ORDER BY length(title) DESC, id LIMIT ?4`,
+    )
+      .all(JSON.stringify(scopes), plain(text), text, limit)
+      .flatMap((row) => readEntry(row) ?? []);
+  }
+
   /** The active entries that name one, by their titles. */
   naming(id: string, kind: KnowledgeKind): readonly KnowledgeEntry[] {
     return prepared(

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
+import { Listeners } from '../common/listeners.ts';
 import type { StandingDirection } from './directionStore.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
 import type { KnowledgeHome } from './knowledgeHome.ts';
@@ -37,6 +38,7 @@ export type DirectionWitness = (direction: {
 export class StandingDirections {
   readonly #home: KnowledgeHome;
   readonly #witnesses: DirectionWitness[] = [];
+  readonly #changes = new Listeners<[id: string]>();
 
   constructor(home: KnowledgeHome) {
     this.#home = home;
@@ -47,10 +49,16 @@ export class StandingDirections {
     this.#witnesses.push(witness);
   }
 
+  /** Tells from now on which direction was added, reworded or retired. */
+  onChange(listener: (id: string) => void): void {
+    this.#changes.subscribe(listener);
+  }
+
   change(actor: KnowledgeActor, change: DirectionChange): StandingDirection {
     const next = change.op === 'add' ? this.#added(actor, change) : this.#changed(actor, change);
     this.#home.store().directions.save(next, actorId(actor));
     this.#home.changed();
+    this.#changes.tell(next.id);
     return next;
   }
 
@@ -64,12 +72,12 @@ export class StandingDirections {
     return this.#home.store().directions.list([PRIVATE_SCOPE, ...together]);
   }
 
-  /** Those in the captain's own words, which a yes may rest on. */
-  standing(): readonly StandingDirection[] {
-    return this.#home
-      .store()
-      .directions.list([PRIVATE_SCOPE, ...this.#home.projects().map(({ id }) => id)])
-      .filter(({ origin, heard }) => origin === 'captain' && heard !== undefined);
+  /** Those in the captain's own words, which a yes may rest on: all of them, or those that hold for one project's work. */
+  standing(...project: [] | [projectId: string | undefined]): readonly StandingDirection[] {
+    const all = [PRIVATE_SCOPE, ...this.#home.projects().map(({ id }) => id)];
+    const directions =
+      project.length === 0 ? this.#home.store().directions.list(all) : this.applying(project[0]);
+    return directions.filter(({ origin, heard }) => origin === 'captain' && heard !== undefined);
   }
 
   /** Whoever cites a direction cites the words that it has now. */

@@ -7,6 +7,7 @@ import type { CrewCardReaders } from '../crew/cardReaders.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import type { StandingDirections } from '../knowledge/standingDirections.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -25,6 +26,8 @@ export interface OutsideGround {
   readonly supervisor: CrewSupervisor;
   readonly crewCardReaders: Pick<CrewCardReaders, 'steer'>;
   readonly settling: SettleServiceHost;
+  /** Absent in a build that keeps no knowledge. */
+  readonly knowledge?: { readonly directions: Pick<StandingDirections, 'standing'> };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -40,6 +43,7 @@ export function createOutside(ground: OutsideGround) {
   const presentAsks = (taskId: string) => sends.present(taskId);
   const gateway = new GithubGatewayService({
     ...{ tasks, forges, forgeFor, presentAsks, now, sleep },
+    heardDirections: ({ repoId }) => ground.knowledge?.directions.standing(repoId ?? undefined) ?? [],
     // Settling's members are asked for when they are called.
     checks: {
       checkForCrew: (taskId) => settling.checks.checkForCrew(taskId),

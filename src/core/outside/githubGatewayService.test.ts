@@ -106,7 +106,8 @@ test('a write to the own project is sent, and any other waits for the captain', 
 });
 
 test('a yes of the captain sends a write once, and one that does not stand sends and keeps nothing', async (t) => {
-  const { tasks, gateway, file, sent } = await gatewayHome(t);
+  const heard: { readonly id: string }[] = [];
+  const { tasks, gateway, file, sent } = await gatewayHome(t, { heardDirections: () => heard });
   file('before');
   file('t', { side_effect: true, escalate_from: 'before' });
   for (const allowance of ['standing', 'card-1', 'd:1']) {
@@ -122,9 +123,12 @@ test('a yes of the captain sends a write once, and one that does not stand sends
     covers: 'comments',
     card: 'card-1',
   });
-  const answer = await gateway.writeForCrew('t', { ...COMMENT, allowance: 'card-1' });
-  assert.match(answer, /Sent once on card-1, which still stands, with no card/);
-  assert.equal(sent().length, 1);
+  heard.push({ id: '1' });
+  for (const allowance of ['card-1', 'd:1']) {
+    const answer = await gateway.writeForCrew('t', { ...COMMENT, allowance });
+    assert.match(answer, new RegExp(`Sent once on ${allowance}, which still stands, with no card`));
+    assert.equal(sent().length, 1);
+  }
 });
 
 test('a yes that is taken back while its write is looked at sends nothing, and none merges by another path', async (t) => {

@@ -38,6 +38,8 @@ export interface ApiRead {
 
 export interface GatewayHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get'>;
+  /** The standing directions in the captain's own words that hold for the task; absent where none are kept. */
+  readonly heardDirections?: (task: TaskRecord) => readonly { readonly id: string }[];
   /** The code host of the task's project; nothing for a task without one, or whose project lies on none. */
   readonly forgeFor: (task: TaskRecord) => Forge | undefined;
   readonly forges: Pick<HomeForges, 'accountForge' | 'forgeAt'>;
@@ -138,6 +140,9 @@ export class GithubGatewayService {
   #yesStands(task: TaskRecord, allowance: string): boolean {
     const { delivery } = task;
     if (allowance === 'standing') return standingOverride(delivery, delivery?.headSha) !== undefined;
+    if (allowance.startsWith('d:')) {
+      return this.#host.heardDirections?.(task).some(({ id }) => `d:${id}` === allowance) ?? false;
+    }
     return this.#host.tasks.allowances.alreadyAllowed(task).some(({ card }) => card === allowance);
   }
 

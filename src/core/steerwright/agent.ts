@@ -87,7 +87,7 @@ export interface SteerwrightOptions {
   /** Keeps what a turn decided, within the write of its end. */
   readonly recordTurn: TurnEndHost['recordTurn'];
   readonly wakesRead?: TurnEndHost['wakesRead'];
-  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota' | 'surfaces'>;
+  readonly context: Pick<ContextSources, 'repos' | 'crew' | 'quota' | 'surfaces' | 'directions'>;
   readonly emit: (event: ZwEvent) => void;
   readonly recordUsage: (usage: RecordedUsage) => void;
   readonly now: () => number;

@@ -23,6 +23,7 @@ import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
 import { SteerwrightAgent, type SteerwrightOptions } from './agent.ts';
 import { crewFacts } from './context/crewFacts.ts';
+import { directionFacts } from './context/directionFacts.ts';
 import { repoFacts } from './context/repoFacts.ts';
 import { type SurfaceSources, surfaceFacts } from './context/surfaces.ts';
 import type { ModelChoice } from './seat/defaultModel.ts';
@@ -122,6 +123,7 @@ export function createSteerwright(ground: SteerwrightGround) {
       crew: () => crewFacts(supervisor.members.facts.crewStatus()),
       quota: () => quota.latest(),
       surfaces: () => surfaceFacts(ground),
+      directions: () => directionFacts(ground.knowledge),
     },
   });
   const localSeat = host.app.packaged

@@ -10,6 +10,7 @@ import type { TaskPlan } from '../../shared/records/task.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
+import type { AskedKnowledge } from './knowledgeTools.ts';
 import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
 export type EmittedAction = CardAction;
@@ -177,6 +178,8 @@ export interface CrewmateToolDelegate {
   /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
   readonly onPlacePanel?: (panelId: string | undefined) => Promise<string>;
   readonly onStartProgram?: (program: StartProgramInput, signal: AbortSignal) => Promise<string>;
+  /** Reads or writes what outlives tasks. What doesn't fit is answered in words and never thrown. */
+  readonly onKnowledge?: (asked: AskedKnowledge) => Promise<string>;
 
   readonly taskId?: string;
   readonly cwd?: string;

@@ -35,6 +35,7 @@ function crewmate() {
     onWebRead: noting,
     onReadWorkflow: noting,
     onDownloadArtifact: noting,
+    onKnowledge: noting,
     onStartProgram: noting,
     onPlacePanel: words,
   } satisfies CrewmateToolDelegate;

@@ -8,6 +8,7 @@ import {
 } from './changeTools.ts';
 import { GITHUB_READ_TOOL, GITHUB_WRITE_TOOL, WEB_READ_TOOL } from './codeHostTools.ts';
 import type { CrewmateTool } from './crewmateTool.ts';
+import { READ_KNOWLEDGE_TOOL, RECORD_KNOWLEDGE_TOOL } from './knowledgeTools.ts';
 import { PLACE_PANEL_TOOL } from './placePanel.ts';
 import {
   FILE_FOLLOWUP_TOOL,
@@ -39,6 +40,8 @@ export const CREWMATE_TOOLS: readonly CrewmateTool[] = [
   WEB_READ_TOOL,
   READ_WORKFLOW_TOOL,
   DOWNLOAD_ARTIFACT_TOOL,
+  READ_KNOWLEDGE_TOOL,
+  RECORD_KNOWLEDGE_TOOL,
   START_PROGRAM_TOOL,
   PLACE_PANEL_TOOL,
 ];

@@ -6,6 +6,7 @@ import type { SpawnIntent } from '../../../shared/records/taskIntent.ts';
 import { effectiveTaskPolicies } from '../../../shared/records/taskPolicies.ts';
 import { reportFactsSchema } from '../../../shared/records/taskReport.ts';
 import { alreadyAllowedWords } from '../../../shared/words/allowances.ts';
+import type { KnownWork } from '../../knowledge/knownFor.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import { toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -36,6 +37,8 @@ export interface TaskBriefSources {
     readonly pictures: readonly string[];
     readonly recordings: readonly string[];
   };
+  /** What is kept beyond tasks and concerns this work: how the captain wants it done, and what is known. */
+  readonly knownFor?: ((work: KnownWork) => string | undefined) | undefined;
   /** Where the texts lie that were pasted into a message. */
   readonly filesOf: (message: AskRecord) => readonly string[];
   /** What areas beside the crew have to say of a task. */
@@ -83,8 +86,15 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.basis_verified && shape.basis && basisSection(shape.basis, sources),
       shape?.review_of && reviewedPlan(shape.review_of, sources),
       shape?.side_effect && work.id !== undefined && sideEffectSection(work.id, sources),
+      // As things stand when the work starts, so no brief is saved with it.
+      work.id !== undefined && sources.knownFor?.(knownWork(work)),
     ].map((part) => part || undefined),
   );
+}
+
+function knownWork({ repoId, intent, prompt = '', shape }: DescribedWork): KnownWork {
+  const words = intent === null ? prompt : `${intent.userWords}\n${intent.goal}`;
+  return { repoId, words, isReader: shape?.unsafe_data_reader === true };
 }
 
 function opening(

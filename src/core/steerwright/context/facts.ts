@@ -45,6 +45,8 @@ export interface ContextSources {
   /** The captain's open messages with their work, by the messages' ids. */
   readonly openThreads: () => ReadonlyMap<string, FactRow>;
   readonly quota: () => QuotaSnapshotView | undefined;
+  /** The rules of work that stand, by how they are named. */
+  readonly directions?: () => ReadonlyMap<string, FactRow>;
   /** What stands on the captain's rails. */
   readonly surfaces?: () => string;
 }
@@ -80,12 +82,13 @@ const PICTURES_DROPPED =
 
 /** What a conversation is told once, and again where it changes. */
 export function standingFacts(sources: ContextSources): ReadonlyMap<string, StandingFact> {
-  const { repos, crew, openThreads, quota, cards, surfaces } = sources;
+  const { repos, crew, openThreads, quota, cards, surfaces, directions } = sources;
   return readEach<StandingFact>({
     repos,
     crew,
     quota: () => quotaLine(quota()),
     open_threads: openThreads,
+    standing_directions: () => directions?.(),
     'your-surfaces': () => surfaces?.(),
     open_cards: () =>
       new Map(

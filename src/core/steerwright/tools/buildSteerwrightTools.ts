@@ -2,6 +2,7 @@ import { type AppToolOwners, appTools } from './app.ts';
 import { type CardToolOwners, cardTools } from './cards.ts';
 import { type CorrectionToolOwners, correctionTools } from './corrections.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
+import { type KnowledgeToolOwners, knowledgeTools } from './knowledge.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
 import { type ProgramToolOwners, programTools } from './programs.ts';
 import { type ScheduleToolOwners, scheduleTools } from './schedules.ts';
@@ -18,6 +19,7 @@ export type ToolOwners = CrewToolOwners &
   ProgramToolOwners &
   ScheduleToolOwners &
   CorrectionToolOwners &
+  KnowledgeToolOwners &
   SupervisionOwners &
   AppToolOwners &
   PluginToolOwners;
@@ -32,6 +34,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...programTools(owners),
     ...scheduleTools(owners),
     ...correctionTools(owners),
+    ...knowledgeTools(owners),
     ...appTools(owners),
     ...pluginTools(owners),
     ...supervisionTools(owners),

@@ -1,0 +1,7 @@
+import type { Figure } from '../figures.ts';
+import { measureKnowledge } from './guidance/knowledge.ts';
+
+/** What guides work: how quickly the app looks it up. Each subject adds its figures here. */
+export default async function* (): AsyncGenerator<Figure> {
+  yield* measureKnowledge();
+}
