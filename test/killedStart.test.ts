@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openDatabase } from '../src/core/storage/database.ts';
-import { INBOX_GRACE_MS } from '../src/core/storage/inbox/retryLadder.ts';
 import { dyingGit, type Moment } from './standins/dyingGit.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
 import type { ModelAnswer, ModelRequest } from './standins/modelServer.ts';
+import { passGrace } from './standins/passGrace.ts';
 import { saveAccounts } from './standins/savedAccounts.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { Vendors } from './standins/vendors.ts';
@@ -87,11 +86,4 @@ function startingApp(folder: string, project: string): string {
     const { repo } = await repoRegistry.setup({ kind: 'adopt', path: ${JSON.stringify(project)} });
     const intent = { goal: String(process.pid), userWords: '' };
     await supervisor.members.intake.commission({ title: 'Mend the greeting', intent, repoId: repo.id });`;
-}
-
-/** What a turn held when its app died is served again only a while after that turn began. */
-function passGrace(folder: string): void {
-  const db = openDatabase(folder);
-  db.prepare('UPDATE inbox SET delivered_at = delivered_at - ?').run(INBOX_GRACE_MS);
-  db.close();
 }

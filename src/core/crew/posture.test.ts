@@ -55,6 +55,27 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
   assert.deepEqual([paused.reason, hold?.accountId], ['access', 'a1']);
 });
 
+test('a program runs as its script does, and waits with what holds it', (t) => {
+  const { world, inbox } = new ReportingCrew(t);
+  const { service } = world.tasks;
+  const postures = new WorkPostures({
+    ...{ tasks: service, cards: world.cards, inbox },
+    jobs: { hasRunningJobs: () => false, oldestRunningJob: () => undefined },
+    runtimeOf: () => undefined,
+    isAccountHeld: () => false,
+    accounts: { cutOff: () => undefined, get: () => undefined },
+  });
+  world.tasks.file('p', { status: 'active', shape: { program: { script: 'return 1', bound: 1 } } });
+  const reason = () => postures.workPosture(world.tasks.task('p')).reason;
+  service.turns.setActivity('p', 'running');
+  assert.equal(reason(), 'turn');
+  service.placement.setHold('p', { kind: 'at-time', until: world.tasks.now + 1 });
+  assert.equal(reason(), 'timed-wait');
+  service.placement.setHold('p', null);
+  service.turns.markIdle('p');
+  assert.equal(reason(), 'inactive');
+});
+
 test("the check of a project's batch is told with where it is, and only while checks are waited for", () => {
   const nothing = {
     jobsRunning: false,

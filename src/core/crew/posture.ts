@@ -140,8 +140,8 @@ export class WorkPostures {
     const { inbox, runtimeOf } = this.#host;
     const { id, activity, gate, accountId, backlogSince, delivery } = task;
     const turn = runtimeOf(id)?.turn;
-    // A program has no crewmate: it runs as long as its script does.
-    const isScriptRunning = task.shape?.program !== undefined && activity === 'running';
+    // A program has no crewmate: it runs as long as its script does, and begins nothing while it is held.
+    const isScriptRunning = task.shape?.program !== undefined && activity === 'running' && gate === null;
     const turnRunning = activity === 'starting' || isScriptRunning || (turn !== undefined && !turn.ended);
     const witnesses = gatherWitnesses(this.#host, task);
     const isStopped = backlogSince !== null || inbox.isPaused(id);

@@ -76,6 +76,20 @@ test("a question that the turn itself put on a card is the captain's to answer f
   assert.deepEqual([crew.heard().length, crew.sorts()], [1, ['stopped', 'captain-card']]);
 });
 
+test('a part of a program reports to its program, also where another part waits for it', (t) => {
+  const part = (call: number) => ({ shape: { program_part: { call, hash: `h${call}` } } });
+  const crew = new ReportingCrew(t, part(0));
+  const { tasks } = crew.world;
+  tasks.file('whole', { shape: { program: { bound: 2 } } });
+  tasks.service.setParent('t1', 'whole', 'host');
+  tasks.file('next', { ...part(1), parentId: 'whole', blockedBy: ['t1'] });
+  crew.end('Read.');
+  tasks.file('other', { blockedBy: ['t1'] });
+  crew.begin();
+  crew.end('Read again.');
+  assert.deepEqual([crew.heard().length, crew.sorts()], [1, ['program-part', 'waited-on']]);
+});
+
 test('what still moves keeps a report quiet, but not the follow-ups that were filed', (t) => {
   const crew = new ReportingCrew(t);
   crew.isJobRunning = true;

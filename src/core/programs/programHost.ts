@@ -105,7 +105,7 @@ function plannedPart(
   return [
     {
       parent,
-      title: label ?? excerpt(firstLine, TITLE_LIMIT),
+      title: excerpt(firstLine, TITLE_LIMIT),
       intent: { goal: prompt, userWords: '' },
       ...(repoId !== null && { repoId }),
       blockedBy: [...new Set(waits.flatMap((task) => task?.id ?? []))],

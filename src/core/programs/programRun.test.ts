@@ -166,6 +166,16 @@ test('what can not be filed is refused in words that the script can catch', asyn
   assert.match(said[3], /intelligence/);
 });
 
+test('a refusal that the script never catches fails it, and one that it catches late does not', async (t) => {
+  const late = `const refused = task('x', { after: ['nope'] });
+    await log('first');
+    return refused.catch(() => 'caught');`;
+  assert.deepEqual(await program(t, late).start(), { value: 'caught' });
+  const never = "void task('x', { after: ['nope'] }); await log('first'); return 1;";
+  const end = await program(t, never).start();
+  assert.match('problem' in end ? end.problem : '', /^task\(\) names "nope"/);
+});
+
 test('a script has the language and nothing else', async (t) => {
   const reaches: readonly [string, string | RegExp][] = [
     ['Date.now()', /^Date\.now\(\) is not available in a program: a replay must make the same calls\.$/],

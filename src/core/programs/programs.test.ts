@@ -108,7 +108,7 @@ test('a program files its parts, goes on with their reports and ends once, with 
     told ?? '',
     new RegExp(`^\\[zw-op\\] the program on task ${program.key} "Mend all" is done\\.`),
   );
-  assert.match(told ?? '', new RegExp(`on the branch of ${read?.key} "a"`));
+  assert.match(told ?? '', new RegExp(`on the branch of ${read?.key} "Read a"`));
   assert.deepEqual(others, []);
 });
 
@@ -121,7 +121,7 @@ test('a program fails for what its script does wrong, and says why', async (t) =
     ],
     ['return Date.now()', /Date\.now\(\) is not available in a program/],
   ];
-  const { begin, run, until, tasks, heard } = home(t);
+  const { begin, run, until, tasks, heard, crew } = home(t);
   run();
   for (const [index, [script, reason]] of failures.entries()) {
     const { id } = await begin(script);
@@ -129,6 +129,12 @@ test('a program fails for what its script does wrong, and says why', async (t) =
     assert.match(heard()[index] ?? '', reason);
     assert.deepEqual(tasks.graph.children(id), []);
   }
+  // One that came with a record from elsewhere.
+  const program = { script: "await import('node:fs')", bound: 1 };
+  crew.tasks.file('other', { repoId: 'r1', shape: { program } });
+  await Promise.all(crew.members.gates.sweep(crew.tasks.now));
+  await until(() => tasks.get('other')?.status === 'dropped');
+  assert.match(heard().at(-1) ?? '', /its script can't run: line 1: import\(\) is not available/);
 });
 
 test('a level that the captain asked for goes with the part, and a dropped part answers with nothing', async (t) => {

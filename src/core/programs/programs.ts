@@ -13,6 +13,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 import { type ProgramCrew, programHost, programParts } from './programHost.ts';
 import { type ProgramEnd, ProgramRun } from './programRun.ts';
+import { scriptRefusal } from './readScript.ts';
 
 export interface ProgramsHost extends Omit<ProgramCrew, 'tasks' | 'inbox'> {
   readonly tasks: TaskService;
@@ -67,7 +68,9 @@ export class Programs {
   /** Sets scripts going and stops them as the record says by now, and takes what their parts have reported. */
   look(): void {
     const { tasks } = this.#host;
-    for (const task of tasks.listLive()) {
+    // A long backlog of ideas costs nothing: no part of a program lies there.
+    const open = [...tasks.graph.listQueued(), ...tasks.graph.listSetAside()];
+    for (const task of [...tasks.listActive(), ...open]) {
       try {
         if (task.shape?.program_part) this.#lookAtPart(task);
         if (this.#goesOn(task)) void this.#run(task.id);
@@ -118,6 +121,13 @@ export class Programs {
   async #runOnce(taskId: string): Promise<void> {
     const { tasks, runner } = this.#host;
     try {
+      const { script = '' } = tasks.get(taskId)?.shape?.program ?? {};
+      // The record can come from elsewhere, and nothing else keeps a script from loading code.
+      const misfit = await scriptRefusal(script);
+      if (misfit !== undefined) {
+        this.#close(taskId, { problem: `its script can't run: ${misfit}` });
+        return;
+      }
       const spawner = await runner(taskId);
       if (this.#isClosing || !this.#goesOn(tasks.get(taskId))) return;
       tasks.turns.setActivity(taskId, 'running');

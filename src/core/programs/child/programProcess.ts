@@ -7,8 +7,12 @@ import type { ProgramChildMessage, ProgramParentMessage } from '../messages.ts';
 import { beginScript } from './scriptRealm.ts';
 
 let realm: ReturnType<typeof beginScript> | undefined;
+/** What the script began, never waited for, and what failed then. It may still come to catch it. */
+const uncaught = new Map<unknown, unknown>();
 
 process.on('message', (message: ProgramParentMessage) => void hear(message));
+process.on('unhandledRejection', (error, promise) => void uncaught.set(promise, error));
+process.on('rejectionHandled', (promise) => void uncaught.delete(promise));
 process.on('disconnect', () => process.exit());
 // In a terminal they reach every process of the app, which ends this one itself.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => {});
@@ -26,11 +30,17 @@ async function hear(message: ProgramParentMessage): Promise<void> {
     }
     // Whatever an answer sets off has happened by then: nothing in the script's realm works by itself.
     await nextTurn();
-    for (const said of JSON.parse(realm?.take() ?? '[]')) say(said);
+    for (const said of JSON.parse(realm?.take() ?? '[]')) say(said.type === 'done' ? doneUnless(said) : said);
     say({ type: 'waits' });
   } catch (error) {
     say({ type: 'failed', message: error instanceof Error ? error.message : String(error) });
   }
+}
+
+/** A script that leaves a failure uncaught has failed, whatever it returns. */
+function doneUnless(done: ProgramChildMessage): ProgramChildMessage {
+  const [error] = uncaught.values();
+  return uncaught.size === 0 ? done : { type: 'failed', message: realm?.wordsOf(error) ?? '' };
 }
 
 function say(message: ProgramChildMessage): void {

@@ -6,6 +6,8 @@ interface Realm {
   take(): string;
   /** An answer or a refusal, as JSON. */
   hear(text: string): void;
+  /** What something says that the script threw. */
+  wordsOf(error: unknown): string;
 }
 
 /** The function that the realm calls with the script's own functions around it. */
@@ -86,6 +88,7 @@ const PRELUDE = `'use strict'; ((run, argsText) => {
       if (type === 'answer') asked.resolve(value);
       else asked.reject(new Error(message));
     },
+    wordsOf,
   };
 })`;
 

@@ -314,6 +314,15 @@ test('a drop spares work that is nowhere else until the captain agrees, and clos
     ['whole', 'part'].map((id) => home.state(id)),
     ['dropped cancelled', 'dropped cancelled'],
   );
+  // What a script hears of its parts could have it file others.
+  home.tasks.file('program', { shape: { program: { script: 'return 1', bound: 1 } } });
+  home.tasks.file('filed', { parentId: 'program', shape: { program_part: { call: 0, hash: 'h' } } });
+  await drops.drop('program', { actor: 'steerwright', reason, confirm: true });
+  const closes = home.tasks.changes.flatMap(({ events }) => events).filter(({ kind }) => kind === 'status');
+  assert.deepEqual(
+    closes.slice(-2).map(({ taskId }) => taskId),
+    ['program', 'filed'],
+  );
   home.tasks.file('planned');
   const handed = await drops.drop('planned', { actor: 'steerwright', reason, carriedBy: 'retry' });
   assert.deepEqual(

@@ -112,6 +112,13 @@ test('an edit changes what it names, says so, and counts for the message only wh
   assert.deepEqual(service.graph.waitingOn(id), []);
 });
 
+test('only the captain has a program file more', async () => {
+  home.tasks.file('program', { shape: { program: { script: 'return 1', bound: 2 } } });
+  const edit = { task: 'program', program_bound: 3 };
+  assert.match((await call('update_task', edit, false)).text, /only the captain says how many tasks/);
+  assert.match((await call('update_task', edit)).text, /^Updated SCR-\d+: bound 3\.$/);
+});
+
 test('links are made and removed, and a circle is refused in words', async () => {
   home.tasks.file('a', { startPolicy: 'on-request' });
   home.tasks.file('b', { startPolicy: 'on-request' });
