@@ -40,6 +40,8 @@ export const PAGES = join(ROOT, 'out/pages');
 /** The pages of the app's own panels and of their cards. Each panel is a folder of `src/panels`, as anybody's is one. */
 const APP_PANEL_PAGES = {
   'activity/panel': 'src/panels/activity/panel.tsx',
+  'knowledge/panel': 'src/panels/knowledge/panel.tsx',
+  'knowledge/cards/browser': 'src/panels/knowledge/cards/browser.tsx',
   'now/panel': 'src/panels/now/panel.tsx',
   'now/cards/board': 'src/panels/now/cards/board.tsx',
 } as const;

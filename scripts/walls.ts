@@ -28,6 +28,7 @@ const PAGE_ROOMS = [
   'settingRows',
   'accounts',
   'taskFacts',
+  'knowledge',
   'cards',
   'records',
   'crew',

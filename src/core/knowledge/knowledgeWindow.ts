@@ -22,6 +22,7 @@ import {
   type KnowledgeRefs,
   type SourceCheck,
 } from '../../shared/records/knowledgeView.ts';
+import { foldForSearch } from '../../shared/words/searchText.ts';
 import type { StandingDirection } from './directionStore.ts';
 import type { KnowledgeHome } from './knowledgeHome.ts';
 import { type KnowledgeEntry, type KnowledgeStore, KnowledgeUnavailableError } from './knowledgeStore.ts';
@@ -107,11 +108,12 @@ export class KnowledgeWindow {
     }, this.#home);
   }
 
-  directions({ scope, page }: KnowledgeArguments<'directions'> = {}): KnowledgeDirections {
+  directions({ scope, page, query = '' }: KnowledgeArguments<'directions'> = {}): KnowledgeDirections {
     return answered((store): Ready<KnowledgeDirections> => {
       const all = [PRIVATE_SCOPE, ...this.#home.projects().map(({ id }) => id)];
       const rows = store.directions
         .list(scope === undefined ? all : this.#scopes(scope))
+        .filter(({ text }) => foldForSearch(text).includes(foldForSearch(query.trim())))
         .map((direction) => this.#directionRow(direction));
       return {
         state: 'ready',

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isPanelFolded } from '../panels/appPanels.ts';
 import {
   arrangementOf,
   movePanel,
@@ -101,7 +102,8 @@ export const panelActions = {
     readValue: ({ layout }) => ({ collapsed: layout.collapsedPanels }),
     trailOf([_asked], { collapsedPanels: now }, { layout: { collapsedPanels: was }, panels }) {
       const id = Object.keys({ ...was, ...now }).find(
-        (each) => (was[each] === true) !== (now[each] === true),
+        (each) =>
+          isPanelFolded({ collapsedPanels: was }, each) !== isPanelFolded({ collapsedPanels: now }, each),
       );
       return id === undefined ? undefined : { id, title: titleIn(panels, id), collapsed: now[id] === true };
     },

@@ -5,6 +5,7 @@ import {
   panelTitleKnowledge,
   panelTitleTasks,
 } from '../i18n/messages.ts';
+import type { Layout } from '../records/layout.ts';
 import type { PlacedPanel } from './arrangement.ts';
 import type { PanelSize } from './manifest.ts';
 import { APP_PANEL_IDS, type AppPanelId, COMING_PANEL_IDS, PERSONAL_ID_PATTERN } from './panelId.ts';
@@ -16,6 +17,8 @@ export interface AppPanel extends PlacedPanel {
   readonly id: AppPanelId;
   readonly title: () => string;
   readonly size: PanelSize;
+  /** It stands folded until the captain opens it. */
+  readonly startsFolded?: true;
 }
 
 const LEFT = { x: 'left', y: 'bottom' } as const;
@@ -25,7 +28,7 @@ const PANELS = {
   activity: { title: panelTitleActivity, placement: LEFT, size: 'fill' },
   now: { title: panelTitleTasks, placement: RIGHT, size: 'content' },
   'batches-panel': { title: panelTitleBatches, placement: RIGHT, size: 'content' },
-  knowledge: { title: panelTitleKnowledge, placement: RIGHT, size: 'content' },
+  knowledge: { title: panelTitleKnowledge, placement: RIGHT, size: 'content', startsFolded: true },
   automation: { title: panelTitleAutomation, placement: RIGHT, size: 'content' },
 } as const satisfies Readonly<Record<AppPanelId, Omit<AppPanel, 'id' | 'order'>>>;
 
@@ -34,6 +37,11 @@ export const APP_PANELS: readonly AppPanel[] = APP_PANEL_IDS.map((id, order) => 
   order,
   ...PANELS[id],
 }));
+
+/** Whether the captain sees only a panel's header. */
+export function isPanelFolded({ collapsedPanels }: Pick<Layout, 'collapsedPanels'>, id: string): boolean {
+  return collapsedPanels[id] ?? APP_PANELS.find((panel) => panel.id === id)?.startsFolded ?? false;
+}
 
 /** Every panel that an arrangement can name: the app's own, then the others in their order. */
 export function knownPanels({ extensions }: Pick<PersonalSnapshot, 'extensions'>): readonly PlacedPanel[] {

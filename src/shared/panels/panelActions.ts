@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { dropReviewSchema } from '../channels/tasks.ts';
+import { knowledgeDirectionChangeSchema } from '../records/knowledgeView.ts';
 import { TASK_MOVES } from '../taskWords/taskMoves.ts';
 import { PANEL_FAULT_MAX_CHARS } from './frameConfig.ts';
 import { panelNameSchema } from './panelId.ts';
@@ -61,6 +62,9 @@ export const PANEL_ACTIONS = {
   'rail.summarize': z.strictObject({ text: z.string().max(PANEL_SUMMARY_TEXT_MAX).nullable() }),
   /** Whether the panel stands on its rail, and why not, for one whose own code decides. */
   'rail.show': z.strictObject({ shown: z.boolean(), why: z.string().max(PANEL_WHY_MAX_CHARS).optional() }),
+
+  /** For the app's Knowledge panel alone. */
+  'knowledge.changeDirection': knowledgeDirectionChangeSchema,
 
   'message.draft': z.strictObject({ words: z.string().min(1).max(DRAFT_MAX_CHARS) }),
   'settings.open': z.strictObject({ section: z.string().max(100).optional() }),

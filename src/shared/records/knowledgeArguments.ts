@@ -15,7 +15,7 @@ export const knowledgeArguments = {
   concepts: z.strictObject({ scope, page, query }),
   findings: z.strictObject({ scope, page, query }),
   /** Without a scope, all directions of every collection on one page. */
-  directions: z.strictObject({ scope: scope.optional(), page }),
+  directions: z.strictObject({ scope: scope.optional(), page, query }),
   direction: z.strictObject({ id }),
   /** Without a revision, the present one. */
   entry: z.strictObject({ id, revision: z.int().min(1).optional() }),

@@ -1,5 +1,3 @@
-// Waits for the Knowledge panel.
-
 import {
   knowledgeStandingChecked,
   knowledgeStandingContradicted,

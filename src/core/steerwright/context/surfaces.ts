@@ -20,8 +20,8 @@ export interface SurfaceGates {
   readonly knowledge: boolean;
 }
 
-/** Knowledge joins the rails with what keeps it. */
-const GATES: SurfaceGates = { knowledge: false };
+/** What this one has. */
+const GATES: SurfaceGates = { knowledge: true };
 
 export interface SurfaceSources {
   readonly preferences: { get(): { readonly layout: Layout } };

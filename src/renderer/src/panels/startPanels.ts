@@ -1,11 +1,14 @@
+import { fieldNames } from '../../../shared/common/fieldNames.ts';
 import { onLanguageChange } from '../../../shared/i18n/language.ts';
 import { REGION_REACHED } from '../focus/windowRegions.ts';
+import { KNOWLEDGE_PANEL, offerKnowledge } from '../knowledge/openKnowledge.ts';
 import { onResync } from '../state/home/resyncReads.ts';
 import { shellStore } from '../state/shell.ts';
 import { followPanelCommands } from './commands/followPanelCommands.ts';
 import { forgetPanelAsks, pushPanelFocus } from './frame/panelAsks.ts';
 import { APP_PANEL_FOLDERS } from './host/appPanelFolders.ts';
 import { gatedManifest } from './host/gatedPanels.ts';
+import { PANEL_GATES } from './host/panelGates.ts';
 import { pluginHost, registerBuiltinPlugin } from './host/pluginHost.ts';
 import { Panels } from './Panels.tsx';
 import { hearPersonalPanels } from './personal/personalSnapshot.ts';
@@ -17,6 +20,10 @@ export function startPanels(): typeof Panels {
   registerBuiltinPlugin(pluginHost);
   registerAppPanels();
   onLanguageChange(registerAppPanels);
+  followGates();
+  const offer = () => offerKnowledge(pluginHost.sidePanels.list().some(({ id }) => id === KNOWLEDGE_PANEL));
+  pluginHost.subscribe(offer);
+  offer();
   const warn = (message: string) => console.warn(`[panels] ${message}`);
   const { refresh } = startPersonalPlugins(pluginHost, ambrovex.plugins, warn, hearPersonalPanels);
   tellPanelMounts();
@@ -34,6 +41,22 @@ export function startPanels(): typeof Panels {
 function registerAppPanels(): void {
   const own = gatedManifest(undefined, APP_PANEL_FOLDERS);
   if (own) pluginHost.registerPlugin(own);
+}
+
+/** A panel that waits for something comes once that is there, and goes with it. */
+function followGates(): void {
+  for (const gate of fieldNames(PANEL_GATES)) {
+    const { subscribe, get } = PANEL_GATES[gate];
+    let close: (() => void) | undefined;
+    const follow = () => {
+      const manifest = get() === null ? null : gatedManifest(gate, APP_PANEL_FOLDERS);
+      if (manifest) close = pluginHost.registerPlugin(manifest);
+      else close?.();
+    };
+    subscribe(follow);
+    onLanguageChange(follow);
+    follow();
+  }
 }
 
 /** What a panel put up and was asked goes with it. */

@@ -6,12 +6,17 @@ import { type AskedVia, pushPanelAsk } from './panelAsks.ts';
 /** A panel that was folded has its page a moment later. */
 const FRAMES_WAITED = 30;
 
-/** Runs a header button or a command of a panel's. A folded panel opens to hear of it. */
+/** Runs a header button or a command of a panel's. A folded panel opens to hear of what the window doesn't do itself. */
 export function askPanel(
   panelId: string,
   { name, takesKeyboard = false }: { readonly name: string; readonly takesKeyboard?: boolean | undefined },
   via: AskedVia,
 ): void {
+  const act = pluginHost.sidePanels.list().find(({ id }) => id === panelId)?.acts?.[name];
+  if (act) {
+    act();
+    return;
+  }
   if (railStore.isCollapsed(panelId)) railStore.toggleCollapsed(panelId);
   if (takesKeyboard) {
     bringOutOfMore(panelId);

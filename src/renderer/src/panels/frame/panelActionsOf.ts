@@ -5,6 +5,7 @@ import {
 } from '../../../../shared/panels/panelActions.ts';
 import { panelRail } from '../rails/panelRail.ts';
 import { draftActions } from './draftActions.ts';
+import { knowledgeActions } from './knowledgeActions.ts';
 import { cardActions } from './panelCards.ts';
 import { integrationActions } from './panelIntegrations.ts';
 import { moveActions } from './panelMoves.ts';
@@ -24,6 +25,7 @@ export function panelActionsOf(page: PanelPage): PanelActions {
     ...cardActions(page),
     ...pointActions(page),
     ...moveActions(page),
+    ...knowledgeActions(page),
     ...windowActions(page),
     ...railActions(page),
     ...serverActions(page),

@@ -15,6 +15,8 @@ export interface AppPanelFolder {
   readonly manifest: Pick<PersonalManifest, 'reads' | 'sql' | 'moves' | 'cards' | 'header' | 'commands'>;
   /** What its header buttons and commands are called in the reader's language, by their names. */
   readonly words?: Readonly<Record<string, () => string>>;
+  /** The header buttons and commands that the window carries out itself, so that the panel may stay folded. */
+  readonly acts?: SidePanel['acts'];
   /** For a panel that has nothing to show at times. */
   readonly source?: PanelSource;
   readonly summary?: PanelSource<PanelSummary>;
@@ -23,7 +25,7 @@ export interface AppPanelFolder {
 
 /** The panels of these folders as the rails draw them. */
 export function sidePanelsOf(folders: readonly AppPanelFolder[]): readonly SidePanel[] {
-  return folders.flatMap(({ id, manifest, words = {}, source = ALWAYS, summary }) => {
+  return folders.flatMap(({ id, manifest, words = {}, acts, source = ALWAYS, summary }) => {
     const panel = APP_PANELS.find((each) => each.id === id);
     if (!panel) return [];
     const { reads = [], sql = [], moves = false, cards = [], header = [], commands = [] } = manifest;
@@ -37,6 +39,7 @@ export function sidePanelsOf(folders: readonly AppPanelFolder[]): readonly SideP
       ...{ moves, hasServer: false, changes: [], fault: null },
       frame: { source: 'app', version: '', reads: [...reads], sql: [...sql] },
       ...{ cardViews: [...cards], header: header.map(worded), commands: commands.map(worded) },
+      ...(acts && { acts }),
     };
   });
 }

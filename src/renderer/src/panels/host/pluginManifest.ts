@@ -59,6 +59,8 @@ const sidePanelSchema = z.object({
   cardViews: z.array(z.string()).default([]),
   header: z.array(panelButtonSchema).default([]),
   commands: z.array(panelCommandSchema).default([]),
+  /** What the window itself does for a header button or a command, by its name. The panel's page hears of all others. */
+  acts: z.custom<Readonly<Record<string, () => void>>>((value) => typeof value === 'object').optional(),
   status: panelStatusSchema.default({}),
 });
 

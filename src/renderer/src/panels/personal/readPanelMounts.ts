@@ -1,3 +1,4 @@
+import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import { arrangementOf } from '../../../../shared/panels/arrangement.ts';
 import type { PanelMount } from '../../../../shared/panels/panelMounts.ts';
 import type { PersonalSnapshot } from '../../../../shared/panels/snapshot.ts';
@@ -70,7 +71,7 @@ function standingOf(panel: SidePanel, { layout, bodyOf, saidOf, hasRoom }: Mount
     const why = saidOf(id)?.why;
     return { state: 'nothing-to-show', ...(why !== undefined && { why }) };
   }
-  if (layout.collapsedPanels[id] || content === ONLY_SUMMARY) return { state: 'folded' };
+  if (isPanelFolded(layout, id) || content === ONLY_SUMMARY) return { state: 'folded' };
   return hasRoom(id) ? body : { state: 'no-room' };
 }
 

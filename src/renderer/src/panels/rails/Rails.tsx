@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import { CREATE_PANEL_ID } from '../../../../shared/panels/panelId.ts';
 import type { Layout } from '../../../../shared/records/layout.ts';
 import { useShellStore } from '../../state/shell.ts';
@@ -109,8 +110,8 @@ function moreOf(side: Side): string {
 }
 
 /** The captain folded it, or it has nothing to show but its summary. */
-function isCollapsed({ id, source }: SidePanel, { collapsedPanels }: Layout): boolean {
-  return collapsedPanels[id] === true || source.get() === ONLY_SUMMARY;
+function isCollapsed({ id, source }: SidePanel, layout: Layout): boolean {
+  return isPanelFolded(layout, id) || source.get() === ONLY_SUMMARY;
 }
 
 /** A panel that decides for itself is drawn out of sight until it wants to be seen. */

@@ -1,3 +1,4 @@
+import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import {
   arrangementOf,
   movePanel,
@@ -21,7 +22,7 @@ export function createRailStore(shell: { getState(): Pick<LayoutSlice, 'layout' 
   const change = (make: (layout: Layout) => Layout) => void shell.getState().changeLayout(make);
   const arrange = (known: readonly PlacedPanel[], make: (now: PanelArrangement) => PanelArrangement) =>
     change((layout) => withArrangement(layout, known, make(arrangementOf(layout, known))));
-  const isCollapsed = (id: string) => shell.getState().layout.collapsedPanels[id] === true;
+  const isCollapsed = (id: string) => isPanelFolded(shell.getState().layout, id);
   return {
     isCollapsed,
     toggleCollapsed(id: string): void {

@@ -33,8 +33,9 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
     [...slot.querySelectorAll('[data-panels-row]')].map((row) => row.dataset.panelsRow).join(' ')).join(', ')`;
   const state = (id: string) => `document.querySelector('[data-panels-row="${id}"]').dataset.panelsState`;
   const isAt = (id: string) => until(`document.activeElement.dataset.panelsRow === '${id}'`);
-  const start = 'left top: , left bottom: activity, right top: one two three, right bottom: now';
+  const start = 'left top: , left bottom: activity, right top: one two three, right bottom: now knowledge';
   await until(`${rows} === '${start}'`);
+  assert.equal(await person.read(state('knowledge')), 'waiting');
 
   await person.read(`document.querySelector('[data-panels-row="activity"]').focus()`);
   await person.press('ArrowDown');
@@ -51,7 +52,7 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   await person.press('Alt+ArrowDown');
   await until(`${rows}.includes('right top: two one three')`);
   await person.press('Alt+ArrowLeft');
-  const moved = 'left top: one, left bottom: activity, right top: two three, right bottom: now';
+  const moved = 'left top: one, left bottom: activity, right top: two three, right bottom: now knowledge';
   await until(`${rows} === '${moved}'`);
   await isAt('one');
   await person.press('Alt+ArrowLeft');

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import { arrangementOf, PANEL_SLOTS } from '../../../../shared/panels/arrangement.ts';
 import type { Layout, PanelPlacement } from '../../../../shared/records/layout.ts';
 import { APP_PANEL_FOLDERS } from '../../panels/host/appPanelFolders.ts';
@@ -60,7 +61,7 @@ function stateOf({ id, source, decides }: SidePanel, layout: Layout, present: bo
     present,
     empty: content === null || (decides && panelRail.get(id)?.shown !== true),
     gathered: [...left, ...right].includes(id),
-    collapsed: layout.collapsedPanels[id] === true || content === ONLY_SUMMARY,
+    collapsed: isPanelFolded(layout, id) || content === ONLY_SUMMARY,
   });
 }
 

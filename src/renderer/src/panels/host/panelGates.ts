@@ -1,0 +1,8 @@
+import type { AppPanelGate } from './gatedPanels.ts';
+import { knowledgeThere } from './knowledgeSource.ts';
+import type { PanelSource } from './panelSource.ts';
+
+/** What some of the app's panels wait for: each comes once its gate holds something, and goes with that. */
+export const PANEL_GATES = { knowledge: knowledgeThere } as const satisfies Readonly<
+  Partial<Record<AppPanelGate, PanelSource>>
+>;
