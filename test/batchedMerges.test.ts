@@ -136,6 +136,15 @@ test('a crewmate brings its change into a batch by its card, and answers when th
   const back = [{ task: tasks.graph.mustResolve('other').key, reason: 'It breaks the list.' }];
   assert.match(await declare({ sendBack: back, evidence: said }), /Sent 1 change back/);
   assert.deepEqual([open()?.hold, open()?.members.map(({ taskId }) => taskId)], [undefined, ['meter']]);
+  const approved = services.settling.approvals.coveredRefusal('other', other.head);
+  assert.match(approved ?? '', /sent that version back.* conflictRepair from /, 'its crewmate has to act');
+
+  web.check(open()?.head ?? '', { name: 'test', conclusion: 'failure' });
+  await batches.passOver(repo.id);
+  const alone = await services.settling.kept.runMergeAuthorization('meter');
+  assert.match(alone?.text ?? '', /^Cannot merge yet - the checks of its batch, #1, failed: test\./);
+  const { ci, queueStatus } = tasks.get('meter')?.delivery ?? {};
+  assert.deepEqual([ci, queueStatus?.kind], ['red', 'failed'], 'it answers for its batch alone');
   web.check(open()?.head ?? '', { name: 'test', conclusion: 'success' });
   await batches.passOver(repo.id);
   await home.home.until(() => tasks.get('meter')?.status === 'done');

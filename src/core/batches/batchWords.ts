@@ -4,6 +4,7 @@ import {
   batchNoWay,
   batchQueued,
   batchRetried,
+  batchStuck,
   batchTrialFailed,
   batchUnanswered,
   batchUnreadable,
@@ -27,6 +28,7 @@ export const BATCH_WORDS = {
   trialFailed: (batch: Named, checks: readonly string[]) =>
     batchTrialFailed({ ...batch, checks: checks.join(', ') }),
   unanswered: (batch: Named, host: string) => batchUnanswered({ ...batch, host }),
+  stuck: (project: string, reason: string) => batchStuck({ project, reason }),
   unreadable: (project: string) => batchUnreadable({ project }),
 
   leftOut: (reason: string) => `Left out of its batch because ${reason}.`,

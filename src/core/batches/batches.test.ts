@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import type { MergeWays } from '../../shared/forge/forgeKinds.ts';
 import type { LeftOut } from '../../shared/records/batch.ts';
 import { type BatchChange, type BatchRecord, EMPTY_BATCH_RECORD } from '../../shared/records/batch.ts';
@@ -751,6 +752,28 @@ test('what is left out hears why, and is judged anew when what it clashed with l
     [none.host.pulls.size, none.told],
     [0, ['a: Left out of its batch because it conflicts.']],
   );
+});
+
+test('a project whose looks fail again and again is told of once', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const at = home();
+  await at.approve('a');
+  const { git } = at.options;
+  const { combine } = git;
+  const passes = async (times: number) => {
+    for (let time = 0; time < times; time += 1) {
+      at.batches.pass();
+      await setImmediate();
+    }
+  };
+  Object.assign(git, { combine: () => Promise.reject(new Error('Git is too old.')) });
+  await passes(2);
+  assert.deepEqual(at.said, []);
+  await passes(4);
+  assert.deepEqual(at.said, ["Site: its approved changes can't go in. Git is too old."]);
+  Object.assign(git, { combine });
+  await passes(1);
+  assert.equal(at.open()?.number, 31);
 });
 
 test('what the host refuses holds the batch until it takes it, and nobody is left unheard', async () => {

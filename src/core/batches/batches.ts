@@ -9,7 +9,8 @@ import type {
   OpenBatch,
 } from '../../shared/records/batch.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
-import { ForgeError } from '../forge/failures.ts';
+import { ForgeError, isTransientForgeFailure } from '../forge/failures.ts';
+import { FailedProgramError } from '../processes/runProgram.ts';
 import type { AwaitedFix, ProjectBatches as BatchCalls } from '../settling/settlingCore.ts';
 import type { BatchesOptions } from './batchesOptions.ts';
 import { passOver } from './batchPass.ts';
@@ -22,6 +23,9 @@ import { declared } from './record/fixes.ts';
 import { enqueue, revise, withdraw, withOpen } from './record/line.ts';
 import { batchStatus, standing } from './record/places.ts';
 
+/** So many looks in a row fail for the same reason before anybody hears of it. */
+const STUCK_LOOKS = 3;
+
 /**
  * The one owner of every project's batches: approved changes go in line, are combined into one pull request with a commit
  * each, and merge together. All work on one project happens one piece after the other.
@@ -30,7 +34,8 @@ export class Batches implements BatchCalls {
   readonly #options: BatchesOptions;
   readonly #queues = new Map<string, QueueOfOne>();
   readonly #passing = new Set<string>();
-  readonly #unreadable = new Set<string>();
+  /** The projects whose looks fail one after the other, and how often they did for the same reason. */
+  readonly #stuck = new Map<string, { readonly reason: string; readonly looks: number }>();
 
   constructor(options: BatchesOptions) {
     this.#options = options;
@@ -155,6 +160,7 @@ export class Batches implements BatchCalls {
       if (this.#passing.has(projectId) || !this.#options.forgeFor(projectId)) continue;
       this.#passing.add(projectId);
       this.passOver(projectId)
+        .then(() => this.#stuck.delete(projectId))
         .catch((error: unknown) => this.#failed(projectId, error))
         .finally(() => this.#passing.delete(projectId));
     }
@@ -164,12 +170,18 @@ export class Batches implements BatchCalls {
     return this.#work(projectId, passOver);
   }
 
+  /** What passes by itself is told nobody; what stays is told once. */
   #failed(projectId: string, error: unknown): void {
-    console.warn(`[batches] ${projectId}: ${error instanceof Error ? error.message : String(error)}`);
-    if (!(error instanceof UnreadableBatches) || this.#unreadable.has(projectId)) return;
-    this.#unreadable.add(projectId);
+    const reason = reasonOf(error);
+    console.warn(`[batches] ${projectId}: ${reason}`);
+    if (isTransientForgeFailure(error)) return;
+    const before = this.#stuck.get(projectId);
+    const looks = before?.reason === reason ? before.looks + 1 : 1;
+    this.#stuck.set(projectId, { reason, looks });
     const { name = projectId } = this.#options.project(projectId) ?? {};
-    this.#options.tell(BATCH_WORDS.unreadable(name));
+    const isUnreadable = error instanceof UnreadableBatches;
+    if (looks !== (isUnreadable ? 1 : STUCK_LOOKS)) return;
+    this.#options.tell(isUnreadable ? BATCH_WORDS.unreadable(name) : BATCH_WORDS.stuck(name, reason));
   }
 
   #declare(
@@ -210,6 +222,17 @@ export class Batches implements BatchCalls {
     this.#queues.set(projectId, queue);
     return queue;
   }
+}
+
+/** Why a look failed, in a sentence of its own. Of git's words the last line says it. */
+function reasonOf(error: unknown): string {
+  const words = error instanceof FailedProgramError ? error.answer.stderr : undefined;
+  const reason = words
+    ?.trim()
+    .split('\n')
+    .at(-1)
+    ?.replace(/^(?:fatal|error): /, '');
+  return reason || (error instanceof Error ? error.message : String(error));
 }
 
 /** Whether the batch has merged meanwhile; then that is recorded. */

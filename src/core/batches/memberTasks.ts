@@ -47,6 +47,7 @@ export function memberTasks(
       !review &&
       !undecided &&
       latest <= declared &&
+      target.repoId === tasks.get(taskId)?.repoId &&
       target.branch === tasks.get(taskId)?.branch &&
       lostGround(settling, taskId, approval) === undefined
     );
@@ -94,8 +95,8 @@ export function memberTasks(
     leftOut({ change: { taskId, head, branch: change }, kind, reason: why }) {
       // Of a conflict the steerwright hears with the merge itself.
       if (kind === 'conflict') return;
-      const next = settling.approvals.coveredRefusal(taskId, head)?.replace(/\.$/, '');
-      const reason = [`it was left out of its batch because ${why}`, ...(next ? [next] : [])].join('. ');
+      const next = settling.approvals.coveredRefusal(taskId, head);
+      const reason = `its batch goes on without it${next ? `. ${next.replace(/\.$/, '')}` : `, because ${why}`}`;
       steer(taskId, mergeNewsWake({ what: 'not-run', change, reason }));
     },
     sentBack({ taskId, head }, { reason, failed, notRun }, earlier, change) {

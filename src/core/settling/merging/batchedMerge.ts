@@ -42,6 +42,9 @@ export function approvedChange(host: Host, taskId: string, head: string): BatchC
 /** What its crewmate does about an approved version that no batch takes as it is; nothing for one that is on its way. */
 export function stepAfterBatch(place: BatchPlace, head: string): string | undefined {
   const why = whyNotTaken(place);
+  if (place.state === 'left-out' && place.kind === 'nothing') {
+    return `${why} If all of your work is in there already, say so to the steerwright and end your turn.`;
+  }
   return (
     why &&
     `${why} Mend it in a new version, push that, and say with check_change conflictRepair from ${head} what it changed: the approval then covers it, or the captain decides anew.`
