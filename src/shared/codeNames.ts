@@ -111,6 +111,7 @@ export const HOOK_CLASSES = [
   'foot-rest',
   'foot-state',
   'foot-v',
+  'map',
   'mono',
   'muted',
   'note',

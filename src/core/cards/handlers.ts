@@ -35,6 +35,7 @@ export function cardHandlers({ cards, cardActions: actions, cardDrafts, cardFile
     'amx:cards:list': () => cards.snapshot(),
     'amx:cards:thread': (cardId) => cards.thread(cardId),
     'amx:cards:picture': (name) => cardFiles.picture(name),
+    'amx:cards:data': (name) => cardFiles.data(name),
     'amx:cards:media': (name, offset) => cardFiles.mediaPiece(name, offset),
     async 'amx:cards:act'(...click) {
       try {

@@ -5,6 +5,7 @@ import {
   CARD_PICTURE_HOST,
   type CardFile,
   cardFileNames,
+  parseCardDataFileName,
   parseCardMediaFileName,
   parseCardPictureFileName,
 } from '../../shared/cardMarkup/servedFiles.ts';
@@ -35,9 +36,12 @@ export class KeptCardFiles {
 
   /** Answers null for a picture that is no longer there. */
   async picture(name: string): Promise<CardMedia | null> {
-    const file = parseCardPictureFileName(name) ?? refuse(name);
-    const bytes = await unlessMissing(readFile(this.#pathOf(file)));
-    return bytes ? { contentType: file.contentType, data: bytes.toString('base64') } : null;
+    return this.#whole(parseCardPictureFileName(name) ?? refuse(name));
+  }
+
+  /** The same for a data file. */
+  async data(name: string): Promise<CardMedia | null> {
+    return this.#whole(parseCardDataFileName(name) ?? refuse(name));
   }
 
   /** A recording's piece from this byte on; null for a recording that is no longer there. */
@@ -54,6 +58,11 @@ export class KeptCardFiles {
     } finally {
       await recording.close();
     }
+  }
+
+  async #whole(file: CardFile): Promise<CardMedia | null> {
+    const bytes = await unlessMissing(readFile(this.#pathOf(file)));
+    return bytes ? { contentType: file.contentType, data: bytes.toString('base64') } : null;
   }
 
   #pathOf({ taskId, fileName }: CardFile): string {

@@ -6,7 +6,6 @@ import type { CoreInvokeChannel } from '../../shared/ipc.ts';
  */
 export const AWAITED_CHANNELS = [
   'amx:cards:typeface',
-  'amx:cards:data',
   'amx:cards:log',
   'amx:cards:file',
   'amx:runbooks:folder',

@@ -10,6 +10,7 @@ import { ANYTHING_ELSE_ANSWER } from '../../shared/cards/answers.ts';
 import { hasHook, hookAttribute, hookValue } from '../../shared/codeNames.ts';
 import { attributeOf, contentOf, elementsIn, type HtmlNode, parseHtml } from '../../shared/common/html.ts';
 import { appPartProblem } from '../../shared/plugins/appParts.ts';
+import { dataBlocksIn, mapPartProblem } from './cardData.ts';
 import { figureTextProblem } from './cardFigures.ts';
 import type { EmittedCardInput } from './crewmateToolDelegate.ts';
 
@@ -76,7 +77,16 @@ export function lintSteerwrightCard(
   if (taskId !== undefined && actions.length > 0 && taskClosed(taskId))
     return closedTaskChoiceRefusal(taskId);
   const body = parseHtml(card.body);
-  return shapeProblem(card, body) ?? figureTextProblem(body);
+  return shapeProblem(card, body) ?? figureTextProblem(body) ?? ownFileProblem(body);
+}
+
+/** Only crewmates have a working copy whose files their cards may show. */
+function ownFileProblem(body: readonly HtmlNode[]): string | undefined {
+  const [block] = dataBlocksIn(body);
+  return (
+    block &&
+    `your cards keep no files, and a block names "${attributeOf(block, 'src')}": write its JSON into the block itself.`
+  );
 }
 
 /** Its click would be refused, so the choice is offered where it can be taken. */
@@ -89,7 +99,8 @@ function shapeProblem({ actions }: LintedCard, body: readonly HtmlNode[]): strin
     escapedProblem(body) ??
     (actions.length === 0 ? undefined : (defaultProblem(actions) ?? ownFieldProblem(body))) ??
     tradeoffProblem(body) ??
-    appPartProblem(body)
+    appPartProblem(body) ??
+    mapPartProblem(body)
   );
 }
 

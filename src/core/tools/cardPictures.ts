@@ -1,10 +1,8 @@
-import { createHash, randomBytes } from 'node:crypto';
-import { readFile, rm, stat } from 'node:fs/promises';
-import { isAbsolute, join, win32 } from 'node:path';
+import { createHash } from 'node:crypto';
 import {
+  CARD_DATA_HOST,
   CARD_MEDIA_HOST,
   CARD_PICTURE_HOST,
-  type CardFile,
   cardFileAddress,
   parseCardMediaFileName,
   parseCardPictureFileName,
@@ -21,24 +19,12 @@ import {
   isElement,
   parseHtml,
 } from '../../shared/common/html.ts';
-import { keepContentFile } from '../common/keepContentFile.ts';
-import { pathWithin } from '../common/pathWithin.ts';
-import { unlessMissing } from '../common/unlessMissing.ts';
 import { checkedRecording, type Recording } from '../media/checkedRecording.ts';
 import { isGif } from '../media/demoGif.ts';
-import type { MediaProbe } from '../media/mediaProbe.ts';
 import { type Picture, readPicture } from '../media/picture.ts';
+import { dataBlocksIn, keptDataOf } from './cardData.ts';
+import { type CardFilesPlace, fileAt, keepCopies, type NamedFile, namedCopy, refuse } from './cardFiles.ts';
 import { MarkupEdits } from './cardMarkup.ts';
-
-/** Where a card's pictures and recordings are read, and where their copies are kept. */
-export interface CardMediaPlace {
-  readonly taskId: string;
-  /** The working copy, in which the body names them. */
-  readonly cwd: string;
-  readonly picturesDir: string;
-  /** Plays a recording; absent where nothing can. */
-  readonly probe?: MediaProbe | undefined;
-}
 
 export interface VerifiedBody {
   /** The body, naming the copies alone. */
@@ -46,20 +32,11 @@ export interface VerifiedBody {
   readonly pictures: readonly CardPicture[];
 }
 
-/** A file that a body names, as it was read, and what its copy is called. */
-interface NamedFile<Facts> {
-  readonly bytes: Uint8Array;
-  readonly facts: Facts;
-  readonly copy: string;
-  /** The copy is there already, from an earlier version of the card. */
-  readonly isKept: boolean;
-}
-
 /**
- * Checks every picture and recording that a card's body names, keeps a copy of each, and has the body name the copies.
- * One that can't be shown refuses the whole body, in words for its author, before anything is copied.
+ * Checks every picture, recording and data file that a card's body names, keeps a copy of each, and has the body name the
+ * copies. One that can't be shown refuses the whole body, in words for its author, before anything is copied.
  */
-export async function verifyCardImages(body: string, place: CardMediaPlace): Promise<VerifiedBody> {
+export async function verifyCardImages(body: string, place: CardFilesPlace): Promise<VerifiedBody> {
   const nodes = parseHtml(body);
   refuseOtherFiles(nodes);
   const demos = demosIn(nodes);
@@ -91,6 +68,11 @@ export async function verifyCardImages(body: string, place: CardMediaPlace): Pro
       group,
       ...(recording && { demo: { id: withoutEnding(recording.copy), kind: recording.facts.kind } }),
     });
+  }
+  for (const block of dataBlocksIn(nodes)) {
+    const data = await keptDataOf(block, place);
+    files.push(data);
+    edits.set(block, 'src', cardFileAddress(CARD_DATA_HOST, data.copy));
   }
   await keepCopies(
     files.filter(({ isKept }) => !isKept),
@@ -167,7 +149,7 @@ function altOf(image: HtmlElement, source: string): string {
   return alt === '' ? refuse(`${source} needs alt text that says what the picture shows`) : alt;
 }
 
-async function pictureAt(source: string, place: CardMediaPlace): Promise<NamedFile<Picture>> {
+async function pictureAt(source: string, place: CardFilesPlace): Promise<NamedFile<Picture>> {
   const kept = servedNameIn(source, CARD_PICTURE_HOST);
   const { bytes, copy } = await fileAt(source, kept && parseCardPictureFileName(kept), place);
   if (isGif(bytes)) {
@@ -182,36 +164,13 @@ async function pictureAt(source: string, place: CardMediaPlace): Promise<NamedFi
 async function recordingOf(
   figure: HtmlElement,
   poster: Picture,
-  place: CardMediaPlace,
+  place: CardFilesPlace,
 ): Promise<NamedFile<Recording>> {
   const source = demoSourceOf(figure);
   const kept = servedNameIn(source, CARD_MEDIA_HOST);
   const { bytes, copy } = await fileAt(source, kept && parseCardMediaFileName(kept), place);
   const facts = await checkedRecording(source, bytes, poster, place.probe);
   return { bytes, facts, ...namedCopy(copy, place.taskId, facts.kind) };
-}
-
-/** A file of the working copy, or a copy that an earlier version of one of the task's cards names. */
-async function fileAt(
-  source: string,
-  kept: CardFile | '' | undefined,
-  { taskId, cwd, picturesDir }: CardMediaPlace,
-): Promise<{ readonly bytes: Uint8Array; readonly copy?: string }> {
-  if (kept && kept.taskId === taskId) {
-    const bytes = await unlessMissing(readFile(join(picturesDir, kept.fileName)));
-    return bytes ? { bytes, copy: kept.fileName } : refuse(`file not found: ${source}`);
-  }
-  if (source.trim() === '')
-    refuse(`a picture or ${DEMO} names no file: give its path within your working copy`);
-  if (isAbsolute(source) || win32.isAbsolute(source) || /^[a-z][a-z\d+.-]*:/i.test(source)) {
-    refuse(`${source} must be relative: a path within your working copy`);
-  }
-  const found = await unlessMissing(pathWithin(cwd, source).then((path) => ({ path })));
-  if (found === undefined) return refuse(`file not found: ${source}`);
-  const { path } = found;
-  if (path === undefined)
-    return refuse(`${source} must stay inside your working copy, also where a link leads`);
-  return (await stat(path)).isFile() ? { bytes: await readFile(path) } : refuse(`file not found: ${source}`);
 }
 
 const DEMO = hookAttribute('demo');
@@ -236,30 +195,6 @@ function nameRecording(edits: MarkupEdits, figure: HtmlElement, { copy, facts }:
   for (const name of written) edits.set(figure, `${name}-duration`, facts.durationMs);
 }
 
-/** Every copy, or none. */
-async function keepCopies(files: readonly NamedFile<unknown>[], folder: string): Promise<void> {
-  try {
-    for (const { copy, bytes } of files) await keepContentFile(join(folder, copy), bytes);
-  } catch (error) {
-    await Promise.all(files.map(({ copy }) => rm(join(folder, copy), { force: true })));
-    throw error;
-  }
-}
-
-/** A copy gets a name that no other has, by which frames also know the task and the kind of file. */
-function namedCopy(
-  kept: string | undefined,
-  taskId: string,
-  kind: string,
-): Pick<NamedFile<unknown>, 'copy' | 'isKept'> {
-  if (kept !== undefined) return { copy: kept, isKept: true };
-  return { copy: `${taskId}-${randomBytes(16).toString('hex')}.${kind}`, isKept: false };
-}
-
 function withoutEnding(copy: string): string {
   return copy.slice(0, copy.lastIndexOf('.'));
-}
-
-function refuse(words: string): never {
-  throw new Error(words);
 }

@@ -1,5 +1,5 @@
 import { CARD_WIDTHS, type CardPicture, type CardWidth } from '../../shared/cards/card.ts';
-import { hasHook } from '../../shared/codeNames.ts';
+import { hasHook, hasHookClass } from '../../shared/codeNames.ts';
 import {
   childrenOf,
   contentOf,
@@ -22,12 +22,13 @@ export function decidedCardWidth(body: string, pictures: ShownPictures = [], hin
   return widerCardWidth(contentCardWidth(body, pictures), hint);
 }
 
-/** The narrowest width in which tables, code, pictures and previews of the body can be read. */
+/** The narrowest width in which tables, code, pictures, previews and maps of the body can be read. */
 export function contentCardWidth(body: string, pictures: ShownPictures = []): CardWidth {
   const elements = elementsIn(parseHtml(body));
   const groups = pictures.flatMap(({ group }) => group ?? []);
   const isWide =
-    new Set(groups).size < groups.length || elements.some(({ attrs }) => hasHook(attrs, 'preview'));
+    new Set(groups).size < groups.length ||
+    elements.some(({ attrs }) => hasHook(attrs, 'preview') || hasHookClass(attrs, 'map'));
   return [
     ...elements.filter(({ tagName }) => tagName === 'tr').map((row) => widthFor(columnsOf(row), COLUMNS)),
     ...elements

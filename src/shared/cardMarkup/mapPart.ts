@@ -1,4 +1,29 @@
-// Waits for maps of code on cards.
+/** What the markup of the map part consists of, each piece known by its class: "map-" and its name. */
+export const MAP_PIECES = [
+  'canvas',
+  'drawing',
+  'tap',
+  'bar',
+  'up',
+  'trail',
+  'compared',
+  'zoom',
+  'out',
+  'fit',
+  'in',
+  'full',
+  'more',
+  'status',
+  'live',
+  'open',
+  'steps',
+  'position',
+  'previous',
+  'next',
+  'box',
+  'problems',
+] as const;
+export type MapPiece = (typeof MAP_PIECES)[number];
 
 const DATA_BLOCK = '<script type="application/json" data-map>';
 const PACKED_DATA_BLOCK = '<script type="application/json" data-map data-packed>';
