@@ -10,7 +10,7 @@ import { offerMerge } from './standins/offerMerge.ts';
 import { JPEG } from './standins/smallMedia.ts';
 
 const STORY = {
-  title: 'Steady the meter',
+  title: 'fix: steady the meter',
   why: ['It jumped on every reading.'],
   whatChanged: ['The reading is averaged over two seconds.'],
   before: ['It showed 12.48, 12.91 and 12.37.'],
@@ -59,7 +59,7 @@ test('approved changes of a batched project go in together, one commit each', {
     open?.members.map(({ taskId }) => taskId),
     ['one', 'two'],
   );
-  assert.equal(web.pulls[0]?.title, 'merge 2 approved changes');
+  assert.equal(web.pulls[0]?.title, 'chore: merge 2 approved changes');
   assert.equal(batches.standing(repo.id, 'three', clash.head)?.state, 'left-out');
 
   await batches.passOver(repo.id);
@@ -71,7 +71,7 @@ test('approved changes of a batched project go in together, one commit each', {
   const log = git(web.dir, 'log', '--format=%s', 'main').split('\n');
   assert.deepEqual(
     log.slice(0, 2),
-    ['two', 'one'].map((id) => tasks.get(id)?.title),
+    ['two', 'one'].map((id) => `chore: ${tasks.get(id)?.title}`),
   );
   assert.equal(tasks.get('three')?.status, 'active');
   assert.equal(batches.open(repo.id), undefined);

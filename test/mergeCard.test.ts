@@ -11,7 +11,7 @@ import { JPEG } from './standins/smallMedia.ts';
 
 const CARD = 'card-t1-meter';
 const STORY = {
-  title: 'Steady the meter',
+  title: 'fix: steady the meter',
   why: ['It jumped on every reading.'],
   whatChanged: ['The reading is averaged over two seconds.'],
   before: ['It showed 12.48, 12.91 and 12.37.'],

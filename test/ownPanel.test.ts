@@ -91,7 +91,7 @@ test('an ask becomes a panel on a rail, which a second ask changes and a third t
   await first.until(() => done() === 1);
   assert.equal(placed[0], '0');
   assert.match(placed[1] ?? '', /^clock "Clock" is placed\. The window draws it on the right rail/);
-  assert.equal(git(workspace, 'log', '-1', '--format=%an %s'), 'Ambrovex The clock says Here');
+  assert.equal(git(workspace, 'log', '-1', '--format=%an %s'), 'Ambrovex chore: The clock says Here');
   await until(`document.querySelector('${ON_RAIL}') && !document.querySelector('${DRAFT}')`);
   await first.until(shows('Here 0 dark'));
   const { x, bottom } = (await person.read(
@@ -126,10 +126,12 @@ test('an ask becomes a panel on a rail, which a second ask changes and a third t
   await again.say('Remove the clock');
   await until(`!document.querySelector('${ON_RAIL}')`);
   assert.equal(existsSync(join(workspace, 'clock')), false);
-  assert.equal(git(workspace, 'log', '-1', '--format=%s'), "remove clock on the captain's word");
+  assert.equal(git(workspace, 'log', '-1', '--format=%s'), "chore: remove clock on the captain's word");
   assert.equal(git(workspace, 'status', '--short'), '');
   await again.until(() => again.core.services.personalStore.get('clock', 'presses') === undefined);
-  assert(again.events.some((event) => event.type === 'personalized' && event.text === 'Clock removed'));
+  await again.until(() =>
+    again.events.some((event) => event.type === 'personalized' && event.text === 'Clock removed'),
+  );
 });
 
 test('panels that are built side by side are kept apart, each until its task ends', async (t) => {
@@ -153,10 +155,10 @@ test('panels that are built side by side are kept apart, each until its task end
   await home.until(() => drafts() === 'clock,tides');
   const commits = () =>
     git(paths.personalWorkspaceDir, 'log', '-2', '--format=%s', '--name-only').split('\n').filter(Boolean);
-  while (!commits()[0]?.startsWith('A ') || !commits()[3]?.startsWith('A ')) {
+  while (!commits()[0]?.startsWith('chore: A ') || !commits()[3]?.startsWith('chore: A ')) {
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
-  const kept = (id: string) => [`A ${id} is begun.`, `${id}/manifest.json`, `${id}/panel.tsx`];
+  const kept = (id: string) => [`chore: A ${id} is begun.`, `${id}/manifest.json`, `${id}/panel.tsx`];
   assert.deepEqual(commits().toSorted(), [...kept('clock'), ...kept('tides')].toSorted());
 
   assert.equal(await sessions.releaseConversation(taskId), true);

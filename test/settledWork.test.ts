@@ -60,7 +60,7 @@ test('work that went on after its merge card went up is merged only once the car
   const path = repository(join(projects, 'beacon'), { a: 'a' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
   const story = {
-    ...{ title: 'Turn the light', why: ['It stood still.'], whatChanged: ['It turns.'] },
+    ...{ title: 'feat: turn the light', why: ['It stood still.'], whatChanged: ['It turns.'] },
     ...{ before: ['It stood.'], after: ['It turns.'], views: [], noPicture: 'It is a lamp.' },
   };
   const run = (command: string) => ({ calls: [{ name: 'bash', args: { command } }] });
@@ -133,7 +133,15 @@ test('work ends with what its code host says of it, and a landing that the end o
     (await settling().settles.settleTask('put', 'merge-pr')).text,
     /autonomy is off for this task/,
   );
-  const { text: said } = await settling().settles.settleTask('put', 'merge-pr', { actor: 'captain' });
+  const merges = () => settling().settles.settleTask('put', 'merge-pr', { actor: 'captain' });
+  pull(put.number).title = 'Work of put';
+  assert.match(
+    (await merges()).text,
+    /"Work of put" does not follow the naming runbook\. It begins with its type/,
+  );
+  await world.home.until(() => JSON.stringify(world.server.requests).includes("can't merge. The title"));
+  pull(put.number).title = 'fix: work of put';
+  const { text: said } = await merges();
   assert.match(said, /^Merged #3 on GitHub\./);
   assert.equal(pull(put.number).state, 'closed');
   assert.deepEqual(state('put'), ['done', 'merged']);

@@ -52,7 +52,7 @@ export async function mergingHome(t: TestContext) {
       const { branch, worktreeDir } = task;
       const head = commit(worktreeDir, files, `Work of ${id}`);
       git(worktreeDir, 'push', '-q', web.dir, `HEAD:${branch}`);
-      const words = { title: `Work of ${id}`, body: '', draft: false };
+      const words = { title: `fix: work of ${id}`, body: '', draft: false };
       const { number } = web.open({ login: 'ada', from: web, branch, base: 'main', ...words });
       tasks.delivery.recordChangeEvidence(id, { prNumber: number, changeLabel: `#${number}` });
       tasks.delivery.recordCheckFacts(id, { headSha: head });

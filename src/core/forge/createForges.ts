@@ -4,6 +4,7 @@ import { settingFrom } from '../../shared/common/environment.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { NamingRule } from '../git/naming.ts';
 import type { HostCapabilities } from '../host.ts';
 import { configureGitSignIn } from '../processes/gitSignIn.ts';
 import { bitbucketApiBaseUrl } from './bitbucket/bitbucketApiBase.ts';
@@ -25,10 +26,11 @@ export interface ForgesGround {
   readonly paths: Pick<AppPaths, 'userData'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly events: Pick<CoreEventBus, 'emit'>;
+  readonly namingRule: () => NamingRule | null;
 }
 
 /** The code hosts on which the captain's projects live, and the sign-ins to them. */
-export function createForges({ host, paths, ticker: { now }, events }: ForgesGround) {
+export function createForges({ host, paths, ticker: { now }, events, namingRule }: ForgesGround) {
   const { packaged } = host.app;
   const endpoints = {
     github: githubApiBaseUrl(packaged, process.env),
@@ -63,8 +65,7 @@ export function createForges({ host, paths, ticker: { now }, events }: ForgesGro
   const forges = new HomeForges({
     endpoints,
     signIns: forgeSignIns,
-    // No runbook names changes yet.
-    namingRule: () => null,
+    namingRule,
     beforeAct: async () => {},
   });
   return { forges, forgeSignIns };

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
+import type { NamingRule } from '../git/naming.ts';
 import type { HostCapabilities } from '../host.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
@@ -25,6 +26,7 @@ export interface PersonalGround extends PanelServersGround {
   readonly panelsSwitch: Pick<PanelsSwitch, 'get'>;
   readonly tasks: Pick<TaskService, 'get'>;
   readonly repoRegistry: Pick<RepoRegistry, 'ensurePersonal'>;
+  readonly namingRule: () => NamingRule | null;
 }
 
 /** What belongs to panels that aren't the app's own, and what all panels keep. */
@@ -39,8 +41,7 @@ export function createPersonal(ground: PersonalGround) {
   const panelMounts = new PanelMountsHolder();
   const personalWorkspace = new PersonalWorkspace({
     dir: paths.personalWorkspaceDir,
-    // The rule comes with the naming runbook.
-    namingRule: () => null,
+    namingRule: ground.namingRule,
     lint: async (sources) => formatPanelLint(lintPanelSources(sources)),
   });
   const personalExtensions = new PersonalExtensions({

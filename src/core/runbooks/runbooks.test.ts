@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { write } from '../../../test/standins/gitRepos.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
 import type { RunbookWork } from '../../shared/records/runbook.ts';
-import { requireNamed } from '../git/naming.ts';
+import { presentationCommitMessage } from '../../shared/story/commitMessage.ts';
+import { namedSubject, requireNamed } from '../git/naming.ts';
+import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
+import { parameterSchema } from '../tools/parameterSchema.ts';
 import { Runbooks } from './runbooks.ts';
 
 const WORK: RunbookWork = {
@@ -16,6 +19,9 @@ const WORK: RunbookWork = {
   delivery: 'direct-pr',
   care: 'standard',
 };
+const BUILTINS = join(import.meta.dirname, '../../../resources/runbooks');
+/** What the steerwright's tools take, as their passages name it. */
+const STEERWRIGHT_FIELDS = ['skipped_plan_because', 'review_of'];
 const NAMING = {
   pattern: '^(fix|chore): ',
   message: 'Begin with fix or chore.',
@@ -99,7 +105,7 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
     () => requireNamed('Mend it', 'title', rule()),
     /does not follow the naming runbook\. Begin with fix/,
   );
-  runbook('ours', { naming: { ...NAMING, pattern: '^SHOP-' } }, {}, 'own');
+  runbook('ours', { naming: { ...NAMING, pattern: '^SHOP-', footers: ['Refs:'] } }, {}, 'own');
   runbooks.set('ours', true);
   assert.deepEqual(
     runbooks.list().map(({ enabled }) => enabled),
@@ -107,6 +113,11 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
   );
   assert.deepEqual(runbooks.crewSections(WORK), []);
   assert.equal(requireNamed('SHOP-4 Mend it', 'title', rule()), 'SHOP-4 Mend it');
+  const story = {
+    whatChanged: ['It is mended.'],
+    projectText: 'Closes #3\nRefs: SHOP-4\nBREAKING CHANGE: none',
+  };
+  assert.equal(presentationCommitMessage(story, rule()?.footers), 'It is mended.\n\nRefs: SHOP-4');
   runbooks.set('ours', false);
   assert.equal(rule(), null);
 
@@ -163,4 +174,66 @@ test('a copy of a built-in holds all of it, and is the person’s own', (t) => {
   runbooks.set('lessons', false);
   assert.equal(String(runbooks.crew(WORK).skills[0]?.files['SKILL.md']), 'Teach me.');
   assert.ok(existsSync(place('builtins', 'lessons')));
+});
+
+test('the built-ins can all be used, tell each kind of work what is for it, and name no tool that nobody serves', () => {
+  const settings = { getRunbookStates: () => ({}), setRunbookStates: () => {} };
+  const runbooks = new Runbooks({ builtins: BUILTINS, settings });
+  const folders = readdirSync(BUILTINS).toSorted();
+  const listed = runbooks.list();
+  assert.deepEqual(listed.map(({ id }) => id).toSorted(), folders, 'each has its place in the order');
+  assert.deepEqual(
+    listed.filter(({ error }) => error !== undefined),
+    [],
+  );
+  const { text } = runbooks.steerwright();
+  assert.match(
+    text,
+    /An effect, not code, is an operation: declare operation\. Code chores remain changes\./,
+  );
+  assert.match(text, /^- Skip the plan only when /m);
+  assert.match(text, /^- Plan skipping follows the Common workflows skip rule\.$/m);
+
+  const headings = (work: Partial<RunbookWork>) =>
+    runbooks.crewSections({ ...WORK, ...work }).map((passage) => passage.split('\n', 1)[0]?.slice(2));
+  const told: readonly (readonly [work: Partial<RunbookWork>, headings: readonly string[]])[] = [
+    [{}, ['Testing rules', 'Pull requests', 'Commit and PR naming']],
+    [{ delivery: 'local-only' }, ['Testing rules', 'Commit and PR naming']],
+    [{ kind: 'plan', delivery: 'local-only', care: 'none' }, ['Testing rules']],
+    [{ kind: 'research', delivery: 'local-only', care: 'none' }, []],
+    [{ kind: 'fix', place: 'personal', delivery: 'local-only' }, []],
+    [
+      { kind: 'review', delivery: 'local-only', care: 'none' },
+      ['How a review judges', 'Testing rules for a review'],
+    ],
+  ];
+  for (const [work, expected] of told) assert.deepEqual(headings(work), expected, JSON.stringify(work));
+  const skills = (work: Partial<RunbookWork>) =>
+    runbooks.crew({ ...WORK, ...work }).skills.map(({ name }) => name);
+  assert.ok(skills({ care: 'reviewed' }).includes('careful-change'));
+  assert.ok(!skills({}).includes('careful-change') && !skills({}).includes('batch-repair'));
+  assert.ok(skills({ delivery: 'queue-pr' }).includes('batch-repair'));
+
+  const rule = runbooks.naming() ?? null;
+  assert.equal(namedSubject('merge 4 approved changes', rule), 'chore: merge 4 approved changes');
+  assert.equal(requireNamed('fix(web)!: ship it', 'title', rule), 'fix(web)!: ship it');
+  for (const name of ['Fix it', 'fix:ship it', 'repair: ship it', 'fix: ']) {
+    assert.throws(() => requireNamed(name, 'title', rule), /does not follow the naming runbook/);
+  }
+
+  const snakes = (text: string) => text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? [];
+  const taken = CREWMATE_TOOLS.map(({ parameters }) => JSON.stringify(parameterSchema(parameters)));
+  const served = new Set([
+    ...CREWMATE_TOOLS.map(({ name }) => name),
+    ...taken.flatMap(snakes),
+    ...STEERWRIGHT_FIELDS,
+  ]);
+  for (const file of readdirSync(BUILTINS, { recursive: true, encoding: 'utf8' })) {
+    if (!file.endsWith('.md')) continue;
+    assert.deepEqual(
+      snakes(readFileSync(join(BUILTINS, file), 'utf8')).filter((name) => !served.has(name)),
+      [],
+      file,
+    );
+  }
 });

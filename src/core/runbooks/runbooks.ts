@@ -22,16 +22,14 @@ import { readGuidance } from './runbookPath.ts';
 export const BUILTIN_RUNBOOK_ORDER = [
   'casual',
   'sequences',
-  'programs',
-  'testing',
   'care',
+  'testing',
   'delivery',
   'naming',
   'batches',
-  'comments',
+  'programs',
   'lessons',
   'architecture',
-  'feedback',
 ] as const;
 
 export interface RunbooksOptions {

@@ -5,6 +5,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
+import type { NamingRule } from '../git/naming.ts';
 import type { HostCapabilities } from '../host.ts';
 import { repoLocation } from '../projects/repoLocation.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
@@ -42,6 +43,7 @@ export interface SettlingGround {
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly supervisor: CrewSupervisor;
   readonly cardsShowChanges: (shown: ChangeOnCards) => void;
+  readonly namingRule: () => NamingRule | null;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -65,8 +67,7 @@ export function createSettling(ground: SettlingGround) {
     notify: (wake, taskId) => inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId),
     tell: (text, taskId) =>
       broadcast({ type: 'steerwright_note', text, ...(taskId !== undefined && { taskId }) }),
-    // No runbook names changes yet.
-    namingRule: () => null,
+    namingRule: ground.namingRule,
     mediaDir: (taskId) => crewmateCardPicturesDir(paths, taskId),
     now: ticker.now,
     get settles() {

@@ -45,6 +45,8 @@ const mergeNews = z.discriminatedUnion('what', [
   /** The change is in, and the task goes on. */
   z.object({ what: z.literal('stays-open'), merged: z.string(), open: z.string().optional() }),
   z.object({ what: z.literal('conflict'), change: z.string(), head: z.string() }),
+  /** Its title was given before a rule for titles held, or on the code host. */
+  z.object({ what: z.literal('misnamed'), change: z.string(), why: z.string() }),
 ]);
 export type MergeNews = z.infer<typeof mergeNews>;
 
@@ -153,6 +155,8 @@ function newsWords(news: MergeNews): string {
         `The approved merge of ${news.change} waits, since its branch conflicts with its base. Bring it up to date and say ` +
         `with check_change conflictRepair from ${news.head} what that changed; do not ask the captain to merge again.`
       );
+    case 'misnamed':
+      return `${news.change} can't merge. ${news.why} Give its story a title that does, with show_merge_card.`;
   }
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DELIVERIES, RIGORS } from './workShape.ts';
 
 const names = z.array(z.string());
 
@@ -14,7 +15,18 @@ export const runbookConditionSchema = z.strictObject({
 export type RunbookCondition = z.infer<typeof runbookConditionSchema>;
 
 /** A crewmate's work, by which its passages and skills are chosen. */
-export type RunbookWork = { readonly [Axis in keyof RunbookCondition]-?: string };
+export const runbookWorkSchema = z.strictObject({
+  project: z.string(),
+  backend: z.enum(['pi', 'claude']),
+  kind: z.string(),
+  /** On a project, or on what the person keeps in the app itself. */
+  place: z.enum(['project', 'personal']),
+  /** Only what ends in a pull request is delivered as one. */
+  delivery: z.enum(DELIVERIES),
+  /** How careful a change must be; "none" for work that ships nothing. */
+  care: z.enum(['none', ...RIGORS]),
+});
+export type RunbookWork = z.infer<typeof runbookWorkSchema>;
 
 /** Only the declared values are compared; words are never judged. An empty list serves nothing. */
 export function runbookMatches(condition: RunbookCondition | undefined, work: RunbookWork): boolean {
@@ -30,8 +42,8 @@ export const namingRuleSchema = z.object({
   message: z.string().min(1),
   /** How the app names what it makes itself, with "{summary}" where the summary goes. */
   compose: z.string().includes('{summary}'),
-  /** The footers of a commit that are kept, such as "Refs:". */
-  footers: names.default([]),
+  /** The footers of a commit that are kept, such as "Refs:"; without a list, all that the app knows. */
+  footers: z.array(z.string().min(1)).optional(),
 });
 
 const file = z.string().min(1);

@@ -4,14 +4,15 @@ import { storyRevision } from '../../../shared/records/changeStory.ts';
 import { coveringApproval } from '../../../shared/records/mergeApproval.ts';
 import { BATCH_WAITING_WORDS } from '../../../shared/words/batches.ts';
 import type { Forge } from '../../forge/forge.ts';
+import { nameFor } from '../../git/naming.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeOutcome } from '../settlingCore.ts';
 
-type Host = Pick<SettleServiceHost, 'stories' | 'tasks'>;
+type Host = Pick<SettleServiceHost, 'namingRule' | 'stories' | 'tasks'>;
 
 /** A task's change as its project's batch carries it, told by the story that is confirmed at that version. */
 export function batchChangeOf(
-  { stories, tasks }: Host,
+  { namingRule, stories, tasks }: Host,
   taskId: string,
   head: string,
   at: number,
@@ -25,7 +26,7 @@ export function batchChangeOf(
     taskId,
     branch: task.branch,
     head,
-    title: story?.title ?? task.title,
+    title: story?.title ?? nameFor(task.title, namingRule()),
     body: stories.commitMessage(taskId) ?? '',
     at,
     ...(number !== undefined && { number }),

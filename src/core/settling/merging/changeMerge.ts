@@ -7,6 +7,7 @@ import { softHoldWords } from '../../../shared/words/holds.ts';
 import { ForgeError, ForgeMergeUnconfirmed, isTransientForgeFailure } from '../../forge/failures.ts';
 import type { ForgeChange, ForgePull, PutInResult } from '../../forge/forge.ts';
 import { requireNamedTitle } from '../../forge/namedTitle.ts';
+import { mergeNewsWake } from '../../wakes/settling.ts';
 import { BATCH_MERGE_WORDS } from '../batchRoadWords.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type {
@@ -25,7 +26,7 @@ import { OutsideMerges } from './outsideMerges.ts';
 type Host = ConstructorParameters<typeof OutsideMerges>[0] &
   Pick<
     SettleServiceHost,
-    'batches' | 'changes' | 'checks' | 'exclusion' | 'namingRule' | 'repoOf' | 'stories'
+    'batches' | 'changes' | 'checks' | 'crew' | 'exclusion' | 'inbox' | 'namingRule' | 'repoOf' | 'stories'
   >;
 
 const ATTEMPTS = 3;
@@ -128,7 +129,7 @@ export class ChangeMerge implements ChangeMerges {
     const reading = reviewed?.pastRules ? undefined : await this.#readChecks(located.task.id, change, forge);
     const requireChecks = () => reading && this.#requireChecks(located, change, reading, guard);
     requireChecks();
-    this.#requireName(change);
+    this.#requireName(located, change);
     this.#requireStory(located, change);
     const way = reviewed?.pastRules?.way ?? wayOf(await forge.mergeWays());
     if (guard?.prNumber !== undefined) {
@@ -174,12 +175,14 @@ export class ChangeMerge implements ChangeMerges {
     }
     this.#requireChecks(located, change, reading, guard);
     this.#requireStory(located, change);
+    const approved = approvedChange(this.#host, task.id, guard.head);
+    this.#requireName(located, { ...change, title: approved.title });
     const refusal = guard.beforeDispatch(guard.head);
     if (refusal !== undefined) {
       const words = refusal.replace(/\.$/, '');
       return { ok: false, text: `Cannot merge: ${words}.`, stop: 'withdrawn', plain: words };
     }
-    await batches.enqueue(repo.id, approvedChange(this.#host, task.id, guard.head));
+    await batches.enqueue(repo.id, approved);
     return batchOutcome(forge, { state: 'waiting', place: 'line' });
   }
 
@@ -283,15 +286,28 @@ export class ChangeMerge implements ChangeMerges {
     }
   }
 
-  #requireName({ title }: ForgeChange): void {
+  #requireName(located: LocatedChange, change: ForgeChange): void {
     try {
-      requireNamedTitle(title, this.#host.namingRule());
+      requireNamedTitle(change.title, this.#host.namingRule());
     } catch (error) {
+      this.#tellMisnamed(located.task.id, this.#label(located, change), wordsOf(error));
       throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
         stop: 'name',
         plain: "its title does not follow the project's rule",
       });
     }
+  }
+
+  /** Its crewmate gives it another title. Whoever asked for the merge may ask again until then. */
+  #tellMisnamed(taskId: string, change: string, why: string): void {
+    const { crew, inbox } = this.#host;
+    const once = `misnamed:${change}:${why}`;
+    if (inbox.woken(taskId, once)) return;
+    void crew.steer
+      .steerInternal(taskId, { ...mergeNewsWake({ what: 'misnamed', change, why }), once })
+      .catch((error: unknown) =>
+        console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its change's title:`, error),
+      );
   }
 
   /** Answers what the commit says under its title. */

@@ -17,7 +17,7 @@ import { type PublishAsk, publishStory } from './publishStory.ts';
 import { discardStaged, type StagedStory, sha256Of } from './stagedStory.ts';
 import { presentationContentHash, StoryLedger } from './storyLedger.ts';
 
-type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'changes' | 'mediaDir'>;
+type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'changes' | 'mediaDir' | 'namingRule'>;
 
 /** The saved stories of changes: told at one version, published with it, and read back before anybody relies on it. */
 export class ChangePresentations implements Stories {
@@ -48,7 +48,7 @@ export class ChangePresentations implements Stories {
   commitMessage(taskId: string): string | undefined {
     const ledger = this.ledger(taskId);
     const story = storyRevision(ledger, ledger?.published?.revision);
-    return story && presentationCommitMessage(story);
+    return story && presentationCommitMessage(story, this.#host.namingRule()?.footers);
   }
 
   readyPresentation(taskId: string): ChangePresentation | undefined {
@@ -150,6 +150,7 @@ export class ChangePresentations implements Stories {
       mediaDir: mediaDir(taskId),
       storyId: this.idOf(taskId, ask.branch),
       committedHead: () => changes.committedHead(taskId),
+      namingRule: this.#host.namingRule,
     };
     return publishStory(place, { ...this.#contributionWords(taskId, ask, place.ledger), ...ask });
   }

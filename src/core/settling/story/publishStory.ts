@@ -13,6 +13,7 @@ import type { HostedDestination } from '../../../shared/words/storyDestination.t
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { branchAtHost } from '../../forge/branchAtHost.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
+import { followsNaming, type NamingRule } from '../../git/naming.ts';
 import { sha256Of } from './stagedStory.ts';
 import { presentationContentHash, type StoryLedger } from './storyLedger.ts';
 import { certainlyFailed } from './writeFailure.ts';
@@ -47,6 +48,7 @@ export interface PublishPlace {
   /** By which the story is found in the change's description. */
   readonly storyId: string;
   readonly committedHead: () => Promise<string>;
+  readonly namingRule: () => NamingRule | null;
 }
 
 const CODE_CHANGED =
@@ -281,12 +283,16 @@ class Publishing {
     return forge.openChange({ branch, title, body, ...(base && { base }), ...(draft && { draft }) });
   }
 
-  /** The change takes the story's title with its first one. A title that a person gave it on the host since then stays. */
+  /**
+   * The change takes the story's title with its first one. A title that a person gave it on the host since then stays,
+   * unless it could not be merged under that.
+   */
   #newTitle(change: ForgeChange): string | undefined {
     const { title } = this.#story;
     const { published, revisions = [] } = this.#place.ledger.record ?? {};
     const last = revisions.find(({ revision }) => revision === published?.revision)?.title;
-    const isOurs = last === undefined || last === change.title;
+    const isOurs =
+      last === undefined || last === change.title || !followsNaming(change.title, this.#place.namingRule());
     return isOurs && title !== change.title ? title : undefined;
   }
 
