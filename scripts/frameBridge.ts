@@ -1,6 +1,6 @@
 // Writes src/shared/plugins/frameBridge.ts, the script that runs first in every frame's document, and recordScript.ts
-// beside it, which draws the body of a task's record: each as one text, with its digest. Also stagePart.ts, which draws the
-// stage in the app's own cards. Run it after each change in what they are made from; tests tell when that was forgotten.
+// beside it, which draws the body of a task's record: each as one text, with its digest. Also stagePart.ts and
+// mapPartScript.ts, which draw the stage and maps in cards. Run it after each change in what they are made from; tests tell when that was forgotten.
 
 import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
@@ -28,6 +28,11 @@ export function makeStagePart(): Promise<FrameScript> {
   return makeScript('src/renderer/src/crew/cardStage/index.ts');
 }
 
+/** Draws the maps of cards. */
+export function makeMapPart(): Promise<FrameScript> {
+  return makeScript('src/renderer/src/cards/mapPart/index.ts');
+}
+
 async function makeScript(entry: string): Promise<FrameScript> {
   const { outputFiles } = await build({
     entryPoints: [join(ROOT, entry)],
@@ -46,6 +51,26 @@ async function makeScript(entry: string): Promise<FrameScript> {
   // It stands inside a script element, which nothing in it may end.
   const script = output.text.trim().replaceAll('</', '<\\/').replaceAll('<!--', '<\\!--');
   return { script, digest: `sha256-${createHash('sha256').update(script).digest('base64')}` };
+}
+
+function writePart(part: {
+  readonly file: string;
+  readonly from: string;
+  readonly does: string;
+  readonly name: string;
+  readonly script: string;
+}): void {
+  writeFileSync(
+    join(PLUGINS, part.file),
+    `// Made by scripts/frameBridge.ts from ${part.from}; changes here are lost.
+
+/** ${part.does} */
+export const ${part.name}: string =
+  // biome-ignore format: one text, to the letter
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: it is code
+  ${JSON.stringify(part.script)};
+`,
+  );
 }
 
 if (import.meta.main) {
@@ -79,16 +104,18 @@ export const RECORD_SCRIPT: string =
 export const RECORD_SCRIPT_SHA256 = '${record.digest}';
 `,
   );
-  const { script } = await makeStagePart();
-  writeFileSync(
-    join(PLUGINS, 'stagePart.ts'),
-    `// Made by scripts/frameBridge.ts from src/renderer/src/crew/cardStage; changes here are lost.
-
-/** Draws the steerwright and its crew live on the marks of a card's body. */
-export const STAGE_PART_SCRIPT: string =
-  // biome-ignore format: one text, to the letter
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: it is code
-  ${JSON.stringify(script)};
-`,
-  );
+  writePart({
+    file: 'stagePart.ts',
+    from: 'src/renderer/src/crew/cardStage',
+    does: "Draws the steerwright and its crew live on the marks of a card's body.",
+    name: 'STAGE_PART_SCRIPT',
+    ...(await makeStagePart()),
+  });
+  writePart({
+    file: 'mapPartScript.ts',
+    from: 'src/renderer/src/cards/mapPart',
+    does: "Draws the maps of a card's body, and lets a reader walk through them.",
+    name: 'MAP_PART_SCRIPT',
+    ...(await makeMapPart()),
+  });
 }

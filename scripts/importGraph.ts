@@ -28,6 +28,7 @@ const MADE: Readonly<Record<string, readonly string[]>> = {
   'src/shared/i18n/generated': ['scripts/messages/makeCatalog.ts', 'src/shared/i18n/sources'],
   'src/shared/panels/ambrovexEnv.ts': ['scripts/panelContract.ts', 'src/shared/panels/contract.ts'],
   'src/shared/plugins/frameBridge.ts': ['scripts/frameBridge.ts'],
+  'src/shared/plugins/mapPartScript.ts': ['scripts/frameBridge.ts'],
   'src/shared/plugins/recordScript.ts': ['scripts/frameBridge.ts'],
   'src/shared/plugins/stagePart.ts': ['scripts/frameBridge.ts'],
 };

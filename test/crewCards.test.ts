@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { renameSync } from 'node:fs';
+import { readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { renderWake } from '../src/core/wakes/renderWake.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { untilInFrame } from './standins/frameDocuments.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -12,9 +13,17 @@ import { testFolder } from './standins/testCore.ts';
 
 const folder = repositoriesFolder();
 const CARD = 'card-t1-cover';
+const MAP_PART = join(
+  import.meta.dirname,
+  '../resources/runbooks/architecture/advanced-architecture/map.html',
+);
 const BODY = `<p>The cover opens in one step.</p>
 <figure class="amx-pictures"><img src="shots/a.jpg" alt="Closed"><img src="shots/b.webp" alt="Open"></figure>
-<figure data-amx-demo="shots/demo.mp4"><img src="shots/poster.png" alt="It opens"></figure>`;
+<figure data-amx-demo="shots/demo.mp4"><img src="shots/poster.png" alt="It opens"></figure>
+${readFileSync(MAP_PART, 'utf8').replace('data-map>', 'data-map src="shots/map.json">')}`;
+const MAP = {
+  maps: { src: { boxes: [{ name: 'cover' }, { name: 'hinge' }], links: [{ from: 'cover', to: 'hinge' }] } },
+};
 /** 64 × 36, all black. */
 const POSTER =
   'iVBORw0KGgoAAAANSUhEUgAAAEAAAAAkAQAAAAARdwE/AAAADUlEQVQY02NgGAWUAgABRAABLp9H3gAAAABJRU5ErkJggg==';
@@ -31,7 +40,7 @@ async function crewHome(t: TestContext) {
   return { server, home };
 }
 
-test("a crewmate's card shows its pictures when its working copy is gone, and brings back what the captain says", async (t) => {
+test("a crewmate's card shows its pictures and its map when its working copy is gone, and brings back what the captain says", async (t) => {
   const { server, home } = await crewHome(t);
   const { tasks, cards } = home.core.services;
   const files = {
@@ -39,6 +48,7 @@ test("a crewmate's card shows its pictures when its working copy is gone, and br
     'b.webp': WEBP,
     'demo.mp4': MP4,
     'poster.png': Buffer.from(POSTER, 'base64'),
+    'map.json': Buffer.from(JSON.stringify(MAP)),
   };
   const shoot = Object.entries(files).map(([name, bytes]) => write(name, bytes.toString('base64')));
   const actions = [{ id: 'keep', label: 'Keep it', default: true }];
@@ -73,6 +83,7 @@ test("a crewmate's card shows its pictures when its working copy is gone, and br
   });
   await allDrawn.promise;
   assert.deepEqual(drawn.sort(), ['image/jpeg', 'image/png', 'image/webp']);
+  await untilInFrame('.map-drawing', "document.querySelectorAll('.map-item').length === 2");
   renameSync(`${worktreeDir}-gone`, worktreeDir);
 
   const question = server.hold();

@@ -46,7 +46,7 @@ const machineSchema = z.strictObject({
   states: z.array(stateSchema).min(1),
   moves: z.array(linkSchema).default([]),
 });
-export type MapMachine = z.infer<typeof machineSchema>;
+export type MapMachine = z.input<typeof machineSchema>;
 
 const placeSchema = z.strictObject({
   label: name.optional(),
@@ -55,7 +55,8 @@ const placeSchema = z.strictObject({
   links: z.array(linkSchema).default([]),
   machines: z.array(machineSchema).default([]),
 });
-export type PlaceMap = z.infer<typeof placeSchema>;
+/** A place as its author writes it, without the lists that would be empty. */
+export type PlaceMap = z.input<typeof placeSchema>;
 
 const comparisonSchema = z.strictObject({
   label: name,
@@ -64,14 +65,14 @@ const comparisonSchema = z.strictObject({
   /** Each place that differs, as it was; null for one that wasn't there. */
   was: z.record(z.string(), placeSchema.nullable()),
 });
-export type MapComparison = z.infer<typeof comparisonSchema>;
+export type MapComparison = z.input<typeof comparisonSchema>;
 
 const mapDataSchema = z.strictObject({
   /** By the path of each place in the project. The first is where a reader begins. */
   maps: z.record(z.string(), placeSchema),
   compare: z.array(comparisonSchema).default([]),
 });
-export type MapData = z.infer<typeof mapDataSchema>;
+export type MapData = z.input<typeof mapDataSchema>;
 
 /** What is wrong with a map's data, in words for its author. */
 export function mapDataProblem(text: string): string | undefined {
@@ -106,7 +107,9 @@ export function tooLargeWords(): string {
   return `it is larger than ${MAP_DATA_MAX_CHARS.toLocaleString('en')} characters: leave out places that the card doesn't speak of`;
 }
 
-function placeProblem({ boxes, outside, links, machines }: PlaceMap): string | undefined {
+type ReadPlace = z.output<typeof placeSchema>;
+
+function placeProblem({ boxes, outside, links, machines }: ReadPlace): string | undefined {
   if (boxes.length + outside.length > PLACE_BOXES_MAX || links.length > PLACE_LINKS_MAX) {
     return `has ${boxes.length + outside.length} boxes and ${links.length} links, and shows at most ${PLACE_BOXES_MAX} and ${PLACE_LINKS_MAX.toLocaleString('en')}: give parts of it places of their own`;
   }
@@ -144,7 +147,7 @@ function repeated(named: readonly { readonly name: string }[]): string | undefin
 }
 
 /** A state opens what it starts, so that has to be there. */
-function unknownMachine(places: readonly (readonly [string, PlaceMap])[]): string | undefined {
+function unknownMachine(places: readonly (readonly [string, ReadPlace])[]): string | undefined {
   const known = new Set(
     places.flatMap(([path, { machines }]) => machines.map((one) => `${path}#${one.name}`)),
   );

@@ -1,5 +1,7 @@
 import { hookAttributes, hookValue } from '../codeNames.ts';
 import { elementsIn, type HtmlNode } from '../common/html.ts';
+import { MAP_PART_SCRIPT } from './mapPartScript.ts';
+import { MAP_PART_STYLE } from './mapPartStyle.ts';
 import { STAGE_MARK_STYLE } from './stageMarkStyle.ts';
 import { STAGE_PART_SCRIPT } from './stagePart.ts';
 
@@ -10,6 +12,7 @@ export interface AppPart {
 
 /** What card bodies may have the app draw, by the name they ask for it. */
 export const APP_PART_SOURCES: Readonly<Record<string, AppPart>> = {
+  map: { style: MAP_PART_STYLE, script: MAP_PART_SCRIPT },
   stage: { style: STAGE_MARK_STYLE, script: STAGE_PART_SCRIPT },
 };
 

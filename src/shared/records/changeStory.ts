@@ -19,7 +19,7 @@ const storyViewSchema = z.looseObject({
   height: z.number().optional(),
   /** The picture that stands for a recording until it plays, with its kept copy. */
   poster: z.looseObject({ file: z.string(), asset: z.string(), sha256: z.string() }).optional(),
-  /** The part of the map that it draws in. */
+  /** The kept data of the map that its card draws in place of the picture. */
   map: z.string().optional(),
 });
 export type StoryView = z.infer<typeof storyViewSchema>;

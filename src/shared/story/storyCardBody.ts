@@ -9,9 +9,16 @@ type Told = Pick<
   'why' | 'whatChanged' | 'before' | 'after' | 'verification' | 'views' | 'noPicture'
 >;
 
-/** A story as its merge card shows it. Its pictures and recordings are the app's own copies. */
-export function presentationCardBody(story: Told): string {
+/**
+ * A story as its merge card shows it. Its pictures and recordings are the app's own copies; a view whose map can be drawn
+ * is that map.
+ */
+export function presentationCardBody(
+  story: Told,
+  mapOf: (view: StoryView) => string | undefined = () => undefined,
+): string {
   const { why, whatChanged, verification } = story;
+  const views = story.views.map((view) => ({ view, map: mapOf(view) }));
   return [
     heading('cardStoryWhy'),
     written(why),
@@ -19,7 +26,8 @@ export function presentationCardBody(story: Told): string {
     written(whatChanged),
     heading('cardStoryCompared'),
     compared(story),
-    pictures(story.views),
+    pictures(views.flatMap(({ view, map }) => (map === undefined ? view : []))),
+    ...views.map(({ view, map }) => (map === undefined ? '' : `${written([view.caption ?? ''])}${map}`)),
     story.views.length === 0 ? noPicture(story.noPicture ?? '') : '',
     heading('cardStoryChecked'),
     written(verification),

@@ -16,6 +16,7 @@ import type { CompletionPresentation, Stories } from '../settlingCore.ts';
 import { type PublishAsk, publishStory } from './publishStory.ts';
 import { discardStaged, type StagedStory, sha256Of } from './stagedStory.ts';
 import { presentationContentHash, StoryLedger } from './storyLedger.ts';
+import { drawnMap } from './storyMaps.ts';
 
 type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'changes' | 'mediaDir' | 'namingRule'>;
 
@@ -133,7 +134,8 @@ export class ChangePresentations implements Stories {
       contentHash: presentationContentHash(story),
       ...(refreshOf !== undefined && { refreshOf }),
     });
-    return { title: story.title, body: presentationCardBody(story) };
+    const mediaDir = this.#host.mediaDir(taskId);
+    return { title: story.title, body: presentationCardBody(story, (view) => drawnMap(view, mediaDir)) };
   }
 
   /** By which the story of a branch is found in its change's description. */

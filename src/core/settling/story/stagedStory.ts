@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { mapDataProblem } from '../../../shared/cardMarkup/mapData.ts';
 import { CARD_MEDIA_TYPES, CARD_PICTURE_TYPES } from '../../../shared/cardMarkup/servedFiles.ts';
 import type { ChangePresentation, StoryView } from '../../../shared/records/changeStory.ts';
 import { afterMergeStepSchema, afterMergeStepsSchema } from '../../../shared/records/taskAfterMerge.ts';
@@ -23,6 +24,7 @@ const viewDraftSchema = z.object({
   caption: z.string().trim().min(1, 'says in words what is to be seen'),
   side: z.enum(['before', 'after']).optional(),
   poster: optionalText,
+  /** The data of a map, which a merge card draws in place of the picture. */
   map: optionalText,
 });
 type ViewDraft = z.infer<typeof viewDraftSchema>;
@@ -99,8 +101,8 @@ export async function stageChangePresentation(
 
 /** Deletes the copies of a story that wasn't saved. */
 export async function discardStaged({ views }: Pick<StagedStory, 'views'>, mediaDir: string): Promise<void> {
-  const names = views.flatMap(({ asset, poster }) =>
-    [asset, poster?.asset].filter((name) => name !== undefined),
+  const names = views.flatMap(({ asset, poster, map }) =>
+    [asset, poster?.asset, map].filter((name) => name !== undefined),
   );
   await Promise.all(names.map((name) => rm(join(mediaDir, name), { force: true })));
 }
@@ -111,12 +113,16 @@ interface TakenFile {
 }
 
 async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[]): Promise<StoryView> {
-  const { file, poster: posterFile, ...words } = draft;
+  const { file, poster: posterFile, map: mapFile, ...said } = draft;
   const bytes = await bytesOf(place.workingCopy, file);
   const take = (kind: string, content: Uint8Array) => {
     const name = `${place.taskId}-${randomBytes(16).toString('hex')}.${kind}`;
     taken.push({ name, bytes: content });
     return name;
+  };
+  const words = {
+    ...said,
+    ...(mapFile && { map: take('json', await mapDataOf(place.workingCopy, mapFile)) }),
   };
   const picture = readPicture(bytes);
   if (picture) {
@@ -151,6 +157,13 @@ async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[])
     height: still.height,
     poster: { file: posterFile, asset: take(still.kind, posterBytes), sha256: sha256Of(posterBytes) },
   };
+}
+
+async function mapDataOf(workingCopy: string, file: string): Promise<Buffer> {
+  const data = await bytesOf(workingCopy, file);
+  const problem = mapDataProblem(data.toString());
+  if (problem !== undefined) throw new Error(`${file} can't be drawn: ${problem}.`);
+  return data;
 }
 
 function pictureOf(file: string, bytes: Uint8Array): Picture {

@@ -21,6 +21,8 @@ export interface FrameBridge {
   data(src: string): Promise<unknown>;
   /** Sets something that goes with the person's choice, like an answer of that name. */
   stage(name: string, value: unknown): void;
+  /** Has the part around an element that may fill the window do so, or no longer. Only the person's own press lends it that. */
+  expand(element: Element): void;
   subscribe(read: string, args: Record<string, unknown>, listener: HeldListener): () => void;
   /** Asks the document's own store for one thing. */
   store(ask: unknown): Promise<unknown>;

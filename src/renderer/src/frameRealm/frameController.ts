@@ -1,3 +1,4 @@
+import { ownAddress } from '../../../main/webview/page/addresses.ts';
 import type { NoteTarget } from '../../../shared/cardMarkup/notePlacement.ts';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
@@ -454,8 +455,10 @@ export class FrameController {
     }
   }
 
-  async #readData({ src }: Extract<FrameRequest, { readonly verb: 'data' }>): Promise<FrameAnswer> {
+  async #readData(request: Extract<FrameRequest, { readonly verb: 'data' }>): Promise<FrameAnswer> {
     const { data = [], readData } = this.#spec();
+    // A script that reads the address off an element finds it as the engine knows it.
+    const src = ownAddress(request.src) ?? request.src;
     if (!readData || !data.includes(src)) {
       return refusal('capability_not_granted', `this frame's body names no data file at "${src}"`);
     }

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { makeFrameBridge, makeRecordScript, makeStagePart } from '../../../../scripts/frameBridge.ts';
+import {
+  makeFrameBridge,
+  makeMapPart,
+  makeRecordScript,
+  makeStagePart,
+} from '../../../../scripts/frameBridge.ts';
 import { FRAME_BRIDGE_SCRIPT, FRAME_BRIDGE_SHA256 } from '../../../shared/plugins/frameBridge.ts';
+import { MAP_PART_SCRIPT } from '../../../shared/plugins/mapPartScript.ts';
 import { RECORD_SCRIPT, RECORD_SCRIPT_SHA256 } from '../../../shared/plugins/recordScript.ts';
 import { STAGE_PART_SCRIPT } from '../../../shared/plugins/stagePart.ts';
 import { FRAME_ALLOW } from './containment.ts';
@@ -52,10 +58,11 @@ test('the scripts that documents carry are made from their sources', async () =>
     [await makeFrameBridge(), await makeRecordScript()],
     'run node scripts/frameBridge.ts',
   );
-  const part = STAGE_PART_SCRIPT;
-  assert.equal(part, (await makeStagePart()).script, 'run node scripts/frameBridge.ts');
+  const parts = [STAGE_PART_SCRIPT, MAP_PART_SCRIPT];
+  const made = [await makeStagePart(), await makeMapPart()].map(({ script }) => script);
+  assert.deepEqual(parts, made, 'run node scripts/frameBridge.ts');
   assert.ok(
-    !/<\/|<!--/.test(FRAME_BRIDGE_SCRIPT + RECORD_SCRIPT + part),
+    !/<\/|<!--/.test([FRAME_BRIDGE_SCRIPT, RECORD_SCRIPT, ...parts].join()),
     'nothing in them ends their element',
   );
 });

@@ -25,16 +25,21 @@ hear('expanded', ({ expanded }) => {
   if (!expanded) part?.scrollIntoView({ block: 'nearest' });
 });
 
+/** What the part's own switch does. The window looks whether the person pressed something. */
+export function expand(element: Element): void {
+  const owner = element.closest<HTMLElement>(hookSelector('expand'));
+  if (!owner?.querySelector(`:scope > [${SWITCH}]`)) return;
+  part = owner;
+  tell({ type: 'expand', expanded: !owner.hasAttribute(EXPANDED) });
+}
+
 function switchOf(owner: HTMLElement): HTMLButtonElement {
   const made = document.createElement('button');
   made.type = 'button';
   made.setAttribute(SWITCH, '');
   made.ariaLabel = labels?.more ?? '';
   made.addEventListener('click', (event) => {
-    if (!event.isTrusted) return;
-    const isExpanded = owner.hasAttribute(EXPANDED);
-    part = owner;
-    tell({ type: 'expand', expanded: !isExpanded });
+    if (event.isTrusted) expand(owner);
   });
   return made;
 }

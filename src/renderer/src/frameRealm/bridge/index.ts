@@ -3,13 +3,13 @@ import './annotation.ts';
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
-import './expand.ts';
+import { expand } from './expand.ts';
 import './find.ts';
 import { on, subscribe } from './home.ts';
 import './look.ts';
 import './pictures.ts';
 import './presses.ts';
-import { ask } from './requests.ts';
+import { ask, beginAsking } from './requests.ts';
 import { followSize } from './size.ts';
 import { followTaskKeys } from './taskKeys.ts';
 
@@ -18,6 +18,7 @@ const amx: FrameBridge = Object.freeze({
   action: (action, value) => ask({ verb: 'action', action, ...(value !== undefined && { value }) }),
   data: (src) => ask({ verb: 'data', src }),
   stage,
+  expand,
   subscribe,
   store: (asked) => ask({ verb: 'store', ask: asked }),
   fetch: (alias, request) => ask({ verb: 'fetch', alias, request: { method: 'GET', ...request } }),
@@ -29,6 +30,7 @@ hear('ping', ({ seq }) => tell({ type: 'pong', seq }));
 hearWindow();
 addEventListener('DOMContentLoaded', () => {
   tell({ type: 'ready' });
+  beginAsking();
   followSize();
   followTaskKeys();
 });

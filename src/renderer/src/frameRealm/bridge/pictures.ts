@@ -15,7 +15,7 @@ const PICTURE = hookAttribute('picture');
 const MORE = hookAttribute('pictures-more');
 const TARGET = hookAttribute('target');
 /** A press on a picture in one of these means something else already. */
-const CONTROLS = `a, button, label, summary, [contenteditable], ${hookSelector('tradeoff-chart')}`;
+const CONTROLS = `a, button, label, summary, [contenteditable], [role=application], ${hookSelector('tradeoff-chart')}`;
 /** A drawing that is smaller stands beside words, as a mark of theirs. */
 const DIAGRAM_LEAST_PX = { width: 120, height: 60 };
 /** What a drawing's look consists of, written on each of its elements once it leaves the document. */

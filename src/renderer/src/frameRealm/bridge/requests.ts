@@ -8,6 +8,8 @@ interface Waiting {
 
 const waiting = new Map<string | number, Waiting>();
 let last = 0;
+/** What a script asked while the document was still being read: until it is ready, the window hears nothing of it. */
+let early: (() => void)[] | undefined = [];
 
 /** Asks the window for something that the frame was granted. A refusal rejects, with its code as the error's name. */
 export function ask(request: FrameRequest): Promise<unknown> {
@@ -15,8 +17,16 @@ export function ask(request: FrameRequest): Promise<unknown> {
   const id = last;
   return new Promise((resolve, reject) => {
     waiting.set(id, { resolve, reject });
-    tell({ type: 'request', id, ...request });
+    const begin = () => tell({ type: 'request', id, ...request });
+    if (early) early.push(begin);
+    else begin();
   });
+}
+
+/** The window knows the document now. */
+export function beginAsking(): void {
+  for (const begin of early ?? []) begin();
+  early = undefined;
 }
 
 hear('response', (response) => {

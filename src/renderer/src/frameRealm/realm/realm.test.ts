@@ -22,6 +22,7 @@ function realm(reads: readonly string[] = []) {
     },
     data: async () => {},
     stage: () => {},
+    expand: () => {},
     subscribe: () => () => {},
     store: async (ask) => stored.get(Reflect.get(Object(ask), 'key')),
     fetch: async () => {},
