@@ -112,6 +112,26 @@ test('a program files its parts, goes on with their reports and ends once, with 
   assert.deepEqual(others, []);
 });
 
+test('a part can bring together what others changed, and without one the steerwright hears where that lies', async (t) => {
+  const { begin, parts, report, run, until, tasks, heard, crew } = home(t);
+  run();
+  const both = "await Promise.all(['a', 'b'].map((name) => task('Mend ' + name, { label: name })));";
+  const { id } = await begin(`${both} await task('Join them', { after: ['a', 'b'], from: 'a' });`);
+  await until(() => parts(id).length === 2);
+  for (const part of parts(id)) report(part, 'Mended.');
+  await until(() => parts(id).length === 3);
+  const [, mended, join = assert.fail()] = parts(id);
+  await crew.members.starts.dispatchQueuedTask(join.id);
+  const reference = `refs/ambrovex/kept/${mended?.id}`;
+  assert.match(
+    crew.brief(join.id),
+    new RegExp(`are finished\\. .*:\n- ${mended?.key} "Mend b": ${reference}$`),
+  );
+  report(join, 'Joined.');
+  await until(() => tasks.get(id)?.status === 'done');
+  assert.match(heard().at(-1) ?? '', /merged nowhere\. .* for each part at refs\/ambrovex\/kept\//);
+});
+
 test('a program fails for what its script does wrong, and says why', async (t) => {
   const failures: readonly (readonly [script: string, reason: RegExp])[] = [
     ["return { branch: 'ship' }", /returned branch "ship", which names no part's label that finished done$/],

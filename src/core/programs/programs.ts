@@ -5,12 +5,14 @@ import { singleFlight } from '../common/singleFlight.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { TaskEnding } from '../crew/crewCore.ts';
 import type { WorkPostures } from '../crew/posture.ts';
+import { deliverableOf } from '../crew/workShape.ts';
 import type { HostChildSpawner } from '../host.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { keyedTask } from '../wakes/tasks.ts';
+import { keptRefFor } from '../workspace/workspace.ts';
 import { type ProgramCrew, programHost, programParts } from './programHost.ts';
 import { type ProgramEnd, ProgramRun } from './programRun.ts';
 import { scriptRefusal } from './readScript.ts';
@@ -58,11 +60,6 @@ export class Programs {
       this.#looking.cancel();
       await Promise.all([...this.#runs.values()].map((run) => run.stop()));
     };
-  }
-
-  /** Something beside the record changed, such as the end of a turn. */
-  lookSoon(): void {
-    if (!this.#isClosing) this.#looking.ask();
   }
 
   /** Sets scripts going and stops them as the record says by now, and takes what their parts have reported. */
@@ -153,12 +150,12 @@ export class Programs {
     if (end.cut === 'stopped') {
       this.#host.tasks.turns.markIdle(taskId);
       // It may go on by now.
-      this.lookSoon();
+      this.#looking.ask();
     }
     if (end.cut !== 'crashed') return;
     const crashes = (this.#crashes.get(taskId) ?? 0) + 1;
     this.#crashes.set(taskId, crashes);
-    if (crashes < CRASHES_MAX) this.lookSoon();
+    if (crashes < CRASHES_MAX) this.#looking.ask();
     else this.#close(taskId, { problem: 'The process of its script ended again and again.' });
   }
 
@@ -177,6 +174,12 @@ export class Programs {
         : branch !== undefined && named === undefined
           ? `its script returned branch ${JSON.stringify(branch)}, which names no part's label that finished done`
           : undefined;
+    const isScattered = programParts(tasks, taskId).some(
+      ({ task: part }) => part.closedReason === 'answered' && deliverableOf(part) === 'change',
+    );
+    const work = named
+      ? { branch: keyedTask(named) }
+      : isScattered && { kept: keptRefFor("<the part's task id>") };
     const result = z.json().parse('value' in end ? end.value : null);
     tasks.atomic(() => {
       for (const { task: part } of programParts(tasks, taskId)) if (!isClosedTask(part)) this.#dropPart(part);
@@ -187,8 +190,7 @@ export class Programs {
         tasks.turns.recordReport(taskId, words, { result, finished: true });
         tasks.close(taskId, { ...close, status: 'done', reason: 'finished' });
       } else tasks.close(taskId, { ...close, status: 'dropped', reason: 'failed', error: problem });
-      const told =
-        problem === undefined ? { result, ...(named && { branch: keyedTask(named) }) } : { problem };
+      const told = problem === undefined ? { result, ...work } : { problem };
       const facts = { kind: 'program-ended', task: keyedTask(task), ...told } as const;
       inbox.enqueueWake(STEERWRIGHT_RECIPIENT, { facts }, 'agent', taskId);
     });

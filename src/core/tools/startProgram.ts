@@ -6,7 +6,7 @@ import { optionalText } from './fields.ts';
 const SCRIPT = `JavaScript: the body of an async function, which returns the program's result as JSON. It has args, the language, and:
 await task(prompt, { label, after, from, intelligence }): files a task, one part of the program, and answers with its report once that is finished; null when it was dropped. The prompt is all that its crewmate knows. label names the part for later calls; after lists labels of parts that must finish first; from is the label of the part on whose branch it builds, without which it starts at the project's default branch; intelligence is "low", "medium", "high" or "premium".
 await ask(question): your steerwright's answer. await log(text), await phase(name): a line on the program's record.
-Start parts that don't need one another together, with Promise.all. Return { branch: label } to say on which part's branch the work lies. There are no files, no network, no clock and no chance: after a restart it runs again from its first line and is told the same.`;
+Start parts that don't need one another together, with Promise.all. What a part changes stays on its branch, and nothing is merged: end with a part that has all of them in after and brings their changes together, and return { branch: its label }. There are no files, no network, no clock and no chance: after a restart it runs again from its first line and is told the same.`;
 
 /** What a program is started with, by whomever. */
 export const programFields = {

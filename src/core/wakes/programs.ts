@@ -16,14 +16,18 @@ export const PROGRAM_WORDS = {
       result: z.json().optional(),
       /** The task on whose branch its work lies. */
       branch: wakeKeyedTask.optional(),
+      /** Where else the work of each part is kept. */
+      kept: z.string().optional(),
       /** Why it failed. */
       problem: z.string().optional(),
     },
-    ({ task, result = null, branch, problem }) => {
+    ({ task, result = null, branch, kept, problem }) => {
       if (problem !== undefined) return `${onProgram(task)} failed and was dropped: ${problem}`;
       const work = branch
         ? ` Its work is on the branch of ${branch.key} "${branch.title}": whoever goes on with it starts there, with branch_from.`
-        : '';
+        : kept === undefined
+          ? ''
+          : ` What its parts changed is merged nowhere. The project's repository keeps it, for each part at ${kept}.`;
       return `${onProgram(task)} is done. It returned ${excerpt(JSON.stringify(result), RESULT_LIMIT)}.${work}`;
     },
   ),

@@ -10,6 +10,7 @@ import type { KnownWork } from '../../knowledge/knownFor.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import { toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import { keptRefFor } from '../../workspace/workspace.ts';
 import { deliverableOf, isInPlace, isPanelWork } from '../workShape.ts';
 import { type BasisReport, renderBasisSection } from './basisSection.ts';
 import { type BriefedWork, joinBrief } from './briefSections.ts';
@@ -79,6 +80,7 @@ export function taskBrief(work: DescribedWork, sources: TaskBriefSources, review
       shape?.internal_step && ending.deliverable === 'change' && FLEET_STARTED_CHANGE_WORDS,
       shape?.result_schema === undefined ? undefined : resultShape(shape.result_schema),
       shape?.branch_from && startPoint(shape.branch_from, sources),
+      shape?.program_part && work.id !== undefined && finishedParts(work.id, shape.branch_from, sources),
       ...(work.id === undefined ? [] : [messageFiles(work.id, sources), replacedWork(work.id, sources)]),
       ...((work.id !== undefined && sources.addedOf?.(work.id)) || []),
       shape?.escalate_from && earlierChange(shape.escalate_from, sources),
@@ -138,6 +140,22 @@ function startPoint(reference: string, { tasks }: TaskBriefSources): string | un
   if (source === undefined) return undefined;
   const branch = source.branch === '' ? '' : ` (${source.branch})`;
   return `Your working copy starts at ${taskHandle(source)} "${source.title}"'s last commit${branch}, not at the default branch. Its changes are there already: build on them, and keep its commits.`;
+}
+
+/** A part can bring together what others of its program changed. Their branches are gone, and their work is kept. */
+function finishedParts(
+  id: string,
+  startsFrom: string | undefined,
+  { tasks }: TaskBriefSources,
+): string | undefined {
+  const parts = tasks.graph
+    .blockers(id)
+    .filter((part) => part.shape?.program_part && part.status === 'done' && taskHandle(part) !== startsFrom);
+  if (parts.length === 0) return undefined;
+  return [
+    'These parts of the program are finished. Where your goal builds on what they changed, merge that with `git merge` and the reference; one whose reference is missing changed nothing:',
+    ...parts.map((part) => `- ${taskHandle(part)} "${part.title}": ${keptRefFor(part.id)}`),
+  ].join('\n');
 }
 
 function messageFiles(id: string, { tasks, filesOf }: TaskBriefSources): string | undefined {
