@@ -10,9 +10,9 @@ import type { ModelAnswer, ModelRequest } from './standins/modelServer.ts';
 const projects = repositoriesFolder();
 const RULE = 'Spell names out in the code.';
 
-test('a correction typed to a crewmate is offered, and kept for its project', async (t) => {
+test('a correction typed to a crewmate is kept for its project, and the next crewmate reads it', async (t) => {
   const { home, server } = await harbourHome(t);
-  const { tasks, repoRegistry, ticker, knowledge } = home.core.services;
+  const { tasks, repoRegistry, ticker } = home.core.services;
   const path = repository(join(projects, 'harbour'), { 'greeting.txt': 'Hello.\n' });
   const { repo } = await repoRegistry.setup({ kind: 'adopt', path });
   const crewSaw: string[] = [];
@@ -61,8 +61,8 @@ test('a correction typed to a crewmate is offered, and kept for its project', as
   await home.until(() =>
     home.events.some((event) => event.type === 'steerwright_note' && event.text.endsWith(`: ${RULE}`)),
   );
-  assert.deepEqual(
-    knowledge.directions.applying(repo.id).map(({ text }) => text),
-    [RULE],
-  );
+  crewSaw.length = 0;
+  await home.say('Mend the farewell.');
+  await home.until(() => crewSaw.length > 0);
+  assert(crewSaw[0]?.includes(RULE));
 });

@@ -9,6 +9,8 @@ import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { CardStore } from '../../storage/cards/cardStore.ts';
 import { CORRECTION_CASES } from '../../storage/inbox/recipients.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import type { StandingDirection } from '../directionStore.ts';
+import { KnowledgeUnavailableError } from '../knowledgeStore.ts';
 import { requireOrdinary } from '../requireOrdinary.ts';
 import type { StandingDirections } from '../standingDirections.ts';
 import type { CorrectionConsumer } from './correctionConsumer.ts';
@@ -27,7 +29,7 @@ export interface CorrectionProject {
 }
 
 export interface CorrectionCasesOptions {
-  readonly consumer: Pick<CorrectionConsumer, 'purge'>;
+  readonly consumer: Pick<CorrectionConsumer, 'purge' | 'stands'>;
   readonly rows: CorrectionRows;
   readonly cards: {
     has(cardId: string): boolean;
@@ -110,15 +112,16 @@ export class CorrectionCases {
 
   /** Brings every case in line with the projects, cards and directions as they are now. */
   sweep(): void {
-    const { rows, cards, project } = this.#options;
+    const { rows, cards, project, consumer } = this.#options;
     for (const row of rows.list(CORRECTION_CASES)) {
       const { offer, selected } = row.input;
+      const stands = consumer.stands(row.input);
       if (offer === undefined) {
         // The steerwright has read the words and found nothing in them to keep.
-        if (!rows.isBeforeSteerwright(row)) rows.drop(row);
+        if (!stands || !rows.isBeforeSteerwright(row)) rows.drop(row);
       } else if (selected) this.#followSave(row, offer);
       else if (!cards.has(offer.cardId)) rows.drop(row);
-      else if (project(offer.projectId) === undefined) this.#withdraw(row, offer);
+      else if (!stands || project(offer.projectId) === undefined) this.#withdraw(row, offer);
     }
   }
 
@@ -159,7 +162,7 @@ export class CorrectionCases {
     const offer: CorrectionOffer = {
       ...OFFER_ACTION_IDS,
       cardId: CORRECTION_CARD + row.id,
-      directionId: directionId ?? `d:${randomUUID().slice(0, 8)}`,
+      directionId: `d:${known?.id ?? randomUUID().slice(0, 8)}`,
       projectId,
       text,
       savedRevision: (known?.revision ?? 0) + 1,
@@ -169,12 +172,12 @@ export class CorrectionCases {
   }
 
   #raise(row: CorrectionRow, offer: CorrectionOffer, isUnsaved = false): void {
-    const { rows, cards, directions, project } = this.#options;
+    const { rows, cards, project } = this.#options;
     const { cardId, text, projectId, directionId } = offer;
-    const known = directions.read(directionId);
+    const known = this.#known(directionId);
     const offered = {
       ...{ text, isUnsaved, project: project(projectId)?.name ?? '' },
-      replaces: 'text' in known ? known.text : undefined,
+      replaces: known?.text,
     };
     rows.atomic(() => {
       rows.save(row);
@@ -251,8 +254,8 @@ export class CorrectionCases {
     text,
     savedRevision,
   }: CorrectionOffer): 'saved' | 'unsaved' | 'changed' {
-    const direction = this.#options.directions.read(directionId);
-    if (!('text' in direction)) return savedRevision === 1 ? 'unsaved' : 'changed';
+    const direction = this.#known(directionId);
+    if (direction === undefined) return 'unsaved';
     if (direction.revision < savedRevision && !direction.retired) return 'unsaved';
     const isAsChosen =
       direction.revision === savedRevision &&
@@ -260,6 +263,17 @@ export class CorrectionCases {
       direction.text === text &&
       direction.scope === projectId;
     return isAsChosen ? 'saved' : 'changed';
+  }
+
+  /** The direction; nothing where there is none, or while none can be read. */
+  #known(directionId: string): StandingDirection | undefined {
+    try {
+      const direction = this.#options.directions.read(directionId);
+      return 'text' in direction ? direction : undefined;
+    } catch (error) {
+      if (KnowledgeUnavailableError.of(error)) return undefined;
+      throw error;
+    }
   }
 
   /** A save that doesn't come is asked for again, later each time, and in the end the captain decides anew. */
@@ -296,7 +310,7 @@ export class CorrectionCases {
     const { rows, cards } = this.#options;
     rows.atomic(() => {
       rows.drop(row);
-      cards.hostCards.withdrawHostCard(cardId, 'the project is gone');
+      cards.hostCards.withdrawHostCard(cardId, 'nothing is left to keep');
     });
   }
 }

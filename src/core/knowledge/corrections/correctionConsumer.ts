@@ -40,7 +40,7 @@ export class CorrectionConsumer {
   /** Called within the write that keeps the message. */
   take(said: CaptainWords): void {
     const { rows, tasks, now } = this.#options;
-    const words = redactSecretWords(excerpt(said.words.trim(), WORDS_LIMIT));
+    const words = excerpt(redactSecretWords(said.words.trim()), WORDS_LIMIT);
     // What is written under an offer is about the offer.
     if (words === '' || said.card?.id.startsWith(CORRECTION_CARD) || !this.#isWanted()) return;
     const { source: key, kind, askId } = said;
@@ -51,6 +51,12 @@ export class CorrectionConsumer {
   /** What the captain wrote, as long as anything may still come of it. */
   input(id: number): CorrectionInput | undefined {
     return this.#options.rows.get(id)?.input;
+  }
+
+  /** Words that the captain took back were never said. */
+  stands({ source }: CorrectionInput): boolean {
+    const ask = this.#options.tasks.capture.getAsk(source.askId ?? '');
+    return ask === undefined || ask.takenBackAt === null;
   }
 
   /** Has what waits looked at, one message after the other. */
@@ -113,14 +119,8 @@ export class CorrectionConsumer {
     if (signal.aborted || !this.#isWanted() || !rows.get(id, CORRECTION_QUESTIONS)) return;
     rows.atomic(() => {
       const isFirst = records.recordCorrection({ source: input.source.key, taskId, answer });
-      if (isFirst && answer.value === IS_CORRECTION && this.#stands(input)) rows.openCase(row);
+      if (isFirst && answer.value === IS_CORRECTION && this.stands(input)) rows.openCase(row);
       else rows.drop(row);
     });
-  }
-
-  /** Words that the captain took back were never said. */
-  #stands({ source }: CorrectionInput): boolean {
-    const ask = this.#options.tasks.capture.getAsk(source.askId ?? '');
-    return ask === undefined || ask.takenBackAt === null;
   }
 }

@@ -102,7 +102,7 @@ test('a correction is offered, and kept in the words that the captain was shown'
   await at.pass();
   assert.match(
     at.offer()?.body ?? '',
-    /<blockquote>Say &quot;sign in&quot;, never &quot;log in&quot;\.<\/blockquote>/,
+    /<strong>Say &quot;sign in&quot;, never &quot;log in&quot;\.<\/strong>/,
   );
   assert.deepEqual(at.kept(repo.id), []);
 
@@ -177,6 +177,14 @@ test('nothing is kept that the captain did not choose', async (t) => {
   assert.deepEqual([at.kept(repo.id), at.waiting(), at.offer()], [[], [0, 0], undefined]);
   assert.equal(at.services.tasks.get(own)?.status, 'done');
   assert.throws(() => cases.handle({ op: 'save', inputId }), /any more/);
+});
+
+test('with words that the captain takes back goes what came of them', async (t) => {
+  const at = await offered(t);
+  const [{ id } = assert.fail()] = at.services.tasks.capture.listAsks();
+  at.services.steerwright.takeBack(id);
+  await at.pass();
+  assert.deepEqual([at.offer(), at.waiting()], [undefined, [0, 0]]);
 });
 
 test('words under the offer keep it as well, and only the words that stand there', async (t) => {

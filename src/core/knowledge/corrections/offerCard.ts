@@ -44,11 +44,12 @@ export function offerActions({ keep, decline }: OfferPresses): HostCard['actions
 }
 
 function offerBody({ project, text, replaces, isUnsaved }: OfferedWords): string {
-  const quoted = (words: string) => `<blockquote>${escapeCardText(words)}</blockquote>`;
   return [
     ...(isUnsaved ? [saidMark(said('correctionNotSaved'), 'p')] : []),
     saidMark(said('correctionOffer', { project }), 'p'),
-    quoted(text),
-    ...(replaces === undefined ? [] : [saidMark(said('correctionReplaces'), 'p'), quoted(replaces)]),
+    `<blockquote><strong>${escapeCardText(text)}</strong></blockquote>`,
+    ...(replaces === undefined
+      ? []
+      : [saidMark(said('correctionReplaces'), 'p'), `<blockquote>${escapeCardText(replaces)}</blockquote>`]),
   ].join('');
 }
