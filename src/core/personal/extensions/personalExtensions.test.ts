@@ -213,7 +213,7 @@ test("a panel leaves on the captain's word in one commit, and nothing else can b
 test('the examples that crewmates start from can be built, and break no rule of panels', async (t) => {
   const panels = new Panels(t);
   await panels.workspace.seed();
-  const skills = MANAGED_FILES.filter(({ path }) => path.endsWith('SKILL.md')).map(({ content }) => content);
+  const skills = MANAGED_FILES.filter(({ path }) => path.endsWith('.md')).map(({ content }) => content);
   const examples = skills.flatMap((text) => [...text.matchAll(/^```\w+ (\S+)\n(.*?)^```/gms)]);
   const files = Object.fromEntries(examples.map(([, path = '', text = '']) => [path, text]));
   panels.write(files);

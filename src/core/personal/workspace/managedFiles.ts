@@ -44,6 +44,7 @@ export const MANAGED_FILES: readonly ManagedFile[] = [
     path: `.claude/skills/${id}/SKILL.md`,
     content: text(`skills/${id}.md`),
   })),
+  { path: '.claude/skills/personal-panel/lesson.md', content: text('skills/lesson-panel.md') },
 ];
 
 /** What earlier versions of the app kept here. */
