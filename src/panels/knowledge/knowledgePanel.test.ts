@@ -5,10 +5,14 @@ import { knowledgeAnswers } from '../../../test/standins/knowledgeAnswers.ts';
 import { CALM, PageStage } from '../../../test/standins/page.ts';
 
 const { answers, changes } = knowledgeAnswers();
+const reason = 'Knowledge could not be read, so this version leaves it untouched.';
+let isBroken = false;
 const stage = new PageStage(CALM, {
   ...answers,
+  'amx:knowledge:collections': () =>
+    isBroken ? { state: 'unavailable', reason } : (answers['amx:knowledge:collections']?.() ?? assert.fail()),
   'amx:cards:list': () => [],
-  'amx:feed:recent': () => [],
+  'amx:feed:recent': () => [{ at: 1, kind: 'ok', text: 'Merged it' }],
   'amx:plugins:db': () => ({}),
   'amx:tasks:board': () => ({ seq: 1, at: 1, projects: [], links: [], tasks: [] }),
 });
@@ -130,5 +134,13 @@ test('what is known is found, read, corrected and removed by keys alone', async 
     await walk('Escape');
     await new Promise((resolve) => setTimeout(resolve, 200));
   }
+
+  // What can't be read is never shown as empty.
+  isBroken = true;
+  window.push('amx:knowledge:changed', { ok: true });
+  await until(`${PANEL}.innerText.includes("Can't be read")`);
+  await person.click('[data-panel-button="directions"]');
+  await until(`document.querySelector('[data-response-card=panel] iframe')`);
+  await untilInFrame('.kit-empty', `document.body.innerText.includes('${reason}')`);
   await window.close();
 });

@@ -1,5 +1,5 @@
 import { knowledgePanelCameraOrbited, knowledgePanelHint, type PanelProps } from '@ambrovex/contracts';
-import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useSteadyRead } from '../../useSteadyRead.ts';
 import { BrowserHead, type Collection } from './BrowserHead.tsx';
 import {
@@ -45,14 +45,23 @@ export function Browser(props: BrowserProps) {
   const connection =
     graph?.state === 'ready' ? graph.connections.find(({ id }) => id === selection?.id) : undefined;
 
-  const change = (fields: Partial<Place>) => setPlace((now) => ({ ...now, ...fields }));
-  const select = (next: Selection, via: 'key' | 'pointer') =>
-    // In a narrow card a press would show nothing else.
-    change({ selection: next, ...(via === 'pointer' && { detail: true }) });
-  const open = (next: Selection) => {
-    change({ selection: next, detail: true });
-    reach(SECTION);
-  };
+  const change = useCallback(
+    (fields: Partial<Place>) => setPlace((now) => ({ ...now, ...fields })),
+    [setPlace],
+  );
+  const select = useCallback(
+    (next: Selection, via: 'key' | 'pointer') =>
+      // In a narrow card a press would show nothing else.
+      change({ selection: next, ...(via === 'pointer' && { detail: true }) }),
+    [change],
+  );
+  const open = useCallback(
+    (next: Selection) => {
+      change({ selection: next, detail: true });
+      reach(SECTION);
+    },
+    [change, reach],
+  );
   const back = () => {
     change({ detail: false });
     reach(PANE);

@@ -175,14 +175,21 @@ interface TiedEntry {
   readonly standing?: 'checked' | 'contradicted' | 'unchecked';
 }
 
-/** The findings about a concept, or the concepts that a finding is about. */
+/** The findings about a concept, or the concepts that a finding is about, as far as no claim among its connections names them. */
+function othersOf(entry: Entry): readonly TiedEntry[] {
+  const claims = entry.connections.flatMap((each) => (each.kind === 'claim' ? each : []));
+  return entry.kind === 'concept'
+    ? entry.findings.filter(({ id }) => !claims.some(({ finding }) => finding === id))
+    : entry.about.filter(({ id }) => !claims.some(({ from, to }) => from.id === id || to.id === id));
+}
+
 function tiesOf(entry: Entry): readonly unknown[] {
-  return [...entry.connections, ...(entry.kind === 'concept' ? entry.findings : entry.about)];
+  return [...entry.connections, ...othersOf(entry)];
 }
 
 function Ties({ entry, onGo }: { readonly entry: Entry; readonly onGo: (selection: Selection) => void }) {
-  const others: readonly TiedEntry[] = entry.kind === 'concept' ? entry.findings : entry.about;
-  if (tiesOf(entry).length === 0) return <Empty>{knowledgePanelNoLinks()}</Empty>;
+  const others = othersOf(entry);
+  if (entry.connections.length + others.length === 0) return <Empty>{knowledgePanelNoLinks()}</Empty>;
   return (
     <>
       {entry.connections.length > 0 && (

@@ -183,15 +183,18 @@ export function GraphDrawing(props: GraphDrawingProps) {
           {labels.map(({ id, from, to }) => (
             <line key={id} className="know-leader" x1={from.x} y1={from.y} x2={to.x} y2={to.y} />
           ))}
-          {nodes.map((node) => (
-            <Node
-              key={node.id}
-              name={`${own}${node.id}`}
-              node={node}
-              isLit={node.id === lit}
-              isFound={isFound(node.title)}
-            />
-          ))}
+          {/* The lit one lies above the others. */}
+          {nodes
+            .toSorted((one, other) => Number(one.id === lit) - Number(other.id === lit))
+            .map((node) => (
+              <Node
+                key={node.id}
+                name={`${own}${node.id}`}
+                node={node}
+                isLit={node.id === lit}
+                isFound={isFound(node.title)}
+              />
+            ))}
           {labels.map(({ id, title, left, top, width }) => (
             <g key={id} className="know-label" data-know-node={id} data-know-lit={isEnd(id) || undefined}>
               <rect x={left} y={top} width={width} height={LABEL_HEIGHT} rx={LABEL_RADIUS} />

@@ -1,3 +1,5 @@
+import { CROWD } from './graphNodes.ts';
+
 /** A concept as it is drawn. */
 export interface LabelledNode {
   readonly id: string;
@@ -24,6 +26,8 @@ const GAP = 8;
 const TITLE_MAX_CHARS = 32;
 /** More names than this are no map but a list. */
 const LABELS_MAX = 40;
+/** Of thousands of concepts only the first ones are tried, or each turn of the graph would wait for them. */
+const TRIED_MAX = 150;
 
 export interface LabelArea {
   readonly width: number;
@@ -32,14 +36,17 @@ export interface LabelArea {
   readonly covered: { readonly width: number; readonly height: number };
 }
 
-/** Names as many concepts as there is room for, the first ones first. The very first one gets its name whatever lies there. */
+/**
+ * Names as many concepts as there is room for, the first ones first. The very first one gets its name whatever lies there, and
+ * in a crowd names lie above other concepts.
+ */
 export function placeLabels(
   nodes: readonly LabelledNode[],
   widthOf: (title: string) => number,
   area: LabelArea,
 ): readonly GraphLabel[] {
   const placed: GraphLabel[] = [];
-  for (const node of nodes) {
+  for (const node of nodes.slice(0, TRIED_MAX)) {
     if (placed.length === LABELS_MAX) break;
     const title =
       node.title.length > TITLE_MAX_CHARS
@@ -50,7 +57,7 @@ export function placeLabels(
     const free = boxes.find(
       (box) =>
         !placed.some((label) => overlap(box, width, label)) &&
-        !nodes.some((other) => other !== node && covers(box, width, other)),
+        (nodes.length > CROWD || !nodes.some((other) => other !== node && covers(box, width, other))),
     );
     const box =
       free ?? (placed.length === 0 && node === nodes[0] ? pushedInside(node, width, area) : undefined);

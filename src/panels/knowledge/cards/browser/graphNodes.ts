@@ -11,8 +11,11 @@ export interface DrawnNode extends DrawnPoint {
 const RADIUS = 4;
 /** What many others are tied to is drawn larger. */
 const GROWTH_MAX = 4;
+/** With more concepts than this, each is drawn smaller. */
+export const CROWD = 150;
+const SHRUNK_MIN = 0.35;
 
-/** The concepts as the camera sees them, those at the back first. */
+/** The concepts as the camera sees them, always in the same order: to sort them by depth would move most of the page at each turn. */
 export function drawnNodes(
   concepts: readonly { readonly id: string; readonly title: string }[],
   ties: readonly { readonly from: { readonly id: string }; readonly to: { readonly id: string } }[],
@@ -23,13 +26,12 @@ export function drawnNodes(
   for (const { from, to } of ties) {
     for (const { id } of [from, to]) counts.set(id, (counts.get(id) ?? 0) + 1);
   }
-  return concepts
-    .flatMap(({ id, title }) => {
-      const point = points.get(id);
-      const radius = RADIUS + Math.min(GROWTH_MAX, Math.sqrt(counts.get(id) ?? 0));
-      return point ? { id, title, radius, ...project(point) } : [];
-    })
-    .toSorted((one, other) => one.depth - other.depth);
+  const share = Math.max(SHRUNK_MIN, Math.min(1, Math.sqrt(CROWD / concepts.length)));
+  return concepts.flatMap(({ id, title }) => {
+    const point = points.get(id);
+    const radius = share * (RADIUS + Math.min(GROWTH_MAX, Math.sqrt(counts.get(id) ?? 0)));
+    return point ? { id, title, radius, ...project(point) } : [];
+  });
 }
 
 const WAYS: Readonly<Record<string, readonly [x: number, y: number]>> = {

@@ -25,82 +25,110 @@ const STEP = 0.3;
 export function layoutGraph(ids: readonly string[], ties: readonly Tie[]): ReadonlyMap<string, Point> {
   // An order of its own: another one of the same rows adds up to another picture.
   const order = [...new Set(ids)].sort();
-  const count = order.length;
-  const places = order.map((_, place) => onSphere(place, count));
-  const indexOf = new Map(order.map((id, index) => [id, index]));
-  const springs = [...new Set(ties.map(({ from, to }) => `${indexOf.get(from)} ${indexOf.get(to)}`))]
-    .sort()
-    .map((pair) => pair.split(' ').map(Number))
-    .flatMap(([from = Number.NaN, to = Number.NaN]) =>
-      Number.isNaN(from + to) || from === to ? [] : [{ from, to }],
-    );
-  const rounds = Math.min(ROUNDS_MAX, Math.floor((2 * PAIRS_MAX) / (count * count)));
+  const bodies = order.map((_, place) => bodyOnSphere(place, order.length));
+  const bodyOf = new Map(order.map((id, place) => [id, bodies[place]]));
+  const springs = [...new Map(ties.map((tie) => [`${tie.from} ${tie.to}`, tie]))]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .flatMap(([, { from, to }]) => {
+      const [one, other] = [bodyOf.get(from), bodyOf.get(to)];
+      return one && other && one !== other ? { one, other } : [];
+    });
+  const rounds = Math.min(ROUNDS_MAX, Math.floor((2 * PAIRS_MAX) / order.length ** 2));
   for (let round = 0; round < rounds; round += 1) {
-    relax(places, springs, (LAYOUT_RADIUS / 8) * (1 - round / rounds));
+    relax(bodies, springs, (LAYOUT_RADIUS / 8) * (1 - round / rounds));
   }
-  const fitted = fit(places);
-  return new Map(order.map((id, index) => [id, fitted[index] ?? { x: 0, y: 0, z: 0 }]));
+  fit(bodies);
+  return new Map(order.map((id, place) => [id, pointOf(bodies[place])]));
 }
 
-type Place = [x: number, y: number, z: number];
+/** A place on its way, and what pulls at it. */
+interface Body {
+  x: number;
+  y: number;
+  z: number;
+  pullX: number;
+  pullY: number;
+  pullZ: number;
+}
+
+interface Spring {
+  readonly one: Body;
+  readonly other: Body;
+}
 
 /** Evenly spread places to begin from. */
-function onSphere(place: number, count: number): Place {
+function bodyOnSphere(place: number, count: number): Body {
   const y = 1 - (2 * place + 1) / count;
-  const around = Math.sqrt(1 - y * y);
+  const around = LAYOUT_RADIUS * Math.sqrt(1 - y * y);
   const angle = place * GOLDEN_ANGLE;
-  return [
-    LAYOUT_RADIUS * around * Math.cos(angle),
-    LAYOUT_RADIUS * y,
-    LAYOUT_RADIUS * around * Math.sin(angle),
-  ];
+  const [x, z] = [around * Math.cos(angle), around * Math.sin(angle)];
+  return { x, y: LAYOUT_RADIUS * y, z, pullX: 0, pullY: 0, pullZ: 0 };
 }
 
 /** All places push each other off and ties pull, each place by at most `reach`. */
-function relax(
-  places: Place[],
-  springs: readonly { readonly from: number; readonly to: number }[],
-  reach: number,
-): void {
-  const rest = LAYOUT_RADIUS / Math.cbrt(places.length);
+function relax(bodies: readonly Body[], springs: readonly Spring[], reach: number): void {
   // As strong as all others push off from the edge, so that what has no ties stays there.
-  const gravity = Math.cbrt(places.length);
-  const pulls = places.map(([x, y, z]): Place => [-x * gravity, -y * gravity, -z * gravity]);
-  const push = (one: number, other: number, strengthAt: (distance: number) => number) => {
-    const [from, to, away, back] = [places[one], places[other], pulls[one], pulls[other]];
-    if (!from || !to || !away || !back) return;
-    const [x, y, z] = [from[0] - to[0], from[1] - to[1], from[2] - to[2]];
-    const strength = strengthAt(Math.max(Math.hypot(x, y, z), 0.01));
-    away[0] += x * strength;
-    away[1] += y * strength;
-    away[2] += z * strength;
-    back[0] -= x * strength;
-    back[1] -= y * strength;
-    back[2] -= z * strength;
-  };
-  for (let one = 0; one < places.length; one += 1) {
-    for (let other = one + 1; other < places.length; other += 1) {
-      push(one, other, (distance) => (rest * rest) / (distance * distance));
+  const gravity = Math.cbrt(bodies.length);
+  const rest = LAYOUT_RADIUS / gravity;
+  for (const body of bodies) {
+    body.pullX = -body.x * gravity;
+    body.pullY = -body.y * gravity;
+    body.pullZ = -body.z * gravity;
+  }
+  for (const [place, one] of bodies.entries()) {
+    for (let next = place + 1; next < bodies.length; next += 1) {
+      const other = bodies[next];
+      if (other) push(one, other, (rest * rest) / Math.max(squaredDistance(one, other), 0.0001));
     }
   }
-  for (const { from, to } of springs) push(from, to, (distance) => -distance / rest / 2);
-  for (const [index, place] of places.entries()) {
-    const [x, y, z] = pulls[index] ?? [0, 0, 0];
-    const share = Math.min(STEP / gravity, reach / Math.max(Math.hypot(x, y, z), 0.01));
-    place[0] += x * share;
-    place[1] += y * share;
-    place[2] += z * share;
+  for (const { one, other } of springs) {
+    push(one, other, -Math.sqrt(squaredDistance(one, other)) / rest / 2);
+  }
+  for (const body of bodies) {
+    const { pullX, pullY, pullZ } = body;
+    const pull = Math.max(Math.sqrt(pullX * pullX + pullY * pullY + pullZ * pullZ), 0.0001);
+    const share = Math.min(STEP / gravity, reach / pull);
+    body.x += pullX * share;
+    body.y += pullY * share;
+    body.z += pullZ * share;
   }
 }
 
+function squaredDistance(one: Body, other: Body): number {
+  const x = one.x - other.x;
+  const y = one.y - other.y;
+  const z = one.z - other.z;
+  return x * x + y * y + z * z;
+}
+
+/** Pushes two places off each other, or draws them together where the strength is below none. */
+function push(one: Body, other: Body, strength: number): void {
+  const x = (one.x - other.x) * strength;
+  const y = (one.y - other.y) * strength;
+  const z = (one.z - other.z) * strength;
+  one.pullX += x;
+  one.pullY += y;
+  one.pullZ += z;
+  other.pullX -= x;
+  other.pullY -= y;
+  other.pullZ -= z;
+}
+
 /** Moves the middle to the middle, and the outermost place to the edge. */
-function fit(places: readonly Place[]): readonly Point[] {
-  const mean = (axis: 0 | 1 | 2) => places.reduce((sum, place) => sum + place[axis], 0) / places.length;
-  const middle: Place = [mean(0), mean(1), mean(2)];
-  const moved = places.map(
-    (place): Place => [place[0] - middle[0], place[1] - middle[1], place[2] - middle[2]],
-  );
-  const furthest = moved.reduce((most, place) => Math.max(most, Math.hypot(...place)), 0);
+function fit(bodies: readonly Body[]): void {
+  const middleOf = (axis: 'x' | 'y' | 'z') =>
+    bodies.reduce((sum, body) => sum + body[axis], 0) / bodies.length;
+  const middle = { x: middleOf('x'), y: middleOf('y'), z: middleOf('z') };
+  const distance = ({ x, y, z }: Point) => Math.hypot(x - middle.x, y - middle.y, z - middle.z);
+  const furthest = bodies.reduce((most, body) => Math.max(most, distance(body)), 0);
   const scale = furthest === 0 ? 0 : LAYOUT_RADIUS / furthest;
-  return moved.map(([x, y, z]) => ({ x: x * scale, y: y * scale, z: z * scale }));
+  for (const body of bodies) {
+    body.x = (body.x - middle.x) * scale;
+    body.y = (body.y - middle.y) * scale;
+    body.z = (body.z - middle.z) * scale;
+  }
+}
+
+function pointOf({ x, y, z }: Point = { x: 0, y: 0, z: 0 }): Point {
+  return { x, y, z };
 }
