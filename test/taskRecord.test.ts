@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
+import { untilInFrame } from './standins/frameDocuments.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { openWindow } from './standins/homeWindow.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -18,12 +19,17 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
   serveModels(userData, server);
   const home = await CrewHome.start(userData);
   t.after(() => home.stop());
-  const { tasks } = home.core.services;
+  const { tasks, knowledge } = home.core.services;
+  const crewmate = { kind: 'crewmate', taskId: 't1' } as const;
+  const pace = { action: 'publish', requestId: '1', kind: 'concept', title: 'Pace' };
+  const [known = assert.fail()] = (await knowledge.record(crewmate, pace)).ids;
+  await knowledge.record(crewmate, { action: 'use', requestId: '2', ids: [known] });
   const atWork = server.hold();
   await home.commission('t1', 'Mend the greeting.', repository(join(folder, 'one'), { 'a.txt': 'a\n' }));
   await atWork.asked;
   const later = { id: 'later', title: 'Print it', prompt: '', repoId: null, blockedBy: ['t1'] };
   tasks.create({ ...later, startPolicy: 'on-request' });
+  tasks.noteProgress('later', `See ${known}, not c-nobody.`);
   const key = tasks.get('t1')?.key ?? assert.fail();
 
   const { person, until, press } = await openWindow(t, home, { 'amx:app:first-run': () => EMPTY_FIRST_RUN });
@@ -31,6 +37,8 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
     until(`document.querySelector('${SHOWN} ${place}')?.textContent.includes(${JSON.stringify(words)})`);
   await home.core.dispatch('amx:tasks:show', ['later']);
   await shows('Print it', '[data-card-title]');
+  const linked = `[...document.querySelectorAll('[data-amx-entry]')].map((link) => link.ariaLabel).join()`;
+  await untilInFrame('[data-amx-entry]', `${linked} === 'Concept ${known}: Pace'`);
   await shows(`Waiting on ${key}`, '[data-record-attention]');
   assert.equal(
     await person.read(`document.querySelector('${SHOWN} [data-record-slot=next] button').disabled`),
@@ -40,6 +48,11 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
   await press(key, `${SHOWN} [data-record-attention]`);
   await shows('Task t1', '[data-card-title]');
   await shows('Working', '[data-record-status]');
+  await press('Knowledge used', `${SHOWN} [data-record-knowledge]`);
+  await press('Pace', `${SHOWN} [data-record-knowledge]`);
+  await shows('Knowledge browser', '[data-card-title]');
+  await home.core.dispatch('amx:tasks:show', ['t1']);
+  await shows('Task t1', '[data-card-title]');
   await press('Drop task', `${SHOWN} [data-record-footer=bar]`);
   await shows('would wait for it in vain', '[data-record-footer=confirm]');
   assert.equal(tasks.get('t1')?.status, 'active');

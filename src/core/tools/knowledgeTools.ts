@@ -71,7 +71,7 @@ export const READ_KNOWLEDGE_TOOL = crewmateTool({
   name: 'read_knowledge',
   label: 'Read knowledge',
   description:
-    'Looks into what earlier work found out and what the user told: search finds entries by name, by other names and by what they say, get tells one with its evidence.',
+    'Looks into what earlier work found out and what the user told: search finds entries by name, by other names and by what they say, get tells one with its evidence. An id that you name on a card is a link there.',
   parameters: z.object({
     action: z.enum(['search', 'get']),
     ...READ_FIELDS,

@@ -19,6 +19,7 @@ import {
   type FrameRequest,
   frameMessageSchema,
   frameRequestSchema,
+  type LinkedEntry,
   type QuestionLanding,
   type QuestionStep,
   type WindowMessage,
@@ -60,6 +61,9 @@ export interface FrameMountSpec extends HomeGrants {
   /** What may be keys of tasks in the document's words; `linkTasks` says which are. */
   readonly onTaskKeys?: (keys: readonly string[]) => void;
   readonly onTask?: (gesture: TaskGesture, key: string, place: FramePlace | undefined) => void;
+  /** What may be ids of knowledge in the document's words; `linkEntries` says which are. */
+  readonly onEntryIds?: (ids: readonly string[]) => void;
+  readonly onEntry?: (id: string) => void;
   /** Takes what the person points at while `annotate` says that they do. */
   readonly onPointed?: (pointed: Pick<FrameMessageOf<'pointed'>, 'target' | 'place' | 'words'>) => void;
   /** Opens the pictures of the document at the one that was pressed. */
@@ -241,6 +245,11 @@ export class FrameController {
     this.#tellBorn({ type: 'task-keys', keys });
   }
 
+  /** Again with other words, where an entry has changed. */
+  linkEntries(entries: readonly LinkedEntry[]): void {
+    this.#tellBorn({ type: 'entries', entries });
+  }
+
   /** The words that the document shows now. Each read begins a new finding, and an earlier one gives nothing any more. */
   async findRead(): Promise<FrameWords | undefined> {
     if (this.#reading !== undefined) this.#settle(this.#reading, undefined);
@@ -342,6 +351,8 @@ export class FrameController {
       onAnswers,
       onTaskKeys,
       onTask,
+      onEntryIds,
+      onEntry,
       onPointed,
       onImage,
       onDemo,
@@ -371,6 +382,12 @@ export class FrameController {
         break;
       case 'task':
         onTask?.(message.gesture, message.key, message.place);
+        break;
+      case 'entry-ids':
+        onEntryIds?.(message.ids);
+        break;
+      case 'entry':
+        onEntry?.(message.id);
         break;
       case 'pointed':
         onPointed?.(message);

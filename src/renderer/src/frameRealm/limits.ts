@@ -3,6 +3,8 @@ export const FOUND_TEXT_MAX_CHARS = 2_000_000;
 /** The most keys of tasks that a document links, and the most characters of one. */
 export const LINKED_KEYS_MAX = 200;
 export const TASK_KEY_MAX_CHARS = 64;
+/** The most entries of knowledge that a document links. */
+export const LINKED_ENTRIES_MAX = 200;
 /** The most characters of what was pointed at in a document. */
 export const POINTED_EXCERPT_MAX_CHARS = 2_000;
 /** The most pictures of a document that the viewer pages through, and the most characters of one's words and address. */

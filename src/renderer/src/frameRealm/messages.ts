@@ -10,6 +10,7 @@ import {
   FRAME_MAX_PICTURES,
   FRAME_PICTURE_ALT_MAX,
   FRAME_PICTURE_SOURCE_MAX,
+  LINKED_ENTRIES_MAX,
   LINKED_KEYS_MAX,
   POINTED_EXCERPT_MAX_CHARS,
   TASK_KEY_MAX_CHARS,
@@ -41,6 +42,7 @@ export type FrameErrorCode = (typeof FRAME_ERROR_CODES)[number];
 const fromDocument = z.object({ zw: z.literal(FRAME_BRIDGE_VERSION), document: z.string().optional() });
 const answerTo = fromDocument.extend({ seq: z.int() });
 const taskKey = z.string().max(TASK_KEY_MAX_CHARS);
+const entryId = z.string().min(1).max(TASK_KEY_MAX_CHARS);
 
 /** A box in a document, in its own pixels, and how wide the document is in them. */
 const framePlaceSchema = z.object({
@@ -108,6 +110,10 @@ export const frameMessageSchema = z.discriminatedUnion('type', [
     key: taskKey,
     place: framePlaceSchema.optional(),
   }),
+  /** What may be ids of knowledge in its words, in their order. */
+  fromDocument.extend({ type: z.literal('entry-ids'), ids: z.array(entryId).max(LINKED_ENTRIES_MAX) }),
+  /** The person pressed a linked one. */
+  fromDocument.extend({ type: z.literal('entry'), id: entryId }),
   /** Someone who points at parts of it pressed one, or selected words. */
   fromDocument.extend({
     type: z.literal('pointed'),
@@ -170,6 +176,17 @@ export interface QuestionStep {
   readonly keyboard: boolean;
 }
 
+/** An entry of knowledge that a document names, in the window's words. */
+export interface LinkedEntry {
+  readonly id: string;
+  /** What it says. */
+  readonly label: string;
+  /** Somebody checked it with evidence: it holds, or it doesn't. */
+  readonly standing?: 'ok' | 'warn';
+  /** The word that marks one which no longer counts. */
+  readonly retired?: string;
+}
+
 /** What the window tells a document. */
 export type WindowMessage =
   | { readonly type: 'response'; readonly id: string | number; readonly ok: true; readonly result?: unknown }
@@ -199,6 +216,8 @@ export type WindowMessage =
   | { readonly type: 'fill'; readonly answers: readonly CardAnswer[] }
   /** Which of the keys that it names are tasks. */
   | { readonly type: 'task-keys'; readonly keys: readonly string[] }
+  /** Which of the ids that it names are entries of knowledge. */
+  | { readonly type: 'entries'; readonly entries: readonly LinkedEntry[] }
   /** What the window does for it: it opens pictures that are pressed, and lets parts fill it by switches of that name. */
   | {
       readonly type: 'caps';

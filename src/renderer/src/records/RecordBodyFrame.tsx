@@ -4,6 +4,7 @@ import { currentLanguage } from '../../../shared/i18n/language.ts';
 import { buildFrameDocument, scriptSafeJson } from '../../../shared/plugins/frameDocument.ts';
 import { RECORD_SCRIPT } from '../../../shared/plugins/recordScript.ts';
 import { pointerInBody } from '../cards/body/pointerInBody.ts';
+import { useEntryLinks } from '../cards/links/useEntryLinks.ts';
 import { useTaskLinks } from '../cards/links/useTaskLinks.ts';
 import { ignored } from '../common/ignored.ts';
 import { RECORD_FRAME_CSP } from '../frameRealm/containment.ts';
@@ -42,8 +43,10 @@ export function RecordBodyFrame({
   const [born] = useState({ body, look });
   const content = useMemo(() => ({ markup: recordDocument(born.body, born.look) }), [born]);
   const taskLinks = useTaskLinks({ frame: shown, isAdmitted: isShown, ownTaskId: taskId });
+  const entryLinks = useEntryLinks({ frame: shown, isAdmitted: isShown });
   const spec: FrameMountSpec = {
     ...taskLinks,
+    ...entryLinks,
     onDrawn,
     onUnresponsive: onStopped,
     onKey(press) {

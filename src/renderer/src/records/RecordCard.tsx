@@ -44,6 +44,7 @@ import {
   RecordGoal,
   RecordRelations,
 } from './RecordHead.tsx';
+import { RecordKnowledge } from './RecordKnowledge.tsx';
 import { RecordPaneFooter } from './RecordPaneFooter.tsx';
 import { recordBodyOf } from './recordBodyOf.ts';
 import { TaskCardTabs } from './TaskCardTabs.tsx';
@@ -200,6 +201,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         words={(text) => <LinkedWords text={text} />}
         onOpen={openPage}
       />
+      <RecordKnowledge taskId={detail.id} />
     </div>
   );
 }

@@ -24,6 +24,7 @@ import type { CardReading } from '../../state/cards/cardAnswers.ts';
 import type { CollectAnswers } from '../../state/cards/cardSliceActions.ts';
 import { cardTakesReplies } from '../../state/cards/cardTakesReplies.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { useEntryLinks } from '../links/useEntryLinks.ts';
 import { useTaskLinks } from '../links/useTaskLinks.ts';
 import { targetOf } from '../notes/bodyNotes.ts';
 import { usePointing } from '../notes/usePointing.ts';
@@ -143,10 +144,12 @@ export function PrototypeBody({
     if (isAdmitted) whenPressedInFrame(() => shown.current?.element() ?? null, then);
   };
   const taskLinks = useTaskLinks({ frame: shown, isAdmitted });
+  const entryLinks = useEntryLinks({ frame: shown, isAdmitted });
   const pointing = usePointing({ cardId: card.id, body, frame: shown, isAdmitted: isAdmitted && !isFacts });
   const fullScreen = useFullScreenPart(shown, isAdmitted);
   const spec: FrameMountSpec = {
     ...taskLinks,
+    ...entryLinks,
     ...pointing,
     onExpand: (expanded) => onGesture(() => fullScreen.expand(expanded)),
     expandWords: { more: viewerFullScreen(), less: viewerLeaveFullScreen() },

@@ -200,6 +200,9 @@ label > ${PICK}:focus-visible { box-shadow: none; }
 :where(.${hookClass('foot-rest')}) { display: none; }
 
 ${TRADEOFF_RULES}
+[${hookAttribute('standing')}="ok"]::after { content: ' ✓' / ''; color: var(--ok); }
+[${hookAttribute('standing')}="warn"]::after { content: ' ✗' / ''; color: var(--danger); }
+[${hookAttribute('retired')}]::after { content: ' ' attr(${hookAttribute('retired')}) / ''; color: var(--fg-3); }
 [${hookAttribute('lit')}]:not([${hookAttribute('task')}]) { animation: part-lit 1600ms var(--ease-out); }
 @keyframes part-lit {
   from { background: var(--accent-dim); box-shadow: 0 0 0 6px var(--accent-dim); }

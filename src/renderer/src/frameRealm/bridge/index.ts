@@ -3,15 +3,17 @@ import './annotation.ts';
 import { stage } from './answers.ts';
 import { hear, hearWindow, tell } from './channel.ts';
 import './clipboard.ts';
+import './entries.ts';
 import { expand } from './expand.ts';
 import './find.ts';
 import { on, subscribe } from './home.ts';
 import './look.ts';
+import { followNames } from './namedLinks.ts';
 import './pictures.ts';
 import './presses.ts';
 import { ask, beginAsking } from './requests.ts';
 import { followSize } from './size.ts';
-import { followTaskKeys } from './taskKeys.ts';
+import './taskKeys.ts';
 
 /** What a script of the body reaches the app with: `window.amx`. */
 const amx: FrameBridge = Object.freeze({
@@ -32,5 +34,5 @@ addEventListener('DOMContentLoaded', () => {
   tell({ type: 'ready' });
   beginAsking();
   followSize();
-  followTaskKeys();
+  followNames();
 });
