@@ -19,6 +19,14 @@ import { storeValueSchema } from '../src/shared/panels/panelStore.ts';
 import { PANEL_SETTING_NAMES, panelSettingValuesSchema } from '../src/shared/panels/settingNames.ts';
 import { panelFeedLineSchema } from '../src/shared/reads/activity.ts';
 import { readCatalog } from '../src/shared/reads/readCatalog.ts';
+import {
+  knowledgeCollectionsSchema,
+  knowledgeConceptsSchema,
+  knowledgeDirectionSchema,
+  knowledgeEntrySchema,
+  knowledgeFindingsSchema,
+  knowledgeGraphSchema,
+} from '../src/shared/records/knowledgeView.ts';
 import { panelPlacementSchema } from '../src/shared/records/layout.ts';
 import {
   boardLinkSchema,
@@ -45,6 +53,12 @@ const TOLD = {
   BoardProject: boardProjectSchema,
   BoardLink: boardLinkSchema,
   UsageAmount: usageAmountSchema,
+  PanelKnowledgeCollections: knowledgeCollectionsSchema,
+  PanelKnowledgeGraph: knowledgeGraphSchema,
+  PanelKnowledgeConcepts: knowledgeConceptsSchema,
+  PanelKnowledgeFindings: knowledgeFindingsSchema,
+  PanelKnowledgeDirectionRead: knowledgeDirectionSchema,
+  PanelKnowledgeEntryRead: knowledgeEntrySchema,
 };
 
 /** Types as the author of a panel writes them. */

@@ -3,6 +3,7 @@ import { z } from 'zod';
 /** The app's own panels, in the order in which a slot holds them. */
 export const APP_PANEL_IDS = ['activity', 'now', 'batches-panel', 'knowledge', 'automation'] as const;
 export type AppPanelId = (typeof APP_PANEL_IDS)[number];
+export const KNOWLEDGE_PANEL = 'knowledge' satisfies AppPanelId;
 
 /** Those that this build can't show yet. */
 export const COMING_PANEL_IDS = ['batches-panel', 'automation'] as const satisfies readonly AppPanelId[];

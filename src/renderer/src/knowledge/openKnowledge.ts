@@ -1,8 +1,6 @@
 import { knowledgePanelBrowser } from '../../../shared/i18n/messages.ts';
-import type { AppPanelId } from '../../../shared/panels/panelId.ts';
+import { KNOWLEDGE_PANEL } from '../../../shared/panels/panelId.ts';
 import { shellStore } from '../state/shell.ts';
-
-export const KNOWLEDGE_PANEL = 'knowledge' satisfies AppPanelId;
 
 /** Where the browser of knowledge opens. */
 export interface KnowledgeAsk {

@@ -1,7 +1,8 @@
 import { fieldNames } from '../../../shared/common/fieldNames.ts';
 import { onLanguageChange } from '../../../shared/i18n/language.ts';
+import { KNOWLEDGE_PANEL } from '../../../shared/panels/panelId.ts';
 import { REGION_REACHED } from '../focus/windowRegions.ts';
-import { KNOWLEDGE_PANEL, offerKnowledge } from '../knowledge/openKnowledge.ts';
+import { offerKnowledge } from '../knowledge/openKnowledge.ts';
 import { onResync } from '../state/home/resyncReads.ts';
 import { shellStore } from '../state/shell.ts';
 import { followPanelCommands } from './commands/followPanelCommands.ts';

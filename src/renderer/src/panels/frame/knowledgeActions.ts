@@ -1,5 +1,5 @@
+import { KNOWLEDGE_PANEL } from '../../../../shared/panels/panelId.ts';
 import { failureWords } from '../../common/failureWords.ts';
-import { KNOWLEDGE_PANEL } from '../../knowledge/openKnowledge.ts';
 import type { PanelActions } from './panelActionsOf.ts';
 import type { PanelPage } from './panelPage.ts';
 
