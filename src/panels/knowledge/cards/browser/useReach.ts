@@ -3,6 +3,8 @@ import { type RefObject, useCallback, useEffect, useRef } from 'react';
 
 /** What is to have the keyboard may be drawn a few frames later. */
 const FRAMES_TRIED = 30;
+/** An entry has to be read first, which a busy computer takes its time for. */
+const FRAMES_READ = 300;
 
 /** The graph's drawing, or the one row that Tab reaches. */
 export const PANE = '[data-know-drawing], .know-pane [data-know-row][tabindex="0"]';
@@ -31,7 +33,7 @@ export function useReach(root: RefObject<HTMLElement | null>): Reach {
         }
       };
       // The change that asks for it is drawn first.
-      frame.current = requestAnimationFrame(() => look(FRAMES_TRIED));
+      frame.current = requestAnimationFrame(() => look(part === PANE ? FRAMES_TRIED : FRAMES_READ));
     },
     [root],
   );
