@@ -4,6 +4,8 @@ import { namedSubject } from '../git/naming.ts';
 import type { BatchesOptions } from './batchesOptions.ts';
 import { BATCH_WORDS } from './batchWords.ts';
 
+const BETWEEN = '\n\n';
+
 /** What a batch's pull request says. */
 export class BatchStories {
   readonly #options: Pick<BatchesOptions, 'namingRule' | 'tasks'>;
@@ -12,35 +14,37 @@ export class BatchStories {
     this.#options = options;
   }
 
-  /** A batch of one reads as that change's own pull request would. */
+  /** A batch of one reads as that change's own pull request would. `limit` is how many characters its host takes. */
   of({ members }: OpenBatch, limit: number): { readonly title: string; readonly body: string } {
     const { namingRule, tasks } = this.#options;
-    const [first] = members;
-    const title =
-      members.length === 1 && first
-        ? first.title
-        : namedSubject(`merge ${members.length} approved changes`, namingRule());
-    return { title, body: fitted(members, (member) => tasks.storyOf(member), limit) };
+    const [first, ...others] = members;
+    if (first && others.length === 0) {
+      return { title: first.title, body: fitted([{ story: tasks.storyOf(first) }], limit) };
+    }
+    const title = namedSubject(`merge ${members.length} approved changes`, namingRule());
+    const told = (member: BatchMember) => ({ title: member.title, story: tasks.storyOf(member) });
+    return { title, body: fitted(members.map(told), limit) };
   }
 }
 
-const BETWEEN = '\n\n';
+interface ToldChange {
+  /** It stands above the story, where there are several. */
+  readonly title?: string;
+  readonly story: string;
+}
 
-/** A host takes only so many characters: the longest stories give way to their titles until the others fit. */
-function fitted(
-  members: readonly BatchMember[],
-  storyOf: (member: BatchMember) => string,
-  limit: number,
-): string {
-  const stories = members.map(storyOf);
-  const lengths = stories.map(({ length }) => length + BETWEEN.length);
-  const byLength = [...lengths.keys()].toSorted((one, other) => (lengths[other] ?? 0) - (lengths[one] ?? 0));
-  let length = lengths.reduce((sum, each) => sum + each, 0);
-  for (const index of byLength) {
-    if (length <= limit) break;
-    const short = `**${escapeMarkdown(members[index]?.title ?? '')}**\n\n${BATCH_WORDS.longStory}`;
-    length += short.length + BETWEEN.length - (lengths[index] ?? 0);
-    stories[index] = short;
+/** The stories one below the other. The longest give way until the others fit. */
+function fitted(changes: readonly ToldChange[], limit: number): string {
+  const worded = ({ title, story }: ToldChange) =>
+    title === undefined ? story : `# ${escapeMarkdown(title)}${BETWEEN}${story}`;
+  const all = () => told.map(worded).join(BETWEEN);
+  const told = [...changes];
+  const byLength = [...changes.entries()].toSorted(
+    ([, one], [, other]) => other.story.length - one.story.length,
+  );
+  for (const [index, change] of byLength) {
+    if (all().length <= limit) break;
+    told[index] = { ...change, story: BATCH_WORDS.longStory };
   }
-  return stories.join(BETWEEN).slice(0, limit);
+  return all().slice(0, limit);
 }

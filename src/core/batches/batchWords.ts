@@ -49,7 +49,7 @@ export const BATCH_WORDS = {
     `All its checks passed, and ${host} does not let it merge yet. A review may be missing.`,
   refused: (host: string) => `${host} had begun to merge it and refused it.`,
   outOfQueue: (host: string) => `${host} took it out of its merge queue without merging it.`,
-  longStory: 'Its story is too long to stand here beside the others.',
+  longStory: 'Its story is too long to stand here.',
   superseded: (label: string, url: string) => `This change was merged with ${label}: ${url}`,
 } as const;
 

@@ -282,7 +282,7 @@ test('approved changes go in as one pull request, and each task reads that it me
   await at.pass();
   const number = at.open()?.number ?? 0;
   assert.deepEqual(at.host.pulls.get(number)?.title, 'merge 2 approved changes');
-  assert.equal(at.host.pulls.get(number)?.body, 'Story of a\n\nStory of b');
+  assert.equal(at.host.pulls.get(number)?.body, '# a\n\nStory of a\n\n# b\n\nStory of b');
   await at.approve('c');
   await at.pass();
   assert.deepEqual(at.host.merges, [], 'its checks run');
@@ -311,10 +311,10 @@ test('stories that are too long together give way, the longest first', () => {
   const members = Object.keys(lengths).map((task) => ({ ...change(task), commit: task }));
   const open = { branch: 'x', head: 'x', base: 'x', at: 0, members };
   const bodyAt = (limit: number) => new BatchStories({ ...options, tasks }).of(open, limit).body;
-  assert.equal(bodyAt(2_000).length, 1_404);
+  assert.equal(bodyAt(2_000).replaceAll(/# .|\n/g, '').length, 1_400);
   const body = bodyAt(700);
   assert.ok(body.length <= 700 && body.includes('a'.repeat(100)) && body.includes('c'.repeat(400)));
-  assert.match(body, /^\*\*b\*\*$/m);
+  assert.match(body, /^# b\n\nIts story is too long/m);
 });
 
 test('nothing merges before its checks, its host and every approval say so', async () => {

@@ -124,7 +124,7 @@ export function memberTasks(
       }
     },
     held({ name: project }, { hold, members, repair, url }, change) {
-      const { at: _at, reread: _reread, ...why } = hold;
+      const { at: _at, ...why } = hold;
       const facts = {
         ...{ project, change, url, ...why },
         members: members.map(({ taskId }) => keyOf(taskId)),

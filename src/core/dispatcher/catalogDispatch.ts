@@ -6,8 +6,12 @@ import type { ViewWindows, WindowChange } from '../windows/viewWindows.ts';
 import type { ActionTrail } from './actionTrail.ts';
 import { SettingsQueue, saidOfThisChange } from './settingsTurn.ts';
 
-/** Downloads that no other change waits for. */
-const BESIDE_THE_QUEUE: ReadonlySet<string> = new Set(['amx:repos:setup', 'amx:voice:ensure-model']);
+/** What takes long, and no other change waits for: downloads, and batches that are combined anew. */
+const BESIDE_THE_QUEUE: ReadonlySet<string> = new Set([
+  'amx:repos:batch-answer',
+  'amx:repos:setup',
+  'amx:voice:ensure-model',
+]);
 
 /** Answers one request with its parsed arguments, in the context of whoever asks. */
 export type Answer = (channel: InvokeChannel, args: readonly unknown[]) => unknown;

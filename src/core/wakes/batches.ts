@@ -19,7 +19,11 @@ const held = {
   members: names,
   /** The key of the task that repairs it. */
   repair: z.string().optional(),
+  /** It ends by itself once the host lets the batch in. */
+  reread: z.literal(true).optional(),
 };
+/** How the steerwright answers a held batch. */
+const ANSWER = 'app_change "project-batch-answer"';
 
 const earlierSendBack = z.object({ head: z.string(), reason: z.string() });
 const sentBack = {
@@ -48,7 +52,19 @@ const trialFailed = {
 /** What becomes of approved changes that go in together. */
 export const BATCH_WAKE_WORDS = {
   'batch-held': kindWords(held, (facts) => {
-    const { project, change, url, head, reason, checks, notRun = [], detail, members, repair } = facts;
+    const {
+      project,
+      change,
+      url,
+      head,
+      reason,
+      checks,
+      notRun = [],
+      detail,
+      members,
+      repair,
+      reread,
+    } = facts;
     const what = {
       checks: `its checks failed: ${checks.join(', ')}`,
       'merge-way':
@@ -60,10 +76,15 @@ export const BATCH_WAKE_WORDS = {
       `It carries the changes of ${members.join(', ')}.`,
     ];
     if (notRun.length > 0) lines.push(`These checks never ran to an end: ${notRun.join(', ')}.`);
-    if (repair !== undefined) lines.push(`${repair} repairs it.`);
-    else if (reason === 'checks') {
+    if (reread) lines.push('It goes on by itself once that is settled.');
+    else if (reason !== 'checks') lines.push(`Once that is settled, have it tried again with ${ANSWER}.`);
+    else {
+      const who =
+        repair === undefined
+          ? 'Have one of these crewmates, or a new one,'
+          : `${repair} repairs it: have its crewmate`;
       lines.push(
-        'Have one of these crewmates, or a new one, find what failed and answer with check_change batch; a failure that has nothing to do with them is tried again.',
+        `${who} find what failed and answer with check_change batch. A failure that has nothing to do with these changes is tried again with ${ANSWER}.`,
       );
     }
     return lines.join(' ');
