@@ -754,6 +754,21 @@ test('what is left out hears why, and is judged anew when what it clashed with l
   );
 });
 
+test('a project can leave a host that is gone, but not one that only does not answer', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const at = home();
+  at.runs();
+  await at.approve('a');
+  await at.pass();
+  Object.assign(at.options.forgeFor(PROJECT) ?? {}, {
+    changeFor: () => Promise.reject(new ForgeError('transient', 'GitHub could not be reached.')),
+  });
+  await assert.rejects(at.batches.leave(PROJECT, false), /could not be reached/);
+  assert.equal(at.open()?.members.length, 1);
+  await at.batches.leave(PROJECT, true);
+  assert.deepEqual([at.open(), at.told], [undefined, ["a: the project's address changed"]]);
+});
+
 test('a project whose looks fail again and again is told of once', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const at = home();

@@ -164,7 +164,10 @@ test('a clone takes back the folder that a removed project left, and passes over
   await registry.configure(first.repo.id, { name: 'Renamed' });
   assert.deepEqual(await registry.check({ kind: 'clone', origin: source }), { existing: registry.list()[0] });
   assert.equal((await registry.setup({ kind: 'adopt', path: first.repo.path })).created, false);
+  const settled: string[] = [];
+  registry.beforeDelivery(async ({ id }) => void settled.push(id));
   await changes.remove(first.repo.id);
+  assert.deepEqual(settled, [first.repo.id], 'what is open of it on its host ends first');
   write(join(fleetDir, '.other.ambrovex-clone', 'part'), '');
   await registry.clearCutOffClones();
   assert.deepEqual(readdirSync(fleetDir), ['web', 'web-2']);

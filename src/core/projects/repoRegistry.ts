@@ -202,6 +202,8 @@ export class RepoRegistry {
   /** Forgets a repository and its name in the app's folder of projects. Its own folder stays as it is. */
   async unregister(id: string): Promise<void> {
     const repo = this.changeable(id);
+    // Nobody would be left for what is still open of it on its host.
+    await this.#redelivers(repo, { delivery: 'local-only', isMoved: true });
     this.#registrations.remove(repo);
     await this.#fleet.leave(repo.name);
     this.#tell(repo, 'remove');
