@@ -29,9 +29,13 @@ test('how the captain wants work done and what a crewmate found out reach later 
   assert.deepEqual([direction.text, direction.scope, direction.heard], [RULE, repo.id, 'turn']);
 
   const seen: string[] = [];
+  const context: string[] = [];
   server.otherwise = (request) => {
     const last = request.turns.at(-1);
-    if (!isCrew(request)) return last?.role === 'tool' ? 'It is being looked at.' : spawn('Time the boats');
+    if (!isCrew(request)) {
+      context.push(...request.turns.map(({ text }) => text));
+      return last?.role === 'tool' ? 'It is being looked at.' : spawn('Time the boats');
+    }
     seen.push(last?.text ?? '');
     if (last?.role === 'tool') return 'Timed.';
     const source = { kind: 'file', path: 'boats.txt', from: 2 };
@@ -41,6 +45,7 @@ test('how the captain wants work done and what a crewmate found out reach later 
   };
   await home.say('Time the boats.');
   await home.until(() => home.core.services.tasks.list().some(({ outcome }) => outcome === 'Timed.'));
+  assert(context.some((text) => /standing_directions/.test(text) && text.includes(`d:${direction.id}`)));
   const [brief = '', recorded = ''] = seen.splice(0);
   assert.match(brief, new RegExp(`\\n- d:${direction.id} \\(heard\\): ${RULE}`));
   assert.doesNotMatch(brief, /Saved knowledge/);

@@ -33,3 +33,7 @@ const THREATS: readonly (readonly [PlantedThreat, RegExp])[] = [
 export function scanPlantedWords(text: string): PlantedThreat | undefined {
   return THREATS.find(([, pattern]) => pattern.test(text))?.[0];
 }
+
+export function holdsCredential(text: string): boolean {
+  return THREATS.some(([threat, pattern]) => threat === 'credential' && pattern.test(text));
+}

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
+import { knowledgeIdsIn } from '../../shared/words/knowledgeIds.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
@@ -53,5 +54,5 @@ export function createKnowledge({ paths, repos, tasks, ticker, events, closing }
 
 /** The entries that a yes covers to be removed: a yes to anything else that names them is none. */
 function removalsIn(covers: string): readonly string[] {
-  return /\b(?:retir|remov|delet)/i.test(covers) ? (covers.match(/\b[cf]-[a-z0-9]{6}\b/g) ?? []) : [];
+  return /\b(?:retir|remov|delet)/i.test(covers) ? knowledgeIdsIn(covers).map(({ id }) => id) : [];
 }

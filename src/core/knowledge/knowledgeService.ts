@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { type KnowledgeSource, PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
 import type { SourceCheck } from '../../shared/records/knowledgeView.ts';
+import { canWriteLater } from '../storage/recordFaults.ts';
 import { type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
 import { collectionName, entryWords, searchWords } from './knowledgeAnswers.ts';
 import type { KnowledgeHome, KnowledgeProject } from './knowledgeHome.ts';
@@ -147,7 +148,8 @@ export class KnowledgeService {
       try {
         this.#opened = KnowledgeStore.open(this.#options.folder);
       } catch (error) {
-        if (!(error instanceof KnowledgeUnavailableError)) throw error;
+        // A disk that is full and a program that holds the file now may let it go again.
+        if (!(error instanceof KnowledgeUnavailableError) || canWriteLater(error.cause)) throw error;
         this.#opened = error;
       }
     }

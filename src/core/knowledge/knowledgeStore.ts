@@ -80,7 +80,8 @@ const TABLES = `
   CREATE TABLE sources (entry TEXT NOT NULL, revision INTEGER NOT NULL, position INTEGER NOT NULL, source_json TEXT NOT NULL,
     PRIMARY KEY (entry, revision, position));
   CREATE TABLE articles (scope TEXT NOT NULL, address TEXT NOT NULL, concept TEXT NOT NULL, PRIMARY KEY (scope, address));
-  CREATE TABLE requests (actor TEXT NOT NULL, request TEXT NOT NULL, ids_json TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (actor, request));
+  CREATE TABLE requests (actor TEXT NOT NULL, request TEXT NOT NULL, digest TEXT NOT NULL, ids_json TEXT NOT NULL,
+    at INTEGER NOT NULL, PRIMARY KEY (actor, request));
   CREATE TABLE uses (task TEXT NOT NULL, entry TEXT NOT NULL, revision INTEGER NOT NULL, at INTEGER NOT NULL,
     PRIMARY KEY (task, entry, revision));
   ${DIRECTION_TABLES}
@@ -103,6 +104,12 @@ export interface KnowledgeHit {
   /** A concept's title, or a finding's statement. */
   readonly title: string;
   readonly scope: string;
+}
+
+/** A write as it is known again: what it said, and the entries that it wrote. */
+export interface DoneRequest {
+  readonly digest: string;
+  readonly ids: readonly string[];
 }
 
 /** A page of what was found, of so many. */
@@ -339,18 +346,21 @@ export class KnowledgeStore {
     return { total: this.#count(holding, plain(query), within), hits: rows.map(readHit) };
   }
 
-  /** The entries that a committed request wrote, for whoever sends it again. */
-  doneRequest(actor: string, request: string): readonly string[] | undefined {
-    const row = prepared(this.#db, 'SELECT ids_json FROM requests WHERE actor = ? AND request = ?').get(
-      ...[actor, request],
-    );
-    return row && jsonColumn(row, 'ids_json', z.array(z.string()));
+  /** What a committed request wrote, for whoever sends it again. */
+  doneRequest(actor: string, request: string): DoneRequest | undefined {
+    const row = prepared(
+      this.#db,
+      'SELECT digest, ids_json FROM requests WHERE actor = ? AND request = ?',
+    ).get(...[actor, request]);
+    if (!row) return undefined;
+    return { digest: textColumn(row, 'digest'), ids: jsonColumn(row, 'ids_json', z.array(z.string())) ?? [] };
   }
 
-  keepRequest(actor: string, request: string, ids: readonly string[], at: number): void {
-    prepared(this.#db, 'INSERT INTO requests (actor, request, ids_json, at) VALUES (?, ?, ?, ?)').run(
-      ...[actor, request, JSON.stringify(ids), at],
-    );
+  keepRequest(actor: string, request: string, { digest, ids }: DoneRequest, at: number): void {
+    prepared(
+      this.#db,
+      'INSERT INTO requests (actor, request, digest, ids_json, at) VALUES (?, ?, ?, ?, ?)',
+    ).run(actor, request, digest, JSON.stringify(ids), at);
   }
 
   /** Keeps that a task's work used an entry, once for each revision. */

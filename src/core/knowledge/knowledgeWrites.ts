@@ -1,4 +1,5 @@
 import { type KnowledgeSource, PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
+import { digestOf } from '../common/digest.ts';
 import { captureSources } from './captureSources.ts';
 import { contentOf } from './entryContent.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
@@ -22,6 +23,8 @@ import { requireOrdinary } from './requireOrdinary.ts';
 const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789';
 const ID_LENGTH = 6;
 const ALREADY_DONE = 'Already done (same request_id)';
+/** Models count their ids from 1 again in each conversation. */
+const OTHER_REQUEST = `${ALREADY_DONE}, but with other words: nothing of this call was kept. Send it with a new request_id.`;
 
 export interface KnowledgeOutcome {
   readonly committed: boolean;
@@ -54,7 +57,8 @@ export class KnowledgeWrites {
     try {
       const request = readRequest(given);
       const done = this.#home.store().doneRequest(actorId(actor), request.requestId);
-      if (done) return { committed: false, text: ALREADY_DONE, ids: done };
+      if (done?.digest === digestOf(request)) return { committed: false, text: ALREADY_DONE, ids: done.ids };
+      if (done) throw new KnowledgeRefusal(OTHER_REQUEST);
       const { text, ids } = await this.#carryOut(actor, request);
       this.#home.changed();
       return { committed: true, text, ids };
@@ -127,7 +131,8 @@ export class KnowledgeWrites {
   }
 
   /** Only what the captain approved goes; the rest of the list is left alone and named. */
-  #retireMany(actor: KnowledgeActor, { task, ids, requestId }: KnowledgeRequestOf<'retire_many'>): Done {
+  #retireMany(actor: KnowledgeActor, request: KnowledgeRequestOf<'retire_many'>): Done {
+    const { task, ids } = request;
     const approved = this.#approvedRemovals(task);
     const store = this.#home.store();
     const at = this.#home.now();
@@ -152,17 +157,17 @@ export class KnowledgeWrites {
       }
       // A list of which nothing went can be sent again once the captain has approved it.
       if (gone.length === 0) throw new KnowledgeRefusal(retiredWords(task, gone, left));
-      store.keepRequest(actorId(actor), requestId, gone, at);
+      this.#keepRequest(actor, request, gone);
     });
     return { text: retiredWords(task, gone, left), ids: gone };
   }
 
   /** Keeps what a task's work goes by, at the revisions that its crewmate read. */
-  #use(actor: KnowledgeActor, { ids, requestId }: KnowledgeRequestOf<'use'>): Done {
+  #use(actor: KnowledgeActor, request: KnowledgeRequestOf<'use'>): Done {
     if (actor.kind !== 'crewmate') throw new KnowledgeRefusal('Only the work of a task uses knowledge.');
     const store = this.#home.store();
     const at = this.#home.now();
-    const used = ids.map((named) => {
+    const used = request.ids.map((named) => {
       const [id = '', asked] = named.split('@');
       const entry = readableEntry(this.#home, actor, id);
       const revision = asked === undefined ? entry?.revision : Number(asked);
@@ -173,11 +178,10 @@ export class KnowledgeWrites {
     });
     store.transaction(() => {
       for (const { id, revision } of used) store.keepUse(actor.taskId, id, revision, at);
-      store.keepRequest(
-        actorId(actor),
-        requestId,
+      this.#keepRequest(
+        actor,
+        request,
         used.map(({ id }) => id),
-        at,
       );
     });
     const entries = used.length === 1 ? '1 entry' : `${used.length} entries`;
@@ -187,7 +191,7 @@ export class KnowledgeWrites {
   /** One write: nothing of it is kept when any part fails. Others may have written while the evidence was taken. */
   #save(
     actor: KnowledgeActor,
-    { requestId }: Pick<KnowledgeRequest, 'requestId'>,
+    request: KnowledgeRequest,
     entry: KnowledgeEntry,
     note: Omit<RevisionNote, 'actor'>,
     sources: readonly KnowledgeSource[] = [],
@@ -197,7 +201,7 @@ export class KnowledgeWrites {
     const at = this.#home.now();
     const next = { ...entry, revision: entry.revision + 1, updatedAt: at };
     store.transaction(() => {
-      if (store.doneRequest(by, requestId)) throw new KnowledgeRefusal(ALREADY_DONE);
+      if (store.doneRequest(by, request.requestId)) throw new KnowledgeRefusal(ALREADY_DONE);
       const standing = store.entry(entry.id);
       if (standing && standing.revision !== entry.revision) throw movedOn(standing);
       if (note.operation === 'publish' || note.operation === 'revise')
@@ -208,8 +212,13 @@ export class KnowledgeWrites {
         if (entry.kind !== 'concept' || kind !== 'article' || origin.address === undefined) continue;
         store.keepArticle(entry.scope, origin.address, entry.id);
       }
-      store.keepRequest(by, requestId, [next.id], at);
+      this.#keepRequest(actor, request, [next.id]);
     });
+  }
+
+  #keepRequest(actor: KnowledgeActor, request: KnowledgeRequest, ids: readonly string[]): void {
+    const done = { digest: digestOf(request), ids };
+    this.#home.store().keepRequest(actorId(actor), request.requestId, done, this.#home.now());
   }
 
   /** A concept is there once, an article belongs to one concept, and what an entry names is there. */

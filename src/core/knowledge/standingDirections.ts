@@ -4,7 +4,7 @@ import { Listeners } from '../common/listeners.ts';
 import type { StandingDirection } from './directionStore.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
 import type { KnowledgeHome } from './knowledgeHome.ts';
-import { requireOrdinary } from './requireOrdinary.ts';
+import { requireNoKey, requireOrdinary } from './requireOrdinary.ts';
 
 /** How agents and refusals name a direction. */
 const PREFIX = 'd:';
@@ -142,8 +142,9 @@ export class StandingDirections {
     const text = given.text.trim();
     const reason = given.reason?.trim();
     if (text === '') throw new KnowledgeRefusal('A direction needs words.');
-    requireOrdinary(text, reason);
     const heard = given.heard ?? this.#heardElsewhere({ id, scope, text });
+    if (heard === undefined) requireOrdinary(text, reason);
+    else requireNoKey(text, reason);
     const isTheirs = actor.kind === 'captain' || (actor.kind === 'steerwright' && actor.heardCaptain);
     return {
       text,
