@@ -24,7 +24,11 @@ export class Camera {
   readonly #fingers = new Map<number, Point>();
   #dragged = 0;
 
-  constructor(element: SVGSVGElement, layer: SVGElement, mayMove: () => boolean) {
+  constructor(
+    element: SVGSVGElement,
+    layer: SVGElement,
+    { mayMove, isFull }: { readonly mayMove: () => boolean; readonly isFull: () => boolean },
+  ) {
     this.#element = element;
     this.#layer = layer;
     element.addEventListener('pointerdown', (event) => {
@@ -39,10 +43,12 @@ export class Camera {
     element.addEventListener(
       'wheel',
       (event) => {
-        // Without the key it scrolls the card; a pinch on a trackpad comes with it.
-        if (!event.ctrlKey && !event.metaKey) return;
+        const isPinch = event.ctrlKey || event.metaKey;
+        // On a card it scrolls the card.
+        if (!isPinch && !isFull()) return;
         event.preventDefault();
-        this.#zoom(Math.exp(-event.deltaY / 200), this.#pointOf(event));
+        if (isPinch) this.#zoom(Math.exp(-event.deltaY / 200), this.#pointOf(event));
+        else this.#move(-event.deltaX, -event.deltaY);
       },
       { passive: false },
     );
@@ -93,7 +99,7 @@ export class Camera {
   /** Moves as little as it takes to see an area, or to read what stands there. */
   reveal({ x, y, width, height }: Area, isRead: boolean): void {
     const size = this.#size();
-    if (isRead && this.#scale < SCALE.read) {
+    if (isRead && this.#scale < SCALE.leastAtFirst) {
       const middle = {
         x: this.#x + (x + width / 2) * this.#scale,
         y: this.#y + (y + height / 2) * this.#scale,
@@ -106,7 +112,10 @@ export class Camera {
     };
     const right = shift(this.#x + x * this.#scale, width * this.#scale, size.width);
     const down = shift(this.#y + y * this.#scale, height * this.#scale, size.height);
-    if (right === 0 && down === 0) return;
+    if (right !== 0 || down !== 0) this.#move(right, down);
+  }
+
+  #move(right: number, down: number): void {
     this.#x += right;
     this.#y += down;
     this.#isMoved = true;
@@ -123,12 +132,7 @@ export class Camera {
     if (other) {
       const apart = (one: Point) => Math.hypot(one.x - other.x, one.y - other.y);
       this.#zoom(apart(event) / Math.max(1, apart(before)), this.#pointOf(event));
-    } else if (this.wasDragged) {
-      this.#x += dx;
-      this.#y += dy;
-      this.#isMoved = true;
-      this.#place();
-    }
+    } else if (this.wasDragged) this.#move(dx, dy);
     this.#fingers.set(event.pointerId, { x: event.x, y: event.y });
   }
 

@@ -104,8 +104,8 @@ export function layoutOf(place: ShownPlace, shape: number, gap: number): Layout 
   return {
     gap,
     boxes: byId([
-      ...moved(left.boxes, 0, (whole - left.height) / 2),
       ...moved(core.boxes, frame.x + (frame.width - core.width) / 2, frame.y + top),
+      ...moved(left.boxes, 0, (whole - left.height) / 2),
       ...moved(right.boxes, beyond, (whole - right.height) / 2),
     ]),
     frame,

@@ -107,18 +107,23 @@ test('a map reads the same in each of its forms, is walked through by keyboard, 
   await person.click('[data-stage-entry=shown] iframe');
   await inMap(`document.querySelector('.map-drawing').focus()`);
   assert.deepEqual(await at(), ['src', 'src · 4 boxes, 2 links', '5 added · 1 removed · 1 changed']);
-  const steps: readonly (readonly [keys: string, trail: string, live: RegExp])[] = [
-    ['ArrowRight', 'src', /^web · uses 1 · added$/],
-    ['Enter', 'src › web', /^web · 1 box, 0 links$/],
-    ['Backspace', 'src', /^web · /],
-    [']', 'src', /./],
-  ];
-  for (const [key, trail, live] of steps) {
+  /** Presses a key, and waits for what the map then says of the place and of what is chosen. */
+  const press = async (key: string, trail: string, live: RegExp) => {
     await person.press(key);
-    const [place, words] = (await at()) as readonly string[];
-    assert.equal(place, trail, key);
-    assert.match(words ?? '', live, key);
-  }
+    await untilInFrame(
+      '.map-drawing',
+      `document.querySelector('.map-trail').textContent === '${trail}' && ${live}.test(document.querySelector('.map-live').textContent)`,
+    );
+  };
+  await press('ArrowRight', 'src', /^web · uses 1 · added$/);
+  await press('Enter', 'src › web', /^web · 1 box, 0 links$/);
+  await press('Backspace', 'src', /^web · uses 1/);
+  // Going in by the button leaves the keyboard with the map.
+  await inMap(`document.querySelector('.map-open').focus()`);
+  await press('Enter', 'src › web', /^web · 1 box/);
+  await press('Backspace', 'src', /^web · uses 1/);
+  await press(']', 'src', /^(?!web · uses)/);
+  assert.match(String(await at()), /,\d of 7$/);
   await person.press('f');
   await untilInFrame('.map-drawing', `document.querySelector('#map[data-amx-expanded]') !== null`);
   await person.press('f');

@@ -52,6 +52,7 @@ export class MapView {
   /** The change that the reader stepped to. */
   #step: number | undefined;
   #width = 0;
+  readonly #choosers: { readonly chooser: HTMLButtonElement; readonly one: MapComparison }[] = [];
   #layout: Layout | undefined;
   #isWorded = false;
   #lit: readonly Element[] = [];
@@ -65,9 +66,13 @@ export class MapView {
     this.#layer = svg('g');
     drawing.append(this.#layer);
     drawing.tabIndex = 0;
-    this.#camera = new Camera(drawing, this.#layer, () => !this.#isTouched());
+    this.#camera = new Camera(drawing, this.#layer, {
+      mayMove: () => !this.#isTouched(),
+      isFull: () => this.#isFull(),
+    });
     this.#listen(drawing);
     this.#showKeys();
+    this.#offerComparisons();
     this.#draw();
     new ResizeObserver(() => {
       const { clientWidth } = drawing;
@@ -134,8 +139,13 @@ export class MapView {
   }
 
   #goTo(place: Place): void {
+    const { activeElement } = document;
     this.#place = place;
     this.#draw();
+    // The button that was pressed may lead nowhere from here.
+    const isGone =
+      !activeElement?.isConnected || !activeElement.checkVisibility() || activeElement.matches(':disabled');
+    if (isGone) this.#drawing().focus({ preventScroll: true });
   }
 
   #compare(comparison: MapComparison | undefined): void {
@@ -170,7 +180,8 @@ export class MapView {
     );
     this.#lit = [];
     this.#step = undefined;
-    this.#showComparisons();
+    for (const { chooser, one } of this.#choosers) chooser.ariaPressed = String(one === this.#map.comparison);
+    this.#listChanges();
     this.#choose(chosen === undefined ? undefined : this.#items.get(chosen));
   }
 
@@ -240,41 +251,37 @@ export class MapView {
   #showTrail(): void {
     const trail = this.#piece('trail');
     const places = trailTo(this.#map, this.#place);
-    const crumbs = places.map((place, at) => {
-      const crumb = button(nameOf(this.#map, place), () => this.#goTo(place));
-      if (at === places.length - 1) crumb.ariaCurrent = 'location';
-      return crumb;
-    });
-    trail.replaceChildren(...crumbs.flatMap((crumb, at) => (at > 0 ? [' › ', crumb] : [crumb])));
+    const crumbs = places.map((place) => button(nameOf(this.#map, place), () => this.#goTo(place)));
+    const current = crumbs.at(-1);
+    if (current) current.ariaCurrent = 'location';
+    const isCut = () =>
+      [trail, current].some((element) => element && element.scrollWidth > element.clientWidth);
     // The line folds from its start, so that the current place is always in view.
-    while (trail.scrollWidth > trail.clientWidth && trail.childNodes.length > 2) {
-      const isFolded = trail.firstChild?.textContent === '…';
-      trail.childNodes[isFolded ? 2 : 0]?.remove();
-      if (isFolded) trail.childNodes[1]?.remove();
-      else trail.prepend('…');
+    for (let folded = 0; folded < crumbs.length; folded += 1) {
+      const shown = crumbs.slice(folded).flatMap((crumb, at) => (at > 0 ? [' › ', crumb] : [crumb]));
+      trail.replaceChildren(...(folded > 0 ? ['… › '] : []), ...shown);
+      if (!isCut()) break;
     }
     const up = this.#piece('up');
     if (up instanceof HTMLButtonElement) up.disabled = places.length === 1;
   }
 
-  #showComparisons(): void {
+  /** In the bar, and once more in the box for where the bar has no room. */
+  #offerComparisons(): void {
     const all = this.#map.data.compare ?? [];
-    const place = this.#piece('compared');
-    place.hidden = all.length === 0;
-    place.replaceChildren(...this.#comparisonButtons());
-    const more = this.#piece('box').querySelector('[data-compared]');
-    more?.replaceChildren(...this.#comparisonButtons());
-  }
-
-  #comparisonButtons(): readonly HTMLButtonElement[] {
-    const { data, comparison } = this.#map;
-    return (data.compare ?? []).map((one) => {
-      const isOn = one === comparison;
-      const chooser = button(one.label, () => this.#compare(isOn ? undefined : one));
-      chooser.title = `${one.names[0]} → ${one.names[1]}`;
-      chooser.ariaPressed = String(isOn);
-      return chooser;
-    });
+    this.#piece('compared').hidden = all.length === 0;
+    for (const place of [this.#piece('compared'), this.#piece('box').querySelector('[data-compared]')]) {
+      place?.append(
+        ...all.map((one) => {
+          const chooser = button(one.label, () =>
+            this.#compare(one === this.#map.comparison ? undefined : one),
+          );
+          chooser.title = `${one.names[0]} → ${one.names[1]}`;
+          this.#choosers.push({ chooser, one });
+          return chooser;
+        }),
+      );
+    }
   }
 
   #showSteps(): void {
@@ -288,10 +295,14 @@ export class MapView {
     if (this.#step !== undefined) position.textContent = `${this.#step + 1} of ${changes.length}`;
     else if (counts.length === 0) position.textContent = 'no changes here';
     else position.replaceChildren(...counts.flatMap((count, at) => (at > 0 ? [' · ', count] : [count])));
-    const lists = this.#piece('box').querySelector('[data-changes]');
-    lists?.replaceChildren(
-      ...(this.#map.comparison ? CHANGES.map((kind) => this.#listOf(kind, changes)) : []),
-    );
+  }
+
+  #listChanges(): void {
+    const changes = this.#changes();
+    const lists = this.#map.comparison ? CHANGES.map((kind) => this.#listOf(kind, changes)) : [];
+    this.#piece('box')
+      .querySelector('[data-changes]')
+      ?.replaceChildren(...lists);
   }
 
   #listOf(kind: (typeof CHANGES)[number], changes: readonly Item[]): HTMLElement {
@@ -341,7 +352,11 @@ export class MapView {
 
   /** On a touch screen the card scrolls under a finger; the map is walked through once it fills the screen. */
   #isTouched(): boolean {
-    return matchMedia('(pointer: coarse)').matches && !this.#part.hasAttribute(hookAttribute('expanded'));
+    return matchMedia('(pointer: coarse)').matches && !this.#isFull();
+  }
+
+  #isFull(): boolean {
+    return this.#part.hasAttribute(hookAttribute('expanded'));
   }
 
   #drawing(): SVGSVGElement {
