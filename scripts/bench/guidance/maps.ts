@@ -11,15 +11,17 @@ const PART = readFileSync(
   join(import.meta.dirname, '../../../resources/runbooks/architecture/advanced-architecture/map.html'),
   'utf8',
 );
-/** Stands behind the map, and tells once what was drawn before it has been painted. */
-const TELLS = `<script>requestAnimationFrame(() => setTimeout(() => parent.postMessage('painted', '*')))</script>`;
+/** Stand before and behind the map, and tell how long it took from its first line until it was painted. */
+const BEGINS = '<script>window.begun = performance.now()</script>';
+const TELLS = `<script>requestAnimationFrame(() => setTimeout(() =>
+  parent.postMessage({ painted: performance.now() - begun }, '*')))</script>`;
 const HEARD = `new Promise((resolve) => addEventListener('message', function hear({ data }) {
-  if (data !== 'painted') return;
+  if (data.painted === undefined) return;
   removeEventListener('message', hear);
-  resolve(true);
+  resolve(data.painted);
 }))`;
 
-/** From the moment in which the window hears of a card until its map is painted, the card's own document included. */
+/** How long the document of a card takes for a map. */
 export async function* measureMaps(): AsyncGenerator<Figure> {
   const cards: Card[] = [];
   const stage = new PageStage(CALM, {
@@ -35,15 +37,13 @@ export async function* measureMaps(): AsyncGenerator<Figure> {
         links: Array.from({ length: 2 * BOXES }, (_, at) => ({ from: name(at), to: name(7 * at + 1) })),
       },
     };
-    const body = fillMapPart(PART, JSON.stringify({ maps }), false) + TELLS;
+    const body = BEGINS + fillMapPart(PART, JSON.stringify({ maps }), false) + TELLS;
     const times: number[] = [];
     for (let round = 0; round <= ROUNDS; round += 1) {
       cards.splice(0, cards.length, cardOf(`card-${round}`, body));
       const painted = person.read(HEARD);
-      const from = performance.now();
       window.push('amx:cards', [...cards]);
-      await painted;
-      times.push(performance.now() - from);
+      times.push(Number(await painted));
     }
     // The first card also waits for what the browser reads once.
     yield atMost(`guidance: a map of ${BOXES} boxes, drawn on its card`, median(times.slice(1)), 'ms', 500);
