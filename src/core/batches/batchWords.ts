@@ -56,3 +56,7 @@ export const BATCH_WORDS = {
 /** Why a project can't have batches. */
 export const SQUASH_ONLY_WORDS =
   'This project allows only squash merges, which would turn all changes of a batch into one commit. Allow rebase merges or merge commits there first.';
+
+/** Why a project of somebody else's can't. */
+export const CONTRIBUTION_WORDS =
+  'This project belongs to somebody else, who takes contributions one by one, so they can not go in together.';

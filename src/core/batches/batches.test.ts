@@ -665,6 +665,21 @@ test('a merge without an answer is read back and never sent again on a guess', a
   }
 });
 
+test('a merge that its host refused is asked for again in a while, as somebody may approve it there', async () => {
+  const at = home();
+  let asked = 0;
+  at.host.put = () => {
+    asked += 1;
+    throw new ForgeError('refused', 'It needs an approval');
+  };
+  await at.approve('a');
+  await at.pass(20);
+  assert.deepEqual([asked, at.told], [2, ['held: rules']]);
+  at.host.put = undefined;
+  await at.pass(10);
+  assert.deepEqual([at.host.merges, at.open()], [['rebase main-1 a1'], undefined]);
+});
+
 test('while its host may still merge a batch, other changes go in with a new pull request', async () => {
   const running = async (...tasks: readonly string[]) => {
     const at = home();

@@ -24,6 +24,8 @@ class ApprovalEnded extends Error {
 /** A host that can't say which merges a project allows is asked for one that keeps each commit. */
 const UNKNOWN_WAYS = { squash: false, rebase: false, merge: true };
 const BLOCKED_MS = 2 * 60_000;
+/** How long after a refusal the host is asked again: somebody may have approved the pull request there meanwhile. */
+const REFUSED_MS = 10 * 60_000;
 
 /** Where a batch stands after a step: still open, ended, or to be looked at further in this very pass. */
 export type PassStep = 'open' | 'ended' | 'goes-on';
@@ -38,7 +40,8 @@ export async function mergeBatch(work: ProjectBatches, pull: ForgePull): Promise
     return isNewest ? holdBlocked(work) : combineAgain(work);
   }
   if (pull.readiness === 'blocked') return holdBlocked(work);
-  if (pull.readiness !== 'clean') {
+  const { refusedAt = Number.NEGATIVE_INFINITY } = open;
+  if (pull.readiness !== 'clean' || work.options.now() - refusedAt < REFUSED_MS) {
     work.keepHold();
     return 'open';
   }
@@ -108,9 +111,9 @@ async function failed(work: ProjectBatches, error: unknown): Promise<PassStep> {
     isTransientForgeFailure(error) ||
     error instanceof ForgeBaseMoved ||
     (await hasMoved(work).catch(() => false));
-  const { message: detail, beforeSend } = error;
-  // What was refused here, and not by the host, may be asked again.
-  if (!waits) work.hold({ reason: 'rules', checks: [], detail, ...(beforeSend && { reread: true }) });
+  if (waits) return 'open';
+  if (!error.beforeSend) work.patch({ refusedAt: work.options.now() });
+  work.hold({ reason: 'rules', checks: [], detail: error.message, reread: true });
   return 'open';
 }
 

@@ -3,6 +3,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { Batches } from './batches.ts';
+import { CONTRIBUTION_WORDS } from './batchWords.ts';
 
 export interface StartedBatches {
   readonly batches: Batches;
@@ -16,6 +17,9 @@ export function startBatches({ batches, repoRegistry, ticker, closing }: Started
   closing.defer(ticker.register('batches', TICK_PERIOD_MS, () => batches.pass()));
   repoRegistry.beforeDelivery(async (repo, { delivery, isMoved }) => {
     const forgeKind = repo.host?.kind ?? null;
+    if (delivery === 'queue-pr' && repo.contribution?.destination && !isMoved) {
+      throw new Error(CONTRIBUTION_WORDS);
+    }
     if (ownsBatches(repo.delivery, { forgeKind })) await batches.leave(repo.id, isMoved);
     else if (ownsBatches(delivery, { forgeKind })) await batches.refuseSquashOnly(repo.id);
   });

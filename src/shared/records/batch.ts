@@ -137,6 +137,8 @@ export const openBatchSchema = z.object({
   stale: z.literal(true).optional(),
   /** Since when its host doesn't let it merge although its checks passed. */
   blockedSince: z.number().optional(),
+  /** When its host last refused to merge it at this version. */
+  refusedAt: z.number().optional(),
   /** Its pull request's title or description is still that of an earlier version. */
   undescribed: z.literal(true).optional(),
   /**

@@ -37,6 +37,7 @@ export function combined(record: BatchRecord, result: Combined, branch: string, 
     stale: _stale,
     passed: _passed,
     blockedSince: _blockedSince,
+    refusedAt: _refusedAt,
     ...before
   }: Partial<OpenBatch> = known.open ?? {};
   const out = new Set(result.leftOut.map(({ change }) => change.taskId));

@@ -12,6 +12,7 @@ import {
   settingsProjectsDeliveryBatch,
   settingsProjectsDeliveryLocal,
   settingsProjectsDeliveryLocalLine,
+  settingsProjectsDeliveryNoBatches,
   settingsProjectsDeliveryNoHost,
   settingsProjectsDeliveryPull,
   settingsProjectsDeliveryPullLine,
@@ -59,7 +60,10 @@ export function RepoChoices({ repo, error, choose }: RepoChoicesProps) {
               ].join(' ')
             : isBatched
               ? batchLine(batches, place)
-              : settingsProjectsDeliveryPullLine({ place })
+              : [
+                  settingsProjectsDeliveryPullLine({ place }),
+                  ...(takesPulls && !takesBatches ? [settingsProjectsDeliveryNoBatches()] : []),
+                ].join(' ')
         }
         error={error}
       >
