@@ -16,7 +16,8 @@ test('in a home, repositories of one project read as one, and only a yes to a re
   await dispatch('amx:repos:move', [{ repoIds: [api.id], projectId: web.projectId }]);
   const change = (text: string, actor?: SteerwrightActor) =>
     dispatch('amx:knowledge:direction:change', [{ op: 'add', scope: api.id, text }], actor);
-  assert.equal((await change('Use tabs.')).heard, 'window');
+  const tabs = await change('Use tabs.');
+  assert.equal(tabs.heard, 'window');
   const steerwright = {
     kind: 'steerwright',
     wake: 'captain',
@@ -41,6 +42,13 @@ test('in a home, repositories of one project read as one, and only a yes to a re
 
   const crewmate = { kind: 'crewmate', taskId: 't1' } as const;
   tasks.create({ id: 't1', title: 'Tidy up', prompt: '', repoId: web.id });
+  const { id, revision } = tabs;
+  const override = { words: 'Go on', holds: ['checks'], until: 'task', direction: { id, revision } } as const;
+  assert.equal(services.supervisor.members.overrides.declareOverride('t1', override).ok, true);
+  const revise = { op: 'revise', id, revision, text: 'Use blanks.' } as const;
+  await dispatch('amx:knowledge:direction:change', [revise]);
+  assert.equal(tasks.get('t1')?.delivery?.override, undefined);
+
   const publish = (requestId: string) =>
     knowledge.record(crewmate, { action: 'publish', requestId, kind: 'concept', title: requestId });
   const ids = [...(await publish('one')).ids, ...(await publish('two')).ids];

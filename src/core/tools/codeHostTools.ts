@@ -51,7 +51,7 @@ export const GITHUB_WRITE_TOOL = crewmateTool({
       'A file of your working copy that is added to a release, in place of a body.',
     ),
     allowance: optionalText.describe(
-      'The yes of the captain that covers a write which would wait otherwise: the id of a card on which they allowed it, or "standing" for their standing override.',
+      'The yes of the captain that covers a write which would wait otherwise: the id of a card on which they allowed it, a standing direction that was heard from them, such as "d:1a2b3c4d", or "standing" for their standing override.',
     ),
     validation_effect: optionalText.describe(
       'The approved effect of a live validation that this write carries out.',

@@ -35,9 +35,11 @@ const overrideSchema = z.object({
     'Where the captain\'s words stand: the id of a card about the task, or about the one that it is a part of, "crewmate-tab" for what they typed last in its Crewmate tab, or "standing" for those of the override that stands. Without it they are those of this turn.',
   ),
   direction: z
-    .object({ id: required('id').describe('Without its "d:".'), revision: z.int() })
+    .object({ id: required('id').describe('Such as "d:1a2b3c4d".'), revision: z.int() })
     .optional()
-    .describe('The project direction that it rests on, at the revision that you read.'),
+    .describe(
+      'The standing direction, heard from the captain, that it rests on, at the revision that you read.',
+    ),
 });
 
 const parameters = z.object({
@@ -206,7 +208,8 @@ function holdOf({ until, reason, on_event }: z.output<typeof holdSchema>): HoldA
 }
 
 function overrideOf({ holds, until, from, direction }: z.output<typeof overrideSchema>): OverrideAsk {
-  return givenFields({ holds, until, from, direction });
+  const cited = direction && { ...direction, id: direction.id.replace(/^d:/, '') };
+  return givenFields({ holds, until, from, direction: cited });
 }
 
 function editsOf(asked: Asked): TaskFieldEdits {

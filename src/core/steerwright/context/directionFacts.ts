@@ -9,8 +9,8 @@ export function directionFacts(
   if (read === undefined) return new Map();
   if (read.state === 'unavailable') return new Map([['unavailable', { unavailable: read.reason }]]);
   return new Map(
-    read.rows.map(({ id, scope, text, heard }) => {
-      return [id, { id: `d:${id}`, scope, text, heard_from_user: heard !== undefined }];
+    read.rows.map(({ id, scope, revision, text, heard }) => {
+      return [id, { id: `d:${id}`, revision, scope, text, heard_from_user: heard !== undefined }];
     }),
   );
 }
