@@ -1,3 +1,4 @@
+import { withoutLargeMaps } from '../../shared/cardMarkup/mapPart.ts';
 import { isQuickAnswer } from '../../shared/cards/shapeMarks.ts';
 import { inLanguage, SOURCE_LANGUAGE } from '../../shared/i18n/language.ts';
 import type { RepoView } from '../../shared/records/repo.ts';
@@ -139,7 +140,14 @@ function answerCard(task: TaskRecord, { cardStore }: QueriedTasks): Row {
   if (card === undefined) return {};
   const chosen = cardStore.resolved(card.id)?.chosen;
   const told = (words: string) => toldToAgents(task, words, card.createdAt);
-  return { card: { id: card.id, title: told(card.title), body: told(card.body), ...(chosen && { chosen }) } };
+  return {
+    card: {
+      id: card.id,
+      title: told(card.title),
+      body: told(withoutLargeMaps(card.body)),
+      ...(chosen && { chosen }),
+    },
+  };
 }
 
 /** The card whose choice closed the task. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bodyShape } from './bodyShape.ts';
-import { fillMapPart } from './mapPart.ts';
+import { fillMapPart, withoutLargeMaps } from './mapPart.ts';
 import { splitSettleFacts } from './settleFacts.ts';
 import { viewablePictures } from './viewablePictures.ts';
 import { cardWrittenText } from './writtenText.ts';
@@ -45,6 +45,18 @@ test('the map part takes data that cannot end its own block', () => {
   assert.throws(() => fillMapPart('<div></div>', '{}', false), {
     message: 'The map part has no data block to fill.',
   });
+});
+
+test('an agent reads a small map, and is spared a large or packed one', () => {
+  const part = '<p>a</p><script type="application/json" data-map>{}</script><p>b</p>';
+  const small = fillMapPart(part, '{"maps":{}}', false);
+  assert.equal(withoutLargeMaps(small), small);
+  for (const large of [fillMapPart(part, 'x'.repeat(9_000), false), fillMapPart(part, 'eJw=', true)]) {
+    assert.match(
+      withoutLargeMaps(large),
+      /^<p>a<\/p><script [^>]*>\[\d+ characters of map data are left out\]<\/script><p>b<\/p>$/,
+    );
+  }
 });
 
 test('the viewer pages through the pictures it can show', () => {

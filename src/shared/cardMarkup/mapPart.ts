@@ -38,3 +38,16 @@ export function fillMapPart(part: string, data: string, packed: boolean): string
   const safe = packed ? data : data.replaceAll('<', '\\u003c');
   return `${part.slice(0, start)}${packed ? PACKED_DATA_BLOCK : DATA_BLOCK}\n${safe}\n${part.slice(end)}`;
 }
+
+const FILLED_BLOCK = /(<script type="application\/json" data-map[^>]*>)([\s\S]*?)(?=<\/script>)/g;
+/** The longest data of a map that is still worth reading as it is. */
+const READ_MAX_CHARS = 8_000;
+
+/** A card's body as an agent reads it: without the data of maps that is packed, or too long for anybody's context. */
+export function withoutLargeMaps(body: string): string {
+  return body.replace(FILLED_BLOCK, (block, opening: string, data: string) =>
+    data.length > READ_MAX_CHARS || opening.includes('data-packed')
+      ? `${opening}[${data.length} characters of map data are left out]`
+      : block,
+  );
+}

@@ -18,6 +18,7 @@ ${MAP} .map-canvas {
 }
 ${MAP} .map-drawing { display: block; width: 100%; max-width: none; height: 100%; margin: 0; cursor: grab; user-select: none; touch-action: none; }
 ${MAP} .map-drawing:active { cursor: grabbing; }
+${MAP} .map-drawing:focus { outline: none; }
 ${MAP} .map-drawing:focus-visible { outline: 2px solid var(--accent); outline-offset: -3px; box-shadow: none; border-radius: var(--radius-m); }
 ${MAP} marker path { fill: context-stroke; }
 ${MAP} .map-drawing text { font-family: var(--font-ui); text-anchor: middle; fill: var(--fg-1); pointer-events: none; }

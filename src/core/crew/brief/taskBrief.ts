@@ -1,3 +1,4 @@
+import { withoutLargeMaps } from '../../../shared/cardMarkup/mapPart.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { CardMessage } from '../../../shared/cards/thread.ts';
 import type { AskRecord } from '../../../shared/records/ask.ts';
@@ -219,7 +220,7 @@ function basisSection(reference: string, sources: TaskBriefSources): string | un
     reports: reportsOf(basis, tasks),
     ...(card && {
       card: {
-        body: toldToAgents(basis, card.body, card.createdAt),
+        body: toldToAgents(basis, withoutLargeMaps(card.body), card.createdAt),
         ...mediaOf(card),
         thread: cards.messages(card.id).map(({ who, text, contributor, at }) => ({
           who: contributor?.label ?? who,

@@ -19,6 +19,8 @@ const WORDS_MAX_CHARS = 26;
 const WORDS_CHARACTER_PX = 6;
 const LOOP_PX = 26;
 const GAP_PX = 48;
+/** Among more links, the room around a line that takes a press would belong to other lines. */
+const PRESSED_LINKS_MAX = 150;
 
 type Attributes = Readonly<Record<string, string | number | undefined>>;
 
@@ -41,9 +43,10 @@ export function gapFor(links: readonly ShownLink[], showsWords: boolean): number
 /** A place as it is drawn: the frame, the links beneath, the boxes above them. */
 export function drawnMap(layout: Layout, links: readonly ShownLink[], name: string): readonly SVGElement[] {
   const { frame, boxes } = layout;
+  const isCrowded = links.length > PRESSED_LINKS_MAX;
   const lines = links.flatMap((link) => {
     const way = wayOf(layout, link);
-    return way ? drawnLink(link, way.path) : [];
+    return way ? drawnLink(link, way.path, !isCrowded) : [];
   });
   return [
     ...(frame ? [drawnFrame(frame, name)] : []),
@@ -110,11 +113,11 @@ function badge(sign: string): readonly SVGElement[] {
   return [svg('g', { class: 'map-badge' }, svg('circle', { r: 8 }), svg('text', { y: 4 }, sign))];
 }
 
-function drawnLink({ id, change }: ShownLink, path: string): SVGElement {
+function drawnLink({ id, change }: ShownLink, path: string, isPressed: boolean): SVGElement {
   return svg(
     'g',
     { class: 'map-link', [ITEM]: id, 'data-change': change },
-    svg('path', { class: 'map-reach', d: path }),
+    ...(isPressed ? [svg('path', { class: 'map-reach', d: path })] : []),
     svg('path', { class: 'map-line', d: path, 'marker-end': 'url(#map-arrow)' }),
   );
 }
