@@ -60,11 +60,11 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await first.person.read(`${amount}.select()`);
   await first.fill('cost-limit', '1,200');
   await first.until(`${amount}.value === "1200"`);
-  await first.press('.projects-page-head', 'All projects');
+  await first.press('.setting-page-head', 'All projects');
   await first.press('.setting-group-head', 'Add project');
   await first.fill('add-new', 'Lighthouse');
   await first.says('Added Lighthouse.');
-  await first.press('.projects-page-head', 'Add a repository');
+  await first.press('.setting-page-head', 'Add a repository');
   await first.fill('add-link', source);
   await first.says('Added harbour to Lighthouse.');
   await first.home.core.dispose();
@@ -126,7 +126,7 @@ test('somebody signs in to GitHub by a code and clones a private project from th
 
   github.signIns.revoke('ada');
   await forgeSignIns.checkNow('github.com');
-  await press('.projects-page-head', 'All projects');
+  await press('.setting-page-head', 'All projects');
   await says('GitHub no longer takes the sign-in of ada.');
   await press('[data-setting="host-github.com"]', 'Sign out');
   await until('!document.querySelector("[data-setting=\\"host-github.com\\"]")');

@@ -77,13 +77,27 @@ export function formatDateTime(time: number, parts: TimeParts = DATE_AND_TIME): 
  * formatters run in UTC, and the time is moved by the offset that the zone has now.
  */
 function formatParts(time: number, parts: TimeParts): string {
-  const locale = speaksEnglish() && ownLocale ? ownLocale : languageFormatTag(currentLanguage());
+  const locale = timeLocale();
   const format = kept(
     timeFormats,
     `${locale} ${JSON.stringify(parts)}`,
     () => new Intl.DateTimeFormat(locale, { ...parts, timeZone: 'UTC' }),
   );
   return format.format(time - new Date(time).getTimezoneOffset() * MINUTE_MS);
+}
+
+/** A date and time by the clock of another zone, which it names. */
+export function formatDateTimeIn(timeZone: string, time: number, parts: TimeParts): string {
+  const locale = timeLocale();
+  return kept(
+    timeFormats,
+    `${locale} ${timeZone} ${JSON.stringify(parts)}`,
+    () => new Intl.DateTimeFormat(locale, { ...parts, timeZone, timeZoneName: 'short' }),
+  ).format(time);
+}
+
+function timeLocale(): string {
+  return speaksEnglish() && ownLocale ? ownLocale : languageFormatTag(currentLanguage());
 }
 
 function speaksEnglish(): boolean {

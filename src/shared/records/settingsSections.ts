@@ -5,6 +5,7 @@ export const SETTINGS_SECTION_NAMES = [
   'panels',
   'keyboard',
   'projects',
+  'automation',
   'subscriptions',
   'usage',
 ] as const;

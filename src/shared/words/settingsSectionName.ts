@@ -1,5 +1,6 @@
 import {
   panelSettingsAppearance,
+  panelSettingsAutomation,
   panelSettingsGeneral,
   panelSettingsIntelligence,
   panelSettingsKeyboard,
@@ -15,6 +16,7 @@ const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
   panels: panelSettingsPanels,
   keyboard: panelSettingsKeyboard,
   projects: panelSettingsProjects,
+  automation: panelSettingsAutomation,
   subscriptions: panelSettingsIntelligence,
   usage: panelSettingsUsage,
 };

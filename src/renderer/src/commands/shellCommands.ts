@@ -20,6 +20,8 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'settings.open': ({ openSettings }) => openSettings(),
   'settings.keyboard': ({ openSettings }) => openSettings('keyboard'),
   'settings.usage': ({ openSettings }) => openSettings('usage'),
+  'settings.automation': ({ openSettings }) => openSettings('automation'),
+  'automation.pause-all': () => void ambrovex.automation.pauseAll(),
   'usage.unit': ({ appearance, changeAppearance }) =>
     void changeAppearance('usageUnit', { usageUnit: appearance.usageUnit === 'usd' ? 'tokens' : 'usd' }),
 

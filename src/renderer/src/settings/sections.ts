@@ -19,6 +19,10 @@ export const SETTINGS_SECTIONS = {
   panels: section('panels', async () => (await import('./panels/PanelsTab.tsx')).PanelsTab),
   keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
   projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
+  automation: section(
+    'automation',
+    async () => (await import('./automation/AutomationTab.tsx')).AutomationTab,
+  ),
   subscriptions: section(
     'subscriptions',
     async () => (await import('./intelligence/IntelligenceTab.tsx')).IntelligenceTab,

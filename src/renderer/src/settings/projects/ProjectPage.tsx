@@ -14,8 +14,9 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectView, RepoPatch, RepoSetupAnswer, RepoView } from '../../../../shared/records/repo.ts';
 import { failureWords } from '../../common/failureWords.ts';
-import { Badge, Button, ChevronGlyph, PlusGlyph, stepOfKey, stepTo, TextField } from '../../design/index.ts';
+import { Badge, Button, PlusGlyph, stepOfKey, stepTo, TextField } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingPageHead } from '../../settingRows/SettingPageHead.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { AddProject } from './AddProject.tsx';
 import { ProjectTags } from './ProjectTags.tsx';
@@ -47,21 +48,20 @@ export function ProjectPage(props: ProjectPageProps) {
   if (repo === undefined) return null;
   return (
     <>
-      <header className="projects-page-head">
-        <Button autoFocus variant="ghost" size="sm" onClick={onBack}>
-          <span className="projects-back">
-            <ChevronGlyph size={12} />
-          </span>
-          {settingsProjectsBack()}
-        </Button>
-        <h2>
-          {project.name} <Badge outline>{project.key}</Badge>
-        </h2>
+      <SettingPageHead
+        label={settingsProjectsBack()}
+        title={
+          <>
+            {project.name} <Badge outline>{project.key}</Badge>
+          </>
+        }
+        onBack={onBack}
+      >
         <Button size="sm" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
           <PlusGlyph size={12} />
           {settingsAddRepository()}
         </Button>
-      </header>
+      </SettingPageHead>
       {isAdding && (
         <AddProject
           repos={all.repos}

@@ -1,0 +1,160 @@
+import { useState } from 'react';
+import {
+  settingsAutomation,
+  settingsAutomationDetails,
+  settingsAutomationEmpty,
+  settingsAutomationEmptyLine,
+  settingsAutomationNew,
+  settingsAutomationNoMatch,
+  settingsAutomationPauseAll,
+  settingsAutomationSearch,
+} from '../../../../shared/i18n/messages.ts';
+import type { AutomationEvent, AutomationRule } from '../../../../shared/records/automation.ts';
+import { automationSummary } from '../../../../shared/words/automations.ts';
+import { foldForSearch } from '../../../../shared/words/searchText.ts';
+import { failureWords } from '../../common/failureWords.ts';
+import { Button, ChevronGlyph, PlusGlyph, TextField } from '../../design/index.ts';
+import { SettingError } from '../../settingRows/SettingError.tsx';
+import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
+import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { useSettingSave } from '../../settingRows/useSettingSave.ts';
+import { RulePage } from './RulePage.tsx';
+import { RuleMarks, ruleLine, ruleTitle } from './ruleFacts.tsx';
+import { useAutomations } from './useAutomations.ts';
+import { useRuleAction } from './useRuleAction.tsx';
+import './automation.css';
+
+/** From here on a list is searched, not read. */
+const SEARCHED_FROM = 8;
+
+/** What wakes the steerwright by time, or when something happens outside. */
+export function AutomationTab() {
+  const { list, error } = useAutomations();
+  const projects = useSettingSave(() => ambrovex.projects.list()).value ?? [];
+  const [page, setPage] = useState<{ readonly ruleId?: string } | null>(null);
+  /** The rule whose page was left last: its row has the focus again. */
+  const [left, setLeft] = useState<string | null>(null);
+  const [query, setQuery] = useState('');
+  const [problem, setProblem] = useState<string | null>(null);
+  if (list === null) return <SettingError error={error} surface="automations" />;
+  // What only ends a task's hold is told with that task.
+  const rules = list.rules.filter(({ holds }) => holds === undefined);
+  const shown = rules.find(({ id }) => id === page?.ruleId);
+  if (page && (shown || page.ruleId === undefined)) {
+    return (
+      <RulePage
+        key={page.ruleId ?? 'new'}
+        rule={shown}
+        events={list.events}
+        projects={projects.filter(({ archived }) => !archived)}
+        onSaved={({ id }) => setPage({ ruleId: id })}
+        onBack={() => {
+          setLeft(page.ruleId ?? 'new');
+          setPage(null);
+        }}
+      />
+    );
+  }
+  const wanted = foldForSearch(query.trim());
+  const found = rules.filter((rule) => foldForSearch(`${ruleTitle(rule)} ${rule.prompt}`).includes(wanted));
+  const pauseAll = async () => {
+    setProblem(null);
+    try {
+      await ambrovex.automation.pauseAll();
+    } catch (failure) {
+      setProblem(failureWords(failure));
+    }
+  };
+  return (
+    <SettingGroup
+      title={settingsAutomation()}
+      line={rules.length > 0 && automationSummary(rules, list.state === 'unavailable')}
+      aside={
+        <div className="automation-buttons">
+          {rules.some(({ state }) => state === 'enabled') && (
+            <Button size="sm" variant="ghost" onClick={() => void pauseAll()}>
+              {settingsAutomationPauseAll()}
+            </Button>
+          )}
+          <Button size="sm" autoFocus={left === 'new'} onClick={() => setPage({})}>
+            <PlusGlyph size={12} />
+            {settingsAutomationNew()}
+          </Button>
+        </div>
+      }
+    >
+      {(problem ?? list.reason) && (
+        <div className="automation-problem">
+          <SettingError error={problem ?? list.reason} surface="automations" />
+        </div>
+      )}
+      {rules.length === 0 && (
+        <SettingRow
+          name="no-automations"
+          title={settingsAutomationEmpty()}
+          line={settingsAutomationEmptyLine()}
+        />
+      )}
+      {rules.length >= SEARCHED_FROM && (
+        <div className="automation-search">
+          <TextField
+            type="search"
+            aria-label={settingsAutomationSearch()}
+            placeholder={settingsAutomationSearch()}
+            value={query}
+            onChange={({ target }) => setQuery(target.value)}
+          />
+        </div>
+      )}
+      {rules.length > 0 && found.length === 0 && (
+        <SettingRow name="no-match" title={settingsAutomationNoMatch()} />
+      )}
+      {found.map((rule) => (
+        <RuleRow
+          key={rule.id}
+          rule={rule}
+          events={list.events}
+          autoFocus={rule.id === left}
+          onOpen={() => setPage({ ruleId: rule.id })}
+        />
+      ))}
+    </SettingGroup>
+  );
+}
+
+interface RuleRowProps {
+  readonly rule: AutomationRule;
+  readonly events: readonly AutomationEvent[];
+  readonly autoFocus: boolean;
+  readonly onOpen: () => void;
+}
+
+function RuleRow({ rule, events, autoFocus, onOpen }: RuleRowProps) {
+  const { button, review, error } = useRuleAction(rule, events);
+  const title = ruleTitle(rule);
+  return (
+    <SettingRow
+      name={`automation-${rule.id}`}
+      title={
+        <>
+          {title} <RuleMarks rule={rule} />
+        </>
+      }
+      line={ruleLine(rule)}
+      error={error}
+    >
+      {button}
+      {review}
+      <Button
+        size="sm"
+        variant="ghost"
+        autoFocus={autoFocus}
+        aria-label={`${settingsAutomationDetails()}: ${title}`}
+        onClick={onOpen}
+      >
+        {settingsAutomationDetails()}
+        <ChevronGlyph size={12} />
+      </Button>
+    </SettingRow>
+  );
+}
