@@ -42,6 +42,7 @@ const APP_PANEL_PAGES = {
   'activity/panel': 'src/panels/activity/panel.tsx',
   'knowledge/panel': 'src/panels/knowledge/panel.tsx',
   'knowledge/cards/browser': 'src/panels/knowledge/cards/browser.tsx',
+  'automation/panel': 'src/panels/automation/panel.tsx',
   'now/panel': 'src/panels/now/panel.tsx',
   'now/cards/board': 'src/panels/now/cards/board.tsx',
 } as const;

@@ -1,9 +1,8 @@
-import { excerpt } from '../../shared/common/cutText.ts';
 import type { AutomationSpec } from '../../shared/records/automation.ts';
+import { automationTitle } from '../../shared/words/automations.ts';
 import type { ScheduleRule } from '../storage/schedules/ruleRow.ts';
 
 const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
-const LABEL_CHARS = 80;
 
 /** What Activity says of a change of the rules. Its lines are kept in English. */
 export const RULE_LINES = {
@@ -12,20 +11,15 @@ export const RULE_LINES = {
       ? `Automation saved as a draft - ${when}: ${rule.prompt}`
       : `Scheduled - ${when}: ${rule.prompt}`,
   turnedOn: (rule: ScheduleRule, when: string) => `Automation turned on - ${when}: ${rule.prompt}`,
-  changed: (rule: ScheduleRule) => `Automation changed - ${ruleLabel(rule)}`,
-  paused: (rule: ScheduleRule) => `Automation paused - ${ruleLabel(rule)}`,
-  resumed: (rule: ScheduleRule) => `Automation resumed - ${ruleLabel(rule)}`,
+  changed: (rule: ScheduleRule) => `Automation changed - ${automationTitle(rule)}`,
+  paused: (rule: ScheduleRule) => `Automation paused - ${automationTitle(rule)}`,
+  resumed: (rule: ScheduleRule) => `Automation resumed - ${automationTitle(rule)}`,
   allPaused: (count: number) => `Automation paused - ${count} ${count === 1 ? 'rule' : 'rules'}`,
   cancelled: (rule: ScheduleRule) => `Schedule cancelled - ${rule.prompt}`,
-  finished: (rule: ScheduleRule) => `Automation finished and removed - ${ruleLabel(rule)}`,
+  finished: (rule: ScheduleRule) => `Automation finished and removed - ${automationTitle(rule)}`,
   lostPlace: (rule: ScheduleRule, integration: string) =>
-    `Automation lost its place in ${integration} and listens again from now; nothing was sent for the gap - ${ruleLabel(rule)}`,
+    `Automation lost its place in ${integration} and listens again from now; nothing was sent for the gap - ${automationTitle(rule)}`,
 } as const;
-
-/** The captain's name for it, else what it sends. */
-export function ruleLabel({ name, prompt }: Pick<ScheduleRule, 'name' | 'prompt'>): string {
-  return name ?? excerpt(prompt.replace(/\s+/g, ' ').trim(), LABEL_CHARS);
-}
 
 /** When a rule fires, as its lines say it. */
 export function scheduleWords(spec: AutomationSpec, event: string | undefined): string {

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { HEARTBEAT_RULE_ID, RULE_NOTES_MAX_CHARS } from '../../shared/records/automation.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
+import { automationTitle } from '../../shared/words/automations.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
 import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
 import { type AppPaths, crewmateAutomationDir } from '../common/paths.ts';
@@ -11,7 +12,6 @@ import type { ScheduleRule } from '../storage/schedules/ruleRow.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
-import { ruleLabel } from './ruleLines.ts';
 import type { Scheduler } from './scheduler.ts';
 
 /** The page that the runs of an automation leave one another, as a run's crewmate has it. */
@@ -49,7 +49,7 @@ export class RunNotes {
     const page = this.#host.scheduler.notes(rule.id);
     const isOlder = page !== undefined && page.ruleRevision < rule.revision;
     return [
-      `Notes: this task is a run of the automation "${ruleLabel(rule)}". Its runs leave one another one page, which you have as ${this.#fileOf(taskId)}.`,
+      `Notes: this task is a run of the automation "${automationTitle(rule)}". Its runs leave one another one page, which you have as ${this.#fileOf(taskId)}.`,
       `If a later run can use what you learned, bring the page up to date there, at most ${counted(RULE_NOTES_MAX_CHARS)} characters, and name the file in "files" of your report.`,
       ...(isOlder ? ['It was written before the captain last changed the automation.'] : []),
       page ? fenceOutside('automation-notes', page.at, page.text) : 'No run has written anything there yet.',

@@ -1,3 +1,4 @@
+import { excerpt } from '../common/cutText.ts';
 import { formatDate, formatDateTime, formatDateTimeIn, formatTime } from '../i18n/formats.ts';
 import {
   automationActive,
@@ -74,6 +75,13 @@ const WEEKDAYS_PLURAL = [
 ] as const;
 /** Why a delivery was taken back, by the reason that its run keeps. */
 const CANCEL_WORDS: Readonly<Record<string, () => string>> = { paused: settingsAutomationNotePaused };
+
+const TITLE_CHARS = 80;
+
+/** The captain's name for a rule, else what it sends. */
+export function automationTitle({ name, prompt }: Pick<AutomationRule, 'name' | 'prompt'>): string {
+  return name ?? excerpt(prompt.replace(/\s+/g, ' '), TITLE_CHARS);
+}
 
 /** With the app closed: on this computer, and on another one. */
 const MISSED_WORDS = {

@@ -10,7 +10,7 @@ import {
   settingsAutomationSearch,
 } from '../../../../shared/i18n/messages.ts';
 import type { AutomationEvent, AutomationRule } from '../../../../shared/records/automation.ts';
-import { automationSummary } from '../../../../shared/words/automations.ts';
+import { automationSummary, automationTitle } from '../../../../shared/words/automations.ts';
 import { foldForSearch } from '../../../../shared/words/searchText.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { Button, ChevronGlyph, PlusGlyph, TextField } from '../../design/index.ts';
@@ -19,7 +19,7 @@ import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { RulePage } from './RulePage.tsx';
-import { RuleMarks, ruleLine, ruleTitle } from './ruleFacts.tsx';
+import { RuleMarks, ruleLine } from './ruleFacts.tsx';
 import { useAutomations } from './useAutomations.ts';
 import { useRuleAction } from './useRuleAction.tsx';
 import './automation.css';
@@ -56,7 +56,9 @@ export function AutomationTab() {
     );
   }
   const wanted = foldForSearch(query.trim());
-  const found = rules.filter((rule) => foldForSearch(`${ruleTitle(rule)} ${rule.prompt}`).includes(wanted));
+  const found = rules.filter((rule) =>
+    foldForSearch(`${automationTitle(rule)} ${rule.prompt}`).includes(wanted),
+  );
   const pauseAll = async () => {
     setProblem(null);
     try {
@@ -131,7 +133,7 @@ interface RuleRowProps {
 
 function RuleRow({ rule, events, autoFocus, onOpen }: RuleRowProps) {
   const { button, review, error } = useRuleAction(rule, events);
-  const title = ruleTitle(rule);
+  const title = automationTitle(rule);
   return (
     <SettingRow
       name={`automation-${rule.id}`}

@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { AutomationEvent, AutomationRule } from '../../../../shared/records/automation.ts';
 import type { ProjectView } from '../../../../shared/records/repo.ts';
+import { automationTitle } from '../../../../shared/words/automations.ts';
 import { failureWords } from '../../common/failureWords.ts';
 import { ResetButton } from '../../settingRows/ResetButton.tsx';
 import { SettingError } from '../../settingRows/SettingError.tsx';
@@ -17,7 +18,7 @@ import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { RuleForm } from './RuleForm.tsx';
 import { RuleHistory } from './RuleHistory.tsx';
 import { RuleNotes } from './RuleNotes.tsx';
-import { RuleMarks, ruleLine, ruleTitle } from './ruleFacts.tsx';
+import { RuleMarks, ruleLine } from './ruleFacts.tsx';
 import { useRuleAction } from './useRuleAction.tsx';
 
 export interface RulePageProps {
@@ -80,7 +81,7 @@ function RuleHead({ rule, events, label, onBack }: RuleHeadProps) {
         onBack={onBack}
         title={
           <>
-            {ruleTitle(rule)} <RuleMarks rule={rule} />
+            {automationTitle(rule)} <RuleMarks rule={rule} />
           </>
         }
       >

@@ -1,4 +1,3 @@
-import { excerpt } from '../../../../shared/common/cutText.ts';
 import {
   settingsAutomationBrought,
   settingsAutomationDraft,
@@ -15,13 +14,6 @@ import {
   automationZoneOf,
 } from '../../../../shared/words/automations.ts';
 import { Badge } from '../../design/index.ts';
-
-const TITLE_CHARS = 80;
-
-/** The captain's name for a rule, else what it sends. */
-export function ruleTitle({ name, prompt }: Pick<AutomationRule, 'name' | 'prompt'>): string {
-  return name ?? excerpt(prompt.replace(/\s+/g, ' '), TITLE_CHARS);
-}
 
 /** When a rule runs, and what there is to say of it. */
 export function ruleLine({
