@@ -27,11 +27,9 @@ export default function Automation({ reads, settings }: PanelProps) {
     <>
       {list.state === 'unavailable' && <Empty>{automationPanelUnread()}</Empty>}
       <ul data-automations="">
-        {list.rules
-          .filter(({ holds }) => holds === undefined)
-          .map((rule) => (
-            <Row key={rule.id} rule={rule} settings={settings} />
-          ))}
+        {list.rules.map((rule) => (
+          <Row key={rule.id} rule={rule} settings={settings} />
+        ))}
       </ul>
       <Button size="sm" variant="ghost" onClick={() => void settings.open('automation')}>
         {automationPanelOpen()}

@@ -37,8 +37,7 @@ export function AutomationTab() {
   const [query, setQuery] = useState('');
   const [problem, setProblem] = useState<string | null>(null);
   if (list === null) return <SettingError error={error} surface="automations" />;
-  // What only ends a task's hold is told with that task.
-  const rules = list.rules.filter(({ holds }) => holds === undefined);
+  const { rules } = list;
   const shown = rules.find(({ id }) => id === page?.ruleId);
   if (page && (shown || page.ruleId === undefined)) {
     return (

@@ -47,7 +47,7 @@ export function RulePage({ rule, events, projects, onSaved, onBack }: RulePagePr
     <>
       <RuleHead rule={rule} events={events} {...back} />
       <SettingGroup title={settingsAutomationSetup()} line={ruleLine(rule)}>
-        {rule.brought || rule.state === 'completed' ? (
+        {rule.brought || rule.holds !== undefined || rule.state === 'completed' ? (
           <SettingRow name="prompt" title={rule.prompt} />
         ) : (
           <RuleForm
@@ -61,7 +61,9 @@ export function RulePage({ rule, events, projects, onSaved, onBack }: RulePagePr
         )}
       </SettingGroup>
       <RuleHistory ruleId={rule.id} />
-      {!rule.brought && rule.spec.kind !== 'once' && <RuleNotes ruleId={rule.id} />}
+      {!rule.brought && rule.holds === undefined && rule.spec.kind !== 'once' && (
+        <RuleNotes ruleId={rule.id} />
+      )}
       {!rule.brought && <DeleteRule ruleId={rule.id} onDeleted={onBack} />}
     </>
   );

@@ -29,7 +29,6 @@ let rules: AutomationRule[] = [
     spec: { kind: 'every', minutes: 120 },
   }),
   rule('heartbeat', { name: 'Waiting work', brought: true, spec: { kind: 'every', minutes: 1 } }),
-  rule('held', { name: 'Hold', holds: 'A-1' }),
 ];
 const saves: AutomationSave[] = [];
 /** Tells the window that the rules changed, as the home does. */
@@ -102,7 +101,6 @@ test('automations are made, turned on and paused by keyboard alone', async () =>
   await shows('Morning round');
   const text = String(await person.read('document.querySelector(".settings-panel").textContent'));
   assert.match(text, /3 active.*GitHub answered 502.*Every 2 hours · set up by your steerwright/s);
-  assert.doesNotMatch(text, /Hold/, 'what ends a hold is told with its task');
 
   await press('Pause');
   await shows('1 paused');
