@@ -1,5 +1,5 @@
 import type { InvokeChannel } from '../../shared/ipc.ts';
-import { namedPanels } from '../../shared/panels/appPanels.ts';
+import { APP_PANELS, namedPanels } from '../../shared/panels/appPanels.ts';
 import { panelSettingsNow } from '../../shared/panels/panelSettings.ts';
 import { personalSnapshotSchema } from '../../shared/panels/snapshot.ts';
 import { layoutSchema } from '../../shared/records/layout.ts';
@@ -30,7 +30,7 @@ export function panelHandlers(
     }),
     'amx:plugins:settings:change': (asked) =>
       panelChange(asked, {
-        changesOf: (id) => viewOf(id)?.changes,
+        changesOf: (id) => (APP_PANELS.find((panel) => panel.id === id) ?? viewOf(id))?.changes,
         ask: (...request) => appRequests.ask(...request),
       }),
     'amx:plugins:ask': (id, about) => {

@@ -28,6 +28,7 @@ test('a panel changes the settings that its manifest names, as Settings would, a
   const refusals = [
     [await change('theme', { theme: 'never-heard-of' }), /theme/],
     [await change('theme', {}, 'other'), /"changes"/],
+    [await change('automation-state', { id: 'gone', state: 'paused' }, 'automation'), /No automation gone/],
     [await change('font', { app: 'Serif' }), /"font".*"changes"/],
     [await change('cost-limit', { enabled: false }), /no panel may/],
     [await change('constructor', {}), /no panel may/],

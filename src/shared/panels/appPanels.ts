@@ -8,6 +8,7 @@ import {
 import type { Layout } from '../records/layout.ts';
 import type { PlacedPanel } from './arrangement.ts';
 import type { PanelSize } from './manifest.ts';
+import type { PanelChangeName } from './panelChanges.ts';
 import { APP_PANEL_IDS, type AppPanelId, COMING_PANEL_IDS, PERSONAL_ID_PATTERN } from './panelId.ts';
 import type { PanelPlaces } from './panelPlaces.ts';
 import type { PersonalSnapshot } from './snapshot.ts';
@@ -17,6 +18,8 @@ export interface AppPanel extends PlacedPanel {
   readonly id: AppPanelId;
   readonly title: () => string;
   readonly size: PanelSize;
+  /** The lines of the action catalog that it can ask to change. */
+  readonly changes?: readonly PanelChangeName[];
   /** It stands folded until the captain opens it. */
   readonly startsFolded?: true;
 }
@@ -29,7 +32,10 @@ const PANELS = {
   now: { title: panelTitleTasks, placement: RIGHT, size: 'content' },
   'batches-panel': { title: panelTitleBatches, placement: RIGHT, size: 'content' },
   knowledge: { title: panelTitleKnowledge, placement: RIGHT, size: 'content', startsFolded: true },
-  automation: { title: panelTitleAutomation, placement: RIGHT, size: 'content' },
+  automation: {
+    ...{ title: panelTitleAutomation, placement: RIGHT, size: 'content' },
+    changes: ['automation-state'],
+  },
 } as const satisfies Readonly<Record<AppPanelId, Omit<AppPanel, 'id' | 'order'>>>;
 
 export const APP_PANELS: readonly AppPanel[] = APP_PANEL_IDS.map((id, order) => ({

@@ -12,13 +12,13 @@ export {
 export { withPartsStatus } from '../../../../shared/taskWords/partsStatus.ts';
 export { taskMovesOf } from '../../../../shared/taskWords/taskMoves.ts';
 export { taskStatusOf } from '../../../../shared/taskWords/taskPresentation.ts';
-export { KNOWLEDGE_STANDING_WORDS } from '../../../../shared/words/knowledgeStanding.ts';
 export {
   automationDateWords,
   automationTitle,
   automationWhenWords,
   ruleAction,
 } from '../../../../shared/words/automations.ts';
+export { KNOWLEDGE_STANDING_WORDS } from '../../../../shared/words/knowledgeStanding.ts';
 export { feedRelativeAge } from '../../../../shared/words/relativeAge.ts';
 export { foldForSearch } from '../../../../shared/words/searchText.ts';
 export { changeDirection } from './changeDirection.ts';

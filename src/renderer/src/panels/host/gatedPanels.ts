@@ -36,7 +36,7 @@ export function sidePanelsOf(folders: readonly AppPanelFolder[]): readonly SideP
     return {
       ...{ id, title: panel.title(), placement: panel.placement, order: panel.order, size: panel.size },
       ...{ source, ...(summary && { summary }), decides: false, attribution: null, status: {} },
-      ...{ moves, hasServer: false, changes: [], fault: null },
+      ...{ moves, hasServer: false, changes: [...(panel.changes ?? [])], fault: null },
       frame: { source: 'app', version: '', reads: [...reads], sql: [...sql] },
       ...{ cardViews: [...cards], header: header.map(worded), commands: commands.map(worded) },
       ...(acts && { acts }),

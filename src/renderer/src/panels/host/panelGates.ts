@@ -1,8 +1,10 @@
+import { automationsThere } from './automationsSource.ts';
 import type { AppPanelGate } from './gatedPanels.ts';
 import { knowledgeThere } from './knowledgeSource.ts';
 import type { PanelSource } from './panelSource.ts';
 
 /** What some of the app's panels wait for: each comes once its gate holds something, and goes with that. */
-export const PANEL_GATES = { knowledge: knowledgeThere } as const satisfies Readonly<
-  Partial<Record<AppPanelGate, PanelSource>>
->;
+export const PANEL_GATES = {
+  automation: automationsThere,
+  knowledge: knowledgeThere,
+} as const satisfies Readonly<Partial<Record<AppPanelGate, PanelSource>>>;
