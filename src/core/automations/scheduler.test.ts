@@ -49,6 +49,28 @@ test('a night with the app closed is one fire, and so are the hours in which nob
   morning.scheduler.stop();
 });
 
+test('over both clock changes a rule fires once a night, whether the app runs or is closed', () => {
+  const daily = { kind: 'daily', hour: 2, minute: 30, timeZone: 'Europe/Berlin' } as const;
+  const nights = [
+    // The hour from two to three is left out, so the rule comes an hour later by the clock.
+    { evening: '2030-03-30T19:00Z', fires: '2030-03-31T01:30Z', next: '2030-04-01T00:30Z' },
+    // It comes twice, and the first time counts.
+    { evening: '2030-10-26T18:00Z', fires: '2030-10-27T00:30Z', next: '2030-10-28T01:30Z' },
+  ];
+  for (const { evening, fires, next } of nights) {
+    const [running, closed] = [new RulesWorld(Date.parse(evening)), new RulesWorld(Date.parse(evening))];
+    for (const world of [running, closed]) world.scheduler.create(daily, 'look');
+    while (running.now < Date.parse(fires) + 8 * 60 * MINUTE_MS) running.pass(10);
+    closed.pass((running.now - closed.now) / MINUTE_MS);
+    for (const world of [running, closed]) {
+      const [rule = assert.fail()] = world.scheduler.rules();
+      const [run, ...others] = world.scheduler.history(rule.id);
+      assert.deepEqual([run?.plannedAt, others], [Date.parse(fires), []]);
+      assert.equal(rule.nextFire, Date.parse(next));
+    }
+  }
+});
+
 test('a fire is kept whole or not at all, wherever the process is killed', (t) => {
   const due = Date.UTC(2030, 0, 7, 9);
   const child = join(import.meta.dirname, '../../../test/standins/dyingRule.ts');

@@ -21,7 +21,7 @@ export const showingActions = {
   'show-settings': actionLine({
     area: 'general',
     tier: 'asked',
-    line: 'Opens Settings in the window at a section; "item" is the task key of a project there.',
+    line: 'Opens Settings in the window at a section; "item" is the task key of a project there, or the id of an automation.',
     change: 'amx:settings:show',
     current: 'amx:conversation:state',
     value: z.strictObject({ section: z.enum(SETTINGS_SECTION_NAMES), item: z.string().min(1).optional() }),

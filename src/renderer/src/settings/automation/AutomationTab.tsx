@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   settingsAutomation,
   settingsAutomationDetails,
@@ -18,6 +18,7 @@ import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
+import { shellStore, useShellStore } from '../../state/shell.ts';
 import { RulePage } from './RulePage.tsx';
 import { RuleMarks, ruleLine } from './ruleFacts.tsx';
 import { useAutomations } from './useAutomations.ts';
@@ -36,6 +37,12 @@ export function AutomationTab() {
   const [left, setLeft] = useState<string | null>(null);
   const [query, setQuery] = useState('');
   const [problem, setProblem] = useState<string | null>(null);
+  const asked = useShellStore(({ pendingAutomation }) => pendingAutomation);
+  useEffect(() => {
+    if (list === null || asked === null) return;
+    shellStore.setState({ pendingAutomation: null });
+    setPage({ ruleId: asked });
+  }, [asked, list]);
   if (list === null) return <SettingError error={error} surface="automations" />;
   const { rules } = list;
   const shown = rules.find(({ id }) => id === page?.ruleId);
@@ -72,7 +79,7 @@ export function AutomationTab() {
       line={rules.length > 0 && automationSummary(rules, list.state === 'unavailable')}
       aside={
         <div className="automation-buttons">
-          {rules.some(({ state }) => state === 'enabled') && (
+          {rules.some(({ state, holds }) => state === 'enabled' && holds === undefined) && (
             <Button size="sm" variant="ghost" onClick={() => void pauseAll()}>
               {settingsAutomationPauseAll()}
             </Button>

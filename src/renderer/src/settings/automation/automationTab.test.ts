@@ -125,4 +125,6 @@ test('automations are made, turned on and paused by keyboard alone', async () =>
   );
   await press('Back');
   await shows('Tides');
+  window.push('amx:event', { type: 'settings_shown', section: 'automation', item: 'red' });
+  await until(`document.querySelector('.setting-page-head h2')?.textContent.startsWith('Red runs')`);
 });

@@ -30,7 +30,11 @@ export function followHome(store: ShellStore, api: HomePushes): () => void {
     api.on((event) => {
       const { openSettings, openRecord, focusCard } = store.getState();
       if (event.type === 'settings_shown') {
-        openSettings(event.section, { pendingProject: event.item ?? null });
+        const { section, item = null } = event;
+        openSettings(
+          section,
+          section === 'automation' ? { pendingAutomation: item } : { pendingProject: item },
+        );
       } else if (event.type === 'task_record_shown') {
         openRecord(event.taskId);
       } else if (event.type === 'open_card_shown') {

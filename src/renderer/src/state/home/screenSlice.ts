@@ -14,6 +14,8 @@ export interface ScreenSlice {
   readonly pendingPrivateSite: string | null;
   /** The task key of the project that the Projects section opens. */
   readonly pendingProject: string | null;
+  /** The rule that the Automation section opens. */
+  readonly pendingAutomation: string | null;
   /** The Projects section asks for a folder to add. */
   readonly pendingProjectFolder: boolean;
 
@@ -43,6 +45,7 @@ export type SettingsArrival = Partial<
     | 'pendingForgeSignIn'
     | 'pendingPrivateSite'
     | 'pendingProject'
+    | 'pendingAutomation'
     | 'pendingProjectFolder'
   >
 >;
@@ -55,6 +58,7 @@ export const screenSlice: Slice<ScreenSlice> = ({ set, get }) => ({
   pendingDeviceArrival: null,
   pendingPrivateSite: null,
   pendingProject: null,
+  pendingAutomation: null,
   pendingProjectFolder: false,
 
   commandSearchOpen: false,
