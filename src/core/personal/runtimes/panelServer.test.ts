@@ -107,6 +107,8 @@ test('each way to stop answering ends one server alone, and a retry starts it ag
   });
   const sibling = await start('sibling');
   const endless = assert.rejects(start('endless'), /stopped responding/);
+  // As Ctrl+C in the terminal that the app runs in.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.kill(pidOf('sibling'), signal);
   const [frozen, spinning, exiting] = await Promise.all(
     ['frozen', 'spinning', 'exiting'].map((id) => start(id)),
   );

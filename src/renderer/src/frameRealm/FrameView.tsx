@@ -179,7 +179,10 @@ export function FrameView({
   );
 }
 
-/** The height in pixels that a document asks for; never less than the floor. */
+/** Far above anything to read: a document that asks for more is mistaken. */
+const FRAME_HEIGHT_MAX = 200_000;
+
+/** The height in pixels that a document asks for, within reason; never less than the floor. */
 export function frameHeight(reported: number, floor: number): number {
-  return Math.max(floor, Math.ceil(reported));
+  return Math.max(floor, Math.min(Math.ceil(reported), FRAME_HEIGHT_MAX));
 }

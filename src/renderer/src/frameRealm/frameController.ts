@@ -40,6 +40,8 @@ export const FRAME_WATCHDOG_PERIOD_MS = 1_000;
 export const FRAME_WATCHDOG_MISSES = 10;
 /** A document that has yet to begin is given longer: on a busy computer its process takes a while to start. */
 export const FRAME_BIRTH_MISSES = 90;
+/** A document that says more in each of as many periods is stopped as well: the window would do little but listen. */
+export const FRAME_MESSAGES_PER_PERIOD = 500;
 
 /** What a frame may do, and who hears what it tells. */
 export interface FrameMountSpec extends HomeGrants {
@@ -111,6 +113,10 @@ export class FrameController {
   readonly #waiting = new Map<number, (answer: FrameMessage | undefined) => void>();
   readonly #home: FrameHomeRequests;
   #born: Born | undefined;
+  /** How many documents have begun or were on their way. */
+  #documents = 0;
+  /** What the frame has said since that was last looked at. */
+  #heard = 0;
   #drawn = false;
   #inFlight = 0;
   #seq = 0;
@@ -141,6 +147,7 @@ export class FrameController {
   /** Takes whatever came from the frame's window. What isn't a message of its current document is dropped. */
   receive(data: unknown): void {
     if (this.#isDisposed) return;
+    this.#heard += 1;
     const { success, data: message } = frameMessageSchema.safeParse(data);
     if (!success) return;
     if (message.type === 'ready') this.#begin(message);
@@ -186,6 +193,7 @@ export class FrameController {
 
   /** Another document is on its way into the frame. */
   expectDocument(): void {
+    this.#documents += 1;
     this.#born = undefined;
     this.#home.letGo();
     this.#settleAll();
@@ -282,23 +290,36 @@ export class FrameController {
     await this.#ask((seq) => ({ type: 'ping', seq }));
   }
 
-  /** Reports a document that stops answering, until the frame goes. */
+  /** Reports a document that stops answering or never stops talking, until the frame goes. */
   watch(): void {
     if (this.#watchdog !== undefined || this.#isDisposed) return;
     const { isPaused, now = () => performance.now() } = this.#deps;
     let misses = 0;
+    let floods = 0;
     let asked: { answered: boolean } | undefined;
+    let watched = this.#documents;
     let last = now();
+    const report = () => {
+      this.#unwatch();
+      this.expectDocument();
+      this.#spec().onUnresponsive?.();
+    };
     this.#watchdog = setInterval(() => {
-      // Where the page itself comes late, the computer is too busy to tell anything of a document.
-      const isLate = now() - last > 1.5 * FRAME_WATCHDOG_PERIOD_MS;
+      const periods = Math.max(1, (now() - last) / FRAME_WATCHDOG_PERIOD_MS);
       last = now();
-      if (isLate) return;
-      if (isPaused?.()) {
+      floods = this.#heard > periods * FRAME_MESSAGES_PER_PERIOD ? floods + 1 : 0;
+      this.#heard = 0;
+      if (floods === FRAME_WATCHDOG_MISSES) return report();
+      // Where the page itself comes late, the computer is too busy to tell anything of a document.
+      if (periods > 1.5) return;
+      const isOther = watched !== this.#documents;
+      watched = this.#documents;
+      // What an earlier document left unanswered is no fault of this one.
+      if (isPaused?.() || isOther) {
         misses = 0;
         asked = undefined;
-        return;
       }
+      if (isPaused?.()) return;
       if (this.#born && (!asked || asked.answered)) {
         const ping = { answered: false };
         misses = 0;
@@ -309,10 +330,7 @@ export class FrameController {
         return;
       }
       misses += 1;
-      if (misses < (this.#born ? FRAME_WATCHDOG_MISSES : FRAME_BIRTH_MISSES)) return;
-      this.#unwatch();
-      this.expectDocument();
-      this.#spec().onUnresponsive?.();
+      if (misses >= (this.#born ? FRAME_WATCHDOG_MISSES : FRAME_BIRTH_MISSES)) report();
     }, FRAME_WATCHDOG_PERIOD_MS);
   }
 
@@ -421,7 +439,8 @@ export class FrameController {
 
   async #serve(message: FrameMessageOf<'request'>): Promise<void> {
     const { id, zw: _, type: __, document, ...payload } = message;
-    const answer = await this.#answer(payload);
+    // What a document sends can be more than JSON holds, a circle for one.
+    const answer = await this.#answer(payload).catch((error) => refusal('bad_request', wordsOf(error)));
     if (document === this.#born?.document) this.#tellBorn({ type: 'response', id, ...answer });
   }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { inspect } from 'node:util';
 import {
   makeFrameBridge,
   makeMapPart,
@@ -15,6 +16,7 @@ import {
   FRAME_BIRTH_MISSES,
   FRAME_COLLECT_TIMEOUT_MS,
   FRAME_MAX_IN_FLIGHT,
+  FRAME_MESSAGES_PER_PERIOD,
   FRAME_WATCHDOG_MISSES,
   FRAME_WATCHDOG_PERIOD_MS,
   FrameController,
@@ -121,6 +123,8 @@ test('a height counts where it was read on a page, and the first whole one says 
 
 test('a request gets what the frame was granted, or a refusal by its code', async () => {
   const long = 'x'.repeat(5_000);
+  const circle: { self?: object } = {};
+  circle.self = circle;
   const { posted, say } = frameOf({
     actions: ['pick', 'fail'],
     onAction(action, value) {
@@ -138,6 +142,8 @@ test('a request gets what the frame was granted, or a refusal by its code', asyn
     [{ verb: 'action', action: 'steal' }, 'action_not_declared'],
     [{ verb: 'action', action: 'fail' }, 'bad_request'],
     [{ verb: 'action', action: 'pick', value: long }, 'value_too_large'],
+    [{ verb: 'action', action: 'pick', value: circle }, 'bad_request'],
+    [{ verb: 'action', action: 'pick', value: 1n }, 'bad_request'],
     [{ verb: 'data', src: 'app-frame://data/a.json' }, '[1]'],
     [{ verb: 'data', src: 'app-frame://data/b.json' }, 'capability_not_granted'],
     [{ verb: 'subscribe', sub: 1, read: 'tasks.board' }, 'read_not_declared'],
@@ -152,7 +158,7 @@ test('a request gets what the frame was granted, or a refusal by its code', asyn
     assert.deepEqual(
       answer?.ok ? answer.result : answer?.error.code,
       expected,
-      JSON.stringify(request).slice(0, 80),
+      inspect(request).slice(0, 80),
     );
   }
 });
@@ -229,6 +235,28 @@ test('a document counts as stopped after some misses in a row, while the page is
   assert.equal(stopped, 1, 'its process may only be starting');
   await wait(1, false);
   assert.equal(stopped, 2);
+
+  controller.watch();
+  say('ready');
+  await wait(FRAME_WATCHDOG_MISSES - 1, false);
+  controller.expectDocument();
+  await wait(FRAME_WATCHDOG_MISSES, false);
+  say('ready', {}, 'd2');
+  const wordy = async (periods: number, messages: number) => {
+    for (let period = 0; period < periods; period += 1) {
+      for (let said = 0; said < messages; said += 1) controller.receive('x');
+      clock += pace;
+      t.mock.timers.tick(FRAME_WATCHDOG_PERIOD_MS);
+      const ping = posted.findLast((message) => message.type === 'ping');
+      if (ping) say('pong', { seq: ping.seq }, 'd2');
+      await settled();
+    }
+  };
+  await wordy(2 * FRAME_WATCHDOG_MISSES, FRAME_MESSAGES_PER_PERIOD - 1);
+  await wordy(FRAME_WATCHDOG_MISSES - 1, 2 * FRAME_MESSAGES_PER_PERIOD);
+  assert.equal(stopped, 2, 'a document answers for itself alone');
+  await wordy(1, 2 * FRAME_MESSAGES_PER_PERIOD);
+  assert.equal(stopped, 3);
 });
 
 test('a document begins with the marks of the notes on it, and learns nothing of their words', () => {

@@ -32,6 +32,8 @@ process.on('message', (message: PanelParentMessage) => {
   else answered(message);
 });
 process.on('disconnect', () => process.exit());
+// In a terminal these reach every process of the app. It ends this one itself, and would take its own end for a fault.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 
 async function start({ entry, beatMs, minIntervalMs, modules, confined }: PanelStartMessage): Promise<void> {
   // Sent before the module can hold the loop.

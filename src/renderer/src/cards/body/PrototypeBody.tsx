@@ -15,6 +15,7 @@ import {
   viewerLeaveFullScreen,
 } from '../../../../shared/i18n/messages.ts';
 import { ignored } from '../../common/ignored.ts';
+import { noteDroppedLink } from '../../frameRealm/droppedLink.ts';
 import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
 import { frameLook } from '../../frameRealm/frameLook.ts';
@@ -267,8 +268,7 @@ function openLink(href: string, { playable, html }: CardBody): void {
     ambrovex.app.openExternal(href).catch(ignored);
     return;
   }
-  const why = isNamed ? 'a card opens only secure pages' : "the card's body doesn't name it";
-  console.warn(`[ambrovex] link ${href.slice(0, 2048)}: not opened, ${why}`);
+  noteDroppedLink(href, isNamed ? 'a card opens only secure pages' : "the card's body doesn't name it");
 }
 
 function beginMessage(words: string): void {

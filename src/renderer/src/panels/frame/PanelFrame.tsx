@@ -5,6 +5,7 @@ import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
 import { pointerInBody } from '../../cards/body/pointerInBody.ts';
 import { ignored } from '../../common/ignored.ts';
 import { Empty } from '../../design/index.ts';
+import { noteDroppedLink } from '../../frameRealm/droppedLink.ts';
 import { type FrameContent, FrameView, type ShownFrame } from '../../frameRealm/FrameView.tsx';
 import type { FrameMountSpec } from '../../frameRealm/frameController.ts';
 import { frameLook } from '../../frameRealm/frameLook.ts';
@@ -79,7 +80,9 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
     },
     onPointer: (pressed) => void element()?.dispatchEvent(pointerInBody(pressed)),
     onLink: async (href) => {
-      if (isSafeCardHref(href) && (await isPressed())) openPage(href);
+      if (!isSafeCardHref(href)) noteDroppedLink(href, 'a panel opens only secure pages');
+      else if (await isPressed()) openPage(href);
+      else noteDroppedLink(href, 'nobody pressed it');
     },
   };
   return (
