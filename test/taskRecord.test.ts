@@ -29,8 +29,8 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
   await atWork.asked;
   const later = { id: 'later', title: 'Print it', prompt: '', repoId: null, blockedBy: ['t1'] };
   tasks.create({ ...later, startPolicy: 'on-request' });
-  tasks.noteProgress('later', `See ${known}, not c-nobody.`);
   const key = tasks.get('t1')?.key ?? assert.fail();
+  tasks.noteProgress('later', `See ${known} for ${key}, not c-nobody or UTF-8.`);
 
   const { person, until, press } = await openWindow(t, home, { 'amx:app:first-run': () => EMPTY_FIRST_RUN });
   const shows = (words: string, place = '') =>
@@ -39,6 +39,10 @@ test('the captain goes from a waiting task to the one it waits on, drops that on
   await shows('Print it', '[data-card-title]');
   const linked = `[...document.querySelectorAll('[data-amx-entry]')].map((link) => link.ariaLabel).join()`;
   await untilInFrame('[data-amx-entry]', `${linked} === 'Concept ${known}: Pace'`);
+  await untilInFrame(
+    '[data-amx-entry]',
+    `document.querySelector('[data-amx-task]')?.textContent === '${key}'`,
+  );
   await shows(`Waiting on ${key}`, '[data-record-attention]');
   assert.equal(
     await person.read(`document.querySelector('${SHOWN} [data-record-slot=next] button').disabled`),

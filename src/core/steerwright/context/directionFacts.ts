@@ -10,7 +10,7 @@ export function directionFacts(
   if (read.state === 'unavailable') return new Map([['unavailable', { unavailable: read.reason }]]);
   return new Map(
     read.rows.map(({ id, scope, revision, text, heard }) => {
-      return [id, { id: `d:${id}`, revision, scope, text, heard_from_user: heard !== undefined }];
+      return [`d:${id}`, { id: `d:${id}`, revision, scope, text, heard_from_user: heard !== undefined }];
     }),
   );
 }
