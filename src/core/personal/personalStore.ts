@@ -78,6 +78,12 @@ export class PersonalStore {
     if (changes > 0) this.#changes.tell(panel, key);
   }
 
+  /** Those that keep anything. */
+  panels(): readonly string[] {
+    const rows = prepared(this.#options.db, 'SELECT DISTINCT panel FROM personal_store').all();
+    return rows.map(({ panel }) => String(panel));
+  }
+
   /** Forgets all that a panel kept. */
   empty(panel: string): void {
     const rows = prepared(this.#options.db, 'SELECT key FROM personal_store WHERE panel = ?').all(panel);

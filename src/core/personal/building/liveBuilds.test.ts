@@ -17,6 +17,7 @@ class Building {
   readonly commits: (readonly [message: string, panels: readonly string[]])[] = [];
   readonly broken = new Set<string>();
   readonly working = new Set<string>();
+  commitFault: Error | undefined;
   builds = this.#open();
 
   #open(): LiveBuilds {
@@ -29,6 +30,7 @@ class Building {
         readStamp: async (id) => this.stamps.get(id) ?? null,
         stamp: async (id, taskId) => void this.stamps.set(id, taskId),
         commit: async (message, except) => {
+          if (this.commitFault) throw this.commitFault;
           const panels = [...this.changed].filter((id) => !except.includes(id));
           for (const id of panels) this.changed.delete(id);
           if (panels.length > 0) this.commits.push([message, panels]);
@@ -151,4 +153,7 @@ test('tasks that build side by side neither commit nor place what another one bu
   building.write('clock');
   await builds.look();
   assert.deepEqual([builds.taskOf('clock'), stamps.get('clock')], ['t2', 't2']);
+  building.commitFault = new Error('no space left');
+  await assert.rejects(builds.endLiveTask('t2'), building.commitFault);
+  assert.deepEqual([builds.liveTasks(), builds.taskOf('clock')], [[], undefined]);
 });

@@ -122,17 +122,23 @@ export class LiveBuilds implements LiveTasks {
 
   look(): Promise<void> {
     return this.#order.run(async () => {
-      await this.#changed();
+      await this.#changed().catch((error: unknown) => {
+        // The panels are there all the same.
+        console.error("[personal] Git can't tell which of the captain's panels have changed:", error);
+      });
     });
   }
 
   /** Keeps what the turn left as one commit, under the words of its report. */
   commitTurn(taskId: string, report: string): Promise<void> {
     return this.#order.run(async () => {
-      await this.#commit(taskId, report);
-      // What a later turn changes of a placed panel is a draft again: the rail never shows half of it.
-      const placed = [...this.#builds].filter(([, build]) => build.taskId === taskId && build.placed);
-      this.#keep(placed.map(([id]) => [id, undefined]));
+      try {
+        await this.#commit(taskId, report);
+      } finally {
+        // What a later turn changes of a placed panel is a draft again: the rail never shows half of it.
+        const placed = [...this.#builds].filter(([, build]) => build.taskId === taskId && build.placed);
+        this.#keep(placed.map(([id]) => [id, undefined]));
+      }
     });
   }
 
@@ -168,18 +174,22 @@ export class LiveBuilds implements LiveTasks {
   /** Whatever the task built is a panel like any other from now on. */
   async endLiveTask(taskId: string): Promise<void> {
     if (!this.#live.has(taskId)) return;
-    await this.#order.run(async () => {
-      const own = this.#ownOf(taskId, await this.#changed());
-      // Left uncommitted, it would go into another task's commit, under that one's words.
-      if (own.some((id) => this.#builds.get(id)?.taskId === taskId)) {
-        await this.#commit(taskId, 'Keep what a task left as it ended');
+    const ended = this.#order.run(async () => {
+      try {
+        const own = this.#ownOf(taskId, await this.#changed());
+        // Left uncommitted, it would go into another task's commit, under that one's words.
+        if (own.some((id) => this.#builds.get(id)?.taskId === taskId)) {
+          await this.#commit(taskId, 'Keep what a task left as it ended');
+        }
+      } finally {
+        this.#live.delete(taskId);
+        this.#keep(
+          [...this.#builds].flatMap(([id, build]) => (build.taskId === taskId ? [[id, undefined]] : [])),
+        );
       }
-      this.#live.delete(taskId);
-      this.#keep(
-        [...this.#builds].flatMap(([id, build]) => (build.taskId === taskId ? [[id, undefined]] : [])),
-      );
     });
-    await this.#host.panels.refresh();
+    // Also where git took no commit: nobody is left who would place them.
+    await ended.finally(() => this.#host.panels.refresh());
   }
 
   async #commit(taskId: string, message: string): Promise<void> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
@@ -113,6 +113,8 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
     '.draft/panel.tsx': PAGE('hidden'),
     'activity/panel.tsx': PAGE("the app's own"),
   });
+  // As another version of the app keeps it.
+  write(join(panels.dir, 'builds/placed.json'), '{"panels":{}}');
   const misnamed = await panels.builds.place('t1');
   assert.match(misnamed.ok ? '' : misnamed.reason, /^nothing to place.+The folder "activity" is no panel/);
   await panels.extensions.start();
@@ -157,10 +159,15 @@ test('a panel that a crewmate changes keeps its rail as it was until it is place
   panels.write({ 'clock/panel.tsx': PAGE('two') });
   await panels.extensions.refresh();
   await panels.builds.commitTurn('t1', 'Two');
-  for (const again of [false, true]) {
-    if (again) {
+  for (const again of ['here', 'after a restart', 'after one without panels']) {
+    panels.enabled = again !== 'after one without panels';
+    if (again !== 'here') {
       const { extensions } = await panels.restart();
-      assert.equal(extensions[0]?.frame?.version, placed);
+      assert.equal(extensions[0]?.frame?.version, panels.enabled ? placed : undefined);
+    }
+    if (!panels.enabled) {
+      panels.enabled = true;
+      await panels.extensions.refresh();
     }
     const { extensions, drafts } = panels.extensions.snapshot;
     assert.deepEqual([extensions.length, extensions[0]?.frame?.version, drafts.length], [1, placed, 1]);
@@ -182,6 +189,31 @@ test('a panel that a crewmate changes keeps its rail as it was until it is place
   );
 });
 
+test('only panels are taken for the work of a crewmate, and none waits for git to be shown', async (t) => {
+  const panels = new Panels(t);
+  await panels.workspace.seed();
+  panels.write({ 'watch/panel.tsx': PAGE('watch') });
+  await panels.workspace.commit('A watch');
+  panels.builds.beginLiveTask('t1');
+  rmSync(join(panels.workspace.dir, 'watch'), { recursive: true });
+  panels.write({ 'clock/panel.tsx': PAGE('now'), 'lessons/learner.md': 'Likes chess', 'notes/a.md': 'a' });
+  const answer = await panels.builds.place('t1');
+  assert.deepEqual(answer.ok && answer.panels.map(({ id, placed }) => [id, placed]), [['clock', true]]);
+  await panels.builds.commitTurn('t1', 'A clock');
+  assert.deepEqual((await git(panels.workspace.dir, ['show', '--format=', '--name-status'])).split('\n'), [
+    ...['A\tclock/manifest.json', 'A\tclock/panel.tsx', 'A\tlessons/learner.md', 'A\tnotes/a.md'],
+    'D\twatch/panel.tsx',
+  ]);
+
+  rmSync(join(panels.workspace.dir, '.git'), { recursive: true });
+  panels.write({ 'tides/panel.tsx': PAGE('high') });
+  await panels.extensions.refresh();
+  assert.deepEqual(
+    panels.extensions.snapshot.extensions.map(({ id }) => id),
+    ['clock', 'tides'],
+  );
+});
+
 test("a panel leaves on the captain's word in one commit, and nothing else can be named", async (t) => {
   const panels = new Panels(t);
   await panels.workspace.seed();
@@ -189,9 +221,14 @@ test("a panel leaves on the captain's word in one commit, and nothing else can b
   await panels.workspace.commit('Panels', ['fresh']);
   await panels.extensions.start();
   const keepsZone = () => panels.store.get('clock', 'zone') !== undefined;
-  panels.store.set('clock', 'zone', 'Asia/Tokyo');
-  await panels.extensions.purge();
-  assert.deepEqual([keepsZone(), panels.extensions.snapshot.extensions.length], [false, 2]);
+  for (const enabled of [false, true]) {
+    panels.enabled = enabled;
+    panels.store.set('clock', 'zone', 'Asia/Tokyo');
+    panels.store.set('now', 'order', 'newest');
+    await panels.extensions.purge();
+    assert.deepEqual([keepsZone(), panels.store.get('now', 'order')], [false, 'newest']);
+  }
+  assert.equal(panels.extensions.snapshot.extensions.length, 2);
   panels.store.set('clock', 'zone', 'Asia/Tokyo');
   for (const id of ['', '.', '..', '.git', 'clock/..', 'tokyo']) {
     await assert.rejects(panels.extensions.remove(id), /there is no panel/);

@@ -1,13 +1,15 @@
 import { join } from 'node:path';
 import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
+import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
 import type { PersonalExtensionView, PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import { Listeners } from '../../common/listeners.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
 import type { BuiltPanels, LiveTasks } from '../building/liveBuilds.ts';
-import { storeOf } from '../storeSlices.ts';
+import type { PersonalStore } from '../personalStore.ts';
+import { sliceOfStore, storeOf } from '../storeSlices.ts';
 import type { PersonalWorkspace } from '../workspace/personalWorkspace.ts';
 import { type BuiltPanel, buildPanel, type PanelBuilds, type PanelPlace } from './builtPanel.ts';
 import { pageFiles } from './pageFiles.ts';
@@ -35,6 +37,7 @@ export interface InstalledPanels {
 
 export interface PersonalExtensionsOptions extends PanelBuilds, Omit<PanelServersOptions, 'changed'> {
   readonly workspace: PersonalWorkspace;
+  readonly store: Pick<PersonalStore, 'delete' | 'empty' | 'get' | 'panels' | 'set'>;
   /** Whether the captain's panels may run at all. */
   readonly enabled: () => boolean;
   /** Whether a task is still open, so that its crewmate may be building. */
@@ -111,7 +114,9 @@ export class PersonalExtensions implements BuiltPanels {
       this.#tell();
     }
     await this.refresh();
-    await this.#order.run(() => this.#placed.clearOthers([...this.#panels, ...this.#drafts]));
+    // While panels are off, those that stood on the rails are still wanted.
+    const clear = () => this.#placed.clearOthers([...this.#panels, ...this.#drafts]);
+    await this.#order.run(() => (this.areOff ? undefined : clear()));
   }
 
   /** Settles once what lies there now is built, told and, unless that takes long, running. */
@@ -129,7 +134,7 @@ export class PersonalExtensions implements BuiltPanels {
 
   /** Whether panels stood on the rails when they were last built, also in an earlier launch. */
   get haveStood(): boolean {
-    return this.#placed.read().length > 0;
+    return this.#placed.haveStood;
   }
 
   get areOff(): boolean {
@@ -194,8 +199,9 @@ export class PersonalExtensions implements BuiltPanels {
   /** Empties what every panel kept, and compiles all of them anew. The workspace's files stay. */
   async purge(): Promise<void> {
     const { store } = this.#options;
-    for (const { id } of [...this.#panels, ...this.#drafts]) {
-      for (const slice of slicesOf(id)) store.empty(storeOf(slice));
+    for (const panel of store.panels()) {
+      // The app's own panels keep theirs.
+      if (PERSONAL_ID_PATTERN.test(sliceOfStore(panel).extensionId)) store.empty(panel);
     }
     await this.#order.run(() => this.#placed.clearOthers([]));
     await this.refresh();

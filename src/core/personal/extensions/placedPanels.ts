@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { sameValue } from '../../../shared/common/sameValue.ts';
-import { RecordFile } from '../../common/recordFile.ts';
+import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { removeAll } from '../../common/removeWhole.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { type BuiltPanel, builtPanelSchema, type PanelBuilds } from './builtPanel.ts';
@@ -14,17 +14,21 @@ type Placed = z.infer<typeof placedSchema>;
 /** The panels as they stand on the rails, kept beside what they were compiled to. A panel that is changed keeps that until it is placed. */
 export class PlacedPanels {
   readonly #builds: PanelBuilds;
-  readonly #file: RecordFile<Placed>;
+  readonly #path: string;
 
   constructor(builds: PanelBuilds) {
-    const { cacheRoot, builtFor } = builds;
     this.#builds = builds;
-    this.#file = new RecordFile(join(cacheRoot, 'placed.json'), placedSchema, { builtFor, panels: [] });
+    this.#path = join(builds.cacheRoot, 'placed.json');
+  }
+
+  /** Whether any stood there last, also under another version of the app. */
+  get haveStood(): boolean {
+    return this.#kept().panels.length > 0;
   }
 
   /** Those that can still be drawn: the modules of another version of the app are gone. */
   read(): readonly BuiltPanel[] {
-    const { builtFor, panels } = this.#file.read();
+    const { builtFor, panels } = this.#kept();
     if (builtFor !== this.#builds.builtFor) return [];
     return panels.filter((built) =>
       [built.panel, built.server].every((module) => module === null || existsSync(module.entryPath)),
@@ -34,7 +38,7 @@ export class PlacedPanels {
   keep(panels: readonly BuiltPanel[]): void {
     const { builtFor } = this.#builds;
     const placed = { builtFor, panels: [...panels] };
-    if (!sameValue(this.#file.read(), placed)) this.#file.write(placed);
+    if (!sameValue(this.#kept(), placed)) writeOwnerOnlyFile(this.#path, JSON.stringify(placed));
   }
 
   /** Deletes what was compiled for versions that nobody shows any more. */
@@ -47,6 +51,15 @@ export class PlacedPanels {
         const path = join(cacheRoot, folder.name, build);
         if (!kept.has(path)) await removeAll(path);
       }
+    }
+  }
+
+  /** All of it is made again from the panels, so a file that can't be read, as of another version of the app, is written over. */
+  #kept(): Placed {
+    try {
+      return placedSchema.parse(JSON.parse(readFileSync(this.#path, 'utf8')));
+    } catch {
+      return { builtFor: this.#builds.builtFor, panels: [] };
     }
   }
 }

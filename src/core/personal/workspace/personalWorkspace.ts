@@ -63,8 +63,11 @@ export class PersonalWorkspace implements BuiltWorkspace {
     return (await Promise.all(found)).flat().sort();
   }
 
-  changedIds(): Promise<readonly string[]> {
-    return changedExtensionIds(this.dir);
+  /** A folder without a panel counts once it names the task that makes it one; one that was deleted never does. */
+  async changedIds(): Promise<readonly string[]> {
+    const [changed, panels] = await Promise.all([changedExtensionIds(this.dir), this.panelIds()]);
+    const stamps = await Promise.all(changed.map((id) => this.readStamp(id)));
+    return changed.filter((id, index) => panels.includes(id) || stamps[index] !== null);
   }
 
   readStamp(id: string): Promise<string | null> {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
@@ -14,6 +14,9 @@ export interface SeededWorkspace {
   /** The managed files that were written. */
   readonly healed: readonly string[];
 }
+
+/** Nothing that the app does in the workspace holds its index that long. */
+const LOCK_MAX_MS = 60_000;
 
 export interface SeedOptions {
   readonly dir: string;
@@ -31,6 +34,7 @@ export async function seedPersonalWorkspace({
   await mkdir(dir, { recursive: true, mode: 0o700 });
   const created = !(await isOwnRepository(dir));
   if (created) await gitAsApp(dir, ['init', '--quiet', '--template=', '--initial-branch=main']);
+  else await endStaleLock(dir);
   const healed = await writtenFiles(dir);
   const retired = await gitFields(dir, ['ls-files', '-z', '--', ...RETIRED_FILES]);
   if (retired.length > 0) await gitAsApp(dir, ['rm', '-q', '-f', '--', ...retired]);
@@ -46,6 +50,13 @@ export async function seedPersonalWorkspace({
   if (created || commitLater === undefined) await commit();
   else commitLater(commit);
   return { created, healed };
+}
+
+/** The lock of a git that ended with the computer would stop every later commit. */
+async function endStaleLock(dir: string): Promise<void> {
+  const lock = join(dir, '.git', 'index.lock');
+  const left = await stat(lock).catch(() => undefined);
+  if (left && Date.now() - left.mtimeMs > LOCK_MAX_MS) await rm(lock, { force: true });
 }
 
 async function writtenFiles(dir: string): Promise<readonly string[]> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
@@ -34,6 +34,9 @@ test('a workspace is seeded in one commit, and healed in another without what is
   write(join(dir, 'tsconfig.json'), '{}');
   await commitWorkspace(dir, 'An earlier edition', CHORE);
   write(join(dir, 'clock/panel.tsx'), 'half a panel');
+  // What is left of a git that ended with the computer.
+  write(join(dir, '.git/index.lock'), '');
+  utimesSync(join(dir, '.git/index.lock'), 1, 1);
   later.length = 0;
   assert.deepEqual(await seed(), { created: false, healed: ['tsconfig.json'] });
   await later[0]?.();
