@@ -90,13 +90,13 @@ async function batchesOver({ project, forge }: Hosted, name: string, files: read
   git(folder, 'clone', '-q', project.dir, path);
   let record: BatchRecord = EMPTY_BATCH_RECORD;
   let now = 0;
-  const approved = new Map<string, BatchChange>();
+  const [approved, confirmed] = [new Map<string, BatchChange>(), new Map<string, BatchChange>()];
   const merged: string[] = [];
   const held: string[] = [];
   const tasks: BatchTasks = {
     approval: (task, head) => approved.get(task)?.head === head,
     approvedChange: (task) => approved.get(task),
-    confirmedChange: () => undefined,
+    confirmedChange: (task) => confirmed.get(task),
     isClosed: (task) => merged.includes(task),
     hasMerged: (task) => merged.includes(task),
     unmergedBase: () => undefined,
@@ -139,15 +139,17 @@ async function batchesOver({ project, forge }: Hosted, name: string, files: read
       return `${branches}`;
     },
   });
-  for (const [at, file] of files.entries()) {
-    const branch = `zw/${file}`;
-    const head = project.push(branch, { [file]: file });
-    const change = { taskId: file, branch, head, title: `Add ${file}`, body: '', at };
-    approved.set(file, change);
-    await batches.enqueue('web', change);
-  }
+  const changeOf = (task: string, head: string): BatchChange => ({
+    ...{ taskId: task, branch: `zw/${task}`, head, title: `Add ${task}`, body: '' },
+    at: approved.size,
+  });
+  const approve = (task: string, head: string) => {
+    approved.set(task, changeOf(task, head));
+    return batches.enqueue('web', changeOf(task, head));
+  };
+  for (const file of files) await approve(file, project.push(`zw/${file}`, { [file]: file }));
   return {
-    ...{ batches, merged, held },
+    ...{ approve, batches, confirmed, merged, held, changeOf },
     open: () => record.open,
     async pass(times = 1) {
       for (let time = 0; time < times; time += 1) {
@@ -201,3 +203,39 @@ for (const [name, start] of Object.entries(HOSTS)) {
     }
   });
 }
+
+test('a fix is tried on the held batch and merges with it, generated files and all', async (t) => {
+  const hosted = await (HOSTS.GitHub ?? assert.fail())(t);
+  const { project, ends } = hosted;
+  const marks = { '.gitattributes': 'out/** linguist-generated\n' };
+  project.push('main', marks);
+  const home = await batchesOver(hosted, 'fixed', ['a', 'b']);
+  await home.pass();
+  const { branch = '', head: first = '' } = home.open() ?? {};
+  const generated = project.push(branch, { 'out/list.js': 'made' });
+  await home.pass();
+  const held = home.open()?.head ?? '';
+  assert.ok(![first, generated].includes(held), 'the files are in a commit of the app');
+  assert.equal(git(project.dir, 'show', `${branch}:out/list.js`), 'made');
+  ends(held, false);
+  await home.pass();
+  assert.deepEqual(home.held, ['checks']);
+
+  git(project.dir, 'branch', 'zw/fix', held);
+  const fix = project.push('zw/fix', { a: 'mended' });
+  assert.equal(await home.batches.declareFix('web', 'fix', fix, held), undefined);
+  home.confirmed.set('fix', home.changeOf('fix', fix));
+  await home.pass();
+  const run = home.open()?.trial?.head ?? '';
+  assert.deepEqual([git(project.dir, 'rev-parse', branch), home.open()?.head], [run, held]);
+  ends(run, true);
+  await home.approve('fix', fix);
+  await home.pass(2);
+  assert.deepEqual(home.merged, ['a', 'b', 'fix']);
+  assert.deepEqual(
+    ['a', 'b', 'out/list.js'].map((file) => git(project.dir, 'show', `main:${file}`)),
+    ['mended', 'b', 'made'],
+  );
+  const log = git(project.dir, 'log', '--format=%s', 'main').split('\n');
+  assert.deepEqual(log.slice(0, 4), ['Add fix', 'Change files', 'Add b', 'Add a']);
+});
