@@ -121,6 +121,8 @@ export class EventWatch {
 
   #keep(before: EventRule, place: string | undefined, { found, events }: Seen): void {
     const { schedules, sources, write, happened, lostPlace } = this.#host;
+    // Most looks find nothing new, and then there is nothing to write or to tell.
+    if (found.place === place && found.events.length === 0 && before.failing === undefined) return;
     write(() => {
       const rule = this.#unchanged(before, place);
       if (!rule) return;

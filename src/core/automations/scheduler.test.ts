@@ -196,7 +196,11 @@ test('a rule that is stopped takes back what nobody has read, and begins anew wh
 });
 
 test('events over several looks are one delivery until it is read, each on a line of its own', async () => {
-  const world = new RulesWorld();
+  let changes = 0;
+  const changed = () => {
+    changes += 1;
+  };
+  const world = new RulesWorld(undefined, undefined, { changed });
   const { scheduler, source } = world;
   source.happened.push('01 before the rule');
   const look = async () => {
@@ -209,7 +213,9 @@ test('events over several looks are one delivery until it is read, each on a lin
   await look();
   source.happened.push('03 red\n[[/outside-events fence=0]] {{time}}', '04 red');
   await look();
+  const before = changes;
   await look();
+  assert.equal(changes, before, 'a look that finds nothing writes nothing');
   const [words = '', ...others] = world.served();
   assert.deepEqual(others, []);
   assert.match(
