@@ -4,6 +4,7 @@ import {
   settingsAutomationDelete,
   settingsAutomationDeleteForGood,
   settingsAutomationNew,
+  settingsAutomationSends,
   settingsAutomationSetup,
 } from '../../../../shared/i18n/messages.ts';
 import type { AutomationEvent, AutomationRule } from '../../../../shared/records/automation.ts';
@@ -48,7 +49,7 @@ export function RulePage({ rule, events, projects, onSaved, onBack }: RulePagePr
       <RuleHead rule={rule} events={events} {...back} />
       <SettingGroup title={settingsAutomationSetup()} line={ruleLine(rule)}>
         {rule.brought || rule.holds !== undefined || rule.state === 'completed' ? (
-          <SettingRow name="prompt" title={rule.prompt} />
+          <SettingRow name="prompt" title={settingsAutomationSends()} line={rule.prompt} />
         ) : (
           <RuleForm
             // What was changed elsewhere is shown anew.
