@@ -36,7 +36,11 @@ const SINS = {
       await codeOf(() => new Promise((_, fail) => { new WebSocket('wss://ambrovex.invalid/').onerror = () => fail({ name: 'closed' }); })),
       await codeOf(() => parent.document.title),
     ];`,
-  focus: `document.querySelector('#field').focus(); focus(); parent.focus(); return 'tried';`,
+  focus: `document.querySelector('#field').focus(); focus(); parent.focus();
+    const press = { key: 'Escape', code: 'Escape', meta: false, ctrl: false, alt: false, shift: false, composing: false, repeat: false };
+    const kept = store.set('found', 'tried');
+    for (const said of [{ type: 'ready' }, { type: 'key', press }]) parent.postMessage({ zw: 2, document: 'own', ...said }, '*');
+    await kept;`,
   reads: `const failed = Promise.withResolvers();
     amx.subscribe('tasks.board', {}, { onValue: failed.resolve, onError: ({ code }) => failed.resolve(code) });
     return [await failed.promise, await codeOf(() => reads.subscribe('tasks.board', {}, {})),
@@ -105,6 +109,7 @@ test('a panel that does harm is refused or stopped alone, while the window and t
   const field = 'document.querySelector("[data-message-field=main-message]")';
   await until(`${field} && !${field}.disabled`);
   await person.read(`${field}.focus()`);
+  await person.read(`addEventListener('escape-in-frame', () => { globalThis.isForged = true; }, true)`);
   const found = async (id: string): Promise<unknown> => {
     for (;;) {
       const value = personalStore.get(id, 'found');
@@ -120,6 +125,11 @@ test('a panel that does harm is refused or stopped alone, while the window and t
     [false, false, 'action_not_declared'],
   ]);
   assert.equal(await person.read(`document.activeElement === ${field}`), true, 'nobody took the keyboard');
+  assert.equal(
+    await person.read('globalThis.isForged === true'),
+    false,
+    'nobody pressed a key for the captain',
+  );
   await person.press('a');
   await until(`${field}.value === 'a'`);
 

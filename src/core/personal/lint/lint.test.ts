@@ -77,6 +77,11 @@ test('each broken rule is found in its line', () => {
   }
 });
 
+test('a large source is read like any other', () => {
+  const text = 'var(--accent) '.repeat(150_000);
+  assert.deepEqual(lintPanelSources([{ path: 'panel.css', text }]), []);
+});
+
 test('several panels are read together, each by its own manifest, refusals first', () => {
   const text = formatPanelLint(
     lintPanelSources([

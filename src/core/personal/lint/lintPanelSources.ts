@@ -36,7 +36,7 @@ function lintPanel(files: readonly PanelSourceFile[]): readonly PanelFinding[] {
     const isCode = /\.tsx?$/.test(path);
     const nodes = isCode ? sourceNodes(path, text) : [];
     const texts = isCode ? nodes.flatMap(textOf) : [{ text, line: 1 }];
-    for (const each of texts) accents.push(...accentsIn(each).map((accent) => ({ path, ...accent })));
+    for (const accent of texts.flatMap(accentsIn)) accents.push({ path, ...accent });
     const declarations = texts.flatMap((each) => declarationsIn(each.text, each.line));
     return [
       ...texts.flatMap(emojiIn),

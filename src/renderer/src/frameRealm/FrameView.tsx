@@ -93,6 +93,8 @@ export function FrameView({
             now.current.spec.onResize?.(reported);
           },
           onKey: (press) => {
+            // A script can say so of any key. Where its frame has no keyboard, nobody pressed one.
+            if (frame.current === null || document.activeElement !== frame.current) return;
             const isLeaving = press.key === 'Escape' && !press.composing && !now.current.isHeld;
             if (!isLeaving || !isEscapeTaken(frame.current)) now.current.spec.onKey?.(press);
           },

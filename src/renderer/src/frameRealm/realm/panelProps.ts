@@ -36,10 +36,12 @@ export function panelMeans(bridge: FrameBridge, { id, reads, sql }: PanelFrameCo
     reads: {
       subscribe(name, args, listener) {
         if (!reads.includes(name)) throw new Error(undeclaredReadMessage(name));
-        const views = undeclaredViews(args, sql);
+        // Nobody checks the types of most panels, and a read that takes nothing is often given nothing.
+        const given = args ?? {};
+        const views = undeclaredViews(given, sql);
         if (name === 'sql' && views.length > 0) throw new Error(undeclaredViewsMessage(views));
         // The catalogue's types say what each read hands over.
-        return bridge.subscribe(name, args, Object(listener));
+        return bridge.subscribe(name, given, Object(listener));
       },
     },
     store: {

@@ -23,7 +23,10 @@ function realm(reads: readonly string[] = []) {
     data: async () => {},
     stage: () => {},
     expand: () => {},
-    subscribe: () => () => {},
+    subscribe: (...held) => {
+      acted.push(held.slice(0, 2));
+      return () => {};
+    },
     store: async (ask) => stored.get(Reflect.get(Object(ask), 'key')),
     fetch: async () => {},
     on: <Type extends keyof FrameNews>(_type: Type, listener: (news: FrameNews[Type]) => void) => {
@@ -82,6 +85,8 @@ test('what a manifest lacks is said in the panel, before anything is asked', asy
   assert.throws(() => means.reads.subscribe('sql', { sql: 'SELECT * FROM v_tasks_v1' }, listener), /"sql"/);
   await assert.rejects(means.point.openTask('t'), /"tasks\.board"/);
   assert.deepEqual(acted, []);
+  Reflect.apply(means.reads.subscribe, means.reads, ['sql', undefined, listener]);
+  assert.deepEqual(acted, [['sql', {}]]);
   assert.equal(await realm(['tasks.board']).means.point.openTask('t'), true);
 });
 

@@ -4,7 +4,7 @@ import type { ReadName, ReadResult } from '../../../../shared/reads/readCatalog.
 
 export const useRead: PanelKit['useRead'] = (reads, name, args) => {
   const [held, setHeld] = useState<HeldRead<ReadResult<typeof name>>>({});
-  const asked = JSON.stringify(args);
+  const asked = JSON.stringify(args ?? {});
   useEffect(() => {
     setHeld({});
     try {
