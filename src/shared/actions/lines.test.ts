@@ -165,6 +165,7 @@ test('a value that cannot apply is refused with what to do instead', () => {
     ['crew-reasoning', { key: 'a/b', slot: 'high', level: 'minimal' }, {}, /Invalid/],
     ['account-prefer', { account: 'a2' }, [account], /Look with app_state/],
     ['panel', { surface: 'clock', hidden: true }, places, /No panel "clock"\..*tokyo-clock \(Tokyo\)/],
+    ['panel-collapse', { surface: 'clock', collapsed: true }, places, /No panel "clock"/],
   ];
   for (const [name, value, current, words] of cases) {
     assert.throws(() => request(name, value, current), words, name);
@@ -266,7 +267,13 @@ test('a request that answers with the changed record leaves a line only when it 
       { extensions: [{ id: 'tokyo', title: 'Tokyo' }], drafts: [] },
       'Tokyo removed',
     ],
-    ['panel-retry', ['tokyo'], { retried: true }, {}, 'tokyo started again'],
+    [
+      'panel-retry',
+      ['tokyo'],
+      { retried: true },
+      { extensions: [{ id: 'tokyo', title: 'Tokyo' }], drafts: [] },
+      'Tokyo started again',
+    ],
     ['panel-retry', ['tokyo'], { retried: false }, {}, undefined],
     ['show-task', ['SCR-1'], { id: 't', key: 'SCR-1', title: 'Fix it' }, {}, 'opened SCR-1 "Fix it"'],
   ];

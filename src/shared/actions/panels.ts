@@ -9,6 +9,7 @@ import {
   withDefaultPlaces,
 } from '../panels/arrangement.ts';
 import { CREATE_PANEL_ID } from '../panels/panelId.ts';
+import type { PanelPlaces } from '../panels/panelPlaces.ts';
 import type { PersonalSnapshot } from '../panels/snapshot.ts';
 import { panelPlacementSchema } from '../records/layout.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
@@ -33,9 +34,7 @@ export const panelRemoveActions = {
     value: z.strictObject({ surface: z.string().min(1) }),
     toRequest: ({ surface }) => [surface],
     readValue: namesOfOwnPanels,
-    trailOf: ([surface], _result, { extensions, drafts }) => ({
-      surface: [...extensions, ...drafts].find(({ id }) => id === surface)?.title ?? surface,
-    }),
+    trailOf: ([surface], _result, before) => ({ surface: namesOfOwnPanels(before)[surface] ?? surface }),
     done: ({ surface }) => `${surface} removed`,
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
@@ -54,15 +53,11 @@ export const panelActions = {
     }),
     toRequest({ surface: id, to, hidden, pick, reset }, { layout, panels }) {
       if (reset) return [withDefaultPlaces(layout)];
-      const names = panels.map((panel) => `${panel.id} (${panel.title})`).join(', ');
-      const isKnown = (each: string | undefined) => panels.some((panel) => panel.id === each);
       // The offer to make a panel is none, but can be hidden like one.
       const isOffer = id === CREATE_PANEL_ID && !to && !pick;
-      if (id === undefined || !(isKnown(id) || isOffer)) {
-        throw new Error(`No panel "${id ?? ''}". Name one as the surface: ${names}.`);
-      }
-      if (to?.above !== undefined && !isKnown(to.above)) {
-        throw new Error(`No panel "${to.above}" to stand above. There are: ${names}.`);
+      if (id === undefined || !(isPanel(panels, id) || isOffer)) throw noPanel(panels, id);
+      if (to?.above !== undefined && !isPanel(panels, to.above)) {
+        throw new Error(`No panel "${to.above}" to stand above. There are: ${namesOf(panels)}.`);
       }
       const arrangement = arrangementOf(layout, panels);
       const moved = to ? movePanel(arrangement, id, to) : arrangement;
@@ -96,16 +91,18 @@ export const panelActions = {
     line: 'Folds a side panel to its header, or opens it.',
     fields: ['collapsedPanels'],
     value: z.strictObject({ surface, collapsed: z.boolean() }),
-    toRequest: ({ surface: id, collapsed }, { layout }) => [
-      { ...layout, collapsedPanels: { ...layout.collapsedPanels, [id]: collapsed } },
-    ],
+    toRequest({ surface: id, collapsed }, { layout, panels }) {
+      if (!isPanel(panels, id)) throw noPanel(panels, id);
+      return [{ ...layout, collapsedPanels: { ...layout.collapsedPanels, [id]: collapsed } }];
+    },
     readValue: ({ layout }) => ({ collapsed: layout.collapsedPanels }),
-    trailOf([_asked], { collapsedPanels: now }, { layout: { collapsedPanels: was }, panels }) {
-      const id = Object.keys({ ...was, ...now }).find(
-        (each) =>
-          isPanelFolded({ collapsedPanels: was }, each) !== isPanelFolded({ collapsedPanels: now }, each),
+    trailOf([_asked], now, { layout: was, panels }) {
+      const id = Object.keys({ ...was.collapsedPanels, ...now.collapsedPanels }).find(
+        (each) => isPanelFolded(was, each) !== isPanelFolded(now, each),
       );
-      return id === undefined ? undefined : { id, title: titleIn(panels, id), collapsed: now[id] === true };
+      return id === undefined
+        ? undefined
+        : { id, title: titleIn(panels, id), collapsed: isPanelFolded(now, id) };
     },
     targetOf: ({ id }) => id,
     done: ({ title, collapsed }) => `${title} ${collapsed ? 'folded' : 'opened'}`,
@@ -134,10 +131,25 @@ export const panelActions = {
     readValue: ({ extensions }) => ({
       stopped: extensions.flatMap(({ id, stopped }) => (stopped ? [id] : [])),
     }),
-    trailOf: ([surface], { retried }) => (retried ? { surface } : undefined),
+    trailOf: ([surface], { retried }, before) =>
+      retried ? { surface: namesOfOwnPanels(before)[surface] ?? surface } : undefined,
     done: ({ surface }) => `${surface} started again`,
   }),
 } as const satisfies Readonly<Record<string, ActionLine>>;
+
+type NamedPanels = PanelPlaces['panels'];
+
+function isPanel(panels: NamedPanels, id: string): boolean {
+  return panels.some((panel) => panel.id === id);
+}
+
+function noPanel(panels: NamedPanels, id = ''): Error {
+  return new Error(`No panel "${id}". Name one as the surface: ${namesOf(panels)}.`);
+}
+
+function namesOf(panels: NamedPanels): string {
+  return panels.map(({ id, title }) => `${id} (${title})`).join(', ');
+}
 
 function namesOfOwnPanels({ extensions, drafts }: PersonalSnapshot): Readonly<Record<string, string>> {
   return Object.fromEntries([...extensions, ...drafts].map(({ id, title }) => [id, title]));
