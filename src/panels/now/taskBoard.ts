@@ -12,6 +12,11 @@ export interface PanelTaskBoard extends Pick<Board, 'at' | 'closedLeftOut'> {
   readonly projects: readonly PanelProject[];
 }
 
+/** What a task is called where something is said of it. A card that belongs to none has no key. */
+export function nameOf({ key, title }: Pick<PanelTaskRow, 'key' | 'title'>): string {
+  return key === '' ? title : key;
+}
+
 export function isClosed({ status }: Pick<PanelTaskRow, 'status'>): boolean {
   return status === 'done' || status === 'dropped';
 }

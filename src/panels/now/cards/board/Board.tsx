@@ -11,12 +11,14 @@ import {
 } from '@ambrovex/contracts';
 import { Empty, PointMenu, type RowMenuItem } from '@ambrovex/ui';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { nameOf } from '../../taskBoard.ts';
 import { useOlderWork } from '../../useOlderWork.ts';
 import { BoardHead } from './BoardHead.tsx';
 import { BoardLaneView } from './BoardLaneView.tsx';
 import { boardTilesOf, newInBacklog } from './boardLanes.ts';
 import { askOf, BOARD_SAID, boardMoveOf, menuMovesOf } from './boardMoves.ts';
 import { boardNavMove } from './boardNav.ts';
+import { offeredPlace } from './boardPlace.ts';
 import {
   type BoardView,
   drawnLanes,
@@ -44,9 +46,9 @@ interface OpenMenu {
 
 /** All work in lanes, walked by keys, and moved by drag or by a tile's menu once the captain says Go. */
 export function Board({ read, reads, card, cards, point, tasks, view: window, keys }: BoardProps) {
-  const { place, setPlace, setScroll } = usePlace(cards, card);
-  const { query, projectId, view, pages, selectedTaskId } = place;
-  const tag = view === 'tags' ? place.tagId : null;
+  const { place: kept, setPlace, setScroll } = usePlace(cards, card);
+  const place = useMemo(() => offeredPlace(kept, read), [kept, read]);
+  const { query, projectId, tagId: tag, view, pages, selectedTaskId } = place;
   const older = useOlderWork(reads, query);
   const tiles = useMemo(
     () => boardTilesOf({ ...read, older }, { query, projectId }),
@@ -228,7 +230,7 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
   return (
     <div ref={root} className="board" data-board={view} data-board-dragging={drag.dragged ? '' : undefined}>
       <PointMenu
-        label={chosen ? nowPanelBoardMenu({ task: chosen.task.key }) : ''}
+        label={chosen ? nowPanelBoardMenu({ task: nameOf(chosen.task) }) : ''}
         at={chosen ? menu.at : null}
         onClose={() => setMenu(null)}
         items={menuItems()}
@@ -286,7 +288,9 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
 
   function nothingWords(): string | undefined {
     if (lanes.some((lane) => lane.tiles.length > 0)) return undefined;
-    if (query.trim() !== '') return nowPanelBoardFoundNone({ words: query.trim() });
+    // What another view holds is found as well.
+    if (query.trim() !== '')
+      return tiles.size === 0 ? nowPanelBoardFoundNone({ words: query.trim() }) : undefined;
     if (view === 'tags' && read.projects.every(({ tags }) => tags.length === 0)) return nowPanelBoardNoTags();
     return read.tasks.length === 0 ? nowPanelBoardEmpty() : undefined;
   }

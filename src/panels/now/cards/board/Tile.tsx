@@ -1,6 +1,7 @@
 import { nowPanelBoardCancel, nowPanelBoardGo, nowPanelBoardMenu, taskStatusOf } from '@ambrovex/contracts';
 import { Button, IconButton, MoreGlyph } from '@ambrovex/ui';
 import { type KeyboardEvent, memo, type PointerEvent } from 'react';
+import { nameOf } from '../../taskBoard.ts';
 import type { BoardTile } from './boardLanes.ts';
 import type { PendingMove } from './useBoardMoves.ts';
 
@@ -98,7 +99,7 @@ export const Tile = memo(function Tile(props: TileProps) {
       </button>
       <span className="board-tile-menu">
         <IconButton
-          label={nowPanelBoardMenu({ task: key })}
+          label={nowPanelBoardMenu({ task: nameOf(task) })}
           size="sm"
           tabIndex={-1}
           aria-haspopup="menu"

@@ -9,7 +9,7 @@ import type { BoardView } from './boardViews.ts';
 const { boardChipsOf, boardLaneOf, boardTilesOf, newInBacklog } = await import('./boardLanes.ts');
 const { boardMoveOf, menuMovesOf } = await import('./boardMoves.ts');
 const { boardNavMove } = await import('./boardNav.ts');
-const { FRESH_PLACE, placeOf } = await import('./boardPlace.ts');
+const { FRESH_PLACE, offeredPlace, placeOf } = await import('./boardPlace.ts');
 const { drawnLanes, nearestTo, shownTiles, turnTo } = await import('./boardViews.ts');
 
 const DAY = 24 * 60 * 60_000;
@@ -73,11 +73,14 @@ test('each task stands in one lane, in its order, with one dim word', () => {
   assert.equal(boardLaneOf(closed('W-12', 8, { pinnedAt: 1 }), NOW), undefined);
 });
 
+const project = (id: string, key: string, tags: readonly string[] = []): BoardRead['projects'][number] => ({
+  ...{ id, key, name: key, repos: [], archived: false, tasks: { open: 0, active: 0, closed: 0 } },
+  tags: tags.map((name) => ({
+    ...{ id: name, name, by: 'captain', projectId: id, description: '', revision: 1, tasks: 0 },
+  })),
+});
+
 test('Find and the project chip narrow the board, and Find looks further back', () => {
-  const project = (id: string, key: string) => ({
-    ...{ id, key, name: key, repos: [], archived: false, tags: [] },
-    tasks: { open: 0, active: 0, closed: 0 },
-  });
   const tasks = [
     row('WEB-1', { title: 'The captain’s login' }),
     row('WEB-2', { parentId: 'web-1', title: 'Sign in' }),
@@ -202,6 +205,18 @@ test('a move is asked, or says why it can’t be made', () => {
     menuMovesOf(row('W-5'), 'backlog').map(({ op }) => op),
     ['start-task', 'queue-task', 'drop-task'],
   );
+});
+
+test('a project or a tag that is offered no more hides nothing', () => {
+  const projects = [project('app', 'APP', ['ios']), project('web', 'WEB')];
+  const tasks = [row('APP-1', { projectId: 'app' }), row('WEB-1')];
+  const chosen = (place: Partial<typeof FRESH_PLACE>, shown = tasks) => {
+    const now = offeredPlace({ ...FRESH_PLACE, view: 'tags', ...place }, read(shown, { projects }));
+    return [now.projectId, now.tagId];
+  };
+  assert.deepEqual(chosen({ projectId: 'app', tagId: 'ios' }), ['app', 'ios']);
+  assert.deepEqual(chosen({ projectId: 'web', tagId: 'ios' }), ['web', null]);
+  assert.deepEqual(chosen({ projectId: 'app', tagId: 'gone' }, tasks.slice(1)), [null, null]);
 });
 
 test('a place is read as it was kept, whatever else a card holds', () => {

@@ -119,6 +119,19 @@ test('the board is walked and its tasks are moved by keys alone, while others mo
   // Dragged over a lane a task tells what would happen, and asks once it is let go.
   await inBoard(`document.querySelector('[data-board-view-tab=board]').click()`);
   await untilIn(`document.querySelector('[data-board=board]')`);
+  // What Find finds in other views isn't called nothing.
+  const findOnBoard = async (words: string) => {
+    await inBoard(`document.querySelector('[data-board-find] input').select()`);
+    await inBoard(`document.querySelector('[data-board-find] input').focus()`);
+    await inBoard(`document.execCommand('${words === '' ? 'delete' : 'insertText'}', false, '${words}')`);
+  };
+  await findOnBoard('D-299');
+  await count('landed', 1);
+  assert.equal(await inBoard(`document.querySelector('.board-body').innerText.includes('No task')`), false);
+  await findOnBoard('nothing');
+  await untilIn(`document.querySelector('.board-body').innerText.includes('No task matches “nothing”')`);
+  await findOnBoard('');
+  await untilIn(`document.querySelector('[data-board-tile="B-0"]')`);
   const middleOf = async (selector: string) => {
     const box = (element: string) => `(({ x, y, width, height }) => [x, y, width, height])
       (document.querySelector('${element}').getBoundingClientRect())`;

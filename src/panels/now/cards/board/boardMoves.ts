@@ -30,7 +30,7 @@ import {
   type ReadResult,
   taskMovesOf,
 } from '@ambrovex/contracts';
-import type { PanelTaskRow } from '../../taskBoard.ts';
+import { nameOf, type PanelTaskRow } from '../../taskBoard.ts';
 import type { BoardLane } from './boardLanes.ts';
 import { LANE_NAMES } from './boardViews.ts';
 
@@ -63,7 +63,7 @@ export function boardMoveOf(
   over: BoardLane,
   context: MoveContext,
 ): BoardMove {
-  const { key } = task;
+  const key = nameOf(task);
   const cannot = (reason: string): BoardMove => ({
     kind: 'refused',
     text: nowPanelBoardCannot({ task: key, reason }),

@@ -1,4 +1,6 @@
 import type { StoreValue } from '@ambrovex/contracts';
+import { tagChipsOf } from '../../taskChips.ts';
+import { type BoardRead, boardChipsOf } from './boardLanes.ts';
 import { type BoardView, type PageKey, VIEWS } from './boardViews.ts';
 
 /** Where the captain is on the board. The card keeps it, so that coming back finds the board as it was left. */
@@ -47,6 +49,15 @@ export function placeOf(kept: StoreValue | undefined): Place {
     answered: isCount(answered) ? answered : 0,
     heard: isCount(heard) ? heard : null,
   };
+}
+
+/** The place with what can be chosen now: a project or a tag that isn't offered any more hides nothing. */
+export function offeredPlace(place: Place, read: BoardRead): Place {
+  const { query, view } = place;
+  const projectId = boardChipsOf(read).some(({ id }) => id === place.projectId) ? place.projectId : null;
+  const tags = view === 'tags' ? tagChipsOf(read, { query, projectId }) : [];
+  const tagId = tags.some(({ tag }) => tag === place.tagId) ? place.tagId : null;
+  return { ...place, projectId, tagId };
 }
 
 function isCount(value: unknown): value is number {
