@@ -11,6 +11,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { PanelStep, PanelTarget } from '../../../../shared/panels/arrangement.ts';
 import { Switch } from '../../design/index.ts';
+import { turnPanel } from '../../panels/rails/openPanels.ts';
 import { PanelDragMarks } from '../../panels/rails/PanelDragMarks.tsx';
 import { panelStepOf } from '../../panels/rails/panelStepOf.ts';
 import { railStore } from '../../panels/rails/railStore.ts';
@@ -55,7 +56,7 @@ export function PanelRow({ row, isStop, onFocus, onStep, onDrop }: PanelRowProps
     if (!step && (altKey || ctrlKey || metaKey || shiftKey)) return;
     if (step) onStep(step);
     else if (key === ' ') turn();
-    else if (key === 'Enter') railStore.toggleCollapsed(id);
+    else if (key === 'Enter') turnPanel(panel);
     else return;
     event.preventDefault();
     event.stopPropagation();

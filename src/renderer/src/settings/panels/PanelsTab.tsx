@@ -44,12 +44,10 @@ export function PanelsTab() {
   const stop = focused !== undefined && ids.includes(focused) ? focused : ids[0];
   const list = useRef<HTMLDivElement>(null);
   /** A row that was moved is drawn in another place, and keeps the focus there. */
-  const moved = useRef<string>(undefined);
+  const [moved, setMoved] = useState<{ readonly id: string }>();
   useLayoutEffect(() => {
-    if (moved.current === undefined) return;
-    rowOf(list.current, moved.current)?.focus();
-    moved.current = undefined;
-  });
+    if (moved) rowOf(list.current, moved.id)?.focus();
+  }, [moved]);
 
   const walk = (event: KeyboardEvent) => {
     const step = event.shiftKey ? undefined : stepOfKey(event);
@@ -69,11 +67,11 @@ export function PanelsTab() {
             isStop={row.panel.id === stop}
             onFocus={() => setFocused(row.panel.id)}
             onStep={(step) => {
-              if (railStore.step(row.panel.id, step, known, shownIn(slots))) moved.current = row.panel.id;
+              if (railStore.step(row.panel.id, step, known, shownIn(slots))) setMoved({ id: row.panel.id });
             }}
             onDrop={(target) => {
-              moved.current = row.panel.id;
               railStore.move(row.panel.id, target, known);
+              setMoved({ id: row.panel.id });
             }}
           />
         ))}

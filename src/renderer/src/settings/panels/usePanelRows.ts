@@ -1,12 +1,11 @@
 import { useSyncExternalStore } from 'react';
-import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import { arrangementOf, PANEL_SLOTS } from '../../../../shared/panels/arrangement.ts';
 import type { Layout, PanelPlacement } from '../../../../shared/records/layout.ts';
 import { APP_PANEL_FOLDERS } from '../../panels/host/appPanelFolders.ts';
 import { type AppPanelGate, sidePanelsOf } from '../../panels/host/gatedPanels.ts';
-import { ONLY_SUMMARY } from '../../panels/host/panelSource.ts';
 import { pluginHost } from '../../panels/host/pluginHost.ts';
 import type { SidePanel } from '../../panels/host/pluginManifest.ts';
+import { isCollapsed, openedBare } from '../../panels/rails/openPanels.ts';
 import { panelRail } from '../../panels/rails/panelRail.ts';
 import { railFolds } from '../../panels/rails/railFolds.ts';
 import { useShellStore } from '../../state/shell.ts';
@@ -35,7 +34,8 @@ export function usePanelRows(): {
   const known = [...registered, ...sidePanelsOf(waiting)];
   // Each state is read anew whenever one of them may have changed.
   useSyncExternalStore(
-    (listener) => followAll([panelRail, railFolds, ...registered.map(({ source }) => source)], listener),
+    (listener) =>
+      followAll([panelRail, railFolds, openedBare, ...registered.map(({ source }) => source)], listener),
     () => JSON.stringify(registered.map((panel) => stateOf(panel, layout, true))),
   );
   const arrangement = arrangementOf(layout, known);
@@ -53,15 +53,15 @@ export function usePanelRows(): {
   };
 }
 
-function stateOf({ id, source, decides }: SidePanel, layout: Layout, present: boolean): PanelRowState {
-  const content = source.get();
+function stateOf(panel: SidePanel, layout: Layout, present: boolean): PanelRowState {
+  const { id, source, decides } = panel;
   const { left = [], right = [] } = railFolds.get() ?? {};
   return panelRowState({
     hidden: layout.hiddenPanels[id] === true,
     present,
-    empty: content === null || (decides && panelRail.get(id)?.shown !== true),
+    empty: source.get() === null || (decides && panelRail.get(id)?.shown !== true),
     gathered: [...left, ...right].includes(id),
-    collapsed: isPanelFolded(layout, id) || content === ONLY_SUMMARY,
+    collapsed: isCollapsed(panel, layout),
   });
 }
 
