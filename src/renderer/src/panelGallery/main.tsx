@@ -2,6 +2,7 @@
 //
 //   ?panels=knowledge   folders of `src/panels`
 //   &own=clock,mail     panels of the captain's own, by their names, with nothing in them
+//   &deciding=clock     those of them that have yet to say whether they show
 //   &section=activity   a panel of the app's as a section of Settings
 
 import { type AppPanelFolder, gatedManifest } from '../panels/host/gatedPanels.ts';
@@ -22,6 +23,7 @@ if (manifest) pluginHost.registerPlugin({ ...manifest, id: 'panel-gallery' });
 const sections = new URLSearchParams(location.search).get('section')?.split(',') ?? [];
 const SECTION_READS = ['feed.recent', 'tasks.board'];
 const own = new URLSearchParams(location.search).get('own')?.split(',') ?? [];
+const deciding = new URLSearchParams(location.search).get('deciding')?.split(',') ?? [];
 pluginHost.registerPlugin(
   parsePluginManifest({
     ...{ id: 'own-panels', name: 'Own panels', version: '1.0.0', capabilities: { reads: SECTION_READS } },
@@ -32,6 +34,8 @@ pluginHost.registerPlugin(
       })),
       sidePanels: own.map((id, order) => ({
         ...{ id, title: id, order: 100 + order, placement: { x: 'right', y: 'top' }, source: ALWAYS },
+        decides: deciding.includes(id),
+        commands: [{ name: 'go', title: 'Go' }],
         frame: { source: 'yours', version: '', reads: [] },
       })),
     },

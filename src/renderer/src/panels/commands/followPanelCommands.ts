@@ -28,6 +28,7 @@ export function followPanelCommands(): void {
               panels: pluginHost.sidePanels.list(),
               layout: shellStore.getState().layout,
               saidOf: panelRail.get,
+              isCovered: takesKeyboard === true && !panel.acts?.[name] && areRailsCovered(),
             },
             panel.id,
             recording,
@@ -46,4 +47,9 @@ export function followPanelCommands(): void {
     if (now.savedKeys !== before.savedKeys) offer();
   });
   offer();
+}
+
+function areRailsCovered(): boolean {
+  const { railsFolded, cardMaximized } = document.documentElement.dataset;
+  return railsFolded !== undefined || cardMaximized !== undefined;
 }

@@ -22,18 +22,19 @@ const panel = (fields: Partial<SidePanel>): SidePanel | undefined =>
 test('a command of a panel says why it can not run, in the words of the panel where it has some', () => {
   const refusal = (
     fields: Partial<SidePanel>,
-    { isHidden = false, said = {}, recording = false, id = 'clock' } = {},
+    { isHidden = false, said = {}, recording = false, isCovered = false, id = 'clock' } = {},
   ) => {
     const shown = panel(fields);
     const layout = { hiddenPanels: isHidden ? ({ clock: true } as const) : {} };
     const saidOf = () => ({ shown: false, ...said });
-    return panelCommandRefusal({ panels: shown ? [shown] : [], layout, saidOf }, id, recording);
+    return panelCommandRefusal({ panels: shown ? [shown] : [], layout, saidOf, isCovered }, id, recording);
   };
   const decides = { decides: true };
   assert.deepEqual(
     [
       refusal({}),
       refusal({}, { recording: true }),
+      refusal({}, { isCovered: true }),
       refusal({}, { id: 'other' }),
       refusal({}, { isHidden: true }),
       refusal({ source: createPanelSource().source }),
@@ -44,6 +45,7 @@ test('a command of a panel says why it can not run, in the words of the panel wh
     [
       undefined,
       'A recording is running',
+      'A card covers the panels',
       'Its panel is not here now',
       'The Clock panel is hidden',
       'Clock has nothing to show',

@@ -1,4 +1,5 @@
 import {
+  panelCommandCovered,
   panelCommandGone,
   panelCommandHidden,
   panelCommandNothingToShow,
@@ -12,11 +13,13 @@ export interface PanelCommandFacts {
   readonly panels: readonly SidePanel[];
   readonly layout: Pick<Layout, 'hiddenPanels'>;
   readonly saidOf: (panelId: string) => SaidOfRail | undefined;
+  /** The command leads the keyboard into the panel, and a card has taken the rails' room. */
+  readonly isCovered: boolean;
 }
 
 /** Why a command of a panel can't run now: in the panel's own words, where it says why it isn't there. */
 export function panelCommandRefusal(
-  { panels, layout, saidOf }: PanelCommandFacts,
+  { panels, layout, saidOf, isCovered }: PanelCommandFacts,
   panelId: string,
   recording: boolean,
 ): string | undefined {
@@ -28,5 +31,6 @@ export function panelCommandRefusal(
   if (source.get() === null || (decides && !said?.shown)) {
     return said?.why || panelCommandNothingToShow({ title });
   }
-  return recording ? panelCommandRecording() : undefined;
+  if (recording) return panelCommandRecording();
+  return isCovered ? panelCommandCovered() : undefined;
 }

@@ -13,7 +13,7 @@ export function FramedPanelBody({ panel }: { readonly panel: SidePanel }) {
   const { version, draft = false } = frame;
   const view = usePanelView();
   const keys = usePanelKeys(panel);
-  const asked = usePanelAsks(id, !draft);
+  const asked = usePanelAsks(id, version, !draft);
   const state = useMemo((): PanelViewState => ({ view, keys, ...asked }), [view, keys, asked]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version begins anew.
   useEffect(() => {

@@ -1,4 +1,5 @@
 import { pluginHost } from '../host/pluginHost.ts';
+import { openPanel } from '../rails/openPanels.ts';
 import { railFolds } from '../rails/railFolds.ts';
 import { railStore } from '../rails/railStore.ts';
 import { type AskedVia, pushPanelAsk } from './panelAsks.ts';
@@ -12,12 +13,13 @@ export function askPanel(
   { name, takesKeyboard = false }: { readonly name: string; readonly takesKeyboard?: boolean | undefined },
   via: AskedVia,
 ): void {
-  const act = pluginHost.sidePanels.list().find(({ id }) => id === panelId)?.acts?.[name];
+  const panel = pluginHost.sidePanels.list().find(({ id }) => id === panelId);
+  const act = panel?.acts?.[name];
   if (act) {
     act();
     return;
   }
-  if (railStore.isCollapsed(panelId)) railStore.toggleCollapsed(panelId);
+  if (panel) openPanel(panel);
   if (takesKeyboard) {
     bringOutOfMore(panelId);
     giveKeyboard(panelId, FRAMES_WAITED);

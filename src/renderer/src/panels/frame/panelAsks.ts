@@ -1,3 +1,5 @@
+import { createPanelSource } from '../host/panelSource.ts';
+
 /** How the captain asked: with a key, or by a press or a choice with the pointer. */
 export type AskedVia = 'key' | 'click';
 
@@ -8,7 +10,7 @@ export interface PanelAsk {
 }
 
 const bodies = new Map<string, Set<(ask: PanelAsk) => void>>();
-const unheard = new Map<string, readonly PanelAsk[]>();
+const unheard = createPanelSource<ReadonlyMap<string, readonly PanelAsk[]>>(new Map());
 /** When each panel was asked last. */
 const askedAt = new Map<string, number>();
 /** So long what a panel does answers an ask: the page of one that was folded has to load first. */
@@ -19,9 +21,15 @@ const focused = new Map<string, Set<() => void>>();
 export function pushPanelAsk(panelId: string, name: string, via: AskedVia): void {
   askedAt.set(panelId, performance.now());
   const listeners = bodies.get(panelId);
-  if (!listeners) unheard.set(panelId, [...(unheard.get(panelId) ?? []), { name, via }]);
+  if (!listeners) keepUnheard(panelId, [...unheardBy(panelId), { name, via }]);
   else for (const listener of [...listeners]) listener({ name, via });
 }
+
+/** Which panels were asked for something while they had no body to hear it. */
+export const unheardAsks = {
+  wait: (panelId: string): boolean => unheardBy(panelId).length > 0,
+  subscribe: unheard.source.subscribe,
+};
 
 /** Whether a panel has just been asked for something: its one answer counts as pressed in the panel itself. */
 export function takePanelAsk(panelId: string): boolean {
@@ -34,8 +42,8 @@ export function onPanelAsk(panelId: string, listener: (ask: PanelAsk) => void): 
   const end = added(bodies, panelId, listener);
   queueMicrotask(() => {
     if (!bodies.get(panelId)?.has(listener)) return;
-    const kept = unheard.get(panelId) ?? [];
-    unheard.delete(panelId);
+    const kept = unheardBy(panelId);
+    keepUnheard(panelId, []);
     for (const ask of kept) listener(ask);
   });
   return end;
@@ -51,7 +59,19 @@ export function onPanelFocus(panelId: string, listener: () => void): () => void 
 }
 
 export function forgetPanelAsks(panelId: string): void {
-  unheard.delete(panelId);
+  keepUnheard(panelId, []);
+}
+
+function unheardBy(panelId: string): readonly PanelAsk[] {
+  return unheard.source.get()?.get(panelId) ?? [];
+}
+
+function keepUnheard(panelId: string, asks: readonly PanelAsk[]): void {
+  if (asks.length === 0 && unheardBy(panelId).length === 0) return;
+  const kept = new Map(unheard.source.get());
+  if (asks.length === 0) kept.delete(panelId);
+  else kept.set(panelId, asks);
+  unheard.set(kept);
 }
 
 function added<Listener>(all: Map<string, Set<Listener>>, panelId: string, listener: Listener): () => void {

@@ -4,9 +4,17 @@ import { onPanelAsk, onPanelFocus } from './panelAsks.ts';
 
 type Asked = Pick<PanelProps, 'asks' | 'askedBy' | 'focus'>;
 
-/** What the captain has asked of a panel while its body is drawn and `hears`, as that body is told of it. */
-export function usePanelAsks(panelId: string, hears: boolean): Asked {
-  const [asked, setAsked] = useState<Asked>({ asks: {}, askedBy: {}, focus: 0 });
+const NOTHING: Asked = { asks: {}, askedBy: {}, focus: 0 };
+
+/** What the captain has asked of a version of a panel while its body is drawn and `hears`, as that body is told of it. */
+export function usePanelAsks(panelId: string, version: string, hears: boolean): Asked {
+  const [asked, setAsked] = useState(NOTHING);
+  const [asksOf, setAsksOf] = useState(version);
+  if (asksOf !== version) {
+    // The page of a new version would do all of it once more.
+    setAsksOf(version);
+    setAsked(NOTHING);
+  }
   useEffect(() => {
     if (!hears) return;
     const ends = [

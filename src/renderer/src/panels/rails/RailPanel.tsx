@@ -5,9 +5,11 @@ import { ChevronGlyph, IconButton, useRestWords } from '../../design/index.ts';
 import { FramedPanelBody } from '../frame/FramedPanelBody.tsx';
 import { PanelHeaderButtons } from '../frame/PanelHeaderButtons.tsx';
 import { PanelStatusMark } from '../frame/PanelStatusMark.tsx';
-import { type ALWAYS, createPanelSource, ONLY_SUMMARY } from '../host/panelSource.ts';
+import { unheardAsks } from '../frame/panelAsks.ts';
+import { type ALWAYS, createPanelSource } from '../host/panelSource.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { FoldedSummary } from './FoldedSummary.tsx';
+import { turnPanel } from './openPanels.ts';
 import { PanelDragMarks } from './PanelDragMarks.tsx';
 import { panelStepOf } from './panelStepOf.ts';
 import type { PanelInSlot } from './placeSidePanels.ts';
@@ -30,9 +32,10 @@ export interface RailPanelProps extends PanelInSlot {
 /** A panel with its header. Folded, only the header stays. */
 export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: RailPanelProps) {
   const { id, title, attribution } = panel;
-  // A page of its own begins only once it is seen, and then goes on.
+  // A page of its own begins only once it is seen or asked for something, and then goes on.
   const [hasBegun, setBegun] = useState(false);
-  if (isFolded === false && !hasBegun) setBegun(true);
+  const isAsked = useSyncExternalStore(unheardAsks.subscribe, () => unheardAsks.wait(id));
+  if ((isFolded === false || isAsked) && !hasBegun) setBegun(true);
   const { drag, handle } = usePanelDrag(id, (target) => railStore.move(id, target, known));
   useLayoutEffect(() => {
     host.hidden = !isShown || isFolded === true;
@@ -49,8 +52,6 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
     const shown = known.flatMap((each) => (shownOnRail(each.id) ? each.id : []));
     railStore.step(id, way, known, shown);
   };
-  // There is nothing to open, but the panel can be moved.
-  const isBare = panel.source.get() === ONLY_SUMMARY;
   const fold = collapsed ? panelExpand({ title }) : panelCollapse({ title });
   return createPortal(
     <>
@@ -65,14 +66,14 @@ export function RailPanel({ panel, host, isShown, isFolded, collapsed, known }: 
           label={fold}
           size="sm"
           aria-expanded={!collapsed}
-          aria-disabled={isBare || undefined}
-          onClick={() => isBare || railStore.toggleCollapsed(id)}
+          onClick={() => turnPanel(panel)}
           onKeyDown={step}
         >
           <ChevronGlyph size={14} />
         </IconButton>
       </header>
-      {!collapsed && (
+      {/* A panel that has yet to say whether it shows can say so only while its page runs. */}
+      {(!collapsed || !isShown) && (
         <div className="side-panel-body" data-region-landing>
           {hasBegun && <FramedPanelBody panel={panel} />}
         </div>

@@ -1,7 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
-import { isPanelFolded } from '../../../../shared/panels/appPanels.ts';
 import { CREATE_PANEL_ID } from '../../../../shared/panels/panelId.ts';
-import type { Layout } from '../../../../shared/records/layout.ts';
 import { useShellStore } from '../../state/shell.ts';
 import { ONLY_SUMMARY, type PanelSource } from '../host/panelSource.ts';
 import { pluginHost } from '../host/pluginHost.ts';
@@ -9,6 +7,7 @@ import type { SidePanel } from '../host/pluginManifest.ts';
 import { arrangeHosts, createHost, createRailPart, markSlot } from './arrangeHosts.ts';
 import { CreatePanelSlot, useCreatePanelSlot } from './CreatePanelSlot.tsx';
 import { followMessageSize, keepMessageClear } from './keepMessageClear.ts';
+import { isCollapsed, openedBare } from './openPanels.ts';
 import { panelRail } from './panelRail.ts';
 import { type PanelInSlot, placeSidePanels } from './placeSidePanels.ts';
 import { RailMore } from './RailMore.tsx';
@@ -30,6 +29,7 @@ export function Rails() {
   const rails = useMemo(() => placeSidePanels(filled, layout), [filled, layout]);
   const folds = useSyncExternalStore(railFolds.subscribe, railFolds.get);
   const hasSlot = useCreatePanelSlot();
+  useSyncExternalStore(openedBare.subscribe, openedBare.get);
   const hosts = useRef(new Map<string, HTMLElement>());
   const hostOf = (id: string, create = createHost) => {
     const host = hosts.current.get(id) ?? create(id);
@@ -107,11 +107,6 @@ export function Rails() {
 
 function moreOf(side: Side): string {
   return `more-${side}`;
-}
-
-/** The captain folded it, or it has nothing to show but its summary. */
-function isCollapsed({ id, source }: SidePanel, layout: Layout): boolean {
-  return isPanelFolded(layout, id) || source.get() === ONLY_SUMMARY;
 }
 
 /** A panel that decides for itself is drawn out of sight until it wants to be seen. */

@@ -120,6 +120,10 @@ test('what a rail has no room for is one press away, and stays once it was picke
   const seen = `[...document.querySelectorAll('[data-rail="right"] > [data-side-panel]:not([hidden])')]
     .map(({ dataset }) => dataset.sidePanel).join()`;
   await until(`${seen} === 'clock,mail,queue,builds,notes'`);
+  // Its page begins once it is asked for something, out of sight.
+  await until(`${panel('rain')}.matches('[hidden]:not(:has(iframe))')`);
+  window.push('amx:keyboard:command', { command: 'panel:rain:go' });
+  await until(`${panel('rain')}.matches('[hidden]:has(iframe)')`);
   await person.read(`document.querySelector('[data-rail-part="more-right"] > button').focus()`);
   await person.press('Enter');
   await until(
@@ -129,6 +133,21 @@ test('what a rail has no room for is one press away, and stays once it was picke
   await until(`${seen} === 'rain,clock,mail,queue,builds'`);
   assert.equal(layout.morePick, 'rain');
   await window.close();
+});
+
+test('a panel with nothing to list opens for whoever asks it for something', async () => {
+  const boardShows = `document.querySelector('[data-response-card=panel] iframe')`;
+  // What is closed for good has no place in the list: the panel stands folded, and opens for whoever asks.
+  tasks = [taskRow('asked', { kind: 'question', status: 'done', activity: null, closedReason: 'answered' })];
+  layout = { ...DEFAULT_LAYOUT, collapsedPanels: { clock: true } };
+  const folded = await stage.open('panel-gallery', '?own=clock&deciding=clock');
+  await folded.until(`${panel('now')}?.matches('[data-side-panel-collapsed]:not(:has(iframe))')`);
+  await folded.until(`${panel('clock')}.hidden && ${panel('clock')}.querySelector('iframe')`);
+  await folded.person.click('[data-panel-button="board"]');
+  await folded.until(boardShows);
+  await folded.person.read(`${panel('now')}.querySelector('[aria-expanded]').click()`);
+  await folded.until(`${panel('now')}.matches('[data-side-panel-collapsed]')`);
+  await folded.window.close();
 });
 
 test('two windows arrange panels in turn, and no move is lost', async () => {

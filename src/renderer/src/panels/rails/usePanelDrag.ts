@@ -44,7 +44,7 @@ export function usePanelDrag(
     drag,
     handle: {
       onPointerDown(event: PointerEvent<HTMLElement>) {
-        const isControl = event.target instanceof Element && event.target.closest('button') !== null;
+        const isControl = event.target instanceof Element && event.target.closest('button, [popover]');
         if (event.button !== 0 || isControl) return;
         start.current = { x: event.clientX, y: event.clientY };
         // A quick pointer is elsewhere with its first move, and frames under it would take the others.
