@@ -30,7 +30,7 @@ const SEARCHED_FROM = 8;
 
 /** What wakes the steerwright by time, or when something happens outside. */
 export function AutomationTab() {
-  const { list, error } = useAutomations();
+  const { list, error, refresh } = useAutomations();
   const projects = useSettingSave(() => ambrovex.projects.list()).value ?? [];
   const [page, setPage] = useState<{ readonly ruleId?: string } | null>(null);
   /** The rule whose page was left last: its row has the focus again. */
@@ -53,7 +53,8 @@ export function AutomationTab() {
         rule={shown}
         events={list.events}
         projects={projects.filter(({ archived }) => !archived)}
-        onSaved={({ id }) => setPage({ ruleId: id })}
+        // It is in the list by then.
+        onSaved={({ id }) => void refresh().then(() => setPage({ ruleId: id }))}
         onBack={() => {
           setLeft(page.ruleId ?? 'new');
           setPage(null);

@@ -10,6 +10,7 @@ import {
   settingsAutomationKindWeekly,
   settingsAutomationLooks,
   settingsAutomationMinutes,
+  settingsAutomationNoEvents,
   settingsAutomationOnlyIf,
   settingsAutomationOnlyIfHint,
   settingsAutomationOptional,
@@ -175,7 +176,11 @@ function EventFields({ draft, events, change }: WhenFieldsProps) {
     <>
       <Field
         label={settingsAutomationWhat()}
-        note={chosen && settingsAutomationLooks({ count: chosen.every })}
+        note={
+          events.length === 0
+            ? settingsAutomationNoEvents()
+            : chosen && settingsAutomationLooks({ count: chosen.every })
+        }
       >
         {() => (
           <SettingSelect
