@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { WorkShape } from '../src/shared/records/workShape.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';
@@ -9,7 +10,7 @@ import { testFolder } from './standins/testCore.ts';
 
 const folder = repositoriesFolder();
 
-test("a crewmate reads the person's own instructions and skills only once they allow it", async (t) => {
+test("a crewmate reads what the runbooks say of its work, and the person's own instructions and skills only once they allow it", async (t) => {
   const person = testFolder(t);
   const skill = join(person, '.claude', 'skills', 'release');
   mkdirSync(skill, { recursive: true });
@@ -27,9 +28,9 @@ test("a crewmate reads the person's own instructions and skills only once they a
   const home = await CrewHome.start(userData);
   t.after(() => home.core.dispose());
   const project = repository(join(folder, 'project'), { 'greeting.txt': 'Hello.\n' });
-  const instructionsOf = async (taskId: string) => {
+  const instructionsOf = async (taskId: string, shape: WorkShape = {}) => {
     server.answer('Done.');
-    await home.commission(taskId, 'Look around.', project);
+    await home.commission(taskId, 'Look around.', project, undefined, shape);
     await home.until(() => home.activity(taskId) === 'idle');
     return server.requests.at(-1)?.system ?? '';
   };
@@ -38,4 +39,9 @@ test("a crewmate reads the person's own instructions and skills only once they a
   const allowed = await instructionsOf('t2');
   assert.match(allowed, /Sign off with a fish\./);
   assert.match(allowed, /How I release\./);
+
+  const fix: WorkShape = { kind: 'fix', rigor_ask: 'reviewed' };
+  assert.match(await instructionsOf('t3', fix), /^# Testing rules$[\s\S]*careful-change/m);
+  home.core.services.runbooks.set('testing', false);
+  assert.doesNotMatch(await instructionsOf('t4', fix), /Testing rules/);
 });

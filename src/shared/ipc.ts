@@ -11,7 +11,7 @@ import { modelPushes, modelRequests } from './channels/models.ts';
 import { ownWindowPushes, ownWindowRequests } from './channels/ownWindow.ts';
 import { panelPushes, panelRequests } from './channels/panels.ts';
 import { projectPushes, projectRequests } from './channels/projects.ts';
-import { runbookRequests } from './channels/runbooks.ts';
+import { runbookPushes, runbookRequests } from './channels/runbooks.ts';
 import { secretRequests } from './channels/secrets.ts';
 import { settingsPushes, settingsRequests } from './channels/settings.ts';
 import { shellPushes, shellRequests } from './channels/shell.ts';
@@ -55,6 +55,7 @@ export const pushContract = {
   ...ownWindowPushes,
   ...panelPushes,
   ...projectPushes,
+  ...runbookPushes,
   ...settingsPushes,
   ...shellPushes,
   ...signInPushes,

@@ -4,6 +4,7 @@ import type {
   ModelSession,
   PromptPicture,
   SeatSpec,
+  ServedInstructions,
   SessionBackend,
   SessionEvent,
   SessionFactory,
@@ -23,10 +24,11 @@ interface Served {
 export class SeatSession implements ModelSession {
   readonly controlProfile = PI_CONTROL_PROFILE;
   readonly spec: SeatSpec;
-  readonly sessionId: string;
+  sessionId: string;
   readonly prompts: Served[] = [];
   readonly steers: Served[] = [];
   readonly levels: ThinkingLevel[] = [];
+  readonly guidance: string[] = [];
   detached = 0;
   disposed = false;
   refusesSteers = false;
@@ -121,6 +123,12 @@ export class SeatSession implements ModelSession {
 
   setThinkingLevel(level: ThinkingLevel): void {
     this.levels.push(level);
+  }
+
+  /** Claude's client keeps what a conversation began with, so it begins another. */
+  serveInstructions({ text }: ServedInstructions): void {
+    this.guidance.push(text);
+    if (this.spec.binding.backend === 'claude') this.sessionId += '-anew';
   }
 }
 

@@ -87,6 +87,7 @@ export class TestSteerwright {
           levelsOf: () => [],
           percentRemaining: () => undefined,
         }),
+        guidance: () => ({ text: '', sha: 'none' }),
         sessionsDir: join(folder, 'sessions'),
         readSignIn: async () => {},
         readAllowance: async () => {},

@@ -94,6 +94,11 @@ export function crewmateAutomationDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'automation');
 }
 
+/** The skills that runbooks give a crewmate. */
+export function crewmateSkillsDir(paths: Pick<AppPaths, 'crewmatesDir'>, taskId: string): string {
+  return join(paths.crewmatesDir, pathSegment(taskId), 'runbook-skills');
+}
+
 /** A crewmate's own temporary files. */
 export function crewmateTempDir(paths: AppPaths, taskId: string): string {
   return join(paths.crewmatesDir, pathSegment(taskId), 'temp');

@@ -18,6 +18,7 @@ import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
 import type { ReasoningChoice, TaskAccounts, TaskRouter } from '../routing/routing.ts';
+import type { Runbooks } from '../runbooks/runbooks.ts';
 import { LOCAL_MACHINE_ID, type SessionFactory } from '../session/contract.ts';
 import type { CostStore } from '../storage/costStore.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
@@ -103,6 +104,7 @@ export interface CrewGround extends StartsGround {
   readonly crewmateCards: CrewmateCards;
   readonly putOffs: PutOffs;
   readonly settings: SettingsStore;
+  readonly runbooks: Pick<Runbooks, 'crew'>;
   readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly costs: CostStore;
@@ -230,8 +232,7 @@ export function createCrew(ground: CrewGround) {
     tell,
     specFor: (task, stand) =>
       crewmateSessionSpec(task, stand, {
-        paths,
-        settings,
+        ...{ paths, settings, tasks, runbooks: ground.runbooks },
         commands: jobs,
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),

@@ -5,15 +5,16 @@ import { type AppPaths, crewmateSessionsDir, crewmateTempDir } from '../common/p
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import type { CommandRunner } from '../jobs/jobManager.ts';
 import { compactionRule } from '../session/compaction.ts';
-import type { CrewmateSpec } from '../session/contract.ts';
+import type { CrewmateSpec, SessionBackend } from '../session/contract.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import { serveAnswerFiles } from '../tools/answerFiles.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
+import { type GuidanceSources, runbookGuidance } from './guidance.ts';
 import { personalGiven } from './personal.ts';
 import type { CrewStand } from './stand.ts';
 
-export interface CrewmateSpecSources {
+export interface CrewmateSpecSources extends GuidanceSources {
   readonly paths: AppPaths;
   readonly settings: Pick<SettingsStore, 'getSummaryPoint' | 'getPersonalResourcesEnabled'>;
   readonly commands: CommandRunner;
@@ -32,15 +33,16 @@ function standingFolder(folder: string): string {
 export async function crewmateSessionSpec(
   task: TaskRecord,
   { binding, model, thinking, speed }: CrewStand,
-  { paths, settings, commands, toolsFor, instructionsFor, folderMissing }: CrewmateSpecSources,
+  sources: CrewmateSpecSources,
 ): Promise<CrewmateSpec> {
+  const { paths, settings, commands, toolsFor, instructionsFor, folderMissing } = sources;
   const { id, worktreeDir, repoDir, shape } = task;
   const cwd = worktreeDir || (shape?.in_place ? standingFolder(repoDir) : repoDir);
   // Opened in the folder above it, a crewmate would do to that what it was told to do here.
   if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
   const tools = toolsFor(task);
   const apart = isUnsafeDataReader(task);
-  const { text: personal, ...resources } = apart ? { text: '' } : personalGiven(settings, binding.backend);
+  const given = apart ? undefined : resourcesOf(task, binding.backend, sources);
   return {
     role: 'crewmate',
     owner: id,
@@ -48,8 +50,8 @@ export async function crewmateSessionSpec(
     model,
     ...(thinking && { thinking }),
     ...(speed && { speed }),
-    instructions: { base: [instructionsFor(tools), personal].filter(Boolean).join('\n\n') },
-    ...resources,
+    instructions: { base: [instructionsFor(tools), ...(given?.texts ?? [])].filter(Boolean).join('\n\n') },
+    ...given?.resources,
     cwd,
     shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
     // A reader can't open files, so the owners of its reads refuse what is too long.
@@ -58,5 +60,18 @@ export async function crewmateSessionSpec(
     sessionsDir: crewmateSessionsDir(paths, id),
     commands,
     compaction: () => compactionRule(settings.getSummaryPoint()),
+  };
+}
+
+/** What a crewmate reads and can call up beside its own instructions: the person's resources, then those of runbooks. */
+function resourcesOf(task: TaskRecord, backend: SessionBackend, sources: CrewmateSpecSources) {
+  const personal = personalGiven(sources.settings, backend);
+  const runbooks = runbookGuidance(task, backend, sources);
+  return {
+    texts: [runbooks.text, personal.text],
+    resources: {
+      skills: () => [...personal.skills(), ...runbooks.skills()],
+      plugins: personal.plugins,
+    },
   };
 }

@@ -31,7 +31,7 @@ ${WAYS}`;
 
 /** For work on the captain's own panels. */
 const PANELS = `HOW YOU WORK
-- You work in the workspace of the user's own panels. AGENTS.md there says how a panel is made: read it before you write, and look at a panel that is there already.
+- You work in the workspace of the user's own panels and runbooks. AGENTS.md there says how each is made: read it before you write, and look at one that is there already.
 - The window builds what you save. Until place_panel puts it on its rail, the user sees nothing of it, or the panel as it was.
 - Change no commits, branches or settings of the workspace, and install nothing: the app commits your work, and panels import only what AGENTS.md names.
 - Look before you claim. Say what the window made of your panel, and as plainly what you didn't check.

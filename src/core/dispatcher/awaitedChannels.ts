@@ -8,6 +8,5 @@ export const AWAITED_CHANNELS = [
   'amx:cards:typeface',
   'amx:cards:log',
   'amx:cards:file',
-  'amx:runbooks:folder',
   'amx:secrets:history',
 ] as const satisfies readonly CoreInvokeChannel[];

@@ -23,6 +23,7 @@ import { projectHandlers } from '../projects/handlers.ts';
 import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import { crewModelHandlers } from '../routing/handlers.ts';
+import { runbookHandlers } from '../runbooks/handlers.ts';
 import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
@@ -62,6 +63,7 @@ export function coreHandlers(
       crewmateTabHandlers(services),
       cardHandlers(services),
       conversationHandlers(services),
+      runbookHandlers(services),
       seatHandlers(services, modelsChanged),
       accountHandlers(services),
       customApiHandlers(services),

@@ -1,5 +1,6 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
+import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { PersonalExtensions } from './extensions/personalExtensions.ts';
 import { EARLY_LAUNCH_MS, LaunchWatch, SAFE_MODE } from './workspace/launchWatch.ts';
@@ -9,6 +10,7 @@ export interface StartedPersonal {
   readonly personalWorkspace: Pick<PersonalWorkspace, 'exists' | 'seed'>;
   readonly personalExtensions: PersonalExtensions;
   readonly panelsSwitch: PanelsSwitch;
+  readonly runbooks: Pick<Runbooks, 'panels' | 'subscribe'>;
   readonly settings: Pick<SettingsStore, 'getLaunchRecord' | 'setLaunchRecord'>;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
@@ -20,6 +22,7 @@ const SAFE_MODE_NOTE =
 /** Builds the panels that are there, and from then on what changes of them. */
 export function startPersonal(started: StartedPersonal): void {
   const { personalWorkspace, personalExtensions, panelsSwitch, settings, broadcastEvent, closing } = started;
+  const { runbooks } = started;
   const launches = new LaunchWatch({
     read: () => settings.getLaunchRecord(),
     write: (record) => settings.setLaunchRecord(record),
@@ -38,6 +41,8 @@ export function startPersonal(started: StartedPersonal): void {
       console.error("[personal] The captain's panels could not be built:", error);
     });
   closing.defer(panelsSwitch.subscribe(() => void told(personalExtensions.refresh())));
+  personalExtensions.followRunbooks(() => runbooks.panels());
+  closing.defer(runbooks.subscribe(() => void told(personalExtensions.refresh())));
   const begin = async () => {
     await personalExtensions.start();
     // Nobody who never asked for a panel gets a project for them.

@@ -95,11 +95,11 @@ function keeps(maxBytes: number | undefined): Said {
   return said('cardConsentKeepsUpTo', { size });
 }
 
-function row(label: PlainMessageName, value: string): string {
+export function row(label: PlainMessageName, value: string): string {
   return `<dt class="${hookClass('muted')}">${saidMark(said(label))}</dt><dd>${value}</dd>`;
 }
 
-function mono(text: string): string {
+export function mono(text: string): string {
   return `<span class="${hookClass('mono')}">${escapeCardText(text)}</span>`;
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { PERSONAL_ENTRY_FILES } from '../../shared/panels/panelFiles.ts';
+import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -9,6 +10,7 @@ import { compilePersonalModule } from '../personal/compiler/compilePersonalModul
 import { PersonalCompileError } from '../personal/compiler/personalCompileError.ts';
 import type { PersonalStore } from '../personal/personalStore.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
+import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import { PluginFetcher } from './pluginFetcher.ts';
 import { PluginInstaller } from './pluginInstaller.ts';
@@ -22,11 +24,13 @@ export interface PluginsGround {
   readonly cards: Pick<CardService, 'has' | 'hostCards'>;
   readonly personalStore: Pick<PersonalStore, 'empty'>;
   readonly panelsSwitch: Pick<PanelsSwitch, 'get'>;
+  readonly runbooks: Runbooks;
+  readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** What others made and the captain adds. */
 export function createPlugins(ground: PluginsGround) {
-  const { db, host, ticker, paths, cards, personalStore, panelsSwitch } = ground;
+  const { db, host, ticker, paths, cards, personalStore, panelsSwitch, runbooks, broadcastEvent } = ground;
   const homePlugins = new PluginInstaller({
     stagingDir: paths.pluginsStagingDir,
     pluginsDir: paths.pluginsDir,
@@ -38,7 +42,10 @@ export function createPlugins(ground: PluginsGround) {
     areShown: () => panelsSwitch.get().enabled,
     compileFault: (id, dir, outputDir) => compileFault(id, dir, outputDir, host.app.version),
     emptyStore: (id) => personalStore.empty(id),
+    runbooks,
+    tell: (text) => broadcastEvent({ type: 'personalized', text }),
   });
+  runbooks.followAdded(() => homePlugins.runbooks());
   return { homePlugins };
 }
 

@@ -8,6 +8,17 @@ import { consentCardId } from './consentCard.ts';
 
 const PAGE = 'export default () => null;';
 
+function runbookJson(more: object): string {
+  const words = {
+    id: 'ours',
+    name: 'Our names',
+    description: 'As we name things.',
+    author: 'Mara',
+    version: '2',
+  };
+  return JSON.stringify({ ...words, ...more });
+}
+
 class PluginHome {
   readonly folder: string;
   core: Core;
@@ -131,6 +142,66 @@ test('a panel is added on "Add it" alone, and so is a new version of it', async 
   );
 });
 
+test('a runbook of others guides agents from "Add it" on, in the place of the one that it replaces', async (t) => {
+  const home = await PluginHome.open(t);
+  const lines: string[] = [];
+  const listen = () =>
+    home.core.events.subscribe((channel, event) => {
+      if (channel === 'amx:event' && event.type === 'personalized') lines.push(event.text);
+    });
+  listen();
+  const naming = { pattern: '^SHOP-', message: 'Begin with SHOP-.', compose: 'SHOP-0 {summary}' };
+  const files = {
+    'runbook.json': runbookJson({ steerwright: 's.md', naming, panels: ['tides', 'code'] }),
+    's.md': '# Our names',
+  };
+  for (const [panel, more] of [
+    ['tides', {}],
+    ['code', { 'server.ts': 'export default {};' }],
+  ] as const) {
+    const folder = join(home.folder, 'theirs', 'ours', panel);
+    mkdirSync(folder, { recursive: true });
+    for (const [name, text] of Object.entries({ 'panel.tsx': PAGE, ...more }))
+      writeFileSync(join(folder, name), text);
+  }
+  assert.match(
+    await home.install('ours', {}, files),
+    /^A card asks the user whether to add the runbook "Our names"/,
+  );
+  assert.match(
+    home.card('ours'),
+    /work by what it says.*Turns off Commit and PR naming You can turn it back on/,
+  );
+  const runbooks = () => home.core.services.runbooks;
+  assert.equal(runbooks().naming()?.compose, 'chore: {summary}');
+  assert.doesNotMatch(runbooks().steerwright().text, /# Our names/);
+
+  await home.press('ours', 'add');
+  assert.deepEqual(lines, ['added "Our names", a runbook by Mara; Commit and PR naming off']);
+  assert.equal(runbooks().naming()?.compose, 'SHOP-0 {summary}');
+  assert.match(runbooks().steerwright().text, /# Our names/);
+  const { personalExtensions } = home.core.services;
+  await personalExtensions.refresh();
+  const shown = () =>
+    personalExtensions.snapshot.extensions.map(({ id, runbook, frame }) => [id, runbook, frame !== null]);
+  assert.deepEqual(shown(), [
+    ['ours-tides', 'ours', true],
+    ['ours-code', 'ours', false],
+  ]);
+  assert.match(personalExtensions.snapshot.refused[0]?.reason ?? '', /^it ships server code \(server\.ts\)/);
+  runbooks().set('ours', false);
+  await personalExtensions.refresh();
+  assert.deepEqual([shown(), runbooks().naming()], [[], undefined]);
+
+  await home.restart(t);
+  listen();
+  assert.equal(runbooks().list().at(-1)?.source, 'installed');
+  const { homePlugins } = home.core.services;
+  assert.equal(await homePlugins.removeRunbook('testing'), 'That added runbook is not available.');
+  assert.match(await homePlugins.removeRunbook('ours'), /^The runbook was removed/);
+  assert.deepEqual([lines.at(-1), home.folders()], ['removed "Our names", a runbook by Mara', []]);
+});
+
 test('what is refused or not agreed to leaves nothing', async (t) => {
   const home = await PluginHome.open(t);
   mkdirSync(join(home.folder, 'fleet/personal/clock'), { recursive: true });
@@ -144,8 +215,14 @@ test('what is refused or not agreed to leaves nothing', async (t) => {
     [{ id: 'now' }, /none of the app's own/],
     [{ id: 'clock' }, /already taken/],
     [{ order: 'first' }, /manifest\.json can't be read/],
-    [{}, /holds no panel/, {}],
-    [{}, /It is a runbook/, { 'runbook.json': '{}' }],
+    [{}, /holds neither a panel nor a runbook/, {}],
+    [{}, /runbook\.json, id: /, { 'runbook.json': '{}' }],
+    [{}, /already taken by another runbook/, { 'runbook.json': runbookJson({ id: 'testing' }) }],
+    [
+      {},
+      /must stay inside their folder/,
+      { 'runbook.json': runbookJson({ steerwright: '../../secret.md' }) },
+    ],
     [{}, /panel\.tsx:1 \[emoji\]/, { 'panel.tsx': "export default () => '🎉';" }],
     [{}, /It can't be drawn: .*lodash/s, { 'panel.tsx': "import 'lodash';" }],
   ];

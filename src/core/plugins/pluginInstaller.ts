@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Card } from '../../shared/cards/card.ts';
-import { cardChangedMeanwhile, cardGone } from '../../shared/i18n/messages.ts';
+import {
+  cardChangedMeanwhile,
+  cardGone,
+  runbookAdded,
+  runbookAddedInPlace,
+  runbookRemoved,
+} from '../../shared/i18n/messages.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { HostCard } from '../cards/hostCard.ts';
@@ -10,11 +16,15 @@ import { CardChoiceUnavailableError } from '../cards/press.ts';
 import { Listeners } from '../common/listeners.ts';
 import { removeAll } from '../common/removeWhole.ts';
 import type { InstalledPanel, InstalledPanels } from '../personal/extensions/personalExtensions.ts';
+import { readRunbook } from '../runbooks/readRunbook.ts';
+import type { AddedRunbook, Runbooks } from '../runbooks/runbooks.ts';
 import { consentActions, consentCard, consentCardId } from './consentCard.ts';
 import type { PluginFetcher } from './pluginFetcher.ts';
-import type { PluginRecords } from './pluginRecords.ts';
+import type { PluginRecord, PluginRecords } from './pluginRecords.ts';
 import { isSamePlace, type PluginPlace, PluginSourceError } from './pluginSource.ts';
+import { type FetchedRunbook, holdsRunbook, readAddedRunbook } from './readAddedRunbook.ts';
 import { type FetchedPanel, readPanel } from './readPanel.ts';
+import { runbookConsentCard } from './runbookConsent.ts';
 
 export interface PluginInstallerOptions {
   readonly stagingDir: string;
@@ -33,6 +43,9 @@ export interface PluginInstallerOptions {
   readonly compileFault: (id: string, dir: string, outputDir: string) => Promise<string | undefined>;
   /** Empties what a panel of that id kept. */
   readonly emptyStore: (id: string) => void;
+  readonly runbooks: Pick<Runbooks, 'addedChanged' | 'isTaken' | 'namingNow'>;
+  /** A line in Activity. */
+  readonly tell: (text: string) => void;
 }
 
 /** What an install came to, in words for the steerwright, with the card that asks the captain. */
@@ -42,8 +55,8 @@ export interface InstallAnswer {
 }
 
 /**
- * Adds panels that others made. Nothing of one is run, shown or in the way of anything until the captain says yes on its
- * card, and nothing stays of what they didn't add.
+ * Adds panels and runbooks that others made. Nothing of one is run, shown, told to an agent or in the way of anything until
+ * the captain says yes on its card, and nothing stays of what they didn't add.
  */
 export class PluginInstaller implements InstalledPanels {
   readonly #options: PluginInstallerOptions;
@@ -70,14 +83,24 @@ export class PluginInstaller implements InstalledPanels {
       }));
   }
 
-  /** Fetches a panel and asks the captain for it; answers in a sentence for them why that can't be. */
+  /** The runbooks that the captain added. */
+  runbooks(): readonly AddedRunbook[] {
+    const { records, pluginsDir } = this.#options;
+    return records
+      .installed()
+      .flatMap(({ id, kind }) => (kind === 'runbook' ? { id, folder: join(pluginsDir, id) } : []));
+  }
+
+  /** Fetches a panel or a runbook and asks the captain for it; answers in a sentence for them why that can't be. */
   async install(asked: PluginPlace): Promise<InstallAnswer> {
     const { stagingDir, fetcher } = this.#options;
     const place = { source: asked.source, spec: asked.spec.trim() };
     const workDir = join(stagingDir, `${FETCH}${randomUUID()}`);
     try {
-      const panel = readPanel(await fetcher.fetch({ ...place, workDir }), place);
+      const fetched = await fetcher.fetch({ ...place, workDir });
       const files = join(workDir, 'files');
+      if (holdsRunbook(fetched)) return this.#stageRunbook(readAddedRunbook(files, fetched), place, files);
+      const panel = readPanel(fetched, place);
       const fault = await this.#options.compileFault(panel.id, files, join(workDir, 'compiled'));
       if (fault !== undefined) throw new PluginSourceError(`It can't be drawn: ${fault}`);
       return this.#stage(panel, place, files);
@@ -94,10 +117,26 @@ export class PluginInstaller implements InstalledPanels {
     return { id, title, meta: '', body, actions: consentActions((click) => this.#add(click)) };
   }
 
-  /** Removes what was added under an id; answers whether there was something. */
-  async remove(id: string): Promise<boolean> {
+  /** Removes the panel that was added under an id; answers whether there was one. */
+  remove(id: string): Promise<boolean> {
+    return this.#remove(id, 'panel');
+  }
+
+  /** Removes an added runbook, and says what came of it. */
+  async removeRunbook(id: string): Promise<string> {
+    const { records, pluginsDir, tell, runbooks } = this.#options;
+    const record = records.get(id);
+    if (record?.kind !== 'runbook') return 'That added runbook is not available.';
+    const { manifest } = readRunbook(join(pluginsDir, id), id, 'installed');
+    if (!(await this.#remove(id, 'runbook'))) return 'That runbook is not added.';
+    runbooks.addedChanged();
+    tell(runbookRemoved({ name: manifest?.name ?? id, author: record.name || 'its author' }));
+    return 'The runbook was removed; the feed line is the answer.';
+  }
+
+  async #remove(id: string, kind: PluginRecord['kind']): Promise<boolean> {
     const { records, pluginsDir } = this.#options;
-    const added = records.installed().find((record) => record.id === id);
+    const added = records.installed().find((record) => record.id === id && record.kind === kind);
     if (added === undefined) return false;
     records.forget(added);
     await removeAll(join(pluginsDir, id));
@@ -121,20 +160,14 @@ export class PluginInstaller implements InstalledPanels {
     }
   }
 
-  /** Nothing is awaited here: a press on the card finds all of one version, or all of the other. */
   #stage(panel: FetchedPanel, place: PluginPlace, files: string): InstallAnswer {
-    const { stagingDir, records, cards, isTaken, areShown } = this.#options;
+    const { isTaken, areShown } = this.#options;
     const { id, name, manifest } = panel;
-    this.#dropUnasked();
-    const held = [...records.installed(), ...records.staged()].filter((record) => record.id === id);
-    if (isTaken(id) || held.some((record) => !isSamePlace(record, place))) {
-      throw new PluginSourceError(`Its id "${id}" is already taken by another panel.`);
-    }
     const maxBytes = manifest.storage?.kv.maxBytes;
-    records.stage({ id, kind: 'panel', name, ...place, maxBytes });
-    moveFolder(files, join(stagingDir, id));
-    const isUpdate = held.some(({ staged }) => !staged);
-    cards.hostCards.raiseHostCard(consentCard(panel, place, isUpdate, (click) => this.#add(click)));
+    const record = { id, kind: 'panel', name, ...place, maxBytes } as const;
+    this.#asks(record, isTaken(id), files, (isUpdate) =>
+      consentCard(panel, place, isUpdate, (click) => this.#add(click)),
+    );
     const off = areShown()
       ? ''
       : ' Their panels are turned off: it shows once they turn them on in Settings, General.';
@@ -142,6 +175,39 @@ export class PluginInstaller implements InstalledPanels {
       cardId: consentCardId(id),
       text: `A card asks the user whether to add "${panel.title}". It is added once they press "Add it" there; raise no card of your own for it.${off}`,
     };
+  }
+
+  #stageRunbook(runbook: FetchedRunbook, place: PluginPlace, files: string): InstallAnswer {
+    const { runbooks } = this.#options;
+    const { id, name, author, naming } = runbook.manifest;
+    const record = { id, kind: 'runbook', name: author, ...place } as const;
+    this.#asks(record, runbooks.isTaken(id), files, (isUpdate) => {
+      const turnsOff = naming && !isUpdate ? runbooks.namingNow() : [];
+      return runbookConsentCard(runbook, { place, isUpdate, turnsOff }, (click) => this.#add(click));
+    });
+    return {
+      cardId: consentCardId(id),
+      text: `A card asks the user whether to add the runbook "${name}". It is added once they press "Add it" there; raise no card of your own for it.`,
+    };
+  }
+
+  /** Nothing is awaited here: a press on the card finds all of one version, or all of the other. */
+  #asks(
+    record: Omit<PluginRecord, 'staged'>,
+    isTaken: boolean,
+    files: string,
+    card: (isUpdate: boolean) => HostCard,
+  ): void {
+    const { stagingDir, records, cards } = this.#options;
+    const { id, kind } = record;
+    this.#dropUnasked();
+    const held = [...records.installed(), ...records.staged()].filter((one) => one.id === id);
+    if (isTaken || held.some((one) => one.kind !== kind || !isSamePlace(one, record))) {
+      throw new PluginSourceError(`Its id "${id}" is already taken by another ${kind}.`);
+    }
+    records.stage(record);
+    moveFolder(files, join(stagingDir, id));
+    cards.hostCards.raiseHostCard(card(held.some(({ staged }) => !staged)));
   }
 
   #add({ card, pressedOffer }: CardClick): ClickOutcome {
@@ -159,9 +225,23 @@ export class PluginInstaller implements InstalledPanels {
         // What a panel kept that had the id before is none of this one's.
         if (isNew) emptyStore(id);
         this.#bringIn(id);
+        if (staged.kind === 'runbook') this.#runbookCame(id, isNew);
         this.#changes.tell();
       },
     };
+  }
+
+  #runbookCame(id: string, isNew: boolean): void {
+    const { runbooks, pluginsDir, tell } = this.#options;
+    const [replaced] = runbooks.addedChanged(isNew ? id : undefined);
+    const { manifest } = readRunbook(join(pluginsDir, id), id, 'installed');
+    if (manifest === undefined) return;
+    const { name, author } = manifest;
+    tell(
+      replaced === undefined
+        ? runbookAdded({ name, author })
+        : runbookAddedInPlace({ name, author, replaced }),
+    );
   }
 
   /** What the captain said yes to takes its place. */

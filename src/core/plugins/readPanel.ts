@@ -16,7 +16,6 @@ export interface FetchedPanel {
   readonly files: readonly FetchedFile[];
 }
 
-const RUNBOOK_MANIFEST = 'runbook.json';
 const LINTED = /\.(?:tsx?|css)$|^manifest\.json$/;
 
 /** Reads what was fetched as a panel, or throws `PluginSourceError`. Only an id that can name a folder passes. */
@@ -25,11 +24,10 @@ export function readPanel(files: readonly FetchedFile[], { source, spec }: Plugi
     const file = files.find((each) => each.path === path);
     return file && Buffer.from(file.bytes).toString('utf8');
   };
-  if (textOf(RUNBOOK_MANIFEST) !== undefined) {
-    throw new PluginSourceError("It is a runbook, and runbooks that others made can't be added yet.");
-  }
   if (textOf(PERSONAL_ENTRY_FILES.panel) === undefined) {
-    throw new PluginSourceError(`It holds no panel: a panel's folder has a ${PERSONAL_ENTRY_FILES.panel}.`);
+    throw new PluginSourceError(
+      `It holds neither a panel nor a runbook: a panel's folder has a ${PERSONAL_ENTRY_FILES.panel}, a runbook's a runbook.json.`,
+    );
   }
   const manifest = readManifest(textOf('manifest.json') ?? '{}');
   const place = basename(spec).replace(/\.git$/, '');

@@ -31,6 +31,7 @@ export function readRunbook(folder: string, name: string, source: RunbookView['s
     const files = [manifest.steerwright, ...manifest.crew.map(({ file }) => file)];
     for (const file of files) if (file !== undefined) readGuidance(folder, file);
     for (const { folder: skill } of manifest.skills) readGuidance(folder, `${skill}/SKILL.md`);
+    for (const panel of manifest.panels) runbookPath(folder, panel);
     return { ...found, id: manifest.id, manifest };
   } catch (error) {
     return {

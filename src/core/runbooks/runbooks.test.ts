@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { write } from '../../../test/standins/gitRepos.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -10,6 +10,7 @@ import { namedSubject, requireNamed } from '../git/naming.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { Runbooks } from './runbooks.ts';
+import { viewingCopy } from './viewingCopy.ts';
 
 const WORK: RunbookWork = {
   project: 'web',
@@ -165,15 +166,53 @@ test('a copy of a built-in holds all of it, and is the person’s own', (t) => {
     },
   );
   const runbooks = open();
-  const folder = runbooks.copy('lessons', { id: 'my-lessons', name: 'My lessons' });
+  const mine = runbooks.copy({ of: 'lessons', id: 'my-lessons', name: 'My lessons' });
+  const folder = place('own', 'my-lessons');
   assert.equal(readFileSync(join(folder, 'skills/lessons/quiz.html'), 'utf8'), '<p>Quiz</p>');
-  const mine = runbooks.list().find(({ id }) => id === 'my-lessons');
-  assert.deepEqual([mine?.name, mine?.source, mine?.path], ['My lessons', 'yours', folder]);
-  assert.throws(() => runbooks.copy('lessons', { id: 'my-lessons', name: 'Again' }), /already taken/);
+  assert.deepEqual([mine.name, mine.source, mine.path], ['My lessons', 'yours', folder]);
+  assert.throws(() => runbooks.copy({ of: 'lessons', id: 'my-lessons', name: 'Again' }), /already taken/);
   writeFileSync(place('own', 'my-lessons', 'skills/lessons/SKILL.md'), 'Teach me.');
   runbooks.set('lessons', false);
   assert.equal(String(runbooks.crew(WORK).skills[0]?.files['SKILL.md']), 'Teach me.');
   assert.ok(existsSync(place('builtins', 'lessons')));
+});
+
+test('what crewmates read of runbooks shows one that can be used', (t) => {
+  const { place, open } = world(t);
+  const skill = readFileSync(join(BUILTINS, '../personal/skills/personal-runbook.md'), 'utf8');
+  const [manifest = '', rule = ''] = [...skill.matchAll(/^```json.*\n([\s\S]*?)^```/gm)].map(([, text]) => text);
+  const files = {
+    'runbook.json': `${manifest.trimEnd().slice(0, -2)},\n${rule}}`,
+    'steerwright.md': '#',
+    'crew.md': '#',
+  };
+  for (const [name, text] of Object.entries({ ...files, 'release-notes/SKILL.md': '#' })) {
+    write(place('own', 'release-notes', name), text);
+  }
+  const runbooks = open();
+  assert.deepEqual(
+    runbooks.list().map(({ id, enabled, error }) => [id, enabled, error]),
+    [['release-notes', true, undefined]],
+  );
+  const naming = runbooks.naming() ?? null;
+  assert.equal(
+    requireNamed(namedSubject('merge 2 changes', naming), 'title', naming),
+    'SHOP-0 merge 2 changes',
+  );
+  assert.equal(runbooks.crew({ ...WORK, kind: 'review' }).text, '');
+});
+
+test('a runbook is looked at in a copy that can not be changed, and only where it has plain files', (t) => {
+  const { place, runbook, open } = world(t);
+  runbook('testing', { crew: [{ file: 'crew.md' }] }, { 'crew.md': 'Test it.' });
+  const folder = open().folderOf('testing') ?? '';
+  const copy = viewingCopy(folder);
+  t.after(() => rmSync(dirname(copy), { recursive: true, force: true }));
+  assert.equal(readFileSync(join(copy, 'crew.md'), 'utf8'), 'Test it.');
+  const modes = [copy, join(copy, 'crew.md')].map((path) => (statSync(path).mode & 0o777).toString(8));
+  assert.deepEqual(modes, ['555', '444']);
+  symlinkSync(place('secret.md'), join(folder, 'link.md'));
+  assert.throws(() => viewingCopy(folder), /must contain plain files/);
 });
 
 test('the built-ins can all be used, tell each kind of work what is for it, and name no tool that nobody serves', () => {

@@ -1,13 +1,15 @@
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import {
   type RunbookCondition,
+  type RunbookCopy,
   type RunbookManifest,
   type RunbookView,
   type RunbookWork,
   runbookMatches,
 } from '../../shared/records/runbook.ts';
+import { Listeners } from '../common/listeners.ts';
 import type { NamingRule } from '../git/naming.ts';
 import {
   type FoundRunbook,
@@ -16,7 +18,7 @@ import {
   readSkill,
   runbookFolders,
 } from './readRunbook.ts';
-import { readGuidance } from './runbookPath.ts';
+import { readGuidance, runbookPath } from './runbookPath.ts';
 
 /** The built-ins in the order in which their passages follow one another. */
 export const BUILTIN_RUNBOOK_ORDER = [
@@ -37,12 +39,25 @@ export interface RunbooksOptions {
   readonly builtins: string;
   /** The folder in which the person keeps theirs. */
   readonly own?: string | undefined;
-  /** The folders of those that somebody else made and the person took in. */
-  readonly added?: () => readonly { readonly id: string; readonly folder: string }[];
   readonly settings: {
     getRunbookStates(): Readonly<Record<string, boolean>>;
     setRunbookStates(states: Readonly<Record<string, boolean>>): void;
   };
+}
+
+/** A runbook that somebody else made and the person took in. */
+export interface AddedRunbook {
+  readonly id: string;
+  readonly folder: string;
+}
+
+/** A panel that a runbook brings. */
+export interface RunbookPanelEntry {
+  readonly id: string;
+  readonly runbook: string;
+  readonly dir: string;
+  /** Its maker's name; null for the person's own. */
+  readonly by: string | null;
 }
 
 interface UsedRunbook extends FoundRunbook {
@@ -58,11 +73,55 @@ export interface CrewGuidance {
 /** The folders of guidance and their switches. Every text is built from what they hold and how they stand when it is asked for. */
 export class Runbooks {
   readonly #options: RunbooksOptions;
+  readonly #changes = new Listeners<[]>();
+  #added: () => readonly AddedRunbook[] = () => [];
   /** Runbooks whose naming rule took too long on some name, until the app starts again. */
   readonly #hanging = new Set<string>();
 
   constructor(options: RunbooksOptions) {
     this.#options = options;
+  }
+
+  /** Hears whenever other runbooks are on than before, or other ones are there. */
+  get subscribe() {
+    return this.#changes.subscribe;
+  }
+
+  /** Hands over which runbooks of others the person took in. Whoever changes that calls `addedChanged`. */
+  followAdded(added: () => readonly AddedRunbook[]): void {
+    this.#added = added;
+  }
+
+  /** Others are there than before. One that was taken in just now is on, alone where it says how changes are named; answers the names of those that this turned off. */
+  addedChanged(id?: string): readonly string[] {
+    const before = this.list();
+    const taken = id === undefined ? undefined : this.#found().find((one) => one.id === id)?.manifest;
+    if (taken?.naming && !taken.startsOff) this.set(taken.id, true);
+    else this.#changes.tell();
+    const now = new Set(this.list().flatMap((one) => (one.enabled ? one.id : [])));
+    return before.flatMap((one) => (one.enabled && !now.has(one.id) ? one.name : []));
+  }
+
+  /** Whether the app's own runbooks or the person's have the id. */
+  isTaken(id: string): boolean {
+    return this.#found().some((one) => one.id === id && one.source !== 'installed');
+  }
+
+  /** The names of the runbooks that would be turned off for one with a naming rule. */
+  namingNow(): readonly string[] {
+    return this.#used().flatMap(({ manifest }) => (manifest.naming ? manifest.name : []));
+  }
+
+  /** The panels that the runbooks bring, while they are on. */
+  panels(): readonly RunbookPanelEntry[] {
+    return this.#used().flatMap(({ folder, source, manifest: { id, author, panels } }) =>
+      panels.map((panel) => ({
+        id: `${id}-${basename(panel)}`,
+        runbook: id,
+        dir: runbookPath(folder, panel),
+        by: source === 'yours' ? null : author,
+      })),
+    );
   }
 
   list(): readonly RunbookView[] {
@@ -75,6 +134,7 @@ export class Runbooks {
         id,
         name: manifest?.name ?? id,
         description: manifest?.description ?? '',
+        author: manifest?.author ?? '',
         enabled: manifest !== undefined && isOn(manifest, states),
         source,
         ...(source === 'yours' && { path: folder }),
@@ -102,6 +162,7 @@ export class Runbooks {
       [id]: on,
     });
     this.#hanging.delete(id);
+    this.#changes.tell();
   }
 
   isOn(id: string): boolean {
@@ -143,8 +204,8 @@ export class Runbooks {
     return naming && runbook && { ...naming, failed: () => void this.#hanging.add(runbook.id) };
   }
 
-  /** A runbook of the person's own with everything that a built-in holds. Answers its folder. */
-  copy(id: string, copy: { readonly id: string; readonly name: string }): string {
+  /** A runbook of the person's own with everything that a built-in holds. */
+  copy({ of: id, ...copy }: RunbookCopy): RunbookView {
     const { own } = this.#options;
     const runbook = this.#found().find((one) => one.id === id && one.source === 'builtin');
     if (!runbook?.manifest || own === undefined) throw new Error(`The runbook "${id}" is not available.`);
@@ -155,7 +216,18 @@ export class Runbooks {
     cpSync(runbook.folder, folder, { recursive: true });
     const manifest = { ...runbook.manifest, ...copy, author: 'You' };
     writeFileSync(join(folder, 'runbook.json'), `${JSON.stringify(manifest, null, 2)}\n`);
-    return folder;
+    this.#changes.tell();
+    const view = this.list().find((one) => one.id === copy.id);
+    if (view === undefined) throw new Error(`The copy of "${id}" can't be read.`);
+    return view;
+  }
+
+  /** The folder in which the person keeps their own; it is there afterwards. */
+  ownFolder(): string {
+    const { own } = this.#options;
+    if (own === undefined) throw new Error('This computer keeps no runbooks of your own.');
+    mkdirSync(own, { recursive: true, mode: 0o700 });
+    return own;
   }
 
   /** The folder of a runbook. */
@@ -164,7 +236,7 @@ export class Runbooks {
   }
 
   #found(): readonly FoundRunbook[] {
-    const { builtins, own, added = () => [] } = this.#options;
+    const { builtins, own } = this.#options;
     const known = new Set(runbookFolders(builtins));
     const found = [
       ...BUILTIN_RUNBOOK_ORDER.filter((id) => known.has(id)).map((id) =>
@@ -173,7 +245,7 @@ export class Runbooks {
       ...(own === undefined
         ? []
         : runbookFolders(own).map((name) => readRunbook(join(own, name), name, 'yours'))),
-      ...added().map(({ id, folder }) => readRunbook(folder, id, 'installed')),
+      ...this.#added().map(({ id, folder }) => readRunbook(folder, id, 'installed')),
     ];
     // Of one id the first holds; the others say why they don't.
     return found.map((runbook, index) =>

@@ -18,6 +18,7 @@ import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { allowanceByModel } from '../quota/allowanceByModel.ts';
 import type { Quota } from '../quota/quota.ts';
 import type { QuotaService } from '../quota/quotaService.ts';
+import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { UsageStore } from '../storage/usage/usageStore.ts';
@@ -57,6 +58,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
   readonly decisions: Pick<DecisionStore, 'recordAccount' | 'recordTurn'> & ToolOwners['decisions'];
   readonly scheduler: ToolOwners['scheduler'] & Pick<Scheduler, 'turnEnded'>;
   readonly repos: Pick<RepoStore, 'list'>;
+  readonly runbooks: Pick<Runbooks, 'steerwright'> & ToolOwners['runbooks'];
   readonly panelMounts: SurfaceSources['panelMounts'];
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
@@ -102,6 +104,7 @@ export function createSteerwright(ground: SteerwrightGround) {
         levelsOf: modelSlots.levels(),
         percentRemaining: allowanceByModel(quota.latestModels()),
       }),
+      guidance: () => ground.runbooks.steerwright(),
       sessionsDir: paths.steerwrightSessionsDir,
       readSignIn: (accountId) => accounts.health(accountId, { fresh: true }),
       savedResetsOf: (accountId) =>

@@ -35,6 +35,10 @@ const shapeSchema = z.object({
     .describe('How the change is delivered, when the captain said so.'),
   runs_on_ask: optionalText.describe('The computer to run on, by its id, when the captain named one.'),
   in_folder: flag.describe("True for work on the project's own folder, not on a copy of it."),
+  deliverable: z
+    .literal('operation')
+    .optional()
+    .describe('"operation" when the outcome is an effect and no code, such as a release or a cleared disk.'),
   side_effect: flag.describe(
     'True when the effect lies outside the code, such as telling people of a release.',
   ),
@@ -43,7 +47,7 @@ const shapeSchema = z.object({
 
 const parameters = z.object({
   ...filedFields,
-  personal_ui: flag.describe("True for a panel of the captain's own."),
+  personal_ui: flag.describe("True for a panel or a runbook of the captain's own."),
   start_after: z
     .object({
       after_task: optionalText.describe('A task id or key: start once that task has closed.'),

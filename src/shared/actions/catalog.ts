@@ -12,6 +12,7 @@ import { knowledgeActions } from './knowledge.ts';
 import { modelActions } from './models.ts';
 import { panelActions, panelRemoveActions } from './panels.ts';
 import { projectActions, projectFolderActions } from './projects.ts';
+import { runbookActions } from './runbooks.ts';
 import { showingActions } from './showing.ts';
 import { themeActions } from './themes.ts';
 
@@ -32,6 +33,7 @@ const lines = {
   ...accountActions,
   ...projectFolderActions,
   ...panelActions,
+  ...runbookActions,
   ...showingActions,
 } as const satisfies Readonly<Record<string, ActionLine>>;
 

@@ -46,12 +46,14 @@ export const namingRuleSchema = z.object({
   footers: z.array(z.string().min(1)).optional(),
 });
 
+/** It can name a folder. */
+const id = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/);
 const file = z.string().min(1);
 const forWork = z.object({ when: runbookConditionSchema.optional() });
 
 /** The `runbook.json` of a folder of guidance. Every path in it names a file or a folder in there. */
 export const runbookManifestSchema = z.object({
-  id: z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/),
+  id,
   name: z.string().trim().min(1).max(80),
   description: z.string().max(300),
   author: z.string().max(80),
@@ -71,10 +73,20 @@ export const runbookManifestSchema = z.object({
 });
 export type RunbookManifest = z.infer<typeof runbookManifestSchema>;
 
+/** Which built-in to copy, and what the copy is called. */
+export const runbookCopySchema = z.strictObject({
+  of: z.string().min(1),
+  id,
+  name: z.string().trim().min(1).max(80),
+});
+export type RunbookCopy = z.infer<typeof runbookCopySchema>;
+
 export const runbookViewSchema = z.object({
   id: z.string(),
   name: z.string(),
   description: z.string(),
+  /** Who made it. */
+  author: z.string(),
   enabled: z.boolean(),
   source: z.enum(['builtin', 'yours', 'installed']),
   /** The folder of one that the person can edit. */

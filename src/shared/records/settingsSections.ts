@@ -3,6 +3,7 @@ export const SETTINGS_SECTION_NAMES = [
   'general',
   'appearance',
   'panels',
+  'runbooks',
   'keyboard',
   'projects',
   'automation',

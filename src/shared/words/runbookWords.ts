@@ -1,5 +1,3 @@
-// Waits for runbooks.
-
 import { formatNumber } from '../i18n/language.ts';
 import {
   runbookExampleAdd,

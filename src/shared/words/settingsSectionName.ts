@@ -6,6 +6,7 @@ import {
   panelSettingsKeyboard,
   panelSettingsPanels,
   panelSettingsProjects,
+  panelSettingsRunbooks,
   panelSettingsUsage,
 } from '../i18n/messages.ts';
 import type { SettingsSectionName } from '../records/settingsSections.ts';
@@ -14,6 +15,7 @@ const NAMES: Readonly<Record<SettingsSectionName, () => string>> = {
   general: panelSettingsGeneral,
   appearance: panelSettingsAppearance,
   panels: panelSettingsPanels,
+  runbooks: panelSettingsRunbooks,
   keyboard: panelSettingsKeyboard,
   projects: panelSettingsProjects,
   automation: panelSettingsAutomation,

@@ -90,6 +90,11 @@ const REVIEW_WORDS = answerWords(
   'report it. The first line is your verdict and nothing else; what you found stands under it, the worst first. The steerwright reads it, so it needs no card. The same report carries the verdict as its validation, of kind "review": a careful change goes on only with that.',
 );
 
+const OPERATION_WORDS = [
+  "Deliverable: this task's deliverable is an effect, not a change: commit nothing and open no pull request.",
+  'Handover: report what you did, how you saw that it took, and how it can be undone.',
+].join('\n');
+
 const IN_PLACE_WORDS = [
   "Place: unlike other tasks, this one works in the project's own folder, where the user keeps the project. There is no copy of it and no branch of yours, so whatever you do there is done.",
   'What the user has there stays as it is: uncommitted files, commits, branches and settings, unless the task is about that very thing. Commit nothing of theirs, and hand nothing in.',
@@ -102,9 +107,10 @@ const PROGRAM_PART_WORDS = [
 
 const panelWords = (taskId: string) =>
   [
-    "Place: the workspace of the user's own panels, a folder for each. There is no copy of it and no branch of yours: you build in place, and the app commits what you did after each of your turns.",
+    "Place: the workspace of the user's own panels and runbooks, a folder for each. There is no copy of it and no branch of yours: you build in place, and the app commits what you did after each of your turns.",
     `Panel: what the user wants changed has its folder there already; a new panel gets a new one. Its manifest.json names this task, before anything else of it is written: "origin": { "taskId": "${taskId}" }. Leave the other panels as they are: other crewmates may be building them now.`,
     'Handover: call place_panel. The work is finished once that says that the window draws the panel, with no error and nothing refused by the lint.',
+    'A runbook has neither: it lies in the folder "runbooks", holds as soon as it is saved, and is finished once it says what was asked for.',
   ].join('\n');
 
 /** How the work is handed over. It is the last that a follow-up's brief says. */
@@ -122,5 +128,6 @@ export function workLines({
   if (isProgramPart) return PROGRAM_PART_WORDS;
   if (isInPlace) return deliverable === 'answer' ? `${IN_PLACE_WORDS}\n${answer}` : IN_PLACE_WORDS;
   if (deliverable === 'answer') return answer;
+  if (deliverable === 'operation') return OPERATION_WORDS;
   return `Delivery: ${delivery} - ${DELIVERY_WORDS[delivery]}\n${RIGOR_WORDS[rigor]}`;
 }

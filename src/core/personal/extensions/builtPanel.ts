@@ -16,6 +16,8 @@ export interface PanelPlace {
   readonly source: PersonalExtensionView['source'];
   /** Its maker's name; null for the captain's own. */
   readonly by: string | null;
+  /** The runbook that brings it. */
+  readonly runbook?: string | undefined;
 }
 
 const compiledSchema = z.object({
@@ -27,7 +29,9 @@ const compiledSchema = z.object({
 
 /** A panel as it was made of its sources: whole, or with what is wrong with it. */
 export const builtPanelSchema = z.object({
-  ...personalExtensionViewSchema.pick({ id: true, source: true, by: true, error: true }).shape,
+  ...personalExtensionViewSchema.pick({
+    ...{ id: true, source: true, runbook: true, by: true, error: true },
+  }).shape,
   manifest: personalManifestSchema,
   panel: compiledSchema.nullable(),
   server: compiledSchema.nullable(),
@@ -41,6 +45,9 @@ export interface PanelBuilds {
   /** The version of the app. */
   readonly builtFor: string;
 }
+
+/** Why a panel of a runbook isn't shown that brings code to run in the app. */
+const RUNBOOK_SERVER = `it ships server code (${PERSONAL_ENTRY_FILES.server}), and a panel inside a runbook may not run code of its own in the app.`;
 
 type Stage = NonNullable<PersonalExtensionView['error']>['stage'];
 
@@ -60,6 +67,9 @@ export async function buildPanel(place: PanelPlace, builds: PanelBuilds): Promis
   const { manifest } = read;
   const has = (kind: PersonalModuleKind) => exists(join(dir, PERSONAL_ENTRY_FILES[kind]));
   const [hasPage, hasServer] = await Promise.all([has('panel'), has('server')]);
+  if (hasServer && place.runbook !== undefined) {
+    return { ...about, manifest, panel: null, server: null, error: failed('server', RUNBOOK_SERVER).error };
+  }
   const isOlder = hasServer && manifest.api !== PANEL_API;
   const [page, server] = await Promise.all([
     hasPage

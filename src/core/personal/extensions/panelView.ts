@@ -16,10 +16,11 @@ export function panelView(
   built: BuiltPanel,
   { draft, running, server }: PanelStanding,
 ): PersonalExtensionView {
-  const { id, source, by, manifest, panel, olderApi } = built;
+  const { id, source, runbook, by, manifest, panel, olderApi } = built;
   const { error: serverError, stopped, failing } = server;
   return {
     ...{ id, source, by, title: manifest.title ?? id },
+    ...(runbook !== undefined && { runbook }),
     ...{ placement: manifest.placement, order: manifest.order, size: manifest.size },
     ...{ present: !draft, ownPresence: manifest.presence === 'own', moves: manifest.moves, running },
     ...{ reads: manifest.reads, sql: manifest.sql, changes: manifest.changes },

@@ -3,7 +3,11 @@ import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../
 import { sameValue } from '../../../shared/common/sameValue.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
-import type { PersonalExtensionView, PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
+import {
+  PERSONAL_REFUSED_MAX,
+  type PersonalExtensionView,
+  type PersonalSnapshot,
+} from '../../../shared/panels/snapshot.ts';
 import { Listeners } from '../../common/listeners.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { settledWithin } from '../../common/settledWithin.ts';
@@ -52,6 +56,16 @@ export interface PanelRemoval {
   readonly committed: boolean;
 }
 
+/** A panel that a runbook brings while it is on. */
+export interface RunbookPanel {
+  readonly id: string;
+  readonly runbook: string;
+  readonly dir: string;
+  /** Its maker's name; null for the captain's own. */
+  readonly by: string | null;
+}
+
+const TAKEN = 'another panel has that id';
 const NONE_INSTALLED: InstalledPanels = { installed: () => [], remove: async () => false };
 const NOBODY_BUILDS: LiveTasks = { look: async () => {}, taskOf: () => undefined };
 /** A server module that takes longer to start is told of when it has. */
@@ -75,6 +89,10 @@ export class PersonalExtensions implements BuiltPanels {
   readonly #frames = new Map<string, string>();
   #snapshot: PersonalSnapshot = { extensions: [], drafts: [], refused: [] };
   #installed = NONE_INSTALLED;
+  #ofRunbooks: () => readonly RunbookPanel[] = () => [];
+  /** Those of runbooks that aren't built at all. */
+  #refused: PersonalSnapshot['refused'] = [];
+  readonly #logged = new Set<string>();
   #live = NOBODY_BUILDS;
   #next: Promise<void> | undefined;
   #endWatch: (() => void) | undefined;
@@ -89,6 +107,11 @@ export class PersonalExtensions implements BuiltPanels {
   /** Hands over which panels the captain added. Whoever changes that asks for a `refresh`. */
   followInstalled(installed: InstalledPanels): void {
     this.#installed = installed;
+  }
+
+  /** Hands over which panels runbooks bring. Whoever changes that asks for a `refresh`. */
+  followRunbooks(panels: () => readonly RunbookPanel[]): void {
+    this.#ofRunbooks = panels;
   }
 
   /** Hands over which panels crewmates build. */
@@ -218,7 +241,8 @@ export class PersonalExtensions implements BuiltPanels {
   async #build(): Promise<void> {
     const { areOff } = this;
     const own = areOff ? [] : await this.#ownPlaces();
-    const places = areOff ? [] : [...own, ...this.#installedPlaces(own)];
+    const others = areOff ? [] : [...own, ...this.#installedPlaces(own)];
+    const places = [...others, ...(areOff ? [] : this.#runbookPlaces(others))];
     const built = await Promise.all(places.map((place) => buildPanel(place, this.#options)));
     if (this.#isOver) return;
     const isDraft = ({ id, source }: BuiltPanel) => source === 'yours' && this.#live.taskOf(id) !== undefined;
@@ -262,6 +286,37 @@ export class PersonalExtensions implements BuiltPanels {
       .map(({ id, dir, by }) => ({ id, dir, source: 'installed', by }));
   }
 
+  /** A panel of a runbook stands back behind every other one of its id. */
+  #runbookPlaces(others: readonly PanelPlace[]): readonly PanelPlace[] {
+    const brought = this.#ofRunbooks();
+    const isFree = ({ id }: RunbookPanel, index: number) =>
+      PERSONAL_ID_PATTERN.test(id) &&
+      !others.some((place) => place.id === id) &&
+      brought.findIndex((one) => one.id === id) === index;
+    this.#refused = brought
+      .filter((panel, index) => !isFree(panel, index))
+      .map(({ id, runbook }) => ({ id, runbook, title: id, reason: TAKEN }));
+    return brought
+      .filter(isFree)
+      .map(({ by, ...panel }) => ({ ...panel, by, source: by === null ? 'yours' : 'installed' }));
+  }
+
+  /** Panels of runbooks that aren't shown, each told in the log once. */
+  #refusals(): PersonalSnapshot['refused'] {
+    const unserved = this.#panels.flatMap(({ id, runbook, manifest, error }) =>
+      runbook !== undefined && error?.stage === 'server'
+        ? [{ id, runbook, title: manifest.title ?? id, reason: error.message }]
+        : [],
+    );
+    const refused = [...this.#refused, ...unserved].slice(0, PERSONAL_REFUSED_MAX);
+    for (const { runbook, id, reason } of refused) {
+      const line = `personal: ${runbook}'s panel ${id} is not shown: ${reason}`;
+      if (!this.#logged.has(line)) console.warn(line);
+      this.#logged.add(line);
+    }
+    return refused;
+  }
+
   /** Runs the server modules of what was built last. */
   #run(): Promise<void> {
     const wanted = (panels: readonly BuiltPanel[], draft: Pick<StoreSlice, 'draft'>) =>
@@ -284,7 +339,7 @@ export class PersonalExtensions implements BuiltPanels {
     const snapshot = {
       extensions: this.#panels.map((built) => view(built, false)),
       drafts: this.#drafts.map((built) => view(built, true)),
-      refused: [],
+      refused: this.#refusals(),
     };
     if (sameValue(snapshot, this.#snapshot)) return;
     this.#snapshot = snapshot;

@@ -33,7 +33,7 @@ const PERSONAL_TSCONFIG_JSON = `${JSON.stringify(
 )}\n`;
 
 export const PERSONAL_AGENTS_MD = text('AGENTS.md');
-export const AUTHORING_SKILL_IDS = ['personal-panel'] as const;
+export const AUTHORING_SKILL_IDS = ['personal-panel', 'personal-runbook'] as const;
 
 export const MANAGED_FILES: readonly ManagedFile[] = [
   { path: 'tsconfig.json', content: PERSONAL_TSCONFIG_JSON },

@@ -4,6 +4,7 @@ import { PERSONAL_ENTRY_FILES } from '../../../shared/panels/panelFiles.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
+import { gitAsApp } from '../../git/appGit.ts';
 import { type NamingRule, namedSubject } from '../../git/naming.ts';
 import type { BuiltWorkspace } from '../building/liveBuilds.ts';
 import { extensionSources, type PanelSource, readStamp, stampOrigin } from './panelSources.ts';
@@ -11,6 +12,7 @@ import { type SeededWorkspace, seedPersonalWorkspace } from './seedPersonalWorks
 import {
   type CommitAnswer,
   changedExtensionIds,
+  commitPaths,
   commitWorkspace,
   isOwnRepository,
   removeExtension,
@@ -81,6 +83,15 @@ export class PersonalWorkspace implements BuiltWorkspace {
   commit(message: string, except: readonly string[] = []): Promise<CommitAnswer> {
     const { dir, namingRule } = this.#options;
     return this.#writes.run(() => commitWorkspace(dir, message, namingRule(), except));
+  }
+
+  /** Commits what lies at a path, whatever else has changed. */
+  commitOnly(subject: string, path: string): Promise<CommitAnswer> {
+    const { dir, namingRule } = this.#options;
+    return this.#writes.run(async () => {
+      await gitAsApp(dir, ['add', '--', path]);
+      return commitPaths(dir, namedSubject(subject, namingRule()), [path]);
+    });
   }
 
   async lint(id: string): Promise<string> {

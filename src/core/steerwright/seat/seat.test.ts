@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { SeatSessions, settled } from '../../../../test/standins/seatSession.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
 import type { SummaryPoint } from '../../../shared/records/summaryPoint.ts';
+import { digestOf } from '../../common/digest.ts';
 import type { CompactionRule, ModelRef, SessionBinding } from '../../session/contract.ts';
 import { openInMemoryDatabase } from '../../storage/database.ts';
 import { SettingsStore } from '../../storage/settings/settingsStore.ts';
@@ -21,7 +22,7 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
   const sessions = { pi: new SeatSessions('pi'), claude: new SeatSessions('claude') };
   const told: TypedWake[] = [];
   const decisions: SeatDecision[] = [];
-  const state = { busy: false };
+  const state = { busy: false, runbooks: '# Common workflows' };
   const seat = new SteerwrightSeat({
     factories: withClaude ? sessions : { pi: sessions.pi },
     flagship: {
@@ -53,6 +54,7 @@ function seatOn(accounts: Record<string, string>, { withClaude = true } = {}) {
     }),
     sessionsDir: '/sessions',
     tools: [],
+    guidance: () => ({ text: state.runbooks, sha: digestOf(state.runbooks) }),
     isBusy: () => state.busy,
     hear: () => {},
     tellMoved: (wake) => void told.push(wake),
@@ -94,6 +96,29 @@ test("a choice holds from the next turn on, and each runtime goes on with the se
   await seat.attach();
   assert.equal(seat.sessionFile(), 'claude-1');
   assert.equal(told.length, 2, 'the last move ended where the last turn was served');
+});
+
+test('what the runbooks say reaches the next turn, and a conversation that can not take it is followed by another', async () => {
+  const { seat, settings, sessions, told, state } = seatOn({ [CLAUDE.provider]: 'anna' });
+  await seat.attach();
+  assert.equal(sessions.pi.newest.spec.instructions.served?.text, '# Common workflows');
+  seat.turnServed(served('An answer.'));
+  state.runbooks = '# Programs';
+  await seat.attach();
+  await seat.attach();
+  assert.deepEqual([sessions.pi.opened.length, sessions.pi.newest.guidance], [1, ['# Programs']]);
+  assert.deepEqual([told, seat.sessionFile()], [[], 'pi-1']);
+
+  await seat.applyModelSetting(CLAUDE);
+  await seat.attach();
+  seat.turnServed(served('Another.'));
+  state.runbooks = '';
+  await seat.attach();
+  assert.deepEqual(
+    [sessions.claude.opened.length, settings.getSteerwrightClaudeSession()],
+    [1, 'claude-1-anew'],
+  );
+  assert.equal(told.length, 2, 'the new conversation hears what the last one was about');
 });
 
 test('another account goes on with the conversation, and one that can not serve changes nothing', async () => {

@@ -12,6 +12,7 @@ import type {
   ModelRef,
   ModelSession,
   ResumeHandle,
+  ServedInstructions,
   SessionBinding,
   SessionEvent,
   SessionFactory,
@@ -61,6 +62,8 @@ export interface SeatOptions {
   readonly models: () => ModelChoice;
   readonly sessionsDir: string;
   readonly tools: readonly BoundTool[];
+  /** How the captain wants work done, as the runbooks say it now. */
+  readonly guidance: () => ServedInstructions;
   /** Whether a turn is under way: until it has ended nothing under it changes. */
   readonly isBusy: () => boolean;
   /** Hears the session, whichever conversation is open. */
@@ -86,6 +89,8 @@ interface Stand {
 
 interface Seated extends Stand {
   readonly session: ModelSession;
+  /** What it was served last beside its own instructions. */
+  guidance: ServedInstructions | undefined;
 }
 
 /**
@@ -113,11 +118,29 @@ export class SteerwrightSeat {
   async attach(): Promise<ModelSession> {
     const stand = await this.#wantedStand();
     const seated = this.#seated;
-    if (seated && isSame(seated, stand)) return seated.session;
-    const session = await this.#open(stand, this.#saved(stand.binding));
+    const isSeated = seated !== undefined && isSame(seated, stand);
+    if (isSeated && !this.#guidesAnew(seated)) return seated.session;
+    const session = isSeated ? seated.session : await this.#open(stand, this.#saved(stand.binding));
     const served = this.#digest().at(-1)?.seat;
     if (served !== undefined && served !== this.conversation()) this.#tellMoved(stand);
     return session;
+  }
+
+  /** Serves the open conversation what the runbooks say now. Answers whether that takes another conversation. */
+  #guidesAnew(seated: Seated): boolean {
+    const guidance = this.#guidanceFor(seated);
+    if (guidance === undefined || guidance.sha === seated.guidance?.sha) return false;
+    const before = this.conversation();
+    seated.session.serveInstructions?.(guidance);
+    seated.guidance = guidance;
+    const handle = seated.session.resume();
+    if (handle) this.#save(handle);
+    return this.conversation() !== before;
+  }
+
+  /** Runbooks tell what to do with tools, so a seat that only talks has none. */
+  #guidanceFor({ onlyTalks }: Stand): ServedInstructions | undefined {
+    return onlyTalks ? undefined : this.#options.guidance();
   }
 
   /** Leaves a conversation that no longer fits its model for a fresh one on the same stand. */
@@ -326,14 +349,21 @@ export class SteerwrightSeat {
     const factory = factories[binding.backend];
     if (factory === undefined) throw new Error(steerwrightClaudeCannot());
     await this.letGo();
+    const guidance = this.#guidanceFor(stand);
     const session = await factory.open({
       role: 'seat',
       owner: STEERWRIGHT_OWNER,
       binding,
       model,
       thinking: { level: 'medium' },
-      instructions: { base: buildSteerwrightSystemPrompt(tools, binding.backend) },
-      stamp: steerwrightContract(tools, binding.backend),
+      instructions: {
+        base: buildSteerwrightSystemPrompt(tools, binding.backend),
+        ...(guidance && { served: guidance }),
+      },
+      stamp: {
+        ...steerwrightContract(tools, binding.backend),
+        ...(guidance && { instructionsSha: guidance.sha }),
+      },
       cwd: sessionsDir,
       sessionsDir,
       tools,
@@ -352,7 +382,7 @@ export class SteerwrightSeat {
       throw new Error('The steerwright has stopped.');
     }
     session.subscribe(hear);
-    this.#seated = { ...stand, session };
+    this.#seated = { ...stand, session, guidance };
     const handle = session.resume();
     if (handle) this.#save(handle);
     if (stand.local === undefined) this.#savePicked(model);

@@ -4,6 +4,7 @@ import type { ActionName } from '../../../shared/actions/catalog.ts';
 import { CREATE_PANEL_ID } from '../../../shared/panels/panelId.ts';
 import type { PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import type { Layout } from '../../../shared/records/layout.ts';
+import type { PluginInstaller } from '../../plugins/pluginInstaller.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required } from '../../tools/fields.ts';
 import { isAppSurface, type Surface, surfacesNow } from '../context/surfaces.ts';
@@ -19,6 +20,7 @@ export interface PersonalizeOwners {
   readonly personalExtensions: { readonly snapshot: PersonalSnapshot };
   readonly appRequests: AppChangeOwners['appRequests'];
   readonly tasks: AppChangeOwners['tasks'];
+  readonly homePlugins: Pick<PluginInstaller, 'removeRunbook' | 'runbooks'>;
 }
 
 const ONLY_REMOVES =
@@ -30,23 +32,28 @@ export function createPersonalizeTool(owners: PersonalizeOwners): SteerwrightToo
     name: 'personalize',
     label: 'Personalize',
     description:
-      "Remove a surface, only on the captain's own turn, with evidence of their words. remove hides an app panel and forgets its records, removes a personal panel from the workspace in one commit, or takes an added panel away with its data. Name a surface by id from your-surfaces.",
+      "Remove a surface, only on the captain's own turn, with evidence of their words. remove hides an app panel and forgets its records, removes a personal panel from the workspace in one commit, takes an added panel away with its data, or takes an added runbook away. Name a surface by id from your-surfaces, a runbook by its id.",
     parameters: z.object({
       action: required('action').describe('Only "remove".'),
       evidence: required('evidence').describe("The captain's words that asked for this"),
-      surface: optionalText.describe('A surface id from your-surfaces'),
+      surface: optionalText.describe('A surface id from your-surfaces, or the id of an added runbook'),
     }),
     run: async ({ action, evidence, surface: id }, { turn, took }: SteerwrightCall) => {
       if (action !== 'remove') return ONLY_REMOVES;
       const surfaces = surfacesNow(owners);
       const surface = surfaces.find((one) => one.id === id);
-      if (surface === undefined) {
+      const isRunbook = surface === undefined && owners.homePlugins.runbooks().some((one) => one.id === id);
+      if (surface === undefined && !isRunbook) {
         throw new Error(`Nothing was removed: name one of ${surfaces.map((one) => one.id).join(', ')}.`);
       }
       if (!isTyped(evidence, turn, owners.tasks.capture)) {
         throw new Error(
           'Nothing was removed: that needs words that the user typed in this turn, and they typed no such words. A button, a card or a report can not say it for them.',
         );
+      }
+      if (surface === undefined) {
+        took({ kind: 'record', ref: id ?? '' });
+        return owners.homePlugins.removeRunbook(id ?? '');
       }
       const asking = (name: ActionName): SteerwrightActor => ({
         ...appActor(turn),

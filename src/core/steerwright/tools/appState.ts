@@ -3,9 +3,12 @@ import { z } from 'zod';
 import { ACTION_AREAS, type ActionLine } from '../../../shared/actions/actionLine.ts';
 import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
 import { ACTION_NAMES, ACTIONS, type ActionName } from '../../../shared/actions/catalog.ts';
+import { givenFields } from '../../../shared/common/givenFields.ts';
 import { type CoreInvokeChannel, isCoreInvokeChannel } from '../../../shared/ipc.ts';
+import { type RunbookWork, runbookWorkSchema } from '../../../shared/records/runbook.ts';
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import type { HostApp } from '../../host.ts';
+import type { Runbooks } from '../../runbooks/runbooks.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText } from '../../tools/fields.ts';
 import { parameterSchema } from '../../tools/parameterSchema.ts';
@@ -16,6 +19,7 @@ import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 export interface AppStateOwners {
   readonly appRequests: Pick<AppRequests, 'ask'>;
   readonly host: { readonly app: Pick<HostApp, 'platform' | 'version'> };
+  readonly runbooks: Pick<Runbooks, 'crew'>;
 }
 
 /** What can be looked up beside the lines of the catalog. */
@@ -24,9 +28,19 @@ const READS: Readonly<Record<string, CoreInvokeChannel>> = {
   'automation.preview': 'amx:automation:preview',
 };
 const VERSIONS_READ = 'computers.versions';
+const CREW_GUIDANCE_READ = 'runbooks.crew';
+
+const USUAL_CHANGE: RunbookWork = {
+  project: '',
+  backend: 'pi',
+  kind: 'implement',
+  place: 'project',
+  delivery: 'direct-pr',
+  care: 'standard',
+};
 
 /** Reads what the captain sees in Settings. */
-export function createAppStateTool({ appRequests, host }: AppStateOwners): SteerwrightTool {
+export function createAppStateTool({ appRequests, host, runbooks }: AppStateOwners): SteerwrightTool {
   const presentValue = async ({ current, readValue }: ActionLine, actor: SteerwrightActor) =>
     isCoreInvokeChannel(current) ? readValue(await appRequests.ask(current, [], actor)) : null;
   const told = async (name: ActionName, actor: SteerwrightActor) => {
@@ -42,12 +56,18 @@ export function createAppStateTool({ appRequests, host }: AppStateOwners): Steer
     parameters: z.object({
       area: z.enum(ACTION_AREAS).optional(),
       action: optionalText.describe('As app_change names it.'),
-      read: z.enum([...Object.keys(READS), VERSIONS_READ]).optional(),
-      args: z.array(z.unknown()).optional().describe('What the read is asked with.'),
+      read: z.enum([...Object.keys(READS), VERSIONS_READ, CREW_GUIDANCE_READ]).optional(),
+      args: z
+        .array(z.unknown())
+        .optional()
+        .describe(
+          `What the read is asked with; "${CREW_GUIDANCE_READ}" takes the work, such as {"kind": "fix", "care": "reviewed"}.`,
+        ),
     }),
     run: async ({ area, action, read, args = [] }, { turn }: SteerwrightCall) => {
       const actor = appActor(turn);
       if (read === VERSIONS_READ) return JSON.stringify({ read, value: computerVersions(host.app) });
+      if (read === CREW_GUIDANCE_READ) return crewGuidance(runbooks, args[0]);
       const channel = read && READS[read];
       if (channel) return JSON.stringify({ read, value: await appRequests.ask(channel, args, actor) });
       const name = ACTION_NAMES.find((one) => one === action);
@@ -62,6 +82,16 @@ export function createAppStateTool({ appRequests, host }: AppStateOwners): Steer
       return JSON.stringify(await Promise.all(names.map((one) => told(one, actor))));
     },
   });
+}
+
+/** What the runbooks would tell a crewmate on such work; what isn't said of it is as for a usual change. */
+function crewGuidance(runbooks: AppStateOwners['runbooks'], asked: unknown): string {
+  const { text, skills } = runbooks.crew({
+    ...USUAL_CHANGE,
+    ...givenFields(runbookWorkSchema.partial().parse(asked ?? {})),
+  });
+  const names = skills.map(({ name }) => name);
+  return [text || 'No passage is for such work.', `Skills: ${names.join(', ') || 'none'}.`].join('\n\n');
 }
 
 /** One computer of the captain's, and which version of the app runs there. */

@@ -18,13 +18,13 @@ const parameters = z.object({
   evidence: required('evidence').describe("The user's words that ask for it, as they wrote them."),
 });
 
-/** Adds panels that others made. */
+/** Adds panels and runbooks that others made. */
 export function pluginTools({ homePlugins, tasks }: PluginToolOwners): readonly SteerwrightTool[] {
   const installPlugin = boundTool({
     name: 'install_plugin',
-    label: 'Add a panel',
+    label: 'Add a panel or a runbook',
     description:
-      'Fetches a panel that somebody else made, once the user asks for it and says where it is. One call is all: the app itself then asks them on a card, so show none of your own.',
+      'Fetches a panel or a runbook that somebody else made, once the user asks for it and says where it is. One call is all: the app itself then asks them on a card, so show none of your own.',
     parameters,
     run: async ({ from: source, spec, evidence }, { turn, took }: SteerwrightCall) => {
       if (!isTyped(evidence, turn, tasks.capture)) {

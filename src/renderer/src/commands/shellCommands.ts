@@ -22,6 +22,10 @@ export const SHELL_COMMANDS: Readonly<Partial<Record<CommandId, ShellCommand>>> 
   'settings.usage': ({ openSettings }) => openSettings('usage'),
   'settings.automation': ({ openSettings }) => openSettings('automation'),
   'automation.pause-all': () => void ambrovex.automation.pauseAll(),
+  'settings.runbooks': ({ openSettings }) => openSettings('runbooks'),
+  // Its button there says why a folder can't be opened.
+  'runbooks.folder': ({ openSettings }) =>
+    void ambrovex.app.openRunbookFolder(null).catch(() => openSettings('runbooks')),
   'usage.unit': ({ appearance, changeAppearance }) =>
     void changeAppearance('usageUnit', { usageUnit: appearance.usageUnit === 'usd' ? 'tokens' : 'usd' }),
 

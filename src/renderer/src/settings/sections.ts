@@ -17,6 +17,7 @@ export const SETTINGS_SECTIONS = {
     async () => (await import('./appearance/AppearanceTab.tsx')).AppearanceTab,
   ),
   panels: section('panels', async () => (await import('./panels/PanelsTab.tsx')).PanelsTab),
+  runbooks: section('runbooks', async () => (await import('./panels/RunbooksTab.tsx')).RunbooksTab),
   keyboard: section('keyboard', async () => (await import('./keyboard/KeyboardTab.tsx')).KeyboardTab),
   projects: section('projects', async () => (await import('./projects/ProjectsTab.tsx')).ProjectsTab),
   automation: section(

@@ -1,0 +1,53 @@
+import { escapeCardText } from '../../shared/cards/text.ts';
+import { said, saidMark } from '../../shared/i18n/said.ts';
+import type { ClickOwner } from '../cards/cardClick.ts';
+import type { HostCard } from '../cards/hostCard.ts';
+import { consentActions, consentCardId, mono, row } from './consentCard.ts';
+import type { PluginPlace } from './pluginSource.ts';
+import type { FetchedRunbook } from './readAddedRunbook.ts';
+
+export interface RunbookConsent {
+  readonly place: PluginPlace;
+  readonly isUpdate: boolean;
+  /** The names of the runbooks whose place it takes. */
+  readonly turnsOff: readonly string[];
+}
+
+/** Asks the captain for a runbook that somebody else made: agents will go by what it says. */
+export function runbookConsentCard(
+  { manifest, files }: FetchedRunbook,
+  { place, isUpdate, turnsOff }: RunbookConsent,
+  add: ClickOwner,
+): HostCard {
+  const { id, name, description, author, version, panels } = manifest;
+  const rows = [
+    row('cardConsentFrom', mono(place.spec)),
+    ...(turnsOff.length > 0
+      ? [
+          row(
+            'cardConsentTurnsOff',
+            `${escapeCardText(turnsOff.join(', '))}<br>${saidMark(said('cardConsentTurnBackOn'))}`,
+          ),
+        ]
+      : []),
+  ];
+  const details = [
+    row('cardConsentMaker', escapeCardText(author)),
+    row('cardConsentVersion', escapeCardText(version)),
+    row('cardConsentFiles', mono(files.map(({ path }) => path).join(', '))),
+  ];
+  return {
+    id: consentCardId(id),
+    title: said('cardConsentTitle', { name }),
+    meta: '',
+    body: [
+      ...(isUpdate ? [saidMark(said('cardConsentNewRunbook'), 'p')] : []),
+      `<p>${escapeCardText(description)}</p>`,
+      saidMark(said('cardConsentGuides'), 'p'),
+      ...(panels.length > 0 ? [saidMark(said('cardConsentBringsPanels'), 'p')] : []),
+      `<dl>${rows.join('')}</dl>`,
+      `<details><summary>${saidMark(said('cardConsentFullDetails'))}</summary><dl>${details.join('')}</dl></details>`,
+    ].join(''),
+    actions: consentActions(add),
+  };
+}
