@@ -53,6 +53,7 @@ import { CrewSupervisor } from './crewSupervisor.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { followupTools } from './followups.ts';
 import { CrewGates } from './gate.ts';
+import { recordServedWakes } from './guidance.ts';
 import { HeldStarts } from './heldStarts.ts';
 import { HoldRules } from './holds.ts';
 import { knowledgeTools, restOnDirections } from './knowledge.ts';
@@ -104,7 +105,7 @@ export interface CrewGround extends StartsGround {
   readonly crewmateCards: CrewmateCards;
   readonly putOffs: PutOffs;
   readonly settings: SettingsStore;
-  readonly runbooks: Pick<Runbooks, 'crew'>;
+  readonly runbooks: Pick<Runbooks, 'crew' | 'wakes'>;
   readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly costs: CostStore;
@@ -230,14 +231,16 @@ export function createCrew(ground: CrewGround) {
     inbox,
     ending,
     tell,
-    specFor: (task, stand) =>
-      crewmateSessionSpec(task, stand, {
+    specFor: (task, stand) => {
+      recordServedWakes(task, { tasks, runbooks: ground.runbooks });
+      return crewmateSessionSpec(task, stand, {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
         commands: jobs,
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
-      }),
+      });
+    },
     started: ({ taskId, label }) => {
       const title = tasks.get(taskId)?.title ?? '';
       broadcast({ type: 'task_started', taskId, title, machineId: LOCAL_MACHINE_ID, crewmate: label });

@@ -45,6 +45,7 @@ test('each work is told what is for it on either runtime, as the runbooks are sw
   assert.deepEqual(told({ kind: 'fix' })?.headings, [
     'Testing rules',
     'Pull requests',
+    'Comments on your pull request',
     'Commit and PR naming',
   ]);
   assert.deepEqual(told({ kind: 'research' })?.headings, []);

@@ -32,6 +32,23 @@ export function runbookGuidance(
   };
 }
 
+/** Keeps which wakes a crewmate was told to expect with its pull request: others must not reach it. */
+export function recordServedWakes(
+  task: TaskRecord,
+  {
+    runbooks,
+    tasks,
+  }: {
+    readonly runbooks: Pick<Runbooks, 'wakes'>;
+    readonly tasks: Pick<TaskService, 'delivery' | 'policiesOf'>;
+  },
+): void {
+  const isPull = deliverableOf(task) === 'change' && tasks.policiesOf(task).delivery.value === 'direct-pr';
+  const servedWakes = isPull ? [...runbooks.wakes()] : [];
+  if (servedWakes.length === 0 && task.delivery?.servedWakes === undefined) return;
+  tasks.delivery.recordCourse(task.id, { servedWakes });
+}
+
 function workOf(
   task: TaskRecord,
   backend: SessionBackend,

@@ -95,6 +95,18 @@ export interface ForgeComment {
   readonly body: string;
 }
 
+/** What an author may do in the project; "unknown" where the host doesn't show it to this sign-in. */
+export type AuthorStanding = 'admin' | 'write' | 'read' | 'none' | 'unknown';
+
+/** A comment on a change, with who wrote it. */
+export interface PullComment extends ForgeComment {
+  readonly kind: 'comment' | 'review-comment' | 'review';
+  readonly login: string;
+  readonly standing: AuthorStanding;
+  readonly path?: string;
+  readonly state?: string;
+}
+
 export interface NewChange {
   readonly branch: string;
   readonly title: string;
@@ -230,6 +242,8 @@ export interface Forge {
   /** The default branch's head and its checks. */
   branchChecks?(): Promise<{ readonly sha: string; readonly checks: ForgeChecks }>;
   storyDestination(): Promise<StoryDestination>;
+  /** Everything that was said on a change, where the host tells who may do what in the project. */
+  comments?(number: number): Promise<readonly PullComment[]>;
   /** Writes a comment, or writes the named one anew. */
   writeComment(number: number, body: string, commentId?: number): Promise<void>;
   listProjects(): Promise<{ readonly projects: readonly ForgeProject[]; readonly complete: boolean }>;

@@ -180,7 +180,9 @@ test('a copy of a built-in holds all of it, and is the person’s own', (t) => {
 test('what crewmates read of runbooks shows one that can be used', (t) => {
   const { place, open } = world(t);
   const skill = readFileSync(join(BUILTINS, '../personal/skills/personal-runbook.md'), 'utf8');
-  const [manifest = '', rule = ''] = [...skill.matchAll(/^```json.*\n([\s\S]*?)^```/gm)].map(([, text]) => text);
+  const [manifest = '', rule = ''] = [...skill.matchAll(/^```json.*\n([\s\S]*?)^```/gm)].map(
+    ([, text]) => text,
+  );
   const files = {
     'runbook.json': `${manifest.trimEnd().slice(0, -2)},\n${rule}}`,
     'steerwright.md': '#',
@@ -236,7 +238,7 @@ test('the built-ins can all be used, tell each kind of work what is for it, and 
   const headings = (work: Partial<RunbookWork>) =>
     runbooks.crewSections({ ...WORK, ...work }).map((passage) => passage.split('\n', 1)[0]?.slice(2));
   const told: readonly (readonly [work: Partial<RunbookWork>, headings: readonly string[]])[] = [
-    [{}, ['Testing rules', 'Pull requests', 'Commit and PR naming']],
+    [{}, ['Testing rules', 'Pull requests', 'Comments on your pull request', 'Commit and PR naming']],
     [{ delivery: 'local-only' }, ['Testing rules', 'Commit and PR naming']],
     [{ kind: 'plan', delivery: 'local-only', care: 'none' }, ['Testing rules']],
     [{ kind: 'research', delivery: 'local-only', care: 'none' }, []],

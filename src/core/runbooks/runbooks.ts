@@ -27,6 +27,7 @@ export const BUILTIN_RUNBOOK_ORDER = [
   'care',
   'testing',
   'delivery',
+  'comments',
   'naming',
   'batches',
   'programs',

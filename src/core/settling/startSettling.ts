@@ -2,15 +2,18 @@ import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
+import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { HostOperations } from '../crew/operations.ts';
 import type { CrewEnding } from '../crew/taskEnding.ts';
+import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { MergeCardParts } from './cards/createMergeCards.ts';
 import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
 import { mergeClick } from './cards/mergeClick.ts';
 import { type ChecksStart, startChecks } from './checks/startChecks.ts';
 import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
+import { CHANGE_COMMENTS, ChangeComments } from './comments/changeComments.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import { followAssessments } from './reviews/followAssessments.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
@@ -27,6 +30,7 @@ export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksS
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
   readonly closingNotes: Pick<ClosingNotes, 'place'>;
+  readonly runbooks: Pick<Runbooks, 'wakes'>;
 }
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
@@ -51,6 +55,10 @@ export function startSettling(services: StartedSettling): void {
   services.closing.defer(followAssessments(settling));
   services.crewServes(storyTools(settling));
   startChecks(settling, services);
+  const comments = new ChangeComments(settling, () => services.runbooks.wakes().has(CHANGE_COMMENTS));
+  services.closing.defer(
+    services.ticker.register(CHANGE_COMMENTS, TICK_PERIOD_MS, (now) => comments.pass(now)),
+  );
   followMergeCards(settling, mergeCardParts, services);
   const merges = mergeClick(settling, mergeCardParts.held);
   cardActions.carriesOut('merge', merges);

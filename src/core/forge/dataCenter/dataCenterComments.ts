@@ -1,9 +1,6 @@
-// Waits for the comments that a crewmate answers.
-
 import { z } from 'zod';
 import { ForgeError } from '../failures.ts';
-import type { ForgeComment } from '../forge.ts';
-import type { AuthorStanding, PullComment } from '../pullComment.ts';
+import type { AuthorStanding, ForgeComment, PullComment } from '../forge.ts';
 import { readList } from '../readList.ts';
 import type { DataCenterClient } from './dataCenterClient.ts';
 import { API, type ProjectKey, pathOf } from './dataCenterRecords.ts';

@@ -17,6 +17,7 @@ import type {
   ForgeWorkflows,
   LastCheck,
   NewChange,
+  PullComment,
   PutInResult,
 } from '../forge.ts';
 import type { ForgeRequest } from '../forgeClient.ts';
@@ -28,6 +29,7 @@ import { mergeOrder, refuseContribution } from '../sendMerge.ts';
 import { beforeWriting } from '../writeOutcome.ts';
 import { dataCenterApi } from './dataCenterApi.ts';
 import { DataCenterClient } from './dataCenterClient.ts';
+import { readPullComments } from './dataCenterComments.ts';
 import { dataCenterContributions } from './dataCenterContributions.ts';
 import { mergeAtDataCenter, STRATEGIES } from './dataCenterMerge.ts';
 import { DataCenterProjects } from './dataCenterProjects.ts';
@@ -280,6 +282,10 @@ export class DataCenterForge implements Forge {
       visibility: project.public ? 'public' : 'private',
       media: 'card-only',
     };
+  }
+
+  comments(number: number): Promise<readonly PullComment[]> {
+    return readPullComments(this.#client, this.#key, number);
   }
 
   async writeComment(number: number, body: string, commentId?: number): Promise<void> {

@@ -1,9 +1,6 @@
-// Waits for the comments that a crewmate answers.
-
 import { z } from 'zod';
 import { ForgeError } from '../failures.ts';
-import type { ForgeComment } from '../forge.ts';
-import type { AuthorStanding, PullComment } from '../pullComment.ts';
+import type { AuthorStanding, ForgeComment, PullComment } from '../forge.ts';
 import type { GitHubClient } from './githubClient.ts';
 
 const commentSchema = z.object({

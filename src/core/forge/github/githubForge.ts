@@ -23,6 +23,7 @@ import type {
   ForgeWorkflows,
   LastCheck,
   NewChange,
+  PullComment,
   PutInResult,
 } from '../forge.ts';
 import type { ForgeClientOptions, ForgeRequest } from '../forgeClient.ts';
@@ -40,6 +41,7 @@ import { GITHUB_API_URL, GITHUB_UPLOAD_URL } from './githubApiBase.ts';
 import { GitHubAttachments } from './githubAttachments.ts';
 import { readGitHubChecks } from './githubChecks.ts';
 import { GitHubClient } from './githubClient.ts';
+import { readPullComments } from './githubComments.ts';
 import { githubContributions } from './githubContributions.ts';
 import { GitHubMerges } from './githubMerge.ts';
 import {
@@ -304,6 +306,10 @@ export class GitHubForge implements Forge {
       visibility: project.private ? 'private' : 'public',
       ...(this.location.source && { media: 'card-only' }),
     };
+  }
+
+  comments(number: number): Promise<readonly PullComment[]> {
+    return readPullComments(this.#client, this.#path, number);
   }
 
   async writeComment(number: number, body: string, commentId?: number): Promise<void> {
