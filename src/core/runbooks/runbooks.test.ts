@@ -21,8 +21,8 @@ const WORK: RunbookWork = {
   care: 'standard',
 };
 const BUILTINS = join(import.meta.dirname, '../../../resources/runbooks');
-/** What the steerwright's tools take, as their passages name it. */
-const STEERWRIGHT_FIELDS = ['skipped_plan_because', 'review_of'];
+/** What the steerwright's tools take, as their passages name it, and what a lesson's card answers. */
+const OTHER_NAMES = ['skipped_plan_because', 'review_of', 'personal_ui', 'first_try'];
 const NAMING = {
   pattern: '^(fix|chore): ',
   message: 'Begin with fix or chore.',
@@ -254,6 +254,10 @@ test('the built-ins can all be used, tell each kind of work what is for it, and 
   assert.ok(skills({ care: 'reviewed' }).includes('careful-change'));
   assert.ok(!skills({}).includes('careful-change') && !skills({}).includes('batch-repair'));
   assert.ok(skills({ delivery: 'queue-pr' }).includes('batch-repair'));
+  assert.deepEqual(skills({ kind: 'unclear', place: 'personal', delivery: 'local-only', care: 'none' }), [
+    'lessons',
+    'advanced-architecture',
+  ]);
 
   const rule = runbooks.naming() ?? null;
   assert.equal(namedSubject('merge 4 approved changes', rule), 'chore: merge 4 approved changes');
@@ -267,7 +271,7 @@ test('the built-ins can all be used, tell each kind of work what is for it, and 
   const served = new Set([
     ...CREWMATE_TOOLS.map(({ name }) => name),
     ...taken.flatMap(snakes),
-    ...STEERWRIGHT_FIELDS,
+    ...OTHER_NAMES,
   ]);
   for (const file of readdirSync(BUILTINS, { recursive: true, encoding: 'utf8' })) {
     if (!file.endsWith('.md')) continue;

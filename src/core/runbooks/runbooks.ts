@@ -75,6 +75,7 @@ export interface CrewGuidance {
 export class Runbooks {
   readonly #options: RunbooksOptions;
   readonly #changes = new Listeners<[]>();
+  #readBuiltins: readonly FoundRunbook[] | undefined;
   #added: () => readonly AddedRunbook[] = () => [];
   /** Runbooks whose naming rule took too long on some name, until the app starts again. */
   readonly #hanging = new Set<string>();
@@ -237,12 +238,9 @@ export class Runbooks {
   }
 
   #found(): readonly FoundRunbook[] {
-    const { builtins, own } = this.#options;
-    const known = new Set(runbookFolders(builtins));
+    const { own } = this.#options;
     const found = [
-      ...BUILTIN_RUNBOOK_ORDER.filter((id) => known.has(id)).map((id) =>
-        readRunbook(join(builtins, id), id, 'builtin'),
-      ),
+      ...this.#builtins(),
       ...(own === undefined
         ? []
         : runbookFolders(own).map((name) => readRunbook(join(own, name), name, 'yours'))),
@@ -259,6 +257,17 @@ export class Runbooks {
             error: `The id "${runbook.id}" is already taken.`,
           },
     );
+  }
+
+  /** They come with the app, so they are read once. */
+  #builtins(): readonly FoundRunbook[] {
+    if (this.#readBuiltins) return this.#readBuiltins;
+    const { builtins } = this.#options;
+    const there = runbookFolders(builtins);
+    this.#readBuiltins = BUILTIN_RUNBOOK_ORDER.filter((id) => there.includes(id)).map((id) =>
+      readRunbook(join(builtins, id), id, 'builtin'),
+    );
+    return this.#readBuiltins;
   }
 
   #used(): readonly UsedRunbook[] {

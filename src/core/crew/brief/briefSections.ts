@@ -109,8 +109,8 @@ const panelWords = (taskId: string) =>
   [
     "Place: the workspace of the user's own panels and runbooks, a folder for each. There is no copy of it and no branch of yours: you build in place, and the app commits what you did after each of your turns.",
     `Panel: what the user wants changed has its folder there already; a new panel gets a new one. Its manifest.json names this task, before anything else of it is written: "origin": { "taskId": "${taskId}" }. Leave the other panels as they are: other crewmates may be building them now.`,
-    'Handover: call place_panel. The work is finished once that says that the window draws the panel, with no error and nothing refused by the lint.',
-    'A runbook has neither: it lies in the folder "runbooks", holds as soon as it is saved, and is finished once it says what was asked for.',
+    'Handover: call place_panel for a panel. The work is finished once that says that the window draws the panel, with no error and nothing refused by the lint.',
+    'What is no panel, such as a runbook in the folder "runbooks", holds as soon as it is saved, and needs no such call.',
   ].join('\n');
 
 /** How the work is handed over. It is the last that a follow-up's brief says. */

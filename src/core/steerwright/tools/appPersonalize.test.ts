@@ -20,6 +20,10 @@ test("a surface is removed on the captain's typed words alone, and nothing else 
     personalExtensions: { snapshot: { extensions: [], drafts: [], refused: [] } },
     appRequests: { ask: async (...request: readonly unknown[]) => void asked.push(request) },
     tasks: { capture: { getAsk: () => ({ text: TYPED }) } },
+    homePlugins: {
+      runbooks: () => [{ id: 'names', folder: '' }],
+      removeRunbook: async (id: string) => `Removed ${id}.`,
+    },
   } as unknown as PersonalizeOwners;
   const took: unknown[] = [];
   const call = {
@@ -41,5 +45,10 @@ test("a surface is removed on the captain's typed words alone, and nothing else 
   assert.deepEqual(asked, [
     ['amx:settings:layout:set', [{ ...DEFAULT_LAYOUT, hiddenPanels: { activity: true } }], actor],
   ]);
-  assert.equal(took.length, 1);
+  await assert.rejects(
+    run({ action: 'remove', evidence: 'tidy up', surface: 'names' }),
+    /they typed no such words/,
+  );
+  assert.equal(await run({ action: 'remove', evidence, surface: 'names' }), 'Removed names.');
+  assert.equal(took.length, 2);
 });
