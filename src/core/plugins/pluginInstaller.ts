@@ -43,7 +43,7 @@ export interface PluginInstallerOptions {
   readonly compileFault: (id: string, dir: string, outputDir: string) => Promise<string | undefined>;
   /** Empties what a panel of that id kept. */
   readonly emptyStore: (id: string) => void;
-  readonly runbooks: Pick<Runbooks, 'addedChanged' | 'isTaken' | 'namingNow'>;
+  readonly runbooks: Pick<Runbooks, 'addedChanged' | 'isTaken' | 'namingFrom'>;
   /** A line in Activity. */
   readonly tell: (text: string) => void;
 }
@@ -182,7 +182,7 @@ export class PluginInstaller implements InstalledPanels {
     const { id, name, author, naming } = runbook.manifest;
     const record = { id, kind: 'runbook', name: author, ...place } as const;
     this.#asks(record, runbooks.isTaken(id), files, (isUpdate) => {
-      const turnsOff = naming && !isUpdate ? runbooks.namingNow() : [];
+      const turnsOff = naming && !isUpdate ? runbooks.namingFrom() : undefined;
       return runbookConsentCard(runbook, { place, isUpdate, turnsOff }, (click) => this.#add(click));
     });
     return {
@@ -211,7 +211,7 @@ export class PluginInstaller implements InstalledPanels {
   }
 
   #add({ card, pressedOffer }: CardClick): ClickOutcome {
-    const { records, emptyStore } = this.#options;
+    const { records, emptyStore, runbooks } = this.#options;
     const staged = records.staged().find(({ id }) => consentCardId(id) === card.id);
     if (staged === undefined) throw new CardChoiceUnavailableError(cardGone());
     if (pressedOffer !== undefined && pressedOffer !== card.offerId) {
@@ -219,21 +219,23 @@ export class PluginInstaller implements InstalledPanels {
     }
     const { id } = staged;
     const isNew = !records.installed().some((record) => record.id === id);
+    const namedBefore = runbooks.namingFrom();
     return {
       alongside: () => records.install(id),
       afterwards: () => {
         // What a panel kept that had the id before is none of this one's.
         if (isNew) emptyStore(id);
         this.#bringIn(id);
-        if (staged.kind === 'runbook') this.#runbookCame(id, isNew);
+        if (staged.kind === 'runbook') this.#runbookCame(id, isNew, namedBefore);
         this.#changes.tell();
       },
     };
   }
 
-  #runbookCame(id: string, isNew: boolean): void {
+  #runbookCame(id: string, isNew: boolean, namedBefore: string | undefined): void {
     const { runbooks, pluginsDir, tell } = this.#options;
-    const [replaced] = runbooks.addedChanged(isNew ? id : undefined);
+    runbooks.addedChanged(isNew ? id : undefined);
+    const replaced = runbooks.namingFrom() === namedBefore ? undefined : namedBefore;
     const { manifest } = readRunbook(join(pluginsDir, id), id, 'installed');
     if (manifest === undefined) return;
     const { name, author } = manifest;

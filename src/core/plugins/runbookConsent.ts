@@ -9,8 +9,8 @@ import type { FetchedRunbook } from './readAddedRunbook.ts';
 export interface RunbookConsent {
   readonly place: PluginPlace;
   readonly isUpdate: boolean;
-  /** The names of the runbooks whose place it takes. */
-  readonly turnsOff: readonly string[];
+  /** The name of the runbook whose place it takes. */
+  readonly turnsOff: string | undefined;
 }
 
 /** Asks the captain for a runbook that somebody else made: agents will go by what it says. */
@@ -22,11 +22,11 @@ export function runbookConsentCard(
   const { id, name, description, author, version, panels } = manifest;
   const rows = [
     row('cardConsentFrom', mono(place.spec)),
-    ...(turnsOff.length > 0
+    ...(turnsOff !== undefined
       ? [
           row(
             'cardConsentTurnsOff',
-            `${escapeCardText(turnsOff.join(', '))}<br>${saidMark(said('cardConsentTurnBackOn'))}`,
+            `${escapeCardText(turnsOff)}<br>${saidMark(said('cardConsentTurnBackOn'))}`,
           ),
         ]
       : []),

@@ -122,12 +122,23 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
   runbooks.set('ours', false);
   assert.equal(rule(), null);
 
-  runbook('slow', { naming: { ...NAMING, pattern: '^(a+)+$' } }, {}, 'own');
+  runbook('slow', { startsOff: true, naming: { ...NAMING, pattern: '^(a+)+$' } }, {}, 'own');
   runbooks.set('slow', true);
   const name = `${'a'.repeat(60)}!`;
   assert.equal(requireNamed(name, 'title', rule()), name);
   assert.equal(rule(), null);
   assert.match(runbooks.list().find(({ id }) => id === 'slow')?.error ?? '', /takes too long/);
+});
+
+test('a naming runbook that the person writes or copies holds in the place of the one before, also for what crewmates read', (t) => {
+  const { runbook, open } = world(t);
+  runbook('naming', { naming: NAMING, crew: [{ file: 'g.md' }] }, { 'g.md': 'Name it so.' });
+  const runbooks = open();
+  runbooks.copy({ of: 'naming', id: 'ours', name: 'Ours' });
+  const on = () => runbooks.list().flatMap(({ id, enabled }) => (enabled ? id : []));
+  assert.deepEqual([on(), runbooks.crewSections(WORK)], [['ours'], ['Name it so.']]);
+  runbooks.set('naming', true);
+  assert.deepEqual(on(), ['naming']);
 });
 
 test('a runbook that reaches out of its folder, can not be read or takes another id is shown with why, and not served', (t) => {

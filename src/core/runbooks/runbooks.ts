@@ -94,14 +94,11 @@ export class Runbooks {
     this.#added = added;
   }
 
-  /** Others are there than before. One that was taken in just now is on, alone where it says how changes are named; answers the names of those that this turned off. */
-  addedChanged(id?: string): readonly string[] {
-    const before = this.list();
-    const taken = id === undefined ? undefined : this.#found().find((one) => one.id === id)?.manifest;
+  /** Others are there than before. One that was taken in just now takes the place of whichever said how changes are named. */
+  addedChanged(id?: string): void {
+    const taken = this.#found().find((one) => one.id === id)?.manifest;
     if (taken?.naming && !taken.startsOff) this.set(taken.id, true);
     else this.#changes.tell();
-    const now = new Set(this.list().flatMap((one) => (one.enabled ? one.id : [])));
-    return before.flatMap((one) => (one.enabled && !now.has(one.id) ? one.name : []));
   }
 
   /** Whether the app's own runbooks or the person's have the id. */
@@ -109,9 +106,9 @@ export class Runbooks {
     return this.#found().some((one) => one.id === id && one.source !== 'installed');
   }
 
-  /** The names of the runbooks that would be turned off for one with a naming rule. */
-  namingNow(): readonly string[] {
-    return this.#used().flatMap(({ manifest }) => (manifest.naming ? manifest.name : []));
+  /** The name of the runbook that says how changes are named. */
+  namingFrom(): string | undefined {
+    return this.#used().find(({ manifest }) => manifest.naming)?.manifest.name;
   }
 
   /** The panels that the runbooks bring, while they are on. */
@@ -127,7 +124,7 @@ export class Runbooks {
   }
 
   list(): readonly RunbookView[] {
-    const states = this.#options.settings.getRunbookStates();
+    const used = new Set(this.#used().map(({ id }) => id));
     return this.#found().map(({ id, manifest, source, folder, error }) => {
       const problem = this.#hanging.has(id)
         ? 'Its naming rule takes too long, so no name is held to it.'
@@ -137,7 +134,7 @@ export class Runbooks {
         name: manifest?.name ?? id,
         description: manifest?.description ?? '',
         author: manifest?.author ?? '',
-        enabled: manifest !== undefined && isOn(manifest, states),
+        enabled: manifest !== undefined && used.has(id),
         source,
         ...(source === 'yours' && { path: folder }),
         ...(problem !== undefined && { error: problem }),
@@ -201,7 +198,7 @@ export class Runbooks {
 
   /** The rule by which commits and changes are named; nothing while no runbook has one. */
   naming(): NamingRule | undefined {
-    const runbook = this.#used().findLast(({ id, manifest }) => manifest.naming && !this.#hanging.has(id));
+    const runbook = this.#used().find(({ id, manifest }) => manifest.naming && !this.#hanging.has(id));
     const { naming } = runbook?.manifest ?? {};
     return naming && runbook && { ...naming, failed: () => void this.#hanging.add(runbook.id) };
   }
@@ -270,16 +267,16 @@ export class Runbooks {
     return this.#readBuiltins;
   }
 
+  /** Those that are on. Only one says how changes are named: the person's own before the app's, until they choose. */
   #used(): readonly UsedRunbook[] {
     const states = this.#options.settings.getRunbookStates();
-    return this.#found().filter(
-      (runbook): runbook is UsedRunbook => runbook.manifest !== undefined && isOn(runbook.manifest, states),
+    const on = this.#found().filter(
+      (runbook): runbook is UsedRunbook =>
+        runbook.manifest !== undefined && (states[runbook.manifest.id] ?? !runbook.manifest.startsOff),
     );
+    const naming = on.findLast(({ manifest }) => manifest.naming);
+    return on.filter((runbook) => !runbook.manifest.naming || runbook === naming);
   }
-}
-
-function isOn({ id, startsOff }: RunbookManifest, states: Readonly<Record<string, boolean>>): boolean {
-  return states[id] ?? !startsOff;
 }
 
 function forWork<Entry extends { readonly when?: RunbookCondition | undefined }>(
