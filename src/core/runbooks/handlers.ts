@@ -19,7 +19,10 @@ export function runbookHandlers({ runbooks, personalWorkspace }: RunbookServices
     'amx:runbooks:copy': async (asked) => {
       await personalWorkspace.seed();
       const copy = runbooks.copy(asked);
-      await personalWorkspace.commitOnly(`copy the runbook ${asked.of}`, `runbooks/${copy.id}`);
+      // The copy is there and holds, whatever git makes of it.
+      await personalWorkspace
+        .commitOnly(`copy the runbook ${asked.of}`, `runbooks/${copy.id}`)
+        .catch((error: unknown) => console.error(`[runbooks] The copy ${copy.id} has no commit:`, error));
       return copy;
     },
     'amx:runbooks:folder': async (id) => {

@@ -34,7 +34,10 @@ test("a surface is removed on the captain's typed words alone, and nothing else 
   const evidence = 'remove the activity panel';
 
   assert.match(await run({ action: 'theme', evidence }), /^Use app_change for theme and panel/);
-  await assert.rejects(run({ action: 'remove', evidence, surface: '..' }), /create-panel, activity, now\.$/);
+  await assert.rejects(
+    run({ action: 'remove', evidence, surface: '..' }),
+    /name one of create-panel, activity, now\b/,
+  );
   await assert.rejects(
     run({ action: 'remove', evidence: 'tidy up', surface: 'activity' }),
     /they typed no such words/,
