@@ -12,7 +12,7 @@ import { type PanelChangeHost, panelChange } from './panelChange.ts';
 
 export interface PanelServices {
   readonly appRequests: Pick<PanelChangeHost, 'ask'>;
-  readonly personalExtensions: Pick<PersonalExtensions, 'snapshot'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'noteUpdateAsked' | 'snapshot'>;
   readonly inbox: Pick<InboxStore, 'enqueueNews'>;
 }
 
@@ -37,6 +37,7 @@ export function panelHandlers(
       const view = viewOf(id);
       const wake = view && panelAskWake(view, about);
       if (wake) inbox.enqueueNews(STEERWRIGHT_RECIPIENT, wake, 'agent');
+      if (wake && about === 'update') personalExtensions.noteUpdateAsked(id);
       return { ok: true } as const;
     },
   });

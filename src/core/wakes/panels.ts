@@ -6,7 +6,7 @@ import {
   panelFailingReadSchema,
 } from '../../shared/panels/snapshot.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
-import type { OnceWake } from './wake.ts';
+import type { TypedWake } from './wake.ts';
 
 const panel = { id: z.string(), title: z.string() };
 
@@ -24,21 +24,13 @@ export const PANEL_WORDS = {
   ),
 };
 
-/** Nothing once there is no such matter any more. Each is told once. */
+/** Nothing once there is no such matter any more. Whoever presses again, since nothing came of it, is heard again. */
 export function panelAskWake(
-  { id, title, paused, failing, server }: PersonalExtensionView,
+  { id, title, paused, failing }: PersonalExtensionView,
   about: 'update' | 'failing',
-): OnceWake | undefined {
-  if (about === 'update') {
-    const facts = paused && ({ kind: 'panel-update', id, title, ...paused } as const);
-    return facts && { facts, once: `panel-update:${id}:${facts.api}:${facts.serves}` };
-  }
-  if (!failing) return undefined;
-  const since = failing.map((each) => each.since);
-  return {
-    facts: { kind: 'panel-failing', id, title, failing },
-    once: `panel-failing:${id}:${server?.version}:${since}`,
-  };
+): TypedWake | undefined {
+  if (about === 'failing') return failing && { facts: { kind: 'panel-failing', id, title, failing } };
+  return paused && { facts: { kind: 'panel-update', id, title, api: paused.api, serves: paused.serves } };
 }
 
 export function panelReadWords(read: PanelRead): string {

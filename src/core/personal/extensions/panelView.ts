@@ -8,13 +8,15 @@ export interface PanelStanding {
   readonly draft: boolean;
   /** A crewmate works on it. */
   readonly running: boolean;
+  /** The captain asked to have its server module brought up to date. */
+  readonly updateAsked: boolean;
   readonly server: PanelServerState;
 }
 
 /** A panel as windows draw it. */
 export function panelView(
   built: BuiltPanel,
-  { draft, running, server }: PanelStanding,
+  { draft, running, updateAsked, server }: PanelStanding,
 ): PersonalExtensionView {
   const { id, source, runbook, by, manifest, panel, olderApi } = built;
   const { error: serverError, stopped, failing } = server;
@@ -31,7 +33,7 @@ export function panelView(
     error: built.error ?? (serverError === null ? null : { stage: 'server', message: serverError }),
     ...(stopped && { stopped }),
     ...(failing.length > 0 && { failing: [...failing] }),
-    ...(olderApi !== undefined && { paused: { api: olderApi, serves: [PANEL_API], asked: running } }),
+    ...(olderApi !== undefined && { paused: { api: olderApi, serves: [PANEL_API], asked: updateAsked } }),
   };
 }
 

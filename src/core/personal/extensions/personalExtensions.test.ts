@@ -132,6 +132,8 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
   assert.match(torn?.error?.message ?? '', /^torn\/manifest\.json is not JSON: /);
   assert.deepEqual([older?.server, older?.paused], [null, { api: 1, serves: [2], asked: false }]);
   assert.match(older?.error?.message ?? '', /set "api": 2 in manifest\.json/);
+  panels.extensions.noteUpdateAsked('older');
+  assert.equal(panels.extensions.viewOf('older')?.paused?.asked, true);
   const version = clock?.frame?.version ?? '';
   const files = await panels.extensions.pageFiles({ source: 'yours', id: 'clock', version });
   assert.deepEqual([files?.builtFor, files?.files.map(({ path }) => path)], ['1.0.0', ['panel.mjs']]);

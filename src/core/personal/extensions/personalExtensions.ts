@@ -87,6 +87,8 @@ export class PersonalExtensions implements BuiltPanels {
   #drafts: readonly BuiltPanel[] = [];
   /** The folder of every page that a window was told of. */
   readonly #frames = new Map<string, string>();
+  /** Panels whose server module the captain asked to have brought up to date, until a crewmate has tried. */
+  readonly #updatesAsked = new Set<string>();
   #snapshot: PersonalSnapshot = { extensions: [], drafts: [], refused: [] };
   #installed = NONE_INSTALLED;
   #ofRunbooks: () => readonly RunbookPanel[] = () => [];
@@ -189,6 +191,12 @@ export class PersonalExtensions implements BuiltPanels {
     }
   }
 
+  /** The captain pressed Update panel. */
+  noteUpdateAsked(id: string): void {
+    this.#updatesAsked.add(id);
+    this.#tell();
+  }
+
   /** Lets a panel run again that was stopped; answers whether it was. */
   async retry(id: string): Promise<boolean> {
     if (!this.#servers.release(id)) return false;
@@ -252,6 +260,7 @@ export class PersonalExtensions implements BuiltPanels {
     for (const extensionId of drafted.difference(new Set(this.#drafts.map(({ id }) => id)))) {
       this.#options.store.empty(storeOf({ extensionId, draft: true }));
     }
+    for (const { id } of this.#drafts) if (!drafted.has(id)) this.#updatesAsked.delete(id);
     this.#drafts = drafts;
     const before = drafted.size === 0 ? [] : this.#placed.read().filter(({ id }) => drafted.has(id));
     this.#panels = [...built.filter((panel) => !isDraft(panel)), ...before];
@@ -334,7 +343,8 @@ export class PersonalExtensions implements BuiltPanels {
       const slice = { extensionId: id, ...(draft && { draft: true as const }) };
       if (panel) this.#frames.set(frameKey({ source, id, version: panel.hash, draft }), panel.outputDir);
       const running = source === 'yours' && this.#live.taskOf(id) !== undefined;
-      return panelView(built, { draft, running, server: this.#servers.stateOf(slice) });
+      const updateAsked = this.#updatesAsked.has(id);
+      return panelView(built, { draft, running, updateAsked, server: this.#servers.stateOf(slice) });
     };
     const snapshot = {
       extensions: this.#panels.map((built) => view(built, false)),
