@@ -35,4 +35,5 @@ export type PanelSettingName = (typeof PANEL_SETTING_NAMES)[number];
 export const panelSettingNamesSchema = z
   .array(z.enum(PANEL_SETTING_NAMES))
   .min(1)
-  .max(PANEL_SETTING_NAMES.length);
+  .max(PANEL_SETTING_NAMES.length)
+  .refine((names) => new Set(names).size === names.length, 'Name each setting once.');

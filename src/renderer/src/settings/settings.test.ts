@@ -30,6 +30,7 @@ const answers: HomeAnswers = {
     keymap = saved;
     return { saved, unreadable: false };
   },
+  'amx:settings:panels:get': () => ({ enabled: true, offReason: null }),
   'amx:cards:list': () => [],
   'amx:accounts:providers': () => [],
   'amx:accounts:list': () => accounts,
@@ -104,6 +105,21 @@ test('a language that lacks words is shown where it was chosen, and another leav
   })()`);
   await until(`document.documentElement.lang === 'en' && document.activeElement === ${picker}`);
   assert.equal(await offered(), ',en');
+});
+
+test("the captain's panels are shown as others turned them, and why they are off", async () => {
+  const { window, person, until } = await opened;
+  await person.click('[data-settings-tab="general"]');
+  const row = 'document.querySelector("[data-setting=panels]")';
+  await until(`${row}?.textContent.includes('may run')`);
+  for (const [enabled, offReason, words] of [
+    [false, 'safe-mode', 'closed twice'],
+    [true, null, 'may run'],
+  ] as const) {
+    const panels = { enabled, offReason };
+    window.push('amx:shell:preferences', { appearance: DEFAULT_APPEARANCE, layout: DEFAULT_LAYOUT, panels });
+    await until(`${row}.textContent.includes('${words}')`);
+  }
 });
 
 test('Escape closes an open list, and what is typed to search, before it leaves', async () => {

@@ -9,7 +9,10 @@ import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 
 /** Whether panels that aren't the app's own may run; after launches that failed, the way back to them. */
 export function YourPanelsRow() {
-  const { value, error, save } = useSettingSave(ambrovex.settings.getPanels);
+  const { value, error, save } = useSettingSave(ambrovex.settings.getPanels, {
+    // The steerwright and other windows turn them on and off too.
+    follow: ({ apply }) => ambrovex.settings.onShellPreferences(({ panels }) => apply(panels)),
+  });
   const row = { name: 'panels', title: settingsGeneralYourPanels(), error };
   if (value === null) return <SettingRow {...row} />;
   const { enabled, offReason } = value;
