@@ -1,7 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { PANEL_API, personalManifestSchema, type ReadManifest } from '../../../shared/panels/manifest.ts';
+import {
+  PANEL_API,
+  personalManifestSchema,
+  type ReadManifest,
+  withoutPanelCards,
+} from '../../../shared/panels/manifest.ts';
 import { PERSONAL_ENTRY_FILES, type PersonalModuleKind } from '../../../shared/panels/panelFiles.ts';
 import { type PersonalExtensionView, personalExtensionViewSchema } from '../../../shared/panels/snapshot.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
@@ -54,17 +59,10 @@ type Stage = NonNullable<PersonalExtensionView['error']>['stage'];
 /** Makes a panel of its sources. Whatever is wrong with them stands in what is answered. */
 export async function buildPanel(place: PanelPlace, builds: PanelBuilds): Promise<BuiltPanel> {
   const { dir, ...about } = place;
-  const read = await readManifest(place);
-  if ('error' in read) {
-    return {
-      ...about,
-      manifest: personalManifestSchema.parse({}),
-      panel: null,
-      server: null,
-      error: read.error,
-    };
+  const { manifest, error } = await readManifest(place);
+  if (manifest === undefined) {
+    return { ...about, manifest: personalManifestSchema.parse({}), panel: null, server: null, error };
   }
-  const { manifest } = read;
   const has = (kind: PersonalModuleKind) => exists(join(dir, PERSONAL_ENTRY_FILES[kind]));
   const [hasPage, hasServer] = await Promise.all([has('panel'), has('server')]);
   if (hasServer && place.runbook !== undefined) {
@@ -83,26 +81,30 @@ export async function buildPanel(place: PanelPlace, builds: PanelBuilds): Promis
     manifest,
     panel: page.module,
     server: server.module,
-    error: page.error ?? server.error ?? older?.error ?? null,
+    error: page.error ?? server.error ?? error ?? older?.error ?? null,
     ...(isOlder && { olderApi: manifest.api ?? 1 }),
   };
 }
 
+/** A mistake in its cards, header buttons or commands costs a panel these alone. */
 async function readManifest({
   id,
   dir,
-}: PanelPlace): Promise<{ readonly manifest: ReadManifest } | ReturnType<typeof failed>> {
+}: PanelPlace): Promise<Pick<BuiltPanel, 'error'> & { readonly manifest?: ReadManifest | undefined }> {
   const file = `${id}/${PANEL_MANIFEST}`;
   const text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
   let value: unknown = {};
   try {
     if (text !== undefined) value = JSON.parse(text);
   } catch (error) {
-    return failed('manifest', `${file} is not JSON: ${wordsOf(error)}`);
+    return { error: failed('manifest', `${file} is not JSON: ${wordsOf(error)}`).error };
   }
-  const manifest = personalManifestSchema.safeParse(value);
-  if (manifest.success) return { manifest: manifest.data };
-  return failed('manifest', `${file} does not say what a manifest says:\n${z.prettifyError(manifest.error)}`);
+  const whole = personalManifestSchema.safeParse(value);
+  if (whole.success) return { manifest: whole.data, error: null };
+  const words = `${file} does not say what a manifest says:\n${z.prettifyError(whole.error)}`;
+  const isObject = whole.error.issues.every(({ path }) => path.length > 0);
+  const rest = isObject ? personalManifestSchema.safeParse(withoutPanelCards(Object(value))).data : undefined;
+  return { manifest: rest, error: failed('manifest', words).error };
 }
 
 async function compiled(

@@ -105,6 +105,13 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
       reads: ['crew.counts'],
     }),
     'broken/panel.tsx': 'export default (',
+    'icon/panel.tsx': PAGE('icon'),
+    'icon/manifest.json': JSON.stringify({
+      title: 'Icon',
+      header: [{ name: 'add', title: 'Add', icon: '<svg>' }],
+    }),
+    'list/panel.tsx': PAGE('list'),
+    'list/manifest.json': '[]',
     'torn/panel.tsx': PAGE('torn'),
     'torn/manifest.json': '{ "title": ',
     'older/panel.tsx': PAGE('older'),
@@ -123,11 +130,13 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
   assert.deepEqual(told, [
     ['broken', 'broken', false, 'panel'],
     ['clock', 'Clock', true, undefined],
+    ['icon', 'Icon', true, 'manifest'],
+    ['list', 'list', false, 'manifest'],
     ['older', 'older', true, 'server'],
     ['torn', 'torn', false, 'manifest'],
   ]);
   assert.deepEqual(drafts, []);
-  const [broken, clock, older, torn] = extensions;
+  const [broken, clock, , , older, torn] = extensions;
   assert.match(broken?.error?.message ?? '', /^broken\/panel\.tsx:1:/);
   assert.match(torn?.error?.message ?? '', /^torn\/manifest\.json is not JSON: /);
   assert.deepEqual([older?.server, older?.paused], [null, { api: 1, serves: [2], asked: false }]);
