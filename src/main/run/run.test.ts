@@ -7,6 +7,8 @@ import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { makePages } from '../../../scripts/pages.ts';
+import { write } from '../../../test/standins/gitRepos.ts';
 import { ModelServer } from '../../../test/standins/modelServer.ts';
 import { TalkingHome } from '../../../test/standins/talkingHome.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
@@ -68,13 +70,22 @@ test('a run says where it keeps its data, holds the folder alone, and stops clea
   assert.deepEqual([stopped.lastStop.reason, stopped.lastStop.exitCode], ['signal', 0]);
 });
 
-test('a stop after the steerwright has served a turn is as clean', async (t) => {
+test('a stop after the steerwright has served a turn, and panels have worked, is as clean', async (t) => {
+  await makePages();
   const server = await ModelServer.start();
   t.after(() => server.close());
   const folder = testFolder(t);
   const home = await TalkingHome.start(folder, server.url);
   home.core.services.steerwright.notifyOp('[zw-op] the tide turns', 'agent');
+  const { personalWorkspaceDir } = home.core.services.paths;
   await home.core.dispose();
+  write(join(personalWorkspaceDir, 'tide/manifest.json'), '{ "api": 2 }');
+  write(join(personalWorkspaceDir, 'tide/panel.tsx'), 'export default () => null;');
+  write(
+    join(personalWorkspaceDir, 'tide/server.ts'),
+    `import { formatNumber } from '@ambrovex/contracts';
+    export default { background: { tell: { everyMs: 1, run: ({ log }) => log(formatNumber(1234)) } } };`,
+  );
   const { asked, release } = server.hold();
   const serving = run(folder);
   await asked;
@@ -82,6 +93,8 @@ test('a stop after the steerwright has served a turn is as clean', async (t) => 
   const reader = new DatabaseSync(join(folder, DATABASE_FILE), { readOnly: true });
   while (reader.prepare('SELECT count(*) AS rows FROM inbox').get()?.rows !== 0) await delay(50);
   reader.close();
+  const log = join(folder, 'panels.log');
+  while (!existsSync(log) || !readFileSync(log, 'utf8').includes('tide: 1,234')) await delay(50);
   serving.child.kill('SIGTERM');
   const [said, , exitCode] = await serving.ended;
   assert.deepEqual([said.split('\n').at(-2), exitCode], ['Ambrovex has stopped.', 0]);

@@ -3,10 +3,12 @@ import { configureSettingsPath } from '../../core/processes/loginPath.ts';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { runLinuxOnly, runUnknownWord, runWordWithoutValue } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
+import { frameLibIfBuilt } from '../frames/frameLib.ts';
 import { linuxHost } from '../host/linuxHost.ts';
 import { isDataFolderSwitch } from '../launch/dataFolder.ts';
 import { holdDataFolder } from '../launch/folderLock.ts';
 import { judgeDataFolder } from '../launch/judgeDataFolder.ts';
+import { PAGES_FOLDER } from '../pageFiles.ts';
 import { dataFolderOf, hostApp, type Program } from '../program.ts';
 import { Shell } from '../shell.ts';
 import { startFailure } from '../startFailure.ts';
@@ -48,7 +50,10 @@ export async function runHeadless(program: Program, words: readonly string[]): P
     !process.env.DISPLAY && program.args.includes(OWN_DISPLAY_SWITCH) ? await startOwnDisplay() : undefined;
   Object.assign(process.env, ownDisplay?.env);
   const surroundings = runEnvironment(process.platform, process.env, ownDisplay !== undefined);
-  const exitCode = await runOn(dir, ending, surroundings, () => startHome(linuxHost(hostApp(program))));
+  const frameLib = frameLibIfBuilt(PAGES_FOLDER);
+  const exitCode = await runOn(dir, ending, surroundings, () =>
+    startHome({ ...linuxHost(hostApp(program)), ...(frameLib && { frameLib }) }),
+  );
   ownDisplay?.end();
   letGo();
   return exitCode;
