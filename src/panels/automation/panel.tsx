@@ -1,5 +1,6 @@
 import {
   automationDateWords,
+  automationPanelBrought,
   automationPanelDraft,
   automationPanelFailing,
   automationPanelNext,
@@ -70,10 +71,11 @@ function Row({ rule, settings }: { readonly rule: Rule; readonly settings: Panel
 }
 
 /** What stands in the way of its next run, else when that is. */
-function standingOf({ state, spec, when, nextFire, failing }: Rule): string {
+function standingOf({ state, spec, when, nextFire, failing, brought }: Rule): string {
   if (failing) return automationPanelFailing({ reason: failing.reason });
   if (state === 'draft') return automationPanelDraft();
   if (state === 'paused') return automationPanelPaused();
+  if (brought) return automationPanelBrought();
   return nextFire === undefined
     ? automationWhenWords(spec, when)
     : automationPanelNext({ date: automationDateWords(nextFire) });

@@ -7,6 +7,7 @@ export {
   activityPanelProblem,
   activityPanelUnread,
   activityPanelWarning,
+  automationPanelBrought,
   automationPanelDraft,
   automationPanelFailing,
   automationPanelNext,
