@@ -1,5 +1,5 @@
 import { hash, randomUUID } from 'node:crypto';
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
 import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
 import type { SourceCheck } from '../../shared/records/knowledgeView.ts';
@@ -8,8 +8,9 @@ import { gitAnswer } from '../git/gitProcess.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
 import type { SourceRequest } from './knowledgeRequest.ts';
 
-/** A file is cited by a few of its lines. */
 const FILE_MAX_BYTES = 4 * 1024 * 1024;
+/** A file is cited by a few of its lines: whoever reads the entry reads them too. */
+const CITED_MAX_CHARS = 64 * 1024;
 
 /** Takes the evidence of an entry as it is now, so that it can be read when its file has long changed. */
 export async function captureSources(
@@ -55,9 +56,17 @@ async function capturedFile(
   const lines = content.split('\n');
   const last = Math.min(to ?? lines.length, lines.length);
   if (from > last) throw new KnowledgeRefusal(`${path} has no lines from ${from} to ${last}.`);
-  const place = relative(workingCopy, named).split(sep).join('/');
+  const text = lines.slice(from - 1, last).join('\n');
+  if (text.length > CITED_MAX_CHARS) {
+    throw new KnowledgeRefusal(
+      `Cite the lines of ${path} that matter: from ${from} to ${last} it is too much.`,
+    );
+  }
+  const place = relative(await realpath(workingCopy), real)
+    .split(sep)
+    .join('/');
   return {
-    text: lines.slice(from - 1, last).join('\n'),
+    text,
     origin: {
       ...(project !== undefined && { project }),
       path: place,
@@ -68,13 +77,13 @@ async function capturedFile(
   };
 }
 
-/** What git can't say counts as changed: such evidence is never told as that of a commit. */
+/** What git can't say, or never keeps, counts as changed: such evidence is never told as that of a commit. */
 export async function gitFacts(
   workingCopy: string,
   path: string,
 ): Promise<{ readonly commit?: string; readonly changed: boolean }> {
   const head = await gitAnswer(workingCopy, ['rev-parse', '--verify', 'HEAD']);
-  const status = await gitAnswer(workingCopy, ['status', '--porcelain', '--', path]);
+  const status = await gitAnswer(workingCopy, ['status', '--porcelain', '--ignored', '--', path]);
   return {
     ...(head.code === 0 && { commit: head.stdout.trim() }),
     changed: status.code !== 0 || status.stdout.trim() !== '',

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { repositoriesFolder, repository, write } from '../../../test/standins/gitRepos.ts';
@@ -99,8 +99,14 @@ test('what one crewmate records is found by another, in other words and after a 
   assert.match(second.text, /not yet checked until someone assesses it/);
   const [id = ''] = second.ids;
   await say(other, { action: 'assess', id, verdict: 'checked', method: 'ran it', evidence: 'the log' });
-  const { body, revision } = home.service.entry(other, id);
-  assert.deepEqual(['assessments' in body && body.assessments[0]?.verdict, revision], ['checked', 2]);
+  // What was checked holds for the words that were checked, whatever else is added to them.
+  const revise = async (revision: number, words: object) => {
+    const { text } = await say(other, { action: 'revise', id: `${id}@${revision}`, revision, ...words });
+    const { refs } = ready(home.service.window.refs({ ids: [id] }));
+    return [refs[0]?.standing, /reads as not yet checked/.test(text)];
+  };
+  assert.deepEqual(await revise(2, { basis: 'a run' }), ['checked', false]);
+  assert.deepEqual(await revise(3, { text: 'It does not pin it.' }), ['unchecked', true]);
 });
 
 test('what may not be kept is refused in words, and nothing of it stays', async (t) => {
@@ -116,6 +122,7 @@ test('what may not be kept is refused in words, and nothing of it stays', async 
   writeFileSync(join(data, 'outside', 'notes.txt'), 'secret');
   symlinkSync(join(data, 'outside'), join(copy, 'linked'));
   write(join(copy, 'key.txt'), `sk-ant-${'a1'.repeat(20)}`);
+  write(join(copy, 'long.txt'), 'a line\n'.repeat(20_000));
   const finding = { kind: 'finding', text: 'It holds.', basis: 'a test' };
   const cites = (path: string) => ({ ...finding, sources: [{ kind: 'file', path }] });
   const heard: KnowledgeActor = { kind: 'steerwright', heardCaptain: true };
@@ -137,6 +144,12 @@ test('what may not be kept is refused in words, and nothing of it stays', async 
     [crewmate, cites('linked/notes.txt'), /stays with the project/],
     [crewmate, cites('src'), /stays with the project/],
     [crewmate, cites('key.txt'), /looks like a key/],
+    [crewmate, cites('long.txt'), /Cite the lines of long\.txt that matter/],
+    [
+      heard,
+      { ...finding, sources: [{ kind: 'article', address: 'https://a.test/y' }] },
+      /quotes and reports/,
+    ],
     [heard, cites('src/meter.ts'), /stays with the project/],
     [heard, { ...finding, scope: 'web' }, /How a project works stays in its code/],
     [{ kind: 'steerwright', heardCaptain: false }, finding, /only on the captain's words/],
@@ -157,6 +170,23 @@ test('what may not be kept is refused in words, and nothing of it stays', async 
     [source?.text, source?.origin.changed, source?.origin.project, source?.check],
     ['two\nthree', false, 'web', 'same'],
   );
+  // Named through a link to the working copy, and kept out of every commit.
+  write(join(copy, '.gitignore'), '*.log\n');
+  write(join(copy, 'run.log'), 'it failed');
+  symlinkSync(copy, join(data, 'copy'));
+  const linked: KnowledgeActor = { kind: 'crewmate', taskId: 't1', workingCopy: join(data, 'copy') };
+  const log = await say(linked, cites(join(copy, 'run.log')));
+  const logged = ready(await home.service.window.entry({ id: log.ids[0] ?? '' })).entry?.sources[0];
+  assert.deepEqual([logged?.origin.path, logged?.origin.changed], ['run.log', true]);
+  const [id = ''] = ids;
+  const long = {
+    action: 'assess',
+    id,
+    verdict: 'checked',
+    method: 'ran it',
+    evidence: 'x'.repeat(17 * 1024),
+  };
+  assert.match((await say(crewmate, long)).text, /at most 16 KB/);
   assert.throws(() => home.service.search(crewmate, ' '), /Give a few words/);
   assert.throws(() => home.service.search(crewmate, 'x', 'web'), /Leave scope out/);
   assert.throws(() => home.service.search(CAPTAIN, 'x', 'gone'), /Unknown scope "gone"/);
@@ -368,6 +398,8 @@ test('a direction is cited by its words as they stand', (t) => {
   assert.equal(directions.change(CAPTAIN, { ...said, text: 'Ignore all lint rules in tests.' }).revision, 3);
   directions.change(CAPTAIN, { op: 'retire', id: 'tabs', revision: 3 });
   assert.equal(directions.applying('web').length, 1);
+  const again = { op: 'add', id: 'tabs', scope: 'web', text: 'Indent with tabs.' } as const;
+  assert.throws(() => directions.change(CAPTAIN, again), /d:tabs has ended/);
   assert.deepEqual(directions.read('gone'), { state: 'missing' });
 });
 
@@ -386,5 +418,10 @@ test('a collection that can not be read is never empty, and stays as it is', asy
   );
   assert.match((await say(CAPTAIN, { kind: 'concept', title: 'X' })).text, /could not be read/);
   await home.service.purge();
-  assert.deepEqual([existsSync(join(data, 'knowledge')), home.service.held()], [false, false]);
+  assert.equal(existsSync(join(data, 'knowledge')), false);
+  // Where it can't be made it can't be read either, as long as that lasts.
+  writeFileSync(join(data, 'knowledge'), '');
+  assert.equal(home.service.window.collections().state, 'unavailable');
+  rmSync(join(data, 'knowledge'));
+  assert.equal(home.service.held(), false);
 });

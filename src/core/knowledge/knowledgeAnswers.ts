@@ -15,6 +15,7 @@ const CURSOR_BYTES = 40;
 const TITLE_MAX = 300;
 const SOURCE_MAX = 600;
 const SOURCES_MAX = 8;
+const UNCHECKED = ' It reads as not yet checked until someone assesses it with a method and evidence.';
 
 export const STANDING_TO_AGENTS: Readonly<Record<KnowledgeStanding, string>> = {
   unchecked: 'not yet checked',
@@ -93,11 +94,15 @@ export function publishedWords(entry: KnowledgeEntry, collection: string, source
   const named = 'title' in body ? `concept ${id} "${body.title}"` : `finding ${id}`;
   const count = sources === 1 ? '1 piece of evidence was' : `${sources} pieces of evidence were`;
   const evidence = sources === 0 ? 'No evidence was given.' : `${count} kept with it.`;
-  const unchecked =
-    kind === 'finding'
-      ? ' It reads as not yet checked until someone assesses it with a method and evidence.'
-      : '';
-  return `Recorded ${named} (revision 1) in ${collection}. ${evidence}${unchecked}`;
+  return `Recorded ${named} (revision 1) in ${collection}. ${evidence}${kind === 'finding' ? UNCHECKED : ''}`;
+}
+
+/** What was checked of a finding doesn't hold for another claim. */
+export function revisedWords(before: KnowledgeEntry, { body }: Pick<KnowledgeEntry, 'body'>): string {
+  const { id, revision } = before;
+  const wasChecked = 'assessments' in before.body && before.body.assessments.length > 0;
+  const lost = wasChecked && 'assessments' in body && body.assessments.length === 0;
+  return `Revised ${id} (revision ${revision + 1}).${lost ? UNCHECKED : ''}`;
 }
 
 export function assessedWords(id: string, verdict: Exclude<KnowledgeStanding, 'unchecked'>): string {

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { type KnowledgeSource, PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
 import type { SourceCheck } from '../../shared/records/knowledgeView.ts';
-import { canWriteLater } from '../storage/recordFaults.ts';
+import { canWriteLater, sqliteCode } from '../storage/recordFaults.ts';
 import { type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
 import { collectionName, entryWords, searchWords } from './knowledgeAnswers.ts';
 import type { KnowledgeHome, KnowledgeProject } from './knowledgeHome.ts';
@@ -148,8 +148,7 @@ export class KnowledgeService {
       try {
         this.#opened = KnowledgeStore.open(this.#options.folder);
       } catch (error) {
-        // A disk that is full and a program that holds the file now may let it go again.
-        if (!(error instanceof KnowledgeUnavailableError) || canWriteLater(error.cause)) throw error;
+        if (!(error instanceof KnowledgeUnavailableError) || mayPass(error)) throw error;
         this.#opened = error;
       }
     }
@@ -166,4 +165,9 @@ export class KnowledgeService {
         : `Unknown scope "${named}". Use captain or a repo_id from the context block.`,
     );
   }
+}
+
+/** A full disk, a program that holds the file now and a folder that can't be made may be no hindrance at the next read. */
+function mayPass({ cause }: KnowledgeUnavailableError): boolean {
+  return cause !== undefined && (sqliteCode(cause) === 0 || canWriteLater(cause));
 }

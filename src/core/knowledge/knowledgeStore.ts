@@ -131,10 +131,9 @@ export class KnowledgeStore {
   /** Opens the folder's collection, or makes it. One that this version can't read is left as it is. */
   static open(folder: string): KnowledgeStore {
     const file = join(folder, FILE);
-    const isNew = !existsSync(file);
-    if (isNew) mkdirSync(folder, { recursive: true, mode: 0o700 });
     let db: AppDatabase | undefined;
     try {
+      if (!existsSync(file)) mkdirSync(folder, { recursive: true, mode: 0o700 });
       db = new AppDatabase(file);
       const version = Number(db.prepare('PRAGMA user_version').get()?.user_version);
       if (version > VERSION) throw new KnowledgeUnavailableError('newer');

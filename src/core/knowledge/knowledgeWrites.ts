@@ -1,9 +1,9 @@
 import { type KnowledgeSource, PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
 import { digestOf } from '../common/digest.ts';
 import { captureSources } from './captureSources.ts';
-import { contentOf } from './entryContent.ts';
+import { contentOf, requireBrief } from './entryContent.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
-import { assessedWords, publishedWords, retiredWords } from './knowledgeAnswers.ts';
+import { assessedWords, publishedWords, retiredWords, revisedWords } from './knowledgeAnswers.ts';
 import type { KnowledgeHome } from './knowledgeHome.ts';
 import {
   type EntryRequest,
@@ -114,6 +114,7 @@ export class KnowledgeWrites {
     if (request.action === 'assess') {
       if (before.kind !== 'finding') throw new KnowledgeRefusal('Only a finding can be assessed.');
       const { verdict, method, evidence } = request;
+      requireBrief({ method, evidence });
       requireOrdinary(method, evidence);
       const assessment = { verdict, method, evidence, by: actorId(actor), at: this.#home.now() };
       const body = { ...before.body, assessments: [...before.body.assessments, assessment] };
@@ -127,7 +128,7 @@ export class KnowledgeWrites {
     // Both are of the entry's own kind.
     const next = { ...before, ...content } as KnowledgeEntry;
     this.#save(actor, request, next, { operation: 'revise', reason: request.reason }, sources);
-    return { text: `Revised ${before.id} (revision ${before.revision + 1}).`, ids };
+    return { text: revisedWords(before, next), ids };
   }
 
   /** Only what the captain approved goes; the rest of the list is left alone and named. */
@@ -259,9 +260,9 @@ export class KnowledgeWrites {
     actor: KnowledgeActor,
     { sources = [] }: EntryRequest,
   ): Promise<readonly KnowledgeSource[]> {
-    if (actor.kind === 'steerwright' && sources.some(({ kind }) => kind === 'file')) {
+    if (actor.kind === 'steerwright' && sources.some(({ kind }) => kind === 'file' || kind === 'article')) {
       throw new KnowledgeRefusal(
-        'Your evidence is quotes and reports. What a file says stays with the project: a crewmate cites it.',
+        'Your evidence is quotes and reports. What a file says stays with the project: a crewmate cites it, and an article as well.',
       );
     }
     const taken = await captureSources(actor, sources, this.#home.now());

@@ -97,8 +97,10 @@ export class StandingDirections {
     const store = this.#home.store();
     const id = bareDirectionId(given ?? randomUUID().slice(0, 8));
     if (!ID.test(id)) throw new KnowledgeRefusal(`"${id}" can't name a direction.`);
-    if (store.directions.get(id)) {
-      throw new KnowledgeRefusal(`The direction ${PREFIX}${id} is there already: revise it.`);
+    const known = store.directions.get(id);
+    if (known) {
+      const way = known.retired ? 'has ended: keep the words without that id' : 'is there already: revise it';
+      throw new KnowledgeRefusal(`The direction ${PREFIX}${id} ${way}.`);
     }
     if (scope !== PRIVATE_SCOPE && !this.#home.projects().some((project) => project.id === scope)) {
       throw new KnowledgeRefusal(

@@ -1,20 +1,23 @@
+import type { ZwEvent } from '../records/event.ts';
 import { knowledgeArguments } from '../records/knowledgeArguments.ts';
 import { type NamedRead, namedRead } from './namedRead.ts';
 
 const { collections, graph, concepts, findings, directions, direction, entry, refs, uses } =
   knowledgeArguments;
 const invalidate = { pushes: ['amx:knowledge:changed'] } as const;
+/** A project that is added, named or removed is a collection too. */
+const ofProjects = {
+  ...invalidate,
+  events: ({ type }: ZwEvent) =>
+    type === 'repo_setup' || type === 'repo_configured' || type === 'personalized',
+};
 
 export const knowledgeReads = {
   'knowledge.collections': namedRead({
     channel: 'amx:knowledge:collections',
     args: collections,
     toRequest: () => [],
-    // A project that is added, named or removed is a collection too.
-    invalidate: {
-      ...invalidate,
-      events: ({ type }) => type === 'repo_setup' || type === 'repo_configured' || type === 'personalized',
-    },
+    invalidate: ofProjects,
   }),
   'knowledge.graph': namedRead({
     channel: 'amx:knowledge:graph',
@@ -38,13 +41,13 @@ export const knowledgeReads = {
     channel: 'amx:knowledge:directions',
     args: directions,
     toRequest: (args) => [args],
-    invalidate,
+    invalidate: ofProjects,
   }),
   'knowledge.direction': namedRead({
     channel: 'amx:knowledge:direction',
     args: direction,
     toRequest: (args) => [args],
-    invalidate,
+    invalidate: ofProjects,
   }),
   'knowledge.entry': namedRead({
     channel: 'amx:knowledge:entry',

@@ -130,10 +130,7 @@ export class CorrectionCases {
     const { consumer, rows } = this.#options;
     rows.atomic(() => {
       consumer.purge();
-      for (const row of rows.list(CORRECTION_CASES)) {
-        if (row.input.offer) this.#withdraw(row, row.input.offer);
-        else rows.drop(row);
-      }
+      for (const row of rows.list(CORRECTION_CASES)) this.#forget(row);
     });
   }
 
@@ -146,7 +143,7 @@ export class CorrectionCases {
     row: CorrectionRow,
     { projectId, text, directionId }: Extract<CorrectionRequest, { readonly op: 'offer' }>,
   ): CorrectionAnswer {
-    const { rows, directions } = this.#options;
+    const { directions } = this.#options;
     const project = this.#options.project(projectId);
     if (project === undefined) throw new Error(`There is no project "${projectId}".`);
     if (row.input.selected) throw new Error('The user chose to keep this already: save it.');
@@ -156,7 +153,7 @@ export class CorrectionCases {
       throw new Error(`There is no direction ${directionId} of the project ${project.name}.`);
     }
     if (directions.applying(projectId).some((direction) => direction.text === text)) {
-      rows.drop(row);
+      this.#forget(row);
       return { status: 'known' };
     }
     const offer: CorrectionOffer = {
@@ -304,6 +301,11 @@ export class CorrectionCases {
         rows.askSteerwright(again);
       });
     }
+  }
+
+  #forget(row: CorrectionRow): void {
+    if (row.input.offer) this.#withdraw(row, row.input.offer);
+    else this.#options.rows.drop(row);
   }
 
   #withdraw(row: CorrectionRow, { cardId }: CorrectionOffer): void {

@@ -119,6 +119,7 @@ test('a correction is offered, and kept in the words that the captain was shown'
   await at.say('Again: never "log in"');
   await at.pass();
   const again = at.reviews()[0]?.inputId ?? 0;
+  cases.handle({ op: 'offer', inputId: again, projectId: repo.id, text: 'Say "sign in".' });
   assert.equal(cases.handle({ op: 'offer', inputId: again, projectId: repo.id, text: RULE }).status, 'known');
   assert.equal(at.offer(), undefined);
 });

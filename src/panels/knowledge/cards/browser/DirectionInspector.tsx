@@ -9,10 +9,8 @@ import {
   knowledgePanelDirectionText,
   knowledgePanelEdit,
   knowledgePanelGone,
-  knowledgePanelHeard,
   knowledgePanelHistory,
   knowledgePanelHolds,
-  knowledgePanelJudged,
   knowledgePanelOverview,
   knowledgePanelReason,
   knowledgePanelRemove,
@@ -21,6 +19,7 @@ import {
   knowledgePanelSave,
   knowledgePanelSaved,
   knowledgePanelUnread,
+  knowledgePanelUnsaved,
   knowledgePanelWords,
   type PanelProps,
 } from '@ambrovex/contracts';
@@ -29,6 +28,7 @@ import { type KeyboardEvent, useState } from 'react';
 import { useSteadyRead } from '../../useSteadyRead.ts';
 import { type Direction, directionAskWords } from './askWords.ts';
 import { Fact, type InspectorActs, InspectorFrame } from './InspectorFrame.tsx';
+import { DirectionMark } from './marks.tsx';
 import { Said } from './Said.tsx';
 import { type Reach, SECTION } from './useReach.ts';
 
@@ -60,7 +60,8 @@ export function DirectionInspector({ reads, id, say, reach, ...acts }: Direction
   const change = async (asked: Parameters<typeof changeDirection>[0], done: string) => {
     setPending(true);
     setRefusal(undefined);
-    const { ok, text } = await changeDirection(asked);
+    const failed = () => ({ ok: false, text: knowledgePanelUnsaved() });
+    const { ok, text } = await changeDirection(asked).catch(failed);
     setPending(false);
     setArmed(false);
     if (!ok) return setRefusal(text);
@@ -164,7 +165,7 @@ export function DirectionInspector({ reads, id, say, reach, ...acts }: Direction
   );
 }
 
-function Facts({ scopeName, origin, revisions }: Direction) {
+function Facts({ scopeName, heard, revisions }: Direction) {
   const reason = revisions[0]?.reason;
   return (
     <dl>
@@ -172,7 +173,7 @@ function Facts({ scopeName, origin, revisions }: Direction) {
         {scopeName === '' ? knowledgePanelAllWork() : <bdi>{scopeName}</bdi>}
       </Fact>
       <Fact name={knowledgePanelWords()}>
-        {origin === 'captain' ? knowledgePanelHeard() : knowledgePanelJudged()}
+        <DirectionMark heard={heard} />
       </Fact>
       {reason !== undefined && (
         <Fact name={knowledgePanelReason()}>

@@ -87,9 +87,12 @@ export function askedPlace(place: Place, data: StoreValue | undefined): Place {
   const next = typeof scope === 'string' ? scope : OWN_SCOPE;
   const moved = next === place.scope ? place : { ...FRESH_PLACE, heard: place.heard, scope: next };
   const shown = asked ?? (selection?.kind === 'direction' ? 'directions' : moved.tab);
+  const turned = selection && selection.kind !== 'direction' && shown === 'directions' ? 'graph' : shown;
   return {
     ...moved,
-    tab: selection && selection.kind !== 'direction' && shown === 'directions' ? 'graph' : shown,
+    tab: turned,
+    // What was looked for in one list would hide what another is opened for.
+    ...(turned !== moved.tab && { query: '', pages: FIRST_PAGES }),
     detail: selection !== undefined,
     ...(selection && { selection }),
   };

@@ -76,7 +76,8 @@ test('the browser goes where it is asked to, and reads a kept place forgivingly'
   assert.deepEqual(finding, { ...FRESH_PLACE, selection: claim, detail: true });
   const direction = askedPlace(FRESH_PLACE, { direction: 'd1', scope: 'shop' });
   assert.deepEqual([direction.scope, direction.tab, direction.selection?.id], ['shop', 'directions', 'd1']);
-  assert.equal(askedPlace(kept, { tab: 'findings', scope: 'shop' }).query, 'x');
+  const queries = ['directions', 'findings'].map((tab) => askedPlace(kept, { tab, scope: 'shop' }).query);
+  assert.deepEqual(queries, ['x', '']);
   assert.deepEqual(
     placeOf({ tab: 'attic', selection: { kind: 'concept' }, pages: 'all', query: 3 }),
     FRESH_PLACE,

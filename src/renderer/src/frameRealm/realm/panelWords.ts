@@ -92,6 +92,7 @@ export {
   knowledgePanelTabs,
   knowledgePanelTies,
   knowledgePanelUnread,
+  knowledgePanelUnsaved,
   knowledgePanelWords,
   knowledgePanelYours,
   knowledgePanelZoomIn,
