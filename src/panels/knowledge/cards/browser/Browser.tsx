@@ -93,7 +93,7 @@ export function Browser(props: BrowserProps) {
   const revision = card?.revision ?? 0;
   const follow = useRef(() => {});
   follow.current = () => {
-    const next = askedPlace(place, card?.data);
+    const next = askedPlace(place, card?.data, collections);
     setPlace(() => ({ ...next, heard: revision }));
     reach(next.detail ? SECTION : PANE);
   };

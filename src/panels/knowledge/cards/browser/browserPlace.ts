@@ -74,8 +74,21 @@ export function litConcept(
 type Graph = Extract<ReadResult<'knowledge.graph'>, { readonly state: 'ready' }>;
 export type Connection = Graph['connections'][number];
 
-/** Where the browser goes when it is asked for something, by the data that its card is given. */
-export function askedPlace(place: Place, data: StoreValue | undefined): Place {
+/** As far as it says where there are directions. */
+interface Directed {
+  readonly scope: string;
+  readonly directions: number;
+}
+
+/**
+ * Where the browser goes when it is asked for something, by the data that its card is given. Most directions hold for one
+ * project, so they are looked for in each collection.
+ */
+export function askedPlace(
+  place: Place,
+  data: StoreValue | undefined,
+  collections: readonly Directed[] = [],
+): Place {
   const { tab, scope, entry, revision, direction } = Object(data);
   const asked = TABS.find((one) => one === tab);
   const selection: Selection | undefined =
@@ -84,7 +97,8 @@ export function askedPlace(place: Place, data: StoreValue | undefined): Place {
       : typeof direction === 'string'
         ? { kind: 'direction', id: direction }
         : undefined;
-  const next = typeof scope === 'string' ? scope : OWN_SCOPE;
+  const directed = asked === 'directions' && collections.find(({ directions }) => directions > 0);
+  const next = typeof scope === 'string' ? scope : directed ? directed.scope : OWN_SCOPE;
   const moved = next === place.scope ? place : { ...FRESH_PLACE, heard: place.heard, scope: next };
   const shown = asked ?? (selection?.kind === 'direction' ? 'directions' : moved.tab);
   const turned = selection && selection.kind !== 'direction' && shown === 'directions' ? 'graph' : shown;

@@ -78,6 +78,12 @@ test('the browser goes where it is asked to, and reads a kept place forgivingly'
   assert.deepEqual([direction.scope, direction.tab, direction.selection?.id], ['shop', 'directions', 'd1']);
   const queries = ['directions', 'findings'].map((tab) => askedPlace(kept, { tab, scope: 'shop' }).query);
   assert.deepEqual(queries, ['x', '']);
+  const collections = [
+    { scope: 'captain', directions: 0 },
+    { scope: 'shop', directions: 2 },
+  ];
+  const scopes = ['directions', 'graph'].map((tab) => askedPlace(FRESH_PLACE, { tab }, collections).scope);
+  assert.deepEqual(scopes, ['shop', 'captain']);
   assert.deepEqual(
     placeOf({ tab: 'attic', selection: { kind: 'concept' }, pages: 'all', query: 3 }),
     FRESH_PLACE,
