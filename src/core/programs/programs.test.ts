@@ -198,8 +198,9 @@ test('a program that is held, put aside or at its bound files nothing until it m
   crew.inbox.pause(id);
   programs.look();
   await until(() => tasks.get(id)?.activity === 'idle');
-  await steering(crew).steerCrewmate(id, 'Go on.', 'captain');
+  await steering(crew).steerInternal(id, { facts: { kind: 'captain-continue', from: 'task-card' } });
   await until(() => tasks.get(id)?.activity === 'running');
+  assert.deepEqual(crew.inbox.allFor(id), []);
   assert.equal(parts(id).length, 3);
 });
 
