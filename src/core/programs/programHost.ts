@@ -96,9 +96,10 @@ function plannedPart(
     programParts(tasks, parent).map(({ call: number, task }) => [partName(number), task]),
   );
   const source = from === undefined ? undefined : parts.get(from);
-  // A branch is built on once its work is finished.
   const waits = [
-    ...after.map((name) => parts.get(name)),
+    // The script has heard of one that was dropped: whoever waited for it would never start.
+    ...after.map((name) => parts.get(name)).filter((part) => part?.status !== 'dropped'),
+    // A branch is built on once its work is finished.
     ...(source && !isClosedTask(source) ? [source] : []),
   ];
   const [firstLine = ''] = prompt.split('\n');

@@ -115,12 +115,15 @@ test('a program files its parts, goes on with their reports and ends once, with 
 test('a part can bring together what others changed, and without one the steerwright hears where that lies', async (t) => {
   const { begin, parts, report, run, until, tasks, heard, crew } = home(t);
   run();
-  const both = "await Promise.all(['a', 'b'].map((name) => task('Mend ' + name, { label: name })));";
-  const { id } = await begin(`${both} await task('Join them', { after: ['a', 'b'], from: 'a' });`);
-  await until(() => parts(id).length === 2);
-  for (const part of parts(id)) report(part, 'Mended.');
+  const both = "await Promise.all(['a', 'b', 'c'].map((name) => task('Mend ' + name, { label: name })));";
+  const { id } = await begin(`${both} await task('Join them', { after: ['a', 'b', 'c'], from: 'a' });`);
   await until(() => parts(id).length === 3);
-  const [, mended, join = assert.fail()] = parts(id);
+  const [first, mended, dropped] = parts(id);
+  for (const part of [first, mended]) report(part, 'Mended.');
+  tasks.close(dropped?.id ?? '', { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  await until(() => parts(id).length === 4);
+  const join = parts(id).at(-1) ?? assert.fail();
+  assert.deepEqual(tasks.graph.waitingOn(join.id), []);
   await crew.members.starts.dispatchQueuedTask(join.id);
   const reference = `refs/ambrovex/kept/${mended?.id}`;
   assert.match(
