@@ -20,6 +20,7 @@ interface Standing {
 
 function weighing(standings: Readonly<Record<string, Standing>>, answer?: 'use' | 'wait' | 'failed') {
   const now = { at: 0 };
+  let reading = 0;
   const accounts = new Map(Object.entries(standings));
   const [used, told, asked] = [[] as string[], [] as string[], [] as unknown[]];
   const useEnded = new Listeners<[accountId: string]>();
@@ -27,7 +28,7 @@ function weighing(standings: Readonly<Record<string, Standing>>, answer?: 'use' 
     [...accounts.keys()].map(
       (id) => ({ id, label: id, providerId: CODEX_PROVIDER_ID, enabled: true }) as AccountRecord,
     );
-  const home = { refusal: undefined as string | undefined, reading: Promise.resolve() };
+  const home = { refusal: undefined as string | undefined };
   const weigher = new ResetWeigher({
     accounts: {
       get: (id) => records().find((one) => one.id === id),
@@ -62,6 +63,7 @@ function weighing(standings: Readonly<Record<string, Standing>>, answer?: 'use' 
     quota: {
       latest: () =>
         ({
+          fetchedAt: reading,
           providers: [...accounts].map(([accountId, { left, backInHours, resets = 2, isOld }]) => ({
             accountId,
             status: 'ok',
@@ -70,13 +72,15 @@ function weighing(standings: Readonly<Record<string, Standing>>, answer?: 'use' 
             windows: [{ percentRemaining: left, resetsAtMs: backInHours && now.at + backInHours * HOUR_MS }],
           })),
         }) as unknown as QuotaSnapshotView,
-      refreshAfter: () => home.reading,
+      refreshAfter: async () => {},
     },
     working: () => 3,
     tell: (words) => void told.push(words),
     now: () => now.at,
   });
-  const look = async () => {
+  /** The end of a read; where that failed, the last reading still stands. */
+  const look = async (isRead = true) => {
+    if (isRead) reading += 1;
     weigher.look();
     await new Promise(setImmediate);
   };
@@ -106,18 +110,19 @@ test('a saved reset is used by itself only where nothing else brings the work on
   }
 });
 
-test('a reading from before a use leads to no other use', async () => {
-  const { accounts, home, look, told, used } = weighing({ a: { left: 0, backInHours: 9, isOwnUse: true } });
-  const reading = Promise.withResolvers<void>();
-  home.reading = reading.promise;
+test('no reading from before a use, or of an earlier run, leads to another use', async () => {
+  const { look, now, told, used } = weighing({ a: { left: 0, backInHours: 9, isOwnUse: true } });
+  await look(false);
+  assert.deepEqual(used, []);
   await look();
+  // What the provider tells can lag behind.
   await look();
   assert.deepEqual([used, told], [['a'], ['Used a saved reset of a, whose allowance was spent.']]);
-  accounts.set('a', { left: 100, backInHours: 9, isOwnUse: true });
-  reading.resolve();
-  await reading.promise;
-  await look();
+  now.at += 2 * WEIGH_AGAIN_MS;
+  await look(false);
   assert.equal(used.length, 1);
+  await look();
+  assert.equal(used.length, 2);
 });
 
 test('a model that weighs it decides, and without an answer the account waits', async () => {

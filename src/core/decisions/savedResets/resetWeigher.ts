@@ -10,7 +10,7 @@ import { isUseAnswered, type SpentAccount } from './resetQuestion.ts';
 
 /** An allowance that comes back sooner is waited for. */
 const WORTH_A_RESET_MS = 2 * 60 * 60_000;
-/** How long an account is left alone after nothing came of weighing it. */
+/** How long an account is left alone after it was weighed or used a reset, which readings can be slow to show. */
 export const WEIGH_AGAIN_MS = 30 * 60_000;
 
 export interface ResetWeigherOptions {
@@ -20,7 +20,7 @@ export interface ResetWeigherOptions {
   readonly decisions: Pick<Decisions, 'decide' | 'allowsUse'>;
   readonly quota: {
     latest(): QuotaSnapshotView | undefined;
-    /** Resolves with a reading that began after the call. */
+    /** Reads once more after a read that is under way. */
     refreshAfter(reason: 'interval'): Promise<unknown>;
   };
   /** How many crewmates are at work. */
@@ -32,29 +32,33 @@ export interface ResetWeigherOptions {
 
 /**
  * Uses a saved reset for an account that the captain lets do so: once its allowance is spent and no other account of its
- * provider can serve. What was read before a use has ended says nothing of what it brought back, so it never leads to
- * another.
+ * provider can serve. What a use brought back is read late, so the account is left alone for a while after each.
  */
 export class ResetWeigher {
   readonly #options: ResetWeigherOptions;
-  /** Accounts whose allowance wasn't read since their last use. */
-  readonly #unread = new Set<string>();
   readonly #weighing = new Set<string>();
   readonly #waits = new Map<string, number>();
   /** What kept an account's reset from being used, as the captain was told it last. */
   readonly #told = new Map<string, string>();
+  /** When the reading was made that was looked at last: after a read that failed it still stands, and says nothing new. */
+  #seen: number | undefined;
 
   constructor(options: ResetWeigherOptions) {
     this.#options = options;
-    options.savedResets.useEnded.subscribe((accountId) => {
-      this.#unread.add(accountId);
-      options.quota.refreshAfter('interval').finally(() => this.#unread.delete(accountId));
+    const { savedResets, quota, now } = options;
+    this.#seen = quota.latest()?.fetchedAt;
+    savedResets.useEnded.subscribe((accountId) => {
+      this.#waits.set(accountId, now() + WEIGH_AGAIN_MS);
+      void quota.refreshAfter('interval');
     });
   }
 
   /** The allowances were read. */
   look(): void {
-    const { accounts } = this.#options;
+    const { accounts, quota } = this.#options;
+    const { fetchedAt } = quota.latest() ?? {};
+    if (fetchedAt === this.#seen) return;
+    this.#seen = fetchedAt;
     for (const { id } of accounts.list()) if (this.#spentNow(id)) void this.#weigh(id);
   }
 
@@ -75,7 +79,6 @@ export class ResetWeigher {
       if (!spent || !(await this.#isWorthIt(spent)) || !this.#spentNow(accountId)) return;
       const { label: account = '' } = accounts.get(accountId) ?? {};
       await savedResets.redeem(accountId);
-      this.#waits.delete(accountId);
       this.#told.delete(accountId);
       tell(accountsSavedResetUsedAlone({ account }));
     } catch (error) {
@@ -99,7 +102,7 @@ export class ResetWeigher {
     const account = accounts.get(accountId);
     const reading = quota.latest()?.providers.find((row) => row.accountId === accountId);
     const resets = reading?.savedResets?.available ?? 0;
-    const isFresh = reading?.status === 'ok' && !reading.stale && !this.#unread.has(accountId);
+    const isFresh = reading?.status === 'ok' && !reading.stale;
     if (!account?.enabled || !isFresh || resets < 1) return undefined;
     if (!accounts.usesSavedResets(accountId) || savedResets.isInUse(accountId)) return undefined;
     if (accounts.servesOnCredits(accountId) || this.#hasSibling(account)) return undefined;
