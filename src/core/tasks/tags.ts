@@ -95,6 +95,11 @@ export class TaskTags {
     return this.#writer.tasks.tags.unjudgedSince(at);
   }
 
+  /** When the newest task was filed. */
+  lastFiledAt(): number | undefined {
+    return this.#writer.tasks.tags.lastFiledAt();
+  }
+
   /** Applies a decision model's judgments; answers how many were kept as well. */
   judge(taskId: string, judgments: readonly TagJudgment[]): ChangedTags & { readonly kept: number } {
     const writer = this.#writer;

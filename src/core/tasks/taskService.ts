@@ -73,7 +73,7 @@ export class TaskService {
   readonly board: TaskBoardReads;
   /** What is said of tasks beside their records. */
   readonly filings: Pick<TaskFiling, 'factsOf' | 'setVerdict' | 'markOpened'>;
-  readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge' | 'unjudgedSince'>;
+  readonly tags: Pick<TaskTags, 'setTaskTags' | 'judge' | 'unjudgedSince' | 'lastFiledAt'>;
   readonly moves: Pick<TaskMoves, 'tasksAlong' | 'takeAlong'>;
   /** The lines that were written before anybody could listen. */
   readonly bootEvents: readonly TaskEvent[];

@@ -16,6 +16,7 @@ export async function askForTags(
   signal: AbortSignal,
 ): Promise<readonly TagJudgment[] | undefined> {
   const tags = tasks.projects.tags(projectId);
+  if (tags.length === 0) return undefined;
   const parent = parentId === null ? undefined : tasks.get(parentId);
   const facts = {
     project: tasks.projects.get(projectId)?.name ?? '',

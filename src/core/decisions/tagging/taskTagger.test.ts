@@ -127,6 +127,27 @@ test('what is filed while the captain wants no tags is never asked about', async
   assert.deepEqual([titles(), tags('t1'), tags('t3')], [['t1', 't3'], [], ['bug decision']]);
 });
 
+test('tasks from before their project had tags are left to a check', async () => {
+  const { tasks, tagger, file, titles } = tagging();
+  tagger.wake();
+  tasks.addRepo('r2', 'OTH', {});
+  tasks.now += 1_000;
+  tasks.file('early', { repoId: 'r2', title: 'early' });
+  file('t1');
+  tagger.wake();
+  await tagger.idle();
+  const projectId = tasks.service.projects.forRepo('r2')?.id ?? '';
+  tasks.service.changeProjectTags({ op: 'add', projectId, name: 'bug' });
+  tagger.retry();
+  await tagger.idle();
+  assert.deepEqual(titles(), ['t1']);
+  tasks.now += 1_000;
+  tasks.file('late', { repoId: 'r2', title: 'late' });
+  tagger.wake();
+  await tagger.idle();
+  assert.deepEqual(titles(), ['t1', 'late']);
+});
+
 test('a check judges the older tasks within its reach, and can be stopped', async () => {
   const { tasks, projectId, options, file, titles, tags } = tagging();
   const told: string[] = [];

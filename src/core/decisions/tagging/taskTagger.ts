@@ -9,7 +9,7 @@ import { askForTags, type TagQuestionHost } from './tagQuestion.ts';
 /** How long a task waits that no model had an answer for. */
 export const TAG_RETRY_MS = 3_600_000;
 
-/** Up to when every task is judged; nothing while the use is off. */
+/** Up to when no task waits for a judgment any more; nothing while the use is off. */
 const SINCE: Setting<number | null> = { key: 'tagged-since', schema: z.number().nullable(), fallback: null };
 
 export interface TaskTaggerOptions extends TagQuestionHost {
@@ -78,7 +78,10 @@ export class TaskTagger {
         .filter((id) => !this.#failed.has(id))
         .map((id) => tasks.get(id))
         .find((one) => one !== undefined);
-      if (task === undefined) continue;
+      if (task === undefined) {
+        this.#moveMark();
+        continue;
+      }
       await this.#judge(task);
       this.#woken = !this.#stopped;
     }
@@ -96,8 +99,7 @@ export class TaskTagger {
     // An answer about other words says nothing: the task is asked about again.
     if (current?.title !== task.title || current.projectId !== task.projectId) return;
     const kept = judgments && tasks.tags.judge(task.id, judgments).kept;
-    if (kept) this.#moveMark(task);
-    else this.#failed.set(task.id, now());
+    if (!kept) this.#failed.set(task.id, now());
   }
 
   #owed(): readonly string[] {
@@ -106,11 +108,15 @@ export class TaskTagger {
     return since === null ? [] : tasks.tags.unjudgedSince(since);
   }
 
-  /** Never past a task that is still owed an answer, or a restart would forget it. */
-  #moveMark({ createdAt }: TaskRecord): void {
+  /**
+   * Up to the oldest task that is still owed an answer, or a restart would forget it. Without one, up to the newest task
+   * there is: those of projects without tags are no new tasks any more once somebody adds tags there.
+   */
+  #moveMark(): void {
     const { tasks, settings } = this.#options;
-    const [oldest] = this.#owed();
-    const owedAt = (oldest && tasks.get(oldest)?.createdAt) || Number.POSITIVE_INFINITY;
-    settings.set(SINCE, Math.max(settings.get(SINCE) ?? 0, Math.min(createdAt, owedAt) - 1));
+    const since = settings.get(SINCE);
+    const [owed] = this.#owed();
+    const at = owed === undefined ? tasks.tags.lastFiledAt() : tasks.get(owed)?.createdAt;
+    if (since !== null && at !== undefined && at - 1 > since) settings.set(SINCE, at - 1);
   }
 }

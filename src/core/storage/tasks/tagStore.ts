@@ -61,6 +61,12 @@ export class TaskTagStore {
       .map((row) => textColumn(row, 'id'));
   }
 
+  /** When the newest of the tasks that can carry tags was filed. */
+  lastFiledAt(): number | undefined {
+    const row = prepared(this.#db, "SELECT max(created_at) AS at FROM tasks WHERE kind = 'work'").get();
+    return (row && numberOrNull(row, 'at')) ?? undefined;
+  }
+
   set({ taskId, tagId, on, by, revision, at }: TaskTagRow): void {
     const sql = `INSERT OR REPLACE INTO task_tags (task_id, tag_id, state, set_by, revision, at)
       VALUES (?, ?, ?, ?, ?, ?)`;
