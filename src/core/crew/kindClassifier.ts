@@ -1,3 +1,4 @@
+import { orAborted } from '../common/orAborted.ts';
 import type { DecisionAnswer, DecisionQuestion, Decisions } from '../decisions/decision.ts';
 import { CLASSIFIABLE_KINDS, type ClassifiableKind } from '../routing/tierTable.ts';
 import {
@@ -53,14 +54,10 @@ export class DecisionKindClassifier implements KindClassifier {
       { kind: KIND_QUESTIONS[branch] },
       given,
     );
-    const answered = asking.then(
+    return orAborted(asking, given).then(
       ({ kind }) => verdictOf(kind),
-      () => failed('error'),
+      () => failed(given.aborted ? 'timeout' : 'error'),
     );
-    const late = new Promise<KindVerdict>((resolve) => {
-      given.addEventListener('abort', () => resolve(failed('timeout')), { once: true });
-    });
-    return Promise.race([answered, late]);
   }
 }
 

@@ -6,7 +6,6 @@ import { answersBy, type DecisionCall, type DecisionModel, type ModelDecisions }
 import { instructionOf, readAnswer, stateWords } from './renderQuestion.ts';
 
 const AUTO = 'auto';
-const SOURCE = 'adapted/v1';
 
 export interface AdaptedModelOptions {
   /** The model that the person named for decisions, or "auto". */
@@ -22,7 +21,7 @@ export interface AdaptedModelOptions {
 
 /** The person's own models, in a session that lasts for one answer. */
 export class AdaptedDecisionModel implements DecisionModel {
-  readonly id = 'adapted';
+  readonly id = 'adapted/v1';
   readonly native = false;
   readonly #options: AdaptedModelOptions;
 
@@ -33,7 +32,7 @@ export class AdaptedDecisionModel implements DecisionModel {
   async decide({ owner, questions, state, signal }: DecisionCall): Promise<ModelDecisions> {
     const instruction = instructionOf(questions);
     const model = this.#model();
-    const by = { source: SOURCE, served: instruction, ...(model && { model: offeringKey(model) }) };
+    const by = { source: this.id, served: instruction, ...(model && { model: offeringKey(model) }) };
     const failed = (reason: string) => answersBy(by, questions, () => undefined, reason);
     if (!model) return { answers: failed('no-model'), usage: [] };
     try {

@@ -39,7 +39,7 @@ export class ProviderDecisionModel implements DecisionModel {
   async decide({ owner, questions, state, signal }: DecisionCall): Promise<ModelDecisions> {
     const { model, classify } = this.#options;
     const context = contextOf({ questions, state });
-    const by = { source: this.id, served: JSON.stringify(context.questions), model: this.id };
+    const by = { source: this.id, served: JSON.stringify(context.questions) };
     const { accountId, decision } = await classify(context, owner, signal);
     if (decision === undefined)
       return { answers: answersBy(by, questions, nothing, 'not-listed'), usage: [] };

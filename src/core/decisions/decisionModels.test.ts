@@ -188,3 +188,13 @@ test('a use that is turned off while it is asked sends nothing more', async (t) 
   assert.deepEqual([asked.length, factory.sessions.length], [1, 0]);
   await assert.rejects(models.setUse({ id: 'kind', on: false }), /always on/);
 });
+
+test('a question that nobody waits for any more is put to nobody else', async (t) => {
+  const outside = { answerer: { kind: 'native', id: 'jev' }, egress: { jev: JEV } } as const;
+  const { models, reply, keys, factory } = await deciding(t, outside);
+  keys.set('jev', 'secret-key');
+  const given = new AbortController();
+  reply.before = () => given.abort();
+  const { way: answer } = await models.decide(caller, state, { way }, given.signal);
+  assert.deepEqual([answer.outcome, answer.reason, factory.sessions.length], ['failed', 'timeout', 0]);
+});

@@ -20,6 +20,7 @@ import {
   decisionUsesView,
   needsApproval,
 } from '../../shared/words/decisionUses.ts';
+import { orAborted } from '../common/orAborted.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { NativeDecisionRow } from './classifiers.ts';
 import type {
@@ -86,7 +87,7 @@ export class DecisionModels implements Decisions {
     if (!outside) return this.#ask(adapted, caller, state, questions, signal);
     const answers = await this.#ask(outside, caller, state, questions, signal);
     const failed = Object.entries(answers).filter(([, { outcome }]) => outcome === 'failed');
-    if (failed.length === 0) return answers;
+    if (failed.length === 0 || signal?.aborted) return answers;
     if (!this.allowsUse(caller.use)) return off();
     const again = Object.fromEntries(
       failed.flatMap(([name]) => Object.entries(questions).filter(([one]) => one === name)),
@@ -235,13 +236,15 @@ export class DecisionModels implements Decisions {
     const signal = given ? AbortSignal.any([given, limit]) : limit;
     const key = model.native ? this.#options.keys.read(model.id) : undefined;
     try {
-      const { answers, usage } = await model.decide({ owner, questions, state, signal });
+      // An account's sign-in can take longer to be read than anybody waits for an answer.
+      const { answers, usage } = await orAborted(model.decide({ owner, questions, state, signal }), signal);
       for (const burn of usage) this.#options.recordUsage?.(owner, burn);
       if (key !== undefined) this.#heard(model.id, key, answers, usage);
       return answers;
     } catch {
       // What was thrown may hold a provider's own words.
-      return answersBy({ source: model.id, served: '' }, questions, () => undefined, 'error');
+      const reason = signal.aborted ? 'timeout' : 'error';
+      return answersBy({ source: model.id, served: '' }, questions, () => undefined, reason);
     }
   }
 
@@ -255,7 +258,7 @@ export class DecisionModels implements Decisions {
       onNote?.(decisionKeyRejected({ model: name, vendor }));
       changed();
     } else if (answer && answer.outcome !== 'failed') {
-      this.#refused.delete(id);
+      if (this.#refused.delete(id)) changed();
       const [burn] = usage;
       const tokens = burn && (burn.usage.input ?? 0) + (burn.usage.output ?? 0);
       this.#last.set(id, { value: answer.value, ...(tokens !== undefined && { tokens }) });

@@ -40,7 +40,10 @@ export async function classifyWithProvider(
   return classifyAt(model.baseUrl, (fetch) => runtime.classify(model, context, { ...options, fetch }));
 }
 
-/** Notes what the endpoint below an address answers while a classification runs; a proxy's answer is not its own. */
+/**
+ * Notes what the endpoint below an address answers while a classification runs; a proxy's answer is not its own. The
+ * person's consent is for that endpoint, so nothing follows it elsewhere.
+ */
 export async function classifyAt(
   baseUrl: string,
   classify: (fetch: FetchFunction) => Promise<ClassifierResult>,
@@ -48,7 +51,7 @@ export async function classifyAt(
   const endpoint = `${baseUrl.replace(/\/+$/, '')}/systemone`;
   let status: number | undefined;
   const result = await classify(async (target, init) => {
-    const response = await fetch(target, init);
+    const response = await fetch(target, { ...init, redirect: 'error' });
     const address = target instanceof Request ? target.url : String(target);
     if (address === endpoint) status = response.status;
     return response;
