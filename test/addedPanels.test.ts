@@ -19,8 +19,10 @@ const TIDES = {
   }),
   'panel.tsx': `import { type PanelProps, useStored } from '@ambrovex/contracts';
 import { Button } from '@ambrovex/ui';
+import { useEffect } from 'react';
 
 export default function Tides({ server, store }: PanelProps) {
+  useEffect(() => store.subscribe('turns', () => { throw new Error('only this listener fails'); }), []);
   const [turns = 0] = useStored<number>(store, 'turns');
   return <main id="tides"><Button onClick={() => server.call('turn')}>The tide turned {turns} times</Button></main>;
 }

@@ -48,12 +48,17 @@ const news: { readonly [Type in keyof FrameNews]: Set<(told: FrameNews[Type]) =>
   theme: new Set(),
   store: new Set(),
 };
-hear('state', ({ state }) => {
-  for (const listener of [...news.state]) listener(state);
-});
-hear('theme', ({ theme }) => {
-  for (const listener of [...news.theme]) listener(theme);
-});
-hear('store', ({ key }) => {
-  for (const listener of [...news.store]) listener(key);
-});
+hear('state', ({ state }) => tellAll(news.state, state));
+hear('theme', ({ theme }) => tellAll(news.theme, theme));
+hear('store', ({ key }) => tellAll(news.store, key));
+
+/** One that throws stops none of the others. */
+function tellAll<News>(listeners: ReadonlySet<(told: News) => void>, told: News): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(told);
+    } catch (error) {
+      reportError(error);
+    }
+  }
+}
