@@ -14,6 +14,7 @@ export type BoardTasks = Pick<
   | 'projects'
   | 'graph'
   | 'board'
+  | 'capture'
   | 'filings'
   | 'tagsOf'
   | 'readProjection'

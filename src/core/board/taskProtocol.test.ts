@@ -204,6 +204,14 @@ test('a row shows what waits for the captain, what its parts do and where its wo
   assert.equal(row()?.waitingCardId, null, 'it is shown once the turn of its author ends');
   world.closeOut();
   assert.deepEqual([row()?.waitingCardId, row()?.flags.needsYou], ['card-t1-1', true]);
+  // The app's own card has a row that was filed for it.
+  const offer = { cardId: 'host:offer', title: 'Add it?' };
+  const { id: offered } = tasks.service.capture.fileCardOperation(offer);
+  world.emit({ id: offer.cardId, taskId: undefined, author: 'host' });
+  const asks = () => protocol.board().tasks.find(({ id }) => id === offered);
+  assert.deepEqual([asks()?.waitingCardId, asks()?.minimizedCardId], [offer.cardId, undefined]);
+  world.cards.minimize(offer.cardId, true);
+  assert.equal(asks()?.minimizedCardId, offer.cardId);
   await pushed();
   told.length = 0;
   assert.equal(protocol.refreshPresentation(), false);

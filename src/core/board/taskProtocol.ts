@@ -281,8 +281,13 @@ export class TaskProtocol {
     if (before === undefined || !sameValue(before, row)) rows.set(id, row);
   }
 
+  /** A card of the app's that belongs to no task is about the row that was filed for it. */
   #cards(): CardsByTask {
-    return Map.groupBy(this.#options.cards.snapshot(), ({ taskId }) => taskId);
+    const { tasks, cards } = this.#options;
+    const up = cards.snapshot();
+    const filed = up.some(({ taskId }) => taskId === undefined) ? tasks.capture.cardRows() : [];
+    const rows = new Map(filed.map(({ id, gate }) => [gate?.ref, id]));
+    return Map.groupBy(up, ({ id, taskId }) => taskId ?? rows.get(id));
   }
 
   /** Most changes of a card write no task, and yet its row shows another one then. */

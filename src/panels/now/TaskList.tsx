@@ -16,7 +16,7 @@ import { barWords, partsStatusOf, segmentsOf } from './parts.ts';
 import { type OpenRowMenu, RowMenu } from './RowMenu.tsx';
 import { TaskFilters } from './TaskFilters.tsx';
 import type { RowActs } from './TaskRowView.tsx';
-import type { PanelTaskBoard } from './taskBoard.ts';
+import { cardOf, type PanelTaskBoard } from './taskBoard.ts';
 import { projectChipsOf, tagChipsOf } from './taskChips.ts';
 import { useAsks, useFocusAsk } from './useAsks.ts';
 import { useListFocus } from './useListFocus.ts';
@@ -74,10 +74,10 @@ export function TaskList({ board, look, onLook, reads, point, tasks, view, asks,
   const moves = useTaskMoves(tasks, say);
 
   const acts = useSteady<RowActs>({
-    open({ id, key, waitingCardId }) {
+    open(task) {
       peek.letGo();
-      // A card that was put aside and belongs to no task has no record.
-      void (key === '' && waitingCardId !== null ? point.showCard(waitingCardId) : point.openTask(id));
+      const cardId = cardOf(task);
+      void (cardId === null ? point.openTask(task.id) : point.showCard(cardId));
     },
     ...moves,
     fold: (taskId) =>

@@ -12,6 +12,16 @@ export interface PanelTaskBoard extends Pick<Board, 'at' | 'closedLeftOut'> {
   readonly projects: readonly PanelProject[];
 }
 
+/** A card that was put aside and belongs to no task lists among them. */
+export function isTask({ key }: Pick<PanelTaskRow, 'key'>): boolean {
+  return key !== '';
+}
+
+/** The card that a row stands for: all that there is of it. Null for work, which has a record. */
+export function cardOf({ kind, waitingCardId }: Pick<PanelTaskRow, 'kind' | 'waitingCardId'>): string | null {
+  return kind === 'work' ? null : waitingCardId;
+}
+
 /** What a task is called where something is said of it. A card that belongs to none has no key. */
 export function nameOf({ key, title }: Pick<PanelTaskRow, 'key' | 'title'>): string {
   return key === '' ? title : key;

@@ -10,8 +10,8 @@ export type BoardFacts = Pick<ShellState, 'board' | 'cards' | 'heldBackCardIds'>
 const NOTHING: readonly TaskView[] = [];
 
 /**
- * Tells the board as panels read it, each time that something in it changes. A card that the captain put aside and that
- * belongs to no task stands there as a row without a key, or nothing would lead back to it.
+ * Tells the board as panels read it, each time that something in it changes. A card that the captain put aside and that no
+ * row names stands there as one without a key, or nothing would lead back to it.
  */
 export function followBoard(tell: (board: TaskBoard) => void): (facts: BoardFacts) => void {
   let before: BoardFacts = { board: null, cards: [], heldBackCardIds: [] };
@@ -20,8 +20,9 @@ export function followBoard(tell: (board: TaskBoard) => void): (facts: BoardFact
     const isNewBoard = board !== before.board;
     if (!isNewBoard && cards === before.cards && heldBackCardIds === before.heldBackCardIds) return;
     before = { board, cards, heldBackCardIds };
+    const named = new Set(board?.tasks.map(({ minimizedCardId }) => minimizedCardId));
     const rows = cardsAside(before)
-      .filter(({ taskId }) => taskId === undefined)
+      .filter(({ id, taskId }) => taskId === undefined && !named.has(id))
       .map(asRow);
     const isNewAside = !sameValue(rows, aside);
     aside = rows;

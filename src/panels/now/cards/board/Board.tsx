@@ -11,7 +11,7 @@ import {
 } from '@ambrovex/contracts';
 import { Empty, PointMenu, type RowMenuItem } from '@ambrovex/ui';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { nameOf } from '../../taskBoard.ts';
+import { cardOf, nameOf } from '../../taskBoard.ts';
 import { useOlderWork } from '../../useOlderWork.ts';
 import { BoardHead } from './BoardHead.tsx';
 import { BoardLaneView } from './BoardLaneView.tsx';
@@ -107,9 +107,8 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
       const task = found(taskId)?.task;
       if (!task) return;
       peek(undefined);
-      // A card that was put aside and belongs to no task has no record.
-      const aside = task.key === '' ? (task.waitingCardId ?? task.minimizedCardId) : undefined;
-      void (aside ? point.showCard(aside) : point.openRecord(taskId));
+      const cardId = cardOf(task);
+      void (cardId === null ? point.openRecord(taskId) : point.showCard(cardId));
     },
     menu(taskId, at) {
       peek(undefined);

@@ -10,6 +10,7 @@ import {
 } from '@ambrovex/contracts';
 import { ChoicePills, KeyCap, stepOfKey, stepTo, TextField } from '@ambrovex/ui';
 import type { KeyboardEvent } from 'react';
+import { isTask } from '../../taskBoard.ts';
 import { tagChipsOf } from '../../taskChips.ts';
 import { type BoardLane, type BoardRead, type BoardTiles, boardChipsOf, LANES } from './boardLanes.ts';
 import { type Place, QUERY_MAX_CHARS } from './boardPlace.ts';
@@ -48,8 +49,8 @@ export function BoardHead(props: BoardHeadProps) {
   const projects = boardChipsOf(read);
   const tags = view === 'tags' ? tagChipsOf(read, { query, projectId }) : [];
   const isFinding = query.trim() !== '';
-  const lanes = isFinding ? LANES : OPEN_LANES;
-  const count = lanes.reduce((sum, lane) => sum + (tiles.get(lane)?.length ?? 0), 0);
+  const counted = (isFinding ? LANES : OPEN_LANES).flatMap((lane) => tiles.get(lane) ?? []);
+  const count = isFinding ? counted.length : counted.filter(({ task }) => isTask(task)).length;
   const down = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return;
     event.preventDefault();

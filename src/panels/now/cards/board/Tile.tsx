@@ -1,7 +1,7 @@
 import { nowPanelBoardCancel, nowPanelBoardGo, nowPanelBoardMenu, taskStatusOf } from '@ambrovex/contracts';
 import { Button, IconButton, MoreGlyph } from '@ambrovex/ui';
 import { type KeyboardEvent, memo, type PointerEvent } from 'react';
-import { nameOf } from '../../taskBoard.ts';
+import { isTask, nameOf } from '../../taskBoard.ts';
 import type { BoardTile } from './boardLanes.ts';
 import type { PendingMove } from './useBoardMoves.ts';
 
@@ -89,10 +89,12 @@ export const Tile = memo(function Tile(props: TileProps) {
           acts.menu(id, { x: event.clientX, y: event.clientY });
         }}
       >
-        <span className="board-tile-head">
-          <span className="board-tile-key">{key}</span>
-          {word !== undefined && <span className="board-tile-word">{word}</span>}
-        </span>
+        {isTask(task) && (
+          <span className="board-tile-head">
+            <span className="board-tile-key">{key}</span>
+            {word !== undefined && <span className="board-tile-word">{word}</span>}
+          </span>
+        )}
         <span className="board-tile-title" dir="auto">
           {title}
         </span>

@@ -57,13 +57,14 @@ test('each task stands in one lane, in its order, with one dim word', () => {
     row('W-6', { parentId: 'w-5' }),
     row('W-7', { parentId: 'w-1' }),
     row('W-8', { ...active, waitingCardId: 'c' }),
+    row('', { ...active, id: 'card:hello', waitingCardId: 'hello', priority: 0 }),
     closed('W-10', 1, { priority: 0 }),
     closed('W-11', 0.5, { status: 'dropped', closedReason: 'cancelled' }),
     closed('W-12', 8, { pinnedAt: 1 }),
     closed('W-13', 1, { kind: 'question', closedReason: 'answered' }),
   ];
   assert.deepEqual(lanes(tasks), {
-    waiting: ['W-8'],
+    waiting: ['', 'W-8'],
     backlog: ['W-2 (urgent)', 'W-3 (found on W-9)', 'W-1', '- W-7', 'W-6 (part of W-5)'],
     queued: ['W-4 (blocked)'],
     working: ['W-5'],

@@ -7,7 +7,14 @@ import {
   nowPanelWordBlocked,
   nowPanelWordHeld,
 } from '@ambrovex/contracts';
-import { byClosing, byUrgency, isClosed, type PanelProject, type PanelTaskRow } from '../../taskBoard.ts';
+import {
+  byClosing,
+  byUrgency,
+  isClosed,
+  isTask,
+  type PanelProject,
+  type PanelTaskRow,
+} from '../../taskBoard.ts';
 import { passesFilter, type TaskFilter } from '../../taskFilter.ts';
 
 /** The lanes of the board, in their order. */
@@ -73,7 +80,7 @@ export function tileWordOf(task: PanelTaskRow, parentKey?: string): string | und
   const { flags, priority, status, foundOn } = task;
   if (flags.blocked) return nowPanelWordBlocked();
   if (flags.held) return nowPanelWordHeld();
-  if (priority === URGENT_PRIORITY && status !== 'done') return nowPanelBoardWordUrgent();
+  if (priority === URGENT_PRIORITY && status !== 'done' && isTask(task)) return nowPanelBoardWordUrgent();
   if (foundOn !== undefined) return nowPanelBoardWordFound({ task: foundOn });
   return parentKey === undefined ? undefined : nowPanelBoardWordPart({ task: parentKey });
 }
