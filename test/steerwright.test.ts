@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -99,6 +99,28 @@ test('the steerwright looks up what was asked before, in the record and by its k
   assert.match(listed ?? '', /^1 of 1 matching task:(.|\n)*"what is a tide\?"/);
   assert.match(whole ?? '', /"outcome": "The moon pulls\."/);
   assert.match(server.requests.at(-1)?.system ?? '', /your tools, and nothing else: .*\btasks\b/);
+});
+
+test('a runbook of the captain’s own holds from the next turn on, in the conversation that there is', async (t) => {
+  const server = await modelServer(t);
+  const folder = testFolder(t);
+  const home = await startHome(t, folder, `${server.url}/v1`);
+  const asks = async (turn: number) => {
+    await home.say(`question ${turn}`);
+    await home.turnsEnded(turn);
+    return server.requests.at(-1);
+  };
+  assert.match((await asks(1))?.system ?? '', /^# Common workflows$/m);
+  const words = { id: 'short', name: 'Short', description: '', author: 'You', version: '1.0.0' };
+  const own = join(folder, 'fleet/personal/runbooks/short');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(join(own, 'runbook.json'), JSON.stringify({ ...words, steerwright: 'short.md' }));
+  writeFileSync(join(own, 'short.md'), '# Short answers\n\nI prefer short answers.\n');
+  home.core.services.runbooks.set('sequences', false);
+  const { system = '', turns = [] } = (await asks(2)) ?? {};
+  assert.match(system, /# Short answers\n\nI prefer short answers\.$/);
+  assert.doesNotMatch(system, /# Common workflows/);
+  assert.equal(turns.filter(({ role }) => role === 'user').length, 2);
 });
 
 test('a question is answered in one turn, by an emote and words or by a note that the captain closes', async (t) => {

@@ -1,6 +1,6 @@
 import type { BatchMember, OpenBatch } from '../../shared/records/batch.ts';
 import { escapeMarkdown } from '../../shared/story/escapeMarkdown.ts';
-import { namedSubject } from '../git/naming.ts';
+import { namedSubject, nameFor } from '../git/naming.ts';
 import type { BatchesOptions } from './batchesOptions.ts';
 import { BATCH_WORDS } from './batchWords.ts';
 
@@ -19,7 +19,11 @@ export class BatchStories {
     const { namingRule, tasks } = this.#options;
     const [first, ...others] = members;
     if (first && others.length === 0) {
-      return { title: first.title, body: fitted([{ story: tasks.storyOf(first) }], limit) };
+      // It may have been named before the rule of now.
+      return {
+        title: nameFor(first.title, namingRule()),
+        body: fitted([{ story: tasks.storyOf(first) }], limit),
+      };
     }
     const title = namedSubject(`merge ${members.length} approved changes`, namingRule());
     const told = (member: BatchMember) => ({ title: member.title, story: tasks.storyOf(member) });
