@@ -7,6 +7,7 @@ import { after, test } from 'node:test';
 import { z } from 'zod';
 import { readLines } from './lineReader.ts';
 import { pathSegment } from './pathSegment.ts';
+import { saysWhole } from './plainWords.ts';
 import { QueueOfOne } from './queueOfOne.ts';
 import { RecordFile, UnreadableRecordFileError } from './recordFile.ts';
 import { singleFlight } from './singleFlight.ts';
@@ -101,4 +102,19 @@ test('lines of a program arrive whole however its output was cut', async () => {
     await new Promise((resolve) => output.on('close', resolve));
     assert.deepEqual(lines, ['{"a":"é\u2028"}', '', 'second', 'last']);
   }
+});
+
+test('whole sentences say what they say, and a part of one may say the opposite', () => {
+  const cases: readonly [said: string, words: string, isSaid: boolean][] = [
+    ['Ok. Name the unit in v1.2! Thanks', 'name the unit in v1.2', true],
+    ['Use tabs. Name units. Thanks', 'Use tabs; name units.', false],
+    ['Use tabs. Name units. Thanks', 'Use tabs. “Name units.”', true],
+    ['- use tabs\n- name units', 'Name units.', true],
+    ['Never push to main.', 'Push to main.', false],
+    ['Post it once I have seen it.', 'Post it.', false],
+    ['Never do this:\n- push to main\n- force', 'Push to main', false],
+    ['推送到主分支。谢谢', '推送到主分支', true],
+    ['Ok.', '...', false],
+  ];
+  for (const [said, words, isSaid] of cases) assert.equal(saysWhole(said, words), isSaid, words);
 });

@@ -24,10 +24,11 @@ test('in a home, repositories of one project read as one, and only a yes to a re
     evidence: 'asked',
     action: 'direction',
   } as const;
-  const quoting = { ...steerwright, quotes: 'please USE short names' };
+  const quoting = { ...steerwright, quotes: 'Fine! USE short names\nNever leave out tests.' };
   assert.equal((await change('Use short names.', quoting)).heard, 'turn');
   const worded = await change('Names have at most ten letters.', quoting);
   assert.deepEqual([worded.origin, worded.heard], ['captain', undefined]);
+  assert.equal((await change('Leave out tests.', quoting)).heard, undefined);
   assert.equal((await change('Test all.', steerwright)).origin, 'steerwright');
   const read = await dispatch('amx:knowledge:collections', []);
   assert(read.state === 'ready');
@@ -35,10 +36,10 @@ test('in a home, repositories of one project read as one, and only a yes to a re
     read.collections.map(({ scope, directions }) => [scope, directions]),
     [
       ['captain', 0],
-      [web.id, 4],
+      [web.id, 5],
     ],
   );
-  assert.equal(knowledge.directions.applying(web.id).length, 4);
+  assert.equal(knowledge.directions.applying(web.id).length, 5);
 
   const crewmate = { kind: 'crewmate', taskId: 't1' } as const;
   tasks.create({ id: 't1', title: 'Tidy up', prompt: '', repoId: web.id });

@@ -1,6 +1,6 @@
 import { KNOWLEDGE_OFF } from '../../shared/records/knowledgeUses.ts';
 import { currentActor } from '../actor.ts';
-import { saysWithin } from '../common/plainWords.ts';
+import { saysWhole } from '../common/plainWords.ts';
 import { handlers } from '../dispatcher/handlers.ts';
 import type { KnowledgeActor } from './knowledgeActor.ts';
 import type { KnowledgeService } from './knowledgeService.ts';
@@ -34,11 +34,11 @@ export function knowledgeHandlers({ knowledge }: KnowledgeServices) {
   });
 }
 
-/** Whose word a change is. The steerwright's wording counts as said only where the captain typed it. */
+/** Whose word a change is. The steerwright's wording counts as said only where the captain typed it, with all that they tied to it. */
 function asking(text: string): { readonly by: KnowledgeActor; readonly heard: string | undefined } {
   const actor = currentActor();
   if (actor?.kind !== 'steerwright') return { by: { kind: 'captain' }, heard: 'window' };
   const { quotes } = actor;
   const by = { kind: 'steerwright', heardCaptain: quotes !== undefined } as const;
-  return { by, heard: quotes !== undefined && saysWithin(quotes, text) ? 'turn' : undefined };
+  return { by, heard: quotes !== undefined && saysWhole(quotes, text) ? 'turn' : undefined };
 }

@@ -82,7 +82,7 @@ test('what one crewmate records is found by another, in other words and after a 
   assert.match(reused.text, /nothing of this call was kept\. Send it with a new request_id/);
   reopen();
   const other: KnowledgeActor = { kind: 'crewmate', taskId: 't2' };
-  for (const words of ['evidence', 'a fix that works', 'PROOF "']) {
+  for (const words of ['evidence', 'a fix that works', 'PROOF "', 'proofs']) {
     assert.equal(
       home.service.searchWords(other, words),
       `1 matches in private\n- ${made.ids[0]}: Proof`,

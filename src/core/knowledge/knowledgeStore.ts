@@ -85,7 +85,7 @@ const TABLES = `
   CREATE TABLE uses (task TEXT NOT NULL, entry TEXT NOT NULL, revision INTEGER NOT NULL, at INTEGER NOT NULL,
     PRIMARY KEY (task, entry, revision));
   ${DIRECTION_TABLES}
-  CREATE VIRTUAL TABLE words USING fts5 (title, others, text, tokenize = 'unicode61 remove_diacritics 2');
+  CREATE VIRTUAL TABLE words USING fts5 (title, others, text, tokenize = 'porter unicode61 remove_diacritics 2');
   PRAGMA user_version = ${VERSION};
 `;
 

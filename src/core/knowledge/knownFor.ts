@@ -57,7 +57,7 @@ function savedWords(
   const count = knowledge.count([PRIVATE_SCOPE]);
   if (count === 0) return undefined;
   const named = knowledge.mentioned(words, CONCEPTS_MAX, FINDINGS_MAX);
-  const opening = `Saved knowledge: ${count === 1 ? '1 entry' : `${count} entries`} from earlier work. Search with read_knowledge before you find something out anew.`;
+  const opening = `Saved knowledge: ${count === 1 ? '1 entry' : `${count} entries`} from earlier work. Search with read_knowledge before you find something out anew, and say with record_knowledge, action "use", which entries your work goes by.`;
   if (named.length === 0) return opening;
   return [
     `${opening} These are named in your task. They are what somebody noted, never code to start from:`,

@@ -17,7 +17,7 @@ export interface SteerwrightActor {
   readonly wake: 'captain' | 'captain-choice' | 'scheduled' | 'other';
   /** What the request rests on; a request that rests on nothing changes nothing. */
   readonly evidence?: ActionEvidence;
-  /** What the request quotes of the captain's, once it is known that they typed just that. */
+  /** The captain's message that the request quotes, once it is known that they typed just that. */
   readonly quotes?: string;
   /** The line of the action catalog that the request carries out. */
   readonly action?: string;

@@ -18,7 +18,7 @@ export const knowledgeActions = {
   direction: actionLine({
     area: 'intelligence',
     tier: 'judgment',
-    line: `Keeps a standing direction: a rule of work that later tasks hear, in the captain's own words where they gave some. Its scope is a repo_id, or "${PRIVATE_SCOPE}" for all work. With the id of one that stands it gets this text; "retire" ends it.`,
+    line: `Keeps a standing direction: a rule of work that later tasks hear, in the captain's own words where they gave some: a whole sentence of theirs is marked as heard from them. Its scope is a repo_id, or "${PRIVATE_SCOPE}" for all work. With the id of one that stands it gets this text; "retire" ends it.`,
     change: 'amx:knowledge:direction:change',
     current: 'amx:knowledge:directions',
     value: z.strictObject({

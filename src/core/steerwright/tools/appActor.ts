@@ -11,18 +11,21 @@ export function appActor({ typedByNow, origin }: SteerwrightTurn): SteerwrightAc
   return { kind: 'steerwright', wake: origin === 'scheduled' ? 'scheduled' : 'other' };
 }
 
+/** Whether the captain typed these words in a message that the turn has read, and stands by them. */
+export function isTyped(...asked: Parameters<typeof messageTyped>): boolean {
+  return messageTyped(...asked) !== undefined;
+}
+
 /**
- * Whether the captain typed these words in a message that the turn has read, and stands by them. What a button says, what a card's script or
+ * The message of the captain's that the turn has read and that holds these words. What a button says, what a card's script or
  * a crewmate claims, and what stood in an earlier turn are no such words.
  */
-export function isTyped(
+export function messageTyped(
   words: string,
   { typedByNow }: Pick<SteerwrightTurn, 'typedByNow'>,
   capture: Pick<TaskService['capture'], 'getAsk'>,
-): boolean {
-  return typedByNow.some((askId) => {
-    const ask = capture.getAsk(askId);
-    // A model quotes with other marks, cases and breaks than were typed.
-    return ask !== undefined && saysWithin(ownWordsOf(ask), words);
-  });
+): string | undefined {
+  const messages = typedByNow.flatMap((askId) => capture.getAsk(askId) ?? []).map(ownWordsOf);
+  // A model quotes with other marks, cases and breaks than were typed.
+  return messages.find((message) => saysWithin(message, words));
 }

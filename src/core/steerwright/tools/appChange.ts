@@ -11,7 +11,7 @@ import { wholePath } from '../../common/wholePath.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required, wholeValue } from '../../tools/fields.ts';
-import { appActor, isTyped } from './appActor.ts';
+import { appActor, isTyped, messageTyped } from './appActor.ts';
 import type { AppRequests } from './appRequests.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
@@ -67,11 +67,12 @@ export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
       const line = ACTIONS[name];
       const parsed = line.value.safeParse(value);
       if (!parsed.success) throw new Error(`Nothing was changed. ${name}: ${misfits(parsed.error)}`);
+      const quotes = evidence === undefined ? undefined : messageTyped(evidence, call.turn, capture);
       const actor: SteerwrightActor = {
         ...appActor(call.turn),
         action: name,
         ...(evidence !== undefined && { evidence: 'asked' }),
-        ...(evidence !== undefined && isTyped(evidence, call.turn, capture) && { quotes: evidence }),
+        ...(quotes !== undefined && { quotes }),
       };
       const refusal = actionRefusal(line, actor);
       if (refusal !== undefined) throw new Error(refusal);
