@@ -1,3 +1,4 @@
+import { panelSafeMode } from '../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { PanelsSwitch } from '../preferences/panelsSwitch.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
@@ -16,9 +17,6 @@ export interface StartedPersonal {
   readonly closing: AsyncDisposableStack;
 }
 
-const SAFE_MODE_NOTE =
-  'Your panels are off, because Ambrovex closed twice just after it started. Turn them on in Settings → General.';
-
 /** Builds the panels that are there, and from then on what changes of them. */
 export function startPersonal(started: StartedPersonal): void {
   const { personalWorkspace, personalExtensions, panelsSwitch, settings, broadcastEvent, closing } = started;
@@ -33,7 +31,9 @@ export function startPersonal(started: StartedPersonal): void {
   });
   if (launches.begin()) {
     panelsSwitch.holdOff(SAFE_MODE);
-    if (personalExtensions.haveStood) broadcastEvent({ type: 'steerwright_note', text: SAFE_MODE_NOTE });
+    if (personalExtensions.haveStood) {
+      broadcastEvent({ type: 'steerwright_note', text: panelSafeMode() });
+    }
   }
 
   const told = (work: Promise<unknown>) =>

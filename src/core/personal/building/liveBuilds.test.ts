@@ -39,6 +39,7 @@ class Building {
       },
       panels: {
         areOff: false,
+        isAdded: (id) => id === 'added',
         refresh: () => this.builds.look(),
         viewOf: (id) => (this.stamps.has(id) ? viewOf(id, this.broken.has(id)) : undefined),
       },
@@ -117,6 +118,11 @@ test('a panel is a draft from its first change until it is placed, over a restar
   building.write('clock');
   await building.builds.look();
   assert.equal(building.builds.taskOf('clock'), 't1');
+  building.write('added');
+  assert.match(
+    placeWords(await building.builds.place('t1', 'added')),
+    /not placed.+\nIts error: the user added/,
+  );
   assert.deepEqual(await building.builds.place('t1', 'watch'), {
     ok: false,
     reason: 'there is no panel "watch"',

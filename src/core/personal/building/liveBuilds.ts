@@ -36,6 +36,8 @@ export interface BuiltWorkspace {
 export interface BuiltPanels {
   /** The captain turned panels off, or had to start without them: none is built. */
   readonly areOff: boolean;
+  /** Whether a panel that the captain added has the id. */
+  isAdded(panelId: string): boolean;
   /** Settles once what lies in the workspace now is built and told to the windows. */
   refresh(): Promise<void>;
   /** A draft where there is one, else the panel. */
@@ -87,6 +89,7 @@ const PANEL_BUILDS: Setting<Readonly<Record<string, Build>>> = {
 const PLACE_WAIT_MS = 15_000;
 const PANELS_ARE_OFF =
   'panels are turned off in Settings → General, so the window builds none. What you wrote is kept, and shows once they are on again';
+const ID_IS_ADDED = 'the user added a panel that has this id; give the folder another name';
 const NOTHING_TO_PLACE = 'nothing to place: no extension has uncommitted changes. Pass id to look at one';
 
 /**
@@ -247,6 +250,7 @@ export class LiveBuilds implements LiveTasks {
   /** Why the panel would only take a working one's place, if it would. */
   async #tried(id: string): Promise<TriedPanel> {
     const { panels, mounts } = this.#host;
+    if (panels.isAdded(id)) return { id, last: null, error: ID_IS_ADDED };
     const view = panels.viewOf(id);
     const last = mounts.of(id, { draft: true }) ?? mounts.of(id) ?? null;
     if (!view?.frame) return { id, last, error: view?.error?.message ?? 'it has no panel.tsx' };

@@ -92,7 +92,12 @@ async function readManifest({
   dir,
 }: PanelPlace): Promise<Pick<BuiltPanel, 'error'> & { readonly manifest?: ReadManifest | undefined }> {
   const file = `${id}/${PANEL_MANIFEST}`;
-  const text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
+  let text: string | undefined;
+  try {
+    text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
+  } catch (error) {
+    return failed('manifest', `${file} can't be read: ${wordsOf(error)}`);
+  }
   let value: unknown = {};
   try {
     if (text !== undefined) value = JSON.parse(text);

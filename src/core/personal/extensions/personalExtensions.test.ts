@@ -114,6 +114,8 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
     'list/manifest.json': '[]',
     'torn/panel.tsx': PAGE('torn'),
     'torn/manifest.json': '{ "title": ',
+    'odd/panel.tsx': PAGE('odd'),
+    'odd/manifest.json/notes.md': 'a folder',
     'older/panel.tsx': PAGE('older'),
     'older/server.ts': 'throw new Error("it ran");',
     'notes/readme.md': 'no panel',
@@ -132,11 +134,12 @@ test('every folder with an entry file is a panel, and what is wrong with one sta
     ['clock', 'Clock', true, undefined],
     ['icon', 'Icon', true, 'manifest'],
     ['list', 'list', false, 'manifest'],
+    ['odd', 'odd', false, 'manifest'],
     ['older', 'older', true, 'server'],
     ['torn', 'torn', false, 'manifest'],
   ]);
   assert.deepEqual(drafts, []);
-  const [broken, clock, , , older, torn] = extensions;
+  const [broken, clock, , , , older, torn] = extensions;
   assert.match(broken?.error?.message ?? '', /^broken\/panel\.tsx:1:/);
   assert.match(torn?.error?.message ?? '', /^torn\/manifest\.json is not JSON: /);
   assert.deepEqual([older?.server, older?.paused], [null, { api: 1, serves: [2], asked: false }]);

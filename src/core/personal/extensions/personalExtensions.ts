@@ -166,6 +166,10 @@ export class PersonalExtensions implements BuiltPanels {
     return !this.#options.enabled();
   }
 
+  isAdded(id: string): boolean {
+    return this.#installed.installed().some((panel) => panel.id === id);
+  }
+
   viewOf(id: string): PersonalExtensionView | undefined {
     const { drafts, extensions } = this.#snapshot;
     return [...drafts, ...extensions].find((view) => view.id === id);
@@ -218,7 +222,14 @@ export class PersonalExtensions implements BuiltPanels {
     if (taskId !== null && isOpen(taskId)) {
       throw new Error(`"${id}" is still being built, on a task that is open; end that task first`);
     }
-    if (!isOwn && !(await this.#installed.remove(id))) throw new Error(`there is no panel "${id}" of yours`);
+    if (!isOwn && !(await this.#installed.remove(id))) {
+      const brought = this.#ofRunbooks().find((panel) => panel.id === id);
+      throw new Error(
+        brought
+          ? `"${id}" comes with the runbook "${brought.runbook}", and goes once that is turned off`
+          : `there is no panel "${id}" of yours`,
+      );
+    }
     const { committed } = isOwn ? await workspace.remove(id) : { committed: false };
     await this.refresh();
     for (const slice of slicesOf(id)) store.empty(storeOf(slice));

@@ -59,7 +59,8 @@ export class PersonalWorkspace implements BuiltWorkspace {
     const entries = (await unlessMissing(readdir(this.dir, { withFileTypes: true }))) ?? [];
     const found = entries.map(async (entry) => {
       if (!entry.isDirectory() || entry.name.startsWith('.')) return [];
-      const files = (await unlessMissing(readdir(join(this.dir, entry.name)))) ?? [];
+      // One that can't be read, or that went meanwhile, keeps no other from being found.
+      const files = await readdir(join(this.dir, entry.name)).catch(() => []);
       return Object.values(PERSONAL_ENTRY_FILES).some((file) => files.includes(file)) ? [entry.name] : [];
     });
     return (await Promise.all(found)).flat().sort();
