@@ -14,6 +14,8 @@ export const CREATE_PANEL_ID = 'create-panel';
 
 /** What else lies in the workspace beside the folders of panels: the captain's runbooks, and what they learn. */
 const OTHER_FOLDERS = ['runbooks', 'lessons'];
+/** What every record has, so that none can be kept for a panel of this name. */
+const IN_EVERY_RECORD = 'constructor';
 
 /** Names that Windows keeps for devices: no folder can have them. */
 const DEVICE_NAMES = 'con|prn|aux|nul|com[0-9]|lpt[0-9]';
@@ -23,7 +25,7 @@ const DEVICE_NAMES = 'con|prn|aux|nul|com[0-9]|lpt[0-9]';
  * panels and in the record of their stops, so no two panels have the same one, wherever they come from.
  */
 export const PERSONAL_ID_PATTERN = new RegExp(
-  `^(?!(?:${[...APP_PANEL_IDS, CREATE_PANEL_ID, ...OTHER_FOLDERS, DEVICE_NAMES].join('|')})$)[a-z0-9][a-z0-9-]{0,63}$`,
+  `^(?!(?:${[...APP_PANEL_IDS, CREATE_PANEL_ID, ...OTHER_FOLDERS, IN_EVERY_RECORD, DEVICE_NAMES].join('|')})$)[a-z0-9][a-z0-9-]{0,63}$`,
 );
 export const personalIdSchema = z.string().regex(PERSONAL_ID_PATTERN);
 

@@ -94,6 +94,8 @@ test('an id names a folder and nothing beside it, and is taken from no panel of 
     'now',
     'activity',
     'create-panel',
+    'lessons',
+    'constructor',
     'con',
     '-x',
   ]) {

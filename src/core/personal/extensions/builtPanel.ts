@@ -96,7 +96,7 @@ async function readManifest({
   try {
     text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
   } catch (error) {
-    return failed('manifest', `${file} can't be read: ${wordsOf(error)}`);
+    return { error: failed('manifest', `${file} can't be read: ${wordsOf(error)}`).error };
   }
   let value: unknown = {};
   try {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -268,6 +269,11 @@ test('the examples that crewmates start from can be built, and break no rule of 
   const examples = skills.flatMap((text) => [...text.matchAll(/^```\w+ (\S+)\n(.*?)^```/gms)]);
   const files = Object.fromEntries(examples.map(([, path = '', text = '']) => [path, text]));
   panels.write(files);
+  const compiler = join(import.meta.dirname, '../../../../node_modules/typescript/bin/tsc');
+  const { stdout } = spawnSync(process.execPath, [compiler, '-p', panels.workspace.dir], {
+    encoding: 'utf8',
+  });
+  assert.equal(stdout, '');
   assert.equal(
     formatPanelLint(lintPanelSources(Object.entries(files).map(([path, text]) => ({ path, text })))),
     '',

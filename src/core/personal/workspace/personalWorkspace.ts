@@ -60,7 +60,7 @@ export class PersonalWorkspace implements BuiltWorkspace {
     const found = entries.map(async (entry) => {
       if (!entry.isDirectory() || entry.name.startsWith('.')) return [];
       // One that can't be read, or that went meanwhile, keeps no other from being found.
-      const files = await readdir(join(this.dir, entry.name)).catch(() => []);
+      const files = await readdir(join(this.dir, entry.name)).catch((): string[] => []);
       return Object.values(PERSONAL_ENTRY_FILES).some((file) => files.includes(file)) ? [entry.name] : [];
     });
     return (await Promise.all(found)).flat().sort();
