@@ -54,14 +54,17 @@ test('an outside model answers only after the captain allowed it, and its key is
   assert.deepEqual(asked, []);
   await person.read(`document.execCommand('insertText', false, '${KEY}')`);
   await person.press('Enter');
-  await until(`document.querySelector('${choice}').selectedOptions[0].textContent === 'Use Jev (Jev)'`);
+  await until(`document.querySelector('${choice}').selectedOptions[0].textContent === 'Jev · Jev · on'`);
+  await until(`document.querySelector('.models-summary').textContent.endsWith('decisions Jev')`);
   const { value, source } = await decide();
   assert.deepEqual([value, source, asked], ['fix', 'jev/jev', [`Bearer ${KEY}`]]);
   assert.doesNotMatch(JSON.stringify(pushed), new RegExp(KEY));
   assert.deepEqual(filesWith(folder, KEY), [join(folder, 'decisions', 'keys.json')]);
 
-  await press('Remove Jev');
+  await press('Turn off Jev');
   await until(`document.querySelector('${choice}').selectedOptions[0].textContent === 'Use auto'`);
   assert.equal((await decide()).source, 'adapted/v1');
+  await press('Remove Jev');
+  await until(`document.querySelectorAll('.decision-key').length === 0`);
   assert.deepEqual(filesWith(folder, KEY), []);
 });

@@ -112,12 +112,16 @@ export function decisionUsesView(
   );
 }
 
-/** Whether the outside model that was chosen may not be asked under a use, as far as the person's consent goes. */
+/**
+ * Whether the outside model that answers may not be asked under a use yet. One that may not be reached at all answers
+ * nothing: the person's own models do.
+ */
 export function needsApproval(
   { approval }: Pick<DecisionUseDeclaration, 'approval'>,
   settings: DecisionsSettings,
 ): boolean {
-  return egressOf(settings.answerer) !== undefined && consentedVersion(settings) < approval;
+  const consented = consentedVersion(settings);
+  return consented > 0 && consented < approval;
 }
 
 /** The approval that the person gave for the outside model that answers; none when it may not be reached. */

@@ -99,7 +99,9 @@ test('an outside model is asked only what the person was told of', () => {
   const needing = (settings: DecisionsSettings) =>
     decisionUsesView(settings, {}).flatMap((use) => (use.needsApproval ? [use.id] : []));
   assert.deepEqual(needing(outside(1)), ['reply-checks']);
-  assert.deepEqual(needing(outside()), ['kind', 'reply-checks', 'tags', 'saved-reset', 'event-screen']);
+  // The person's own models answer as long as it may not be reached.
+  assert.deepEqual(needing(outside()), []);
+  assert.equal(decisionUseSwitchedOn('reply-checks', outside(), {}), true);
   assert.deepEqual(needing(DEFAULT_DECISIONS), []);
 });
 

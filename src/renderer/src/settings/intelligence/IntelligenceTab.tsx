@@ -2,6 +2,7 @@ import { settingsLocalSeatGroup, settingsSteerwrightGroup } from '../../../../sh
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { CustomConnections } from './CustomConnections.tsx';
 import { DecisionsGroup } from './decisions/DecisionsGroup.tsx';
+import { useDecisions } from './decisions/useDecisions.ts';
 import { IntelligenceBoard } from './IntelligenceBoard.tsx';
 import { LocalSeatSection } from './LocalSeatSection.tsx';
 import { ModelsBlock } from './models/ModelsBlock.tsx';
@@ -12,6 +13,7 @@ import { useSteerwrightSeat } from './useSteerwrightSeat.ts';
 /** What the steerwright and the crew think with. */
 export function IntelligenceTab() {
   const seat = useSteerwrightSeat();
+  const decisions = useDecisions();
   return (
     <>
       <Subscriptions
@@ -27,8 +29,8 @@ export function IntelligenceTab() {
         }
         models={
           <>
-            <ModelsBlock />
-            <DecisionsGroup />
+            <ModelsBlock decisions={decisions.value} />
+            <DecisionsGroup held={decisions} />
           </>
         }
         additionalSettings={

@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import {
   settingsDecisions,
+  settingsDecisionsActions,
   settingsDecisionsAllow,
   settingsDecisionsAllowUse,
   settingsDecisionsAnswerWith,
   settingsDecisionsEfficient,
+  settingsDecisionsHeld,
   settingsDecisionsKey,
   settingsDecisionsLine,
   settingsDecisionsOutsideChoice,
@@ -13,8 +15,10 @@ import {
   settingsDecisionsRejected,
   settingsDecisionsRemove,
   settingsDecisionsReplaceKey,
+  settingsDecisionsTurnOff,
   settingsDecisionsTurnOn,
   settingsDecisionsTurnOnUse,
+  settingsDecisionsUses,
   settingsDecisionsYourKey,
 } from '../../../../../shared/i18n/messages.ts';
 import { egressOf } from '../../../../../shared/records/decisions.ts';
@@ -24,13 +28,12 @@ import type {
   Disclosure,
   NativeDecisionView,
 } from '../../../../../shared/records/decisionsView.ts';
-import type { SlotModelView } from '../../../../../shared/records/modelSlotsView.ts';
 import { Button, SecretField } from '../../../design/index.ts';
 import { SettingGroup } from '../../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../../settingRows/SettingRow.tsx';
 import { SettingSelect } from '../../../settingRows/SettingSelect.tsx';
 import { SwitchRow } from '../../../settingRows/SwitchRow.tsx';
-import { type HeldSetting, useSettingSave } from '../../../settingRows/useSettingSave.ts';
+import type { HeldSetting } from '../../../settingRows/useSettingSave.ts';
 import {
   type AnswererChoice,
   answererGroups,
@@ -39,24 +42,16 @@ import {
   wantsConsent,
 } from './answererChoices.ts';
 import { Consent } from './Consent.tsx';
+import type { DecisionFacts } from './useDecisions.ts';
+import './DecisionsGroup.css';
 
-interface DecisionFacts {
-  readonly view: DecisionsView;
-  readonly models: readonly SlotModelView[];
+interface RowProps {
+  readonly facts: DecisionFacts;
+  readonly held: HeldSetting<DecisionFacts>;
 }
 
 /** Who answers the app's small questions, and which it may ask. */
-export function DecisionsGroup() {
-  const held = useSettingSave(readDecisions, {
-    follow({ refresh }) {
-      const ends = [ambrovex.decisions.onChanged, ambrovex.models.onChanged].map((hear) =>
-        hear(() => void refresh()),
-      );
-      return () => {
-        for (const end of ends) end();
-      };
-    },
-  });
+export function DecisionsGroup({ held }: Pick<RowProps, 'held'>) {
   const { value, error } = held;
   return (
     <SettingGroup title={settingsDecisions()} line={settingsDecisionsLine()}>
@@ -65,6 +60,7 @@ export function DecisionsGroup() {
       ) : (
         <>
           <AnswererRow facts={value} held={held} />
+          <h3 className="decision-uses">{settingsDecisionsUses()}</h3>
           {value.view.uses.map((use) => (
             <UseRow key={use.id} use={use} facts={value} held={held} />
           ))}
@@ -72,16 +68,6 @@ export function DecisionsGroup() {
       )}
     </SettingGroup>
   );
-}
-
-async function readDecisions(): Promise<DecisionFacts> {
-  const [view, { models }] = await Promise.all([ambrovex.decisions.get(), ambrovex.models.slots.get()]);
-  return { view, models };
-}
-
-interface RowProps {
-  readonly facts: DecisionFacts;
-  readonly held: HeldSetting<DecisionFacts>;
 }
 
 function AnswererRow({ facts, held }: RowProps) {
@@ -93,6 +79,8 @@ function AnswererRow({ facts, held }: RowProps) {
   const isListed = listed.some(({ value }) => value === chosen.value);
   const options = [autoChoice(), ...(isListed ? [] : [chosen])];
   const natives = view.natives.filter(({ keyStored }) => keyStored);
+  const isOutside = isListed && egressOf(chosen.answerer) !== undefined;
+  const isHeld = isOutside && wantsConsent(chosen, view);
   const change = (request: () => Promise<DecisionsView>) =>
     held.save(async () => ({ ...facts, view: await request() }));
   const choose = (to: AnswererChoice, isConsented = false) => {
@@ -106,9 +94,10 @@ function AnswererRow({ facts, held }: RowProps) {
     <SettingRow
       name="decision-model"
       title={settingsDecisionsEfficient()}
+      line={isHeld && settingsDecisionsHeld({ model: chosen.name })}
       error={held.error}
       below={
-        (asked || natives.length > 0) && (
+        (asked || isOutside || natives.length > 0) && (
           <>
             {asked && (
               <OutsideConsent
@@ -124,9 +113,21 @@ function AnswererRow({ facts, held }: RowProps) {
                 }}
               />
             )}
-            {natives.map((native) => (
-              <NativeKey key={native.id} native={native} change={change} />
-            ))}
+            <fieldset className="decision-actions" aria-label={settingsDecisionsActions()}>
+              {isHeld && !asked && (
+                <Button size="sm" onClick={() => setAsked(chosen)}>
+                  {settingsDecisionsAnswerWith({ model: chosen.name })}
+                </Button>
+              )}
+              {isOutside && !isHeld && (
+                <Button size="sm" onClick={() => void choose(autoChoice())}>
+                  {settingsDecisionsTurnOff({ model: chosen.name })}
+                </Button>
+              )}
+              {natives.map((native) => (
+                <NativeKey key={native.id} native={native} change={change} />
+              ))}
+            </fieldset>
           </>
         )
       }
@@ -209,7 +210,7 @@ function NativeKey({ native: { id, name: model, vendor, state }, change }: Nativ
   const [key, setKey] = useState<string | null>(null);
   return (
     <form
-      className="models-words"
+      className="decision-key"
       onSubmit={async (event) => {
         event.preventDefault();
         if (key && (await change(() => ambrovex.decisions.setKey(id, key)))) setKey(null);

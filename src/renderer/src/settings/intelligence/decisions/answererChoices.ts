@@ -1,8 +1,12 @@
 import {
   settingsDecisionsAuto,
   settingsDecisionsNative,
+  settingsDecisionsOn,
   settingsDecisionsProvider,
   settingsDecisionsSpecific,
+  settingsModelsDecisions,
+  settingsModelsDecisionsAuto,
+  settingsModelsDecisionsNone,
 } from '../../../../../shared/i18n/messages.ts';
 import { offeringKey } from '../../../../../shared/modelNames.ts';
 import { type Answerer, decisionAnswererFor, egressOf } from '../../../../../shared/records/decisions.ts';
@@ -35,9 +39,16 @@ const choice = (answerer: Answerer, label: string, name = label): AnswererChoice
 });
 
 export function answererGroups(
-  { offerings, natives }: DecisionsView,
+  view: DecisionsView,
   models: readonly SlotModelView[],
 ): readonly AnswererGroup[] {
+  const { offerings, natives } = view;
+  /** Says of the model outside that answers now that it does. */
+  const marked = (one: AnswererChoice): AnswererChoice => {
+    const { name, vendor, value } = one;
+    const isOn = value === JSON.stringify(view.settings.answerer) && !wantsConsent(one, view);
+    return isOn && vendor ? { ...one, label: settingsDecisionsOn({ model: name, vendor }) } : one;
+  };
   const own = models.map((model) =>
     choice({ kind: 'adapted', offering: offeringKey(model) }, `${model.providerLabel} · ${model.label}`),
   );
@@ -45,19 +56,18 @@ export function answererGroups(
     { label: settingsDecisionsSpecific(), options: own },
     ...offerings.map(({ provider, name, models: listed }) => ({
       label: settingsDecisionsProvider({ provider: name }),
-      options: listed.map((model) => ({
-        ...choice(decisionAnswererFor(provider, model.id), model.name),
-        vendor: name,
-      })),
+      options: listed.map((model) =>
+        marked({ ...choice(decisionAnswererFor(provider, model.id), model.name), vendor: name }),
+      ),
     })),
     ...natives.map(({ id, name, vendor, keyStored }) => ({
       label: vendor,
       options: [
-        {
+        marked({
           ...choice({ kind: 'native', id }, settingsDecisionsNative({ model: name, vendor }), name),
           vendor,
           ...(!keyStored && ({ wantsKey: true } as const)),
-        },
+        }),
       ],
     })),
   ];
@@ -91,4 +101,14 @@ export function wantsConsent({ answerer, wantsKey }: AnswererChoice, { settings 
   if (outside === undefined) return false;
   const egress = settings.egress[outside];
   return wantsKey === true || !egress?.enabled || egress.consentedVersion === undefined;
+}
+
+/** Who answers now, in a few words: one that may not be reached leaves it to the captain's own models. */
+export function answeringWords(view: DecisionsView, models: readonly SlotModelView[]): string {
+  const groups = answererGroups(view, models);
+  const chosen = chosenAnswerer(view, groups);
+  const isListed = groups.some(({ options }) => options.some(({ value }) => value === chosen.value));
+  if (isListed && !wantsConsent(chosen, view)) return settingsModelsDecisions({ model: chosen.name });
+  const isPlaced = models.some(({ slots }) => slots.length > 0);
+  return isPlaced ? settingsModelsDecisionsAuto() : settingsModelsDecisionsNone();
 }

@@ -22,6 +22,8 @@ import { Button, Disclosure } from '../../../design/index.ts';
 import { closingOnEscape } from '../../../settingRows/closingOnEscape.ts';
 import { SettingError } from '../../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../../settingRows/SettingGroup.tsx';
+import { answeringWords } from '../decisions/answererChoices.ts';
+import type { DecisionFacts } from '../decisions/useDecisions.ts';
 import { DropPlace, ModelLevel, OpenModel, Pills } from './ModelPlace.tsx';
 import { SummaryPointRow } from './SummaryPointRow.tsx';
 import type { CrewModelFacts } from './useCrewModels.ts';
@@ -29,7 +31,7 @@ import { type ModelBoard, useModelBoard } from './useModelBoard.ts';
 import './ModelsBlock.css';
 
 /** Which models take the crew's tasks, by how hard those are. */
-export function ModelsBlock() {
+export function ModelsBlock({ decisions }: { readonly decisions: DecisionFacts | null }) {
   const board = useModelBoard();
   const { value, error } = board.crew;
   const view = value?.view;
@@ -38,7 +40,7 @@ export function ModelsBlock() {
     <SettingGroup
       title={settingsModels()}
       line={settingsModelsLine()}
-      aside={view && <span className="models-summary">{summaryOf(view)}</span>}
+      aside={view && <span className="models-summary">{summaryOf(view, decisions)}</span>}
     >
       {value && !hasModels && <p className="models-words">{settingsModelsNone()}</p>}
       {value && hasModels && (
@@ -61,7 +63,7 @@ export function ModelsBlock() {
   );
 }
 
-function summaryOf({ models, byName }: ModelSlotsView): string {
+function summaryOf({ models, byName }: ModelSlotsView, decisions: DecisionFacts | null): string {
   const pinned = [...models, ...byName].filter((model) => model.pinned).length;
   const added = models.filter(({ isNew }) => isNew).length;
   const off = models.filter(({ slots }) => slots.length === 0).length;
@@ -69,6 +71,7 @@ function summaryOf({ models, byName }: ModelSlotsView): string {
     pinned > 0 && settingsModelsPinnedCount({ count: pinned }),
     added > 0 && settingsModelsNewCount({ count: added }),
     off > 0 && settingsModelsNotInUseCount({ count: off }),
+    decisions && answeringWords(decisions.view, decisions.models),
   ]
     .filter(Boolean)
     .join(' · ');
