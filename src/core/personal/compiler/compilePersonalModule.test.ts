@@ -63,6 +63,15 @@ test('the same sources give the same folder; an edit or another version of the a
   assert.deepEqual((await compile('clock', 'panel')).cardViews, ['face', 'hands']);
 });
 
+test('panels are compiled again after the compiler was killed', async (t) => {
+  const { compile } = panels(t, { 'clock/panel.tsx': PAGE, 'clock/server.ts': 'export default {};' });
+  await compile('clock', 'panel');
+  const started = readFileSync(`/proc/${process.pid}/task/${process.pid}/children`, 'utf8').trim().split(' ');
+  const compiler = started.find((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8') === 'esbuild\n');
+  process.kill(Number(compiler ?? assert.fail()), 'SIGKILL');
+  await Promise.all([compile('clock', 'panel', '2.0.0'), compile('clock', 'server')]);
+});
+
 test('a panel reaches only its own files and the modules of the app', async (t) => {
   const { folder, compile } = panels(t, {
     'other/secret.ts': 'export default 1;',

@@ -14,6 +14,7 @@ import { pathSegment } from '../../common/pathSegment.ts';
 import { keepBuild } from './keepBuild.ts';
 import { panelModules } from './panelModules.ts';
 import { PersonalCompileError } from './personalCompileError.ts';
+import { runCompiler } from './runCompiler.ts';
 import { noteStamp, type SourceStamps, stillStand } from './sourceStamps.ts';
 
 export interface CompileRequest {
@@ -78,14 +79,13 @@ export async function compilePersonalModule(request: CompileRequest): Promise<Co
 
 async function compile(request: CompileRequest, stamps: SourceStamps): Promise<CompiledModule> {
   const { extensionId, kind, cacheRoot, builtFor } = request;
-  // A home without panels needs no compiler.
-  const [{ build }, extensionDir] = await Promise.all([import('esbuild'), realpath(request.extensionDir)]);
+  const extensionDir = await realpath(request.extensionDir);
   for (const folder of [extensionDir, dirname(join(extensionDir, panelCardViewSource('')))]) {
     await noteStamp(stamps, folder);
   }
   const cardViews = kind === 'panel' ? cardViewsIn(extensionDir) : [];
   const sources = new Map<string, string>();
-  const built = await build({
+  const built = await runCompiler({
     ...USUAL,
     ...KINDS[kind],
     absWorkingDir: extensionDir,
