@@ -5,6 +5,8 @@ import {
   type RunbookView,
   runbookManifestSchema,
 } from '../../shared/records/runbook.ts';
+import { nameMatches } from '../git/nameMatch.ts';
+import type { NamingRule } from '../git/naming.ts';
 import { isGuidance, readGuidance, runbookPath } from './runbookPath.ts';
 
 const MANIFEST = 'runbook.json';
@@ -32,6 +34,8 @@ export function readRunbook(folder: string, name: string, source: RunbookView['s
     for (const file of files) if (file !== undefined) readGuidance(folder, file);
     for (const { folder: skill } of manifest.skills) readGuidance(folder, `${skill}/SKILL.md`);
     for (const panel of manifest.panels) runbookPath(folder, panel);
+    const fault = manifest.naming && namingFault(manifest.naming);
+    if (fault !== undefined) return { ...found, id: manifest.id, error: fault };
     return { ...found, id: manifest.id, manifest };
   } catch (error) {
     return {
@@ -40,6 +44,21 @@ export function readRunbook(folder: string, name: string, source: RunbookView['s
     };
   }
 }
+
+/** What the app names itself would be refused under a rule that it doesn't follow. */
+function namingFault({ pattern, compose }: Pick<NamingRule, 'compose' | 'pattern'>): string | undefined {
+  const name = compose.replaceAll('{summary}', 'merge 2 approved changes');
+  const key = JSON.stringify([pattern, name]);
+  // A pattern that takes long takes it once.
+  if (!matches.has(key)) matches.set(key, nameMatches(pattern, name));
+  const follows = matches.get(key);
+  if (follows === true) return undefined;
+  return follows === false
+    ? `${MANIFEST}, naming: "${name}", as compose names a change, does not match the pattern.`
+    : `${MANIFEST}, naming: the pattern can't be used. It is no regular expression, or takes too long.`;
+}
+
+const matches = new Map<string, boolean | undefined>();
 
 /** Every folder in a place that holds runbooks, in the order of their names. */
 export function runbookFolders(place: string): readonly string[] {

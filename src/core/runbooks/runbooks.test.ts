@@ -106,7 +106,12 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
     () => requireNamed('Mend it', 'title', rule()),
     /does not follow the naming runbook\. Begin with fix/,
   );
-  runbook('ours', { naming: { ...NAMING, pattern: '^SHOP-', footers: ['Refs:'] } }, {}, 'own');
+  runbook(
+    'ours',
+    { naming: { ...NAMING, pattern: '^SHOP-', compose: 'SHOP-0 {summary}', footers: ['Refs:'] } },
+    {},
+    'own',
+  );
   runbooks.set('ours', true);
   assert.deepEqual(
     runbooks.list().map(({ enabled }) => enabled),
@@ -122,7 +127,7 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
   runbooks.set('ours', false);
   assert.equal(rule(), null);
 
-  runbook('slow', { startsOff: true, naming: { ...NAMING, pattern: '^(a+)+$' } }, {}, 'own');
+  runbook('slow', { startsOff: true, naming: { ...NAMING, pattern: '^(?:(a+)+|chore: .*)$' } }, {}, 'own');
   runbooks.set('slow', true);
   const name = `${'a'.repeat(60)}!`;
   assert.equal(requireNamed(name, 'title', rule()), name);
@@ -148,6 +153,8 @@ test('a runbook that reaches out of its folder, can not be read or takes another
   runbook('out', { steerwright: '../../secret.md' }, {}, 'own');
   runbook('linked', { steerwright: 'link.md' }, {}, 'own');
   symlinkSync(place('secret.md'), place('own', 'linked', 'link.md'));
+  runbook('unlike', { naming: { ...NAMING, pattern: '^SHOP-' } }, {}, 'own');
+  runbook('regexp', { naming: { ...NAMING, pattern: '(' } }, {}, 'own');
   runbook('code', { steerwright: 'run.ts' }, { 'run.ts': 'code' }, 'own');
   write(place('own', 'broken', 'runbook.json'), '{');
   runbook('testing', { steerwright: 'x.md' }, { 'x.md': 'Mine.' }, 'own');
@@ -162,6 +169,8 @@ test('a runbook that reaches out of its folder, can not be read or takes another
   assert.match(errors.out ?? '', /must stay inside their folder/);
   assert.match(errors.linked ?? '', /must stay inside their folder/);
   assert.match(errors.code ?? '', /no file of guidance/);
+  assert.match(errors.unlike ?? '', /"chore: merge 2 approved changes", as compose names a change/);
+  assert.match(errors.regexp ?? '', /the pattern can't be used/);
   assert.match(errors.broken ?? '', /can't be used/);
   assert.match(errors.testing ?? '', /already taken/);
 });
