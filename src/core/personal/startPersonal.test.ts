@@ -32,4 +32,9 @@ test('a third launch after two that closed early has no panels, until the captai
   third.services.personalExtensions.subscribe(({ extensions }) => extensions[0]?.frame && resolve());
   await third.dispatch('amx:settings:panels:set', [true], CAPTAIN);
   await promise;
+
+  await third.dispatch('amx:settings:panels:set', [false], CAPTAIN);
+  await third.dispose();
+  const fourth = await testCore(t, testHost(folder));
+  assert.deepEqual(fourth.services.panelsSwitch.get(), { enabled: false, offReason: null });
 });

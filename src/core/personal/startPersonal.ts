@@ -29,7 +29,9 @@ export function startPersonal(started: StartedPersonal): void {
       closing.defer(() => clearTimeout(timer));
     },
   });
-  if (launches.begin()) {
+  const endedEarly = launches.begin();
+  // Panels that the captain had turned off were the cause of nothing.
+  if (endedEarly && panelsSwitch.get().enabled) {
     panelsSwitch.holdOff(SAFE_MODE);
     if (personalExtensions.haveStood) {
       broadcastEvent({ type: 'steerwright_note', text: panelSafeMode() });

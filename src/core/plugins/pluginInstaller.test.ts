@@ -135,7 +135,7 @@ test('a panel is added on "Add it" alone, and so is a new version of it', async 
 
   const { personalExtensions } = home.core.services;
   assert.deepEqual(await personalExtensions.remove('tides'), { removed: true, committed: false });
-  await assert.rejects(personalExtensions.remove('tides'), /there is no panel/);
+  await assert.rejects(personalExtensions.remove('tides'), /There is no panel/);
   assert.deepEqual(
     [home.folders(), home.added(), home.core.services.personalStore.get('tides', 'a')],
     [[], [], undefined],

@@ -246,7 +246,7 @@ test("a panel leaves on the captain's word in one commit, and nothing else can b
   assert.equal(panels.extensions.snapshot.extensions.length, 2);
   panels.store.set('clock', 'zone', 'Asia/Tokyo');
   for (const id of ['', '.', '..', '.git', 'clock/..', 'tokyo']) {
-    await assert.rejects(panels.extensions.remove(id), /there is no panel/);
+    await assert.rejects(panels.extensions.remove(id), /There is no panel/);
   }
   assert.deepEqual(await panels.extensions.remove('fresh'), { removed: true, committed: false });
   assert.deepEqual(await panels.extensions.remove('clock'), { removed: true, committed: true });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
+import { panelRemoveBuilding, panelRemoveNone, panelRemoveOfRunbook } from '../../../shared/i18n/messages.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
 import {
@@ -220,14 +221,14 @@ export class PersonalExtensions implements BuiltPanels {
     const isOwn = (await workspace.panelIds()).includes(id);
     const taskId = isOwn ? (this.#live.taskOf(id) ?? (await workspace.readStamp(id))) : null;
     if (taskId !== null && isOpen(taskId)) {
-      throw new Error(`"${id}" is still being built, on a task that is open; end that task first`);
+      throw new Error(panelRemoveBuilding({ panel: this.#titleOf(id) }));
     }
     if (!isOwn && !(await this.#installed.remove(id))) {
       const brought = this.#ofRunbooks().find((panel) => panel.id === id);
       throw new Error(
         brought
-          ? `"${id}" comes with the runbook "${brought.runbook}", and goes once that is turned off`
-          : `there is no panel "${id}" of yours`,
+          ? panelRemoveOfRunbook({ panel: this.#titleOf(id), runbook: brought.runbook })
+          : panelRemoveNone({ panel: id }),
       );
     }
     const { committed } = isOwn ? await workspace.remove(id) : { committed: false };
@@ -236,6 +237,10 @@ export class PersonalExtensions implements BuiltPanels {
     // Another panel may take the id.
     this.#servers.release(id);
     return { removed: true, committed };
+  }
+
+  #titleOf(id: string): string {
+    return this.viewOf(id)?.title ?? id;
   }
 
   /** Empties what every panel kept, and compiles all of them anew. The workspace's files stay. */
