@@ -30,6 +30,7 @@ async function openProjects(t: TestContext, dataFolder: string) {
   await press('[role="tablist"]', 'Projects');
   return {
     home,
+    server,
     person,
     until,
     press,
@@ -69,12 +70,19 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await first.says('Added harbour to Lighthouse.');
   await first.home.core.dispose();
 
-  const { home, person, until, press, says, fill } = await openProjects(t, dataFolder);
+  const { home, server, person, until, press, says, fill } = await openProjects(t, dataFolder);
   const webShop = home.core.services.repos.list().find(({ name }) => name === 'Web Shop');
   assert.deepEqual(webShop?.costLimit, { usd: 1200 });
   await says('2 repositories');
   await says('linked · merges locally · merges on its own · quick rigor');
   await press('', 'Lighthouse');
+  await press('[data-setting="tags"]', 'Suggest tags');
+  await home.turnsEnded(1);
+  assert.match(
+    JSON.stringify(server.requests.at(-1)?.turns),
+    /\[tag suggestion request\].*project: Lighthouse/,
+  );
+  assert.equal((await home.rounds()).at(-1)?.you, 'Suggest tags for Lighthouse.');
   await press('.projects-repos', 'harbour');
   home.core.services.tasks.create({
     id: 'a',

@@ -1,6 +1,8 @@
 import type { TakeBackResult } from '../../shared/records/conversation.ts';
 import { type PreparedTurn, prepareComposerTurn } from '../attachments/composerTurn.ts';
 import type { OverflowFiles } from '../attachments/overflow.ts';
+import type { TagChecks } from '../decisions/tagging/tagChecks.ts';
+import { tagSuggestionNote } from '../decisions/tagging/tagSuggestion.ts';
 import { handlers, OK } from '../dispatcher/handlers.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { ConversationThread } from './conversationThread.ts';
@@ -15,12 +17,17 @@ export interface ConversationServices {
   readonly conversation: ConversationThread;
   readonly tasks: Pick<TaskService, 'capture'>;
   readonly overflow: Pick<OverflowFiles, 'overflowFilePath'>;
+  readonly tagChecks: Pick<TagChecks, 'suggestionFacts'>;
 }
 
-export function conversationHandlers({ steerwright, conversation, tasks, overflow }: ConversationServices) {
+export function conversationHandlers(services: ConversationServices) {
+  const { steerwright, conversation, tasks, overflow, tagChecks } = services;
   return handlers({
     async 'amx:converse'(turn) {
-      await steerwright.converse(prepareComposerTurn(turn, overflow));
+      const { suggestTags, ...message } = prepareComposerTurn(turn, overflow);
+      const notes =
+        suggestTags === undefined ? [] : [tagSuggestionNote(tagChecks.suggestionFacts(suggestTags))];
+      await steerwright.converse({ ...message, text: [message.text, ...notes].join('\n\n') });
       return OK;
     },
     'amx:conversation:take-back': (askId) => steerwright.takeBack(askId),

@@ -22,6 +22,8 @@ export const captainTurnSchema = z.strictObject({
   project: text,
   /** The captain's newest message, which this one takes the place of. */
   replaces: text,
+  /** The project that tags are to be suggested for. */
+  suggestTags: text,
 });
 export type CaptainTurn = z.infer<typeof captainTurnSchema>;
 

@@ -1,9 +1,10 @@
-import { feedTagCheckFinished } from '../../../shared/i18n/messages.ts';
+import { feedTagCheckFinished, projectsGone } from '../../../shared/i18n/messages.ts';
 import type { TagCheckChange, TagCheckReach, TagCheckView } from '../../../shared/records/tagCheck.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { DecisionModels } from '../decisionModels.ts';
 import { askForTags, type TagQuestionHost } from './tagQuestion.ts';
+import type { TagSuggestionFacts } from './tagSuggestion.ts';
 
 export interface TagChecksOptions extends TagQuestionHost {
   readonly decisions: Pick<DecisionModels, 'decide' | 'allowsUse' | 'outsideName'>;
@@ -44,6 +45,23 @@ export class TagChecks {
       requests: { open: requests('open'), every: requests('every') },
       ...(running && { running: { reach: running.reach, done: running.done, of: running.of } }),
       ...(checked !== undefined && { checked }),
+    };
+  }
+
+  suggestionFacts(projectId: string): TagSuggestionFacts {
+    const { decisions, tasks } = this.#options;
+    const project = tasks.projects.get(projectId);
+    if (!project) throw new Error(projectsGone());
+    const { id, key, name } = project;
+    const answerer = decisions.outsideName('tags');
+    return {
+      project: { id, key, name },
+      reaches: {
+        open: this.#reached(projectId, 'open').length,
+        every: this.#reached(projectId, 'every').length,
+      },
+      auto: decisions.allowsUse('tags'),
+      ...(answerer !== undefined && { answerer }),
     };
   }
 

@@ -9,6 +9,9 @@ import {
   settingsProjectsTagNameMissing,
   settingsProjectsTags,
   settingsProjectsTagsLine,
+  settingsProjectsTagsSuggest,
+  settingsProjectsTagsSuggestAsk,
+  settingsProjectsTagsSuggested,
   settingsProjectsTasks,
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectTagChange, ProjectTagView } from '../../../../shared/records/projectTags.ts';
@@ -31,6 +34,7 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
   const [open, setOpen] = useState<ProjectTagView | 'new' | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [offered, setOffered] = useState<string | null>(null);
+  const [isAsked, setAsked] = useState(false);
   const change = async (wanted: ProjectTagChange) => {
     setError(null);
     try {
@@ -44,6 +48,17 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
       setError(failureWords(problem));
     }
   };
+  const suggest = async () => {
+    setError(null);
+    setAsked(true);
+    const text = settingsProjectsTagsSuggestAsk({ project: project.name });
+    try {
+      await ambrovex.conversation.send({ text, suggestTags: project.id });
+    } catch (problem) {
+      setAsked(false);
+      setError(failureWords(problem));
+    }
+  };
   const close = () => {
     setOpen(null);
     setError(null);
@@ -54,7 +69,7 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
       <SettingRow
         name="tags"
         title={settingsProjectsTags()}
-        line={settingsProjectsTagsLine()}
+        line={isAsked ? settingsProjectsTagsSuggested() : settingsProjectsTagsLine()}
         error={error}
         below={
           (open !== null || tags.length > 0) && (
@@ -96,6 +111,9 @@ export function ProjectTags({ project, onChanged }: ProjectTagsProps) {
           )
         }
       >
+        <Button size="sm" variant="ghost" disabled={isAsked} onClick={() => void suggest()}>
+          {settingsProjectsTagsSuggest()}
+        </Button>
         <Button size="sm" onClick={() => setOpen('new')}>
           <PlusGlyph size={12} />
           {settingsProjectsTagAdd()}
