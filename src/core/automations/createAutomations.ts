@@ -1,6 +1,7 @@
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { singleFlight } from '../common/singleFlight.ts';
 import type { Decisions } from '../decisions/decision.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
@@ -37,7 +38,8 @@ export function createAutomations(ground: AutomationsGround) {
   const eventSources = new EventSources([
     githubEvents({
       isConnected: () => forgeSignIns.stateOf(GITHUB_COM) !== 'none',
-      read: (path) => codeHostGateway.readForLook(path),
+      // Rules that look at one project at the same time read its runs once.
+      read: singleFlight((path) => codeHostGateway.readForLook(path)),
       locationOf(task) {
         const repo = settling.repoOf(task);
         return repo && repoLocation(repo);

@@ -6,6 +6,14 @@ export const API_CALLS_PER_TASK = 200;
 /** After this time whoever isn't a task may send as many again. */
 const RENEWED_AFTER_MS = 60 * 60_000;
 
+/** How many requests a caller may send, and whether it may send as many again later. */
+export interface Allowance {
+  readonly most: number;
+  readonly renews: boolean;
+}
+
+const OF_A_TASK: Allowance = { most: API_CALLS_PER_TASK, renews: false };
+
 interface Spent {
   calls: number;
   since: number;
@@ -20,10 +28,10 @@ export class CallBudget {
     this.#now = now;
   }
 
-  /** The same API, whose requests count against the caller's allowance. A task's is never renewed. */
-  counted(api: ForgeApi, caller: string, renews = false): ForgeApi {
+  /** The same API, whose requests count against the caller's allowance. */
+  counted(api: ForgeApi, caller: string, allowance = OF_A_TASK): ForgeApi {
     const { sendFile } = api;
-    const spend = () => this.#spend(caller, api.place, renews);
+    const spend = () => this.#spend(caller, api.place, allowance);
     return {
       ...api,
       call: async (...request) => {
@@ -44,15 +52,13 @@ export class CallBudget {
     };
   }
 
-  #spend(caller: string, place: string, renews: boolean): void {
+  #spend(caller: string, place: string, { most, renews }: Allowance): void {
     const now = this.#now();
     const spent = this.#spent.get(caller);
     const isOver = spent === undefined || (renews && now - spent.since >= RENEWED_AFTER_MS);
     const { calls, since } = isOver ? { calls: 0, since: now } : spent;
-    if (calls >= API_CALLS_PER_TASK) {
-      throw refusal(
-        `the allowance of ${API_CALLS_PER_TASK} ${place} calls is spent. Go on with what you have read`,
-      );
+    if (calls >= most) {
+      throw refusal(`the allowance of ${most} ${place} calls is spent. Go on with what you have read`);
     }
     this.#spent.set(caller, { calls: calls + 1, since });
   }

@@ -190,6 +190,7 @@ test('a task reads at most 200 times, and the steerwright has an allowance of it
   assert.match(await gateway.readForCrew('t', { path }), /200 GitHub calls/);
   assert.equal(github.requests.length, before);
   assert.equal(JSON.parse(await gateway.readAsSeat({ path })).status, 200);
+  for (let look = 0; look < 200; look += 1) await gateway.readForLook(path);
   assert.equal(JSON.parse(await gateway.readForLook(path)).status, 200);
   const merge = { method: 'PUT', path: `${path}/pulls/1/merge` };
   assert.match(await gateway.writeAsSeat(merge), /requires the merge card/);

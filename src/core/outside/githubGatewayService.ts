@@ -18,7 +18,7 @@ import type { Checks } from '../settling/settlingCore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
-import { CallBudget } from './callBudget.ts';
+import { type Allowance, API_CALLS_PER_TASK, CallBudget } from './callBudget.ts';
 import { type HeldOf, heldCallOf, holdCall, type WriteAskSent } from './heldCalls.ts';
 import {
   isPublicArea,
@@ -67,6 +67,9 @@ const READINGS = 3;
 const BETWEEN_READINGS_MS = 5_000;
 const SEAT = 'the steerwright';
 const LOOKS = 'looks';
+const OF_THE_SEAT: Allowance = { most: API_CALLS_PER_TASK, renews: true };
+/** Every rule of the captain's looks each few minutes, and the host itself allows 5,000 requests an hour. */
+const OF_LOOKS: Allowance = { most: 2_500, renews: true };
 
 /**
  * The crew's own calls to code hosts, with the app's sign-in. It sends what concerns a task's own project, keeps
@@ -169,7 +172,7 @@ export class GithubGatewayService {
 
   /** The steerwright's own read. */
   readAsSeat({ path, method = 'GET' }: ApiRead): Promise<string> {
-    return this.#read(this.#accountApi(), SEAT, method, path, true);
+    return this.#read(this.#accountApi(), SEAT, method, path, OF_THE_SEAT);
   }
 
   /** The steerwright's own write; it merges nothing either, whichever project it names. */
@@ -185,20 +188,20 @@ export class GithubGatewayService {
       const route = await guarded(forge, forge.api ?? api, { method, path, body });
       return apiAnswerText(
         api,
-        await this.#budget.counted(api, SEAT, true).call(route.method, route.path, body),
+        await this.#budget.counted(api, SEAT, OF_THE_SEAT).call(route.method, route.path, body),
       );
     });
   }
 
   /** A rule's look at what happens on the host, which spends nothing of the steerwright's allowance. */
   readForLook(path: string): Promise<string> {
-    return this.#read(this.#accountApi(), LOOKS, 'GET', path, true);
+    return this.#read(this.#accountApi(), LOOKS, 'GET', path, OF_LOOKS);
   }
 
-  #read(api: ForgeApi, caller: string, method: string, path: string, renews = false): Promise<string> {
+  #read(api: ForgeApi, caller: string, method: string, path: string, allowance?: Allowance): Promise<string> {
     return answering(api, async () => {
       const route = readOf(api, method, path);
-      return apiAnswerText(api, await readApi(this.#budget.counted(api, caller, renews), route));
+      return apiAnswerText(api, await readApi(this.#budget.counted(api, caller, allowance), route));
     });
   }
 

@@ -47,10 +47,13 @@ test('a look tells each run that failed since the last one, once, also when it e
       `attempt 1, at version ${headSha}. Failed jobs: test at step "Run tests".`,
   ]);
   assert.deepEqual(await look(), []);
-  slow.conclusion = 'failure';
   for (let id = 9; id < 40; id += 1) run(id, { conclusion: 'success' });
+  assert.deepEqual([await look(), mark], [[], { newest: 39, going: [2] }]);
+  slow.conclusion = 'failure';
+  const before = github.requests.length;
   assert.match((await look()).join(), /^Run 2 .* ended failure, .*"Run tests"\.$/);
-  assert.deepEqual([await look(), mark], [[], { before: 39, ended: [] }]);
+  assert.equal(github.requests.length - before, 3, 'a page, the run that went on, and its jobs');
+  assert.deepEqual([await look(), mark], [[], { newest: 39, going: [] }]);
 
   // A run that begins while the pages are read moves one of them on to the next page.
   for (let id = 41; id < 66; id += 1) run(id, { conclusion: id === 46 ? 'failure' : 'success' });

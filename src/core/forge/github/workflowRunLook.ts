@@ -13,10 +13,10 @@ export interface RunFilter {
 
 /** How far the looks for one rule have seen. */
 export const lookMarkSchema = z.object({
-  /** No run up to this id is told any more. */
-  before: z.number(),
-  /** The later ones that have ended and were seen. */
-  ended: z.array(z.number()),
+  /** The newest run that was there. */
+  newest: z.number(),
+  /** The rule's runs up to that one which had not ended; who was asked about longest ago comes first. */
+  going: z.array(z.number()),
 });
 export type LookMark = z.infer<typeof lookMarkSchema>;
 
@@ -37,6 +37,9 @@ export interface RunLook {
 const PAGE_LENGTH = 20;
 /** A look that finds more than this since the last one passes over the oldest. */
 const PAGES_READ = 10;
+/** A run can wait for an approval for weeks. So many of those that the pages don't tell are asked about one by one. */
+const ASKED_ABOUT = 5;
+const MOST_GOING = 100;
 const FAILED = ['failure', 'timed_out', 'startup_failure'];
 
 const answerSchema = z.object({
@@ -76,38 +79,47 @@ export async function lookAtRuns(
   read: LookReader,
   mark: LookMark | undefined,
 ): Promise<RunLook> {
-  const runs = await runsSince(read, filter.repository, mark?.before ?? Number.POSITIVE_INFINITY);
-  const newest = Math.max(mark?.before ?? 0, ...runs.map(({ id }) => id));
-  if (mark === undefined) return { told: [], mark: { before: newest, ended: [] } };
-  const told: ToldRun[] = [];
-  for (const run of runs.toReversed()) {
-    if (!hasEnded(run) || mark.ended.includes(run.id) || !fits(run, filter)) continue;
-    const words = await wordsOf(run, event, read);
-    if (words !== undefined) told.push({ id: String(run.id), words });
+  const seen = await runsSince(read, filter.repository, mark?.newest ?? Number.POSITIVE_INFINITY);
+  const newest = Math.max(mark?.newest ?? 0, ...seen.keys());
+  if (mark === undefined) return { told: [], mark: { newest, going: [] } };
+  const untold = mark.going.filter((id) => !seen.has(id));
+  for (const id of untold.slice(0, ASKED_ABOUT)) {
+    const run = await runOf(read, filter.repository, id);
+    if (run) seen.set(id, run);
   }
-  return { told, mark: nextMark(runs, newest, mark, filter) };
+  const told: ToldRun[] = [];
+  const going = untold.slice(ASKED_ABOUT);
+  for (const run of [...seen.values()].toSorted((one, other) => one.id - other.id)) {
+    if ((run.id <= mark.newest && !mark.going.includes(run.id)) || !fits(run, filter)) continue;
+    const words = hasEnded(run) ? await wordsOf(run, event, read) : undefined;
+    if (words !== undefined) told.push({ id: String(run.id), words });
+    if (!hasEnded(run)) going.push(run.id);
+  }
+  return { told, mark: { newest, going: going.slice(-MOST_GOING) } };
 }
 
-/** The runs after one, the newest first; at least one page of them is read. */
-async function runsSince(read: LookReader, repository: string, before: number): Promise<readonly Run[]> {
+/** The newest runs, by id, back to one that was there before; at least one page of them is read. */
+async function runsSince(read: LookReader, repository: string, before: number): Promise<Map<number, Run>> {
   // A run that begins between two pages moves the others on, and the next page tells one of them again.
   const runs = new Map<number, Run>();
-  const path = `/repos/${repository}/actions/runs`;
   let pages = 0;
-  for await (const { workflow_runs } of pagesOf(read, path, runsSchema)) {
+  for await (const { workflow_runs } of pagesOf(read, runsPath(repository), runsSchema)) {
     for (const run of workflow_runs) runs.set(run.id, run);
     pages += 1;
     if (pages === PAGES_READ || workflow_runs.some(({ id }) => id <= before)) break;
   }
-  return [...runs.values()].filter(({ id }) => before === Number.POSITIVE_INFINITY || id > before);
+  return runs;
 }
 
-/** A run of the rule's that still goes on keeps the mark before it, so that its end is told. */
-function nextMark(runs: readonly Run[], newest: number, { ended }: LookMark, filter: RunFilter): LookMark {
-  const going = runs.filter((run) => !hasEnded(run) && fits(run, filter)).map(({ id }) => id);
-  const before = Math.min(newest, ...going.map((id) => id - 1));
-  const seen = new Set([...ended, ...runs.filter(hasEnded).map(({ id }) => id)]);
-  return { before, ended: [...seen].filter((id) => id > before) };
+/** Nothing for a run that was deleted. */
+async function runOf(read: LookReader, repository: string, id: number): Promise<Run | undefined> {
+  const path = `${runsPath(repository)}/${id}`;
+  const answer = answerIn(await read(path));
+  return answer.status === 404 ? undefined : runSchema.parse(bodyOf(answer, path));
+}
+
+function runsPath(repository: string): string {
+  return `/repos/${repository}/actions/runs`;
 }
 
 function hasEnded({ status }: Run): boolean {
@@ -156,11 +168,16 @@ async function* pagesOf<Page>(read: LookReader, list: string, schema: z.ZodType<
   let path: string | undefined = `${list}?per_page=${PAGE_LENGTH}`;
   while (path !== undefined) {
     const answer: Answer = answerIn(await read(path));
-    const { status = 'nothing', body, nextPath } = answer;
-    if (status === 'nothing' || status >= 300) throw new Error(`GitHub answered ${status} for ${path}.`);
-    yield schema.parse(body);
-    path = nextPath;
+    yield schema.parse(bodyOf(answer, path));
+    path = answer.nextPath;
   }
+}
+
+function bodyOf({ status, body }: Answer, path: string): unknown {
+  if (status === undefined || status >= 300) {
+    throw new Error(`GitHub answered ${status ?? 'nothing'} for ${path}.`);
+  }
+  return body;
 }
 
 function answerIn(text: string): Answer {
