@@ -5,13 +5,18 @@ import { withNotes } from '../wakes/captain.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 
 /**
- * Where work came from that a turn files: the message that the call acts for, else the captain's choice that the turn read,
- * else the one task whose report it read, or the one automation that it runs for. What a card's script chose is its author's doing and no origin.
+ * Where work came from that a turn files: the automation that the call names among those whose runs the turn read, else the
+ * message that it acts for, else the captain's choice that the turn read, else the one task whose report it read, or the one
+ * automation that it runs for. What a card's script chose is its author's doing and no origin.
  */
 export function turnOriginOf(
   rows: readonly InboxRow[],
   ask: Pick<AskRecord, 'id'> | undefined,
+  automationId?: string,
 ): SavedOrigin | undefined {
+  const rules = rows.flatMap((row) => factsOf(row, 'scheduled')?.rule ?? []);
+  const named = rules.find(({ id }) => id === automationId);
+  if (named) return ofAutomation(named);
   if (ask) return { kind: 'asked', askId: ask.id };
   const chosen = rows
     .flatMap((row) => factsOf(row, 'card-choice') ?? [])
@@ -22,12 +27,21 @@ export function turnOriginOf(
     return { kind: 'chose', choice: choice.label, card: card.title, ...(written !== '' && { written }) };
   }
   const reporters = rows.flatMap((row) => factsOf(row, 'report')?.task.id ?? []);
-  const rules = rows.flatMap((row) => factsOf(row, 'scheduled')?.rule ?? []);
   const causes = new Set([...reporters, ...rules.map(({ id }) => id)]);
   // Of several things that a turn read, nobody can tell which one led to the work.
   if (causes.size !== 1) return undefined;
   const [taskId] = reporters;
   if (taskId !== undefined) return { kind: 'report', taskId };
   const [rule] = rules;
-  return rule && { kind: 'automation', ruleId: rule.id, ...(rule.name !== undefined && { name: rule.name }) };
+  return rule && ofAutomation(rule);
+}
+
+function ofAutomation({
+  id,
+  name,
+}: {
+  readonly id: string;
+  readonly name?: string | undefined;
+}): SavedOrigin {
+  return { kind: 'automation', ruleId: id, ...(name !== undefined && { name }) };
 }

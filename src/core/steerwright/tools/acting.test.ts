@@ -218,4 +218,10 @@ test('work keeps whose word or report it came from, and a script has none', () =
   assert.equal(turnOriginOf([choice('script')], undefined), undefined);
   assert.deepEqual(turnOriginOf([report('t1')], undefined), { kind: 'report', taskId: 't1' });
   assert.equal(turnOriginOf([report('t1'), report('t2')], undefined), undefined);
+  // Two automations for nine o'clock run in one turn.
+  const fired = (id: string) => row({ kind: 'scheduled', prompt: '', catchUp: false, rule: { id } });
+  const both = [fired('r1'), fired('r2')];
+  assert.equal(turnOriginOf(both, undefined), undefined);
+  assert.deepEqual(turnOriginOf(both, { id: 'a1' }, 'r2'), { kind: 'automation', ruleId: 'r2' });
+  assert.deepEqual(turnOriginOf(both, { id: 'a1' }, 'gone'), { kind: 'asked', askId: 'a1' });
 });

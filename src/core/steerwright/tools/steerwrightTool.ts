@@ -6,7 +6,7 @@ import type { AskCapture } from '../asks.ts';
 import type { SteerwrightTurn } from '../turn.ts';
 import { turnOriginOf } from '../turnOrigin.ts';
 import { type CallSteps, callSteps, type StepsHost } from './callSteps.ts';
-import { ANSWER_ONLY_REFUSED_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
+import { ANSWER_ONLY_REFUSED_TOOLS, FILING_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
 
 /**
  * What a tool of the steerwright's knows beside its arguments. One that acts goes three steps: it `ties` the message to
@@ -38,20 +38,28 @@ const ASK_ID = z
   .optional()
   .describe("The id of the user's message that the call is for, where it isn't the newest one.");
 
+/** Several automations can run in one turn, and each has notes that only the work of its own runs is given. */
+const AUTOMATION_ID = z
+  .string()
+  .optional()
+  .describe('The id of the automation whose run the work is, when one has you file it.');
+
 /** The tools as the seat's session is given them: each call acts for one message, within the turn that made it. */
 export function bindSteerwrightTools(
   tools: readonly SteerwrightTool[],
   agent: CallingAgent,
 ): readonly BoundTool[] {
   return tools.map((tool) => {
-    const acts = !LOOKING_TOOLS.has(tool.name);
+    const { name, parameters } = tool;
+    const added = {
+      ...(!LOOKING_TOOLS.has(name) && { ask_id: ASK_ID }),
+      ...(FILING_TOOLS.has(name) && { automation_id: AUTOMATION_ID }),
+    };
     return agent.asks.withAskAttribution({
       ...tool,
-      parameters: acts ? tool.parameters.extend({ ask_id: ASK_ID }) : tool.parameters,
-      run: async (args, signal) => {
-        const call = admitted(tool.name, args, signal, agent);
-        return tool.run(acts ? withoutAskId(args) : args, call);
-      },
+      parameters: parameters.extend(added),
+      run: async (args, signal) =>
+        tool.run(without(Object.keys(added), args), admitted(name, args, signal, agent)),
     });
   });
 }
@@ -79,14 +87,18 @@ function admitted(tool: string, args: unknown, signal: AbortSignal, agent: Calli
     asks,
     turn,
     signal,
-    origin: () => turnOriginOf(turn.rows, asks.current()),
+    origin: () => turnOriginOf(turn.rows, asks.current(), automationIn(args)),
     answeredOn: (cardId) => ending.answeredOn(cardId),
     ...callSteps(tool, turn, agent),
   };
 }
 
-function withoutAskId(args: unknown): unknown {
-  if (typeof args !== 'object' || args === null || !('ask_id' in args)) return args;
-  const { ask_id: _, ...others } = args;
-  return others;
+function automationIn(args: unknown): string | undefined {
+  return z.object({ automation_id: AUTOMATION_ID }).safeParse(args).data?.automation_id;
+}
+
+/** The arguments that the tool itself knows. */
+function without(added: readonly string[], args: unknown): unknown {
+  if (typeof args !== 'object' || args === null) return args;
+  return Object.fromEntries(Object.entries(args).filter(([name]) => !added.includes(name)));
 }

@@ -33,3 +33,6 @@ export const LOOKING_TOOLS: ReadonlySet<string> = new Set([
   'supervision_log',
   'tasks',
 ]);
+
+/** They file work, which can be that of an automation's run. */
+export const FILING_TOOLS: ReadonlySet<string> = new Set(['spawn_crewmate', 'start_program', 'create_task']);
