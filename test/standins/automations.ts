@@ -21,7 +21,10 @@ export class HandSource implements EventSource {
       event: 'workflow_run_failed',
       label: 'A workflow run fails',
       everyMinutes: 2,
-      filters: [{ id: 'repository', label: 'Repository', required: true }],
+      filters: [
+        { id: 'repository', label: 'Repository', required: true },
+        { id: 'branch', label: 'Branch', required: false },
+      ],
     },
   ] as const;
   connected = true;

@@ -30,6 +30,8 @@ export function checkSpec(spec: AutomationSpec, now: number, sources: EventSourc
       }
       const missing = kind.filters.find(({ id, required }) => required && !filter[id]?.trim());
       if (missing) throw new Error(`"${kind.label}" needs a ${missing.id}.`);
+      const blank = known.find((id) => filter[id]?.trim() === '');
+      if (blank !== undefined) throw new Error(`Leave out "${blank}", or give it a value.`);
       const refusal = source.refuses(filter);
       if (refusal !== undefined) throw new Error(refusal);
     }

@@ -69,4 +69,6 @@ test("a run's crewmate has the page of the runs before it, and its report leaves
     assert.equal(file !== first && existsSync(join(file, '..')), false);
     await assert.rejects(notes.take(id, [file]), /not started by an automation's run/);
   }
+  scheduler.cancel(rule.id);
+  assert.equal((await notes.take('first', [first]))(), 'The automation is gone, and its notes with it.');
 });

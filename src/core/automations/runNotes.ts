@@ -19,6 +19,7 @@ export const RULE_NOTES_FILE = 'automation-notes.md';
 
 /** No page is as long, and a file that is longer isn't read. */
 const MOST_BYTES = 1_000_000;
+const GONE = 'The automation is gone, and its notes with it.';
 
 export interface RunNotesHost {
   readonly paths: AppPaths;
@@ -67,17 +68,20 @@ export class RunNotes {
 
   /** Judges the files of a report, and answers what keeps the page; throws what its crewmate must mend first. */
   async take(taskId: string, files: readonly string[]): Promise<() => string> {
+    const { scheduler, tasks } = this.#host;
     const rule = this.#ruleOf(taskId);
     if (rule === undefined) {
+      const ruleId = tasks.capture.automationBehind(taskId);
+      // The report itself is wanted in any case.
+      if (ruleId !== undefined && scheduler.rule(ruleId) === undefined) return () => GONE;
       throw new Error("This task was not started by an automation's run, so no notes are kept of it.");
     }
     const text = await this.#readPage(taskId, files);
     if (text.length > RULE_NOTES_MAX_CHARS) throw tooLong(`${counted(text.length)} characters`);
     const threat = scanPlantedWords(text);
     if (threat !== undefined) throw new Error(`Your notes hold ${THREATS[threat]}, so nothing was saved.`);
-    const { scheduler } = this.#host;
     return () => {
-      if (scheduler.rule(rule.id) === undefined) return 'The automation is gone, and its notes with it.';
+      if (scheduler.rule(rule.id) === undefined) return GONE;
       scheduler.saveNotes(rule.id, text, taskId);
       return "Your notes are kept for the automation's next run.";
     };

@@ -137,6 +137,7 @@ test('what can not be a rule is refused, and nothing is stored', () => {
       /^Error: Nothing connected tells "message_received" from "gmail"\.$/,
     ],
     [{ ...RED_RUN, filter: {} }, 'look', /needs a repository/],
+    [{ ...RED_RUN, filter: { repository: 'acme/web', branch: '' } }, 'look', /Leave out "branch"/],
   ];
   for (const [spec, prompt, words] of refused)
     assert.throws(() => world.scheduler.create(spec, prompt), words);
@@ -271,6 +272,21 @@ test('what a look finds for a rule that was changed or stopped meanwhile is not 
   assert.deepEqual([world.served(), scheduler.history(id)], [[], []]);
   scheduler.cancel(id);
   await assert.rejects(scheduler.armed({ id }), /may already be deleted/);
+});
+
+test('another condition hears on from the same place, and another project begins anew', async () => {
+  const world = new RulesWorld();
+  const { scheduler, source } = world;
+  const { id } = await scheduler.armed(scheduler.create(RED_RUN, 'look'));
+  source.happened.push('01 red');
+  scheduler.update(id, { spec: { ...RED_RUN, waitsFor: 'it is on main' } });
+  await scheduler.lookNow('github');
+  assert.match(world.served().join(), /01 red/);
+  world.read();
+  source.happened.push('02 red');
+  scheduler.update(id, { spec: { ...RED_RUN, filter: { repository: 'acme/app' } } });
+  await scheduler.lookNow('github');
+  assert.deepEqual(world.served(), []);
 });
 
 test('events that miss the condition are counted and passed over', async () => {

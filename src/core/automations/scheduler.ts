@@ -212,7 +212,7 @@ export class Scheduler {
     };
     this.#write(() => {
       schedules.save(saved);
-      if (isPlanned) this.#watch.listenFromNow(ruleId);
+      if (turnsOn || !sameValue(streamOf(next.spec), streamOf(rule.spec))) this.#watch.listenFromNow(ruleId);
     });
     const line = turnsOn ? RULE_LINES.turnedOn(saved, this.whenOf(saved)) : RULE_LINES.changed(saved);
     this.#say(line, say);
@@ -507,4 +507,11 @@ export class Scheduler {
       console.error(`[automations] ${what} could not be served:`, error);
     }
   }
+}
+
+/** What a rule hears: another condition weighs the same events. */
+function streamOf(spec: AutomationSpec): object {
+  if (spec.kind !== 'event') return { kind: spec.kind };
+  const { integration, event, filter = {} } = spec;
+  return { integration, event, filter };
 }
