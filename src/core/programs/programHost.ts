@@ -11,7 +11,7 @@ import { callName, type KeptCall, type NewPart, type ProgramHost } from './progr
 import { partName } from './taskCalls.ts';
 
 export interface ProgramCrew {
-  readonly tasks: Pick<TaskService, 'get' | 'graph' | 'programs' | 'turns'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'graph' | 'programs' | 'turns'>;
   readonly intake: Pick<CrewIntake, 'planPart'>;
   readonly inbox: Pick<InboxStore, 'enqueueWake'>;
   readonly holds: CrewHolds;
@@ -34,23 +34,33 @@ export function programHost(taskId: string, crew: ProgramCrew): ProgramHost {
     script,
     args,
     calls() {
-      const { heard = [], asked = [] } = facts();
+      const { heard = [], asked = [], refused = [] } = facts();
       // What the script was told keeps its place, and what came since stands behind that.
-      const answered = (call: Pick<KeptCall, 'op' | 'call'>, at: number, value: unknown) => {
+      const orderOf = (call: Pick<KeptCall, 'op' | 'call'>, at = 0) => {
         const place = heard.indexOf(callName(call));
-        return { answer: { order: place < 0 ? heard.length + at : place, value } };
+        return place < 0 ? heard.length + at : place;
       };
       return [
         ...programParts(tasks, taskId).map(({ task, call, hash: digest }): KeptCall => {
           const part = { op: 'task', call, digest } as const;
           return {
             ...part,
-            ...(isClosedTask(task) && answered(part, task.closedAt ?? 0, resultOf(task, tasks))),
+            ...(isClosedTask(task) && {
+              answer: { order: orderOf(part, task.closedAt ?? 0), value: () => resultOf(task, tasks) },
+            }),
           };
         }),
-        ...asked.map(({ call, hash: digest, answer, at = 0 }): KeptCall => {
+        ...refused.map(({ call, hash: digest, text: refusal, at }): KeptCall => {
+          const part = { op: 'task', call, digest } as const;
+          return { ...part, answer: { order: orderOf(part, at), refusal } };
+        }),
+        ...asked.map(({ call, hash: digest, answer, at }): KeptCall => {
           const question = { op: 'ask', call, digest } as const;
-          return { ...question, ...(answer !== undefined && answered(question, at, answer)) };
+          const value = () => answer;
+          return {
+            ...question,
+            ...(answer !== undefined && { answer: { order: orderOf(question, at), value } }),
+          };
         }),
       ];
     },
@@ -61,11 +71,14 @@ export function programHost(taskId: string, crew: ProgramCrew): ProgramHost {
     file: async (part) => void (await intake.planPart(...plannedPart(part, program(), tasks))),
     reachedBound: (bound) =>
       void inbox.enqueueWake(STEERWRIGHT_RECIPIENT, programBoundWake(program(), bound), 'agent', taskId),
-    ask({ call, digest: hash, words: text }) {
-      tasks.programs.ask(taskId, { call, hash, text });
-      const wake = programAsksWake(program(), call, text);
-      inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
-    },
+    refuse: ({ call, digest: hash, words: text }) => tasks.programs.refuse(taskId, { call, hash, text }),
+    ask: ({ call, digest: hash, words: text }) =>
+      // A question that is kept isn't asked again.
+      tasks.atomic(() => {
+        tasks.programs.ask(taskId, { call, hash, text });
+        const wake = programAsksWake(program(), call, text);
+        inbox.enqueueWake(STEERWRIGHT_RECIPIENT, wake, 'agent', taskId);
+      }),
     heard: (call) => tasks.programs.heard(taskId, callName(call)),
     lines: () => facts().lines ?? 0,
     write: (line) => tasks.programs.writeLine(taskId, excerpt(line, LINE_LIMIT)),

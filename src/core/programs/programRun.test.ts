@@ -34,6 +34,10 @@ function program(t: TestContext, script: string, more: Partial<ProgramHost> = {}
       calls.push({ op: 'task', call: part.call, digest: part.digest });
     },
     reachedBound: (reached) => bounds.push(reached),
+    refuse({ call, digest, words: refusal }) {
+      answers += 1;
+      calls.push({ op: 'task', call, digest, answer: { order: answers, refusal } });
+    },
     ask: ({ call, digest }) => void calls.push({ op: 'ask', call, digest }),
     heard: ({ op, call }) => heard.push(`${op} ${call}`),
     lines: () => lines.length,
@@ -46,7 +50,7 @@ function program(t: TestContext, script: string, more: Partial<ProgramHost> = {}
     const index = calls.findIndex((kept) => kept.op === op && kept.call === call);
     calls[index] = {
       ...(calls[index] ?? assert.fail(`No ${op} ${call}`)),
-      answer: { order: answers, value },
+      answer: { order: answers, value: () => value },
     };
     run?.look();
   };
@@ -129,6 +133,36 @@ test('a run that was cut goes on from what it did, whichever part finished first
   assert.deepEqual(heard.slice(0, 3), ['task 2', 'task 0', 'task 4']);
 });
 
+test('what follows on several lines at once comes in the same order each time', async (t) => {
+  // The earlier a line was written, the longer its branch takes to get to the next one.
+  const script = `await Promise.all(args.files.map(async (name, index) => {
+    await log(name);
+    for (let step = 0; step < 100 - index; step += 1) await null;
+    await log(name);
+  }));`;
+  const files = Array.from({ length: 40 }, (_, index) => String(index));
+  const { start, lines } = program(t, script, { args: { files } });
+  await start();
+  assert.deepEqual(lines, [...files, ...files]);
+});
+
+test('parts that hand a label on build on one another', async (t) => {
+  const script = `for (const name of ['a', 'b', 'c']) {
+    await task(name, { label: 'last', from: name === 'a' ? null : 'last' });
+  }`;
+  const { start, close, until, filed } = program(t, script);
+  const ended = start();
+  for (const call of [0, 1, 2]) {
+    await until(() => filed.length > call);
+    close(call, '');
+  }
+  assert.deepEqual(await ended, { value: null });
+  assert.deepEqual(
+    filed.map(({ from }) => from),
+    [undefined, 'part0000', 'part0001'],
+  );
+});
+
 test('calls beyond the bound are held until it is raised, with what they name', async (t) => {
   const script = `
     const parts = [task('one', { label: 'one' }), task('two', { label: 'two' }), task('three', { from: 'two', after: ['two'] })];
@@ -166,6 +200,35 @@ test('what can not be filed is refused in words that the script can catch', asyn
   assert.match(said[3], /intelligence/);
 });
 
+test('what could not be filed once is refused to each later run, which then goes the same way', async (t) => {
+  const script = `const first = task('first', { label: 'first' });
+    const next = task('next', { after: ['first'] });
+    return Promise.all([first.catch(() => task('instead')), next.catch((error) => error.message)]);`;
+  let fails = true;
+  const kept: KeptCall[] = [];
+  const filed: string[] = [];
+  const host: Partial<ProgramHost> = {
+    async file({ prompt, call, digest }) {
+      if (fails) throw new Error('the record is busy');
+      filed.push(prompt);
+      kept.push({ op: 'task', call, digest });
+    },
+    refuse({ call, digest, words: refusal }) {
+      fails = false;
+      kept.push({ op: 'task', call, digest, answer: { order: kept.length, refusal } });
+    },
+    calls: () => kept,
+    bound: () => 1,
+  };
+  const { start, until } = program(t, script, host);
+  void start();
+  await until(() => filed.length === 1);
+  const again = start();
+  kept[2] = { ...(kept[2] ?? assert.fail()), answer: { order: 2, value: () => 'done' } };
+  const names = 'task() names "first", whose own task() call was refused.';
+  assert.deepEqual([await again, filed], [{ value: ['done', names] }, ['instead']]);
+});
+
 test('a refusal that the script never catches fails it, and one that it catches late does not', async (t) => {
   const late = `const refused = task('x', { after: ['nope'] });
     await log('first');
@@ -193,6 +256,19 @@ test('a script has the language and nothing else', async (t) => {
     ["task.constructor('return process')()", /disallowed/],
     ["(async () => {}).constructor('return process')()", /disallowed/],
     ["eval('1')", /disallowed/],
+    // It would be made by a function of the process, which can fail with an error of the process.
+    ["new Error('x').stack", 'undefined'],
+    ["Object.defineProperty(Error, 'stackTraceLimit', { value: 9 })", /Cannot redefine/],
+    [
+      `((construct) => {
+        let clock;
+        Reflect.construct = (...made) => construct(...([clock] = made));
+        return new Date(0) && typeof clock;
+      })(Reflect.construct)`,
+      'undefined',
+    ],
+    // No limit of the process counts the memory of these.
+    ['typeof Uint8Array + typeof ArrayBuffer + typeof DataView', 'undefined'.repeat(3)],
     ['globalThis.constructor.name + (globalThis.constructor === Object)', 'Objecttrue'],
   ];
   const script = `return [${reaches.map(([reach]) => `(() => { try { return String(${reach}) } catch (error) { return error.message } })()`)}]`;
@@ -207,6 +283,9 @@ test('a script has the language and nothing else', async (t) => {
     ['return 1;\n}', /Unexpected token/],
     ["const { readFileSync } = await import('node:fs')", /line 1: import\(\) is not available/],
     ["import fs from 'node:fs'", /import/],
+    ['const log = args;\nreturn log', undefined],
+    ['return 010', /octal/i],
+    ["return /[/]/v.test('x')", /regular expression/i],
   ];
   for (const [text, refusal] of texts) {
     const said = await scriptRefusal(text);
@@ -214,6 +293,7 @@ test('a script has the language and nothing else', async (t) => {
     else assert.equal(said, undefined);
   }
   assert.deepEqual(await program(t, "throw new Error('no')").start(), { problem: 'no' });
+  assert.deepEqual(await program(t, 'const log = args.files;\nreturn log').start(), { value: ['a', 'b'] });
 });
 
 test('a script that goes round in circles is stopped', async (t) => {
@@ -223,5 +303,16 @@ test('a script that goes round in circles is stopped', async (t) => {
 
 test('a script that fills the memory ends alone', async (t) => {
   const growing = 'const all = []; for (;;) all.push(new Array(10_000).fill(all.length));';
-  assert.deepEqual(await program(t, growing).start(), { cut: 'crashed' });
+  const end = await program(t, growing).start();
+  assert.equal('cut' in end && end.cut, 'crashed');
+});
+
+test('a script that says more than the app can hear is told so', async (t) => {
+  const words = "const words = 'x'.repeat(9_000_000);";
+  const refused = `${words} return log(words).catch((error) => error.message);`;
+  assert.deepEqual(await program(t, refused).start(), {
+    value: 'log() was given more text than it can take.',
+  });
+  const end = await program(t, `${words} return words;`).start();
+  assert.deepEqual(end, { problem: 'The script returned more than can be kept.' });
 });

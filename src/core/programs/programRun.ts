@@ -17,7 +17,11 @@ export interface KeptCall {
   readonly call: number;
   readonly digest: string;
   /** Once there is one: in which order the script hears of it, and what; null for a part that was dropped. */
-  readonly answer?: { readonly order: number; readonly value: unknown };
+  readonly answer?: { readonly order: number } & (
+    | { readonly value: () => unknown }
+    /** The part could not be filed. */
+    | { readonly refusal: string }
+  );
 }
 
 export interface NewPart extends Pick<TaskCall, 'prompt' | 'intelligence' | 'label'> {
@@ -42,6 +46,8 @@ export interface ProgramHost {
   refusal(call: TaskCall): string | undefined;
   /** Settles once the part is among the calls. */
   file(part: NewPart): Promise<void>;
+  /** From then on the refusal is among the calls. */
+  refuse(call: Pick<KeptCall, 'call' | 'digest'> & { readonly words: string }): void;
   /** The next part is held until somebody raises the bound. */
   reachedBound(bound: number): void;
   /** From then on the question is among the calls. */
@@ -57,7 +63,9 @@ export interface ProgramHost {
 export type ProgramEnd =
   | { readonly value: unknown }
   | { readonly problem: string }
-  | { readonly cut: 'stopped' | 'crashed' | 'failed' };
+  | { readonly cut: 'stopped' | 'failed' }
+  /** Its process ended or fell silent, for which the script is to blame only where that happens again and again. */
+  | { readonly cut: 'crashed'; readonly why: string };
 
 /** A script that calls more often goes round in circles. */
 const CALLS_MAX = 10_000;
@@ -66,7 +74,10 @@ interface Asked {
   readonly id: number;
   readonly number: number;
   readonly call: TaskCall;
-  state: 'held' | 'filed' | 'refused';
+  /** The earlier calls that it names: a later one can take their labels over. */
+  readonly named: ReadonlyMap<string, Asked>;
+  /** One that failed could not be filed, which the script has yet to hear. */
+  state: 'held' | 'filed' | 'failed' | 'refused';
   /** The number under which its part is kept. */
   part?: number;
 }
@@ -87,7 +98,7 @@ export class ProgramRun {
   /** The kept calls that this run has made too, by their names. */
   readonly #claimed = new Set<string>();
   /** Which message of the script's each of those answers that it still waits for. */
-  readonly #waiting = new Map<string, number>();
+  readonly #waiting = new Map<string, Pick<Asked, 'id'> & Partial<Pick<Asked, 'state'>>>();
   #filing: Promise<void> = Promise.resolve();
   #questions = 0;
   #calls = 0;
@@ -103,10 +114,12 @@ export class ProgramRun {
     this.#host = host;
     this.#child = child;
     this.#watch = new PanelWatch(RUNTIME_SETTINGS, SYSTEM_CLOCK, () =>
-      this.#finish({ problem: 'Its script went on without end and was stopped.' }),
+      this.#finish({ cut: 'crashed', why: 'Its script went on without end and was stopped.' }),
     );
     child.onMessage((message) => void this.#hear(message));
-    child.onExit(() => this.#finish({ cut: 'crashed' }));
+    child.onExit(() =>
+      this.#finish({ cut: 'crashed', why: 'The process of its script ended again and again.' }),
+    );
     const { script, args } = host;
     this.#say({ type: 'run', script, args, beatMs: RUNTIME_SETTINGS.beatMs });
   }
@@ -203,7 +216,7 @@ export class ProgramRun {
     const kept = this.#keptFor('ask', number, digest);
     const call = kept?.call ?? this.#freeNumber('ask', number);
     if (!kept) this.#host.ask({ call, digest, words });
-    this.#waitFor('ask', call, id);
+    this.#waitFor('ask', call, { id });
   }
 
   #takeTask(id: number, input: readonly unknown[]): void {
@@ -212,26 +225,20 @@ export class ProgramRun {
       this.#refuse(id, call);
       return;
     }
-    const asked: Asked = { id, number: this.#asked.length, call, state: 'held' };
-    const problem = this.#unknownName(call) ?? this.#host.refusal(call);
+    const named = namesIn(call).flatMap((name) => {
+      const earlier = this.#asked.findLast(({ call: { label } }) => label === name);
+      return earlier ? [[name, earlier] as const] : [];
+    });
+    const asked: Asked = { id, number: this.#asked.length, call, named: new Map(named), state: 'held' };
     this.#asked.push(asked);
-    const kept = problem === undefined ? this.#keptFor('task', asked.number, call.digest) : undefined;
-    if (problem !== undefined) this.#refuseTask(asked, problem);
-    else if (kept) this.#isFiled(asked, kept.call);
+    const misfit = misnamed(asked, ['refused']);
+    const kept = misfit === undefined ? this.#keptFor('task', asked.number, call.digest) : undefined;
+    const problem = misfit ?? (kept ? undefined : this.#host.refusal(call));
+    if (problem !== undefined) {
+      asked.state = 'refused';
+      this.#refuse(id, problem);
+    } else if (kept) this.#isKept(asked, kept.call, isRefusal(kept) ? 'failed' : 'filed');
     else this.#fileHeld();
-  }
-
-  #unknownName({ after, from }: TaskCall): string | undefined {
-    for (const name of [...after, ...(from === undefined ? [] : [from])]) {
-      const named = this.#named(name);
-      if (!named) return `task() names "${name}", which no earlier task() call of this program is labelled.`;
-      if (named.state === 'refused') return `task() names "${name}", whose own task() call was refused.`;
-    }
-    return undefined;
-  }
-
-  #named(name: string): Asked | undefined {
-    return this.#asked.findLast(({ call }) => call.label === name);
   }
 
   /** What an earlier run did for this call; where that run went another way, the first that says the same. */
@@ -252,16 +259,16 @@ export class ProgramRun {
     return free;
   }
 
-  #waitFor(op: KeptCall['op'], call: number, id: number): void {
+  #waitFor(op: KeptCall['op'], call: number, asked: Pick<Asked, 'id'>): void {
     const name = callName({ op, call });
     this.#claimed.add(name);
-    this.#waiting.set(name, id);
+    this.#waiting.set(name, asked);
   }
 
-  #isFiled(asked: Asked, part: number): void {
-    asked.state = 'filed';
-    asked.part = part;
-    this.#waitFor('task', part, asked.id);
+  #isKept(asked: Asked, call: number, state: 'filed' | 'failed'): void {
+    asked.state = state;
+    asked.part = call;
+    this.#waitFor('task', call, asked);
   }
 
   /** Files what is held, one after the other, as far as the bound allows. */
@@ -275,7 +282,7 @@ export class ProgramRun {
       if (asked.state !== 'held') continue;
       if (this.#host.isHeld()) return;
       const bound = this.#host.bound();
-      if (this.#host.calls().filter(({ op }) => op === 'task').length >= bound) {
+      if (this.#host.calls().filter((kept) => kept.op === 'task' && !isRefusal(kept)).length >= bound) {
         this.#host.reachedBound(bound);
         return;
       }
@@ -285,26 +292,24 @@ export class ProgramRun {
 
   async #file(asked: Asked): Promise<void> {
     const { prompt, intelligence, label, digest, after, from } = asked.call;
-    const nameOf = (name: string) => partName(this.#named(name)?.part ?? 0);
-    // A call that it names may have been refused meanwhile.
-    const problem = this.#unknownName(asked.call);
-    if (problem !== undefined) {
-      this.#refuseTask(asked, problem);
-      return;
-    }
+    const nameOf = (name: string) => partName(asked.named.get(name)?.part ?? 0);
     const call = this.#freeNumber('task', asked.number);
+    let problem = misnamed(asked, ['refused', 'failed']);
     try {
-      await this.#host.file({
-        ...{ prompt, intelligence, label, digest, call },
-        after: after.map(nameOf),
-        ...(from !== undefined && { from: nameOf(from) }),
-      });
+      if (problem === undefined) {
+        await this.#host.file({
+          ...{ prompt, intelligence, label, digest, call },
+          after: after.map(nameOf),
+          ...(from !== undefined && { from: nameOf(from) }),
+        });
+      }
     } catch (error) {
-      const words = error instanceof Error ? error.message : String(error);
-      this.#refuseTask(asked, `the part could not be filed: ${words}`);
-      return;
+      problem = `the part could not be filed: ${error instanceof Error ? error.message : String(error)}`;
     }
-    this.#isFiled(asked, call);
+    if (this.#isOver) return;
+    // Another run could file it, and would go another way.
+    if (problem !== undefined) this.#host.refuse({ call, digest, words: problem });
+    this.#isKept(asked, call, problem === undefined ? 'filed' : 'failed');
     this.#answerNext();
   }
 
@@ -314,29 +319,46 @@ export class ProgramRun {
     const [next] = this.#host
       .calls()
       .flatMap(({ op, call, answer }) => {
-        const id = this.#waiting.get(callName({ op, call }));
-        return answer && id !== undefined ? [{ op, call, id, ...answer }] : [];
+        const asked = this.#waiting.get(callName({ op, call }));
+        return answer && asked ? [{ op, call, asked, answer }] : [];
       })
-      .toSorted((one, other) => one.order - other.order);
+      .toSorted((one, other) => one.answer.order - other.answer.order);
     if (next === undefined) return;
-    const { op, call, id, value } = next;
+    const { op, call, asked, answer } = next;
     this.#host.heard({ op, call });
     this.#waiting.delete(callName(next));
-    this.#answer(id, value);
+    if ('value' in answer) this.#answer(asked.id, answer.value());
+    else {
+      asked.state = 'refused';
+      this.#refuse(asked.id, answer.refusal);
+    }
   }
 
   #answer(id: number, value: unknown): void {
     this.#say({ type: 'answer', id, value: value ?? null });
   }
 
-  #refuseTask(asked: Asked, message: string): void {
-    asked.state = 'refused';
-    this.#refuse(asked.id, message);
-  }
-
   #refuse(id: number, message: string): void {
     if (!this.#isOver) this.#say({ type: 'refuse', id, message });
   }
+}
+
+function namesIn({ after, from }: TaskCall): readonly string[] {
+  return from === undefined ? after : [...after, from];
+}
+
+/** Why a call can't have what it names. */
+function misnamed({ call, named }: Asked, without: readonly Asked['state'][]): string | undefined {
+  for (const name of namesIn(call)) {
+    const earlier = named.get(name);
+    if (!earlier) return `task() names "${name}", which no earlier task() call of this program is labelled.`;
+    if (without.includes(earlier.state)) return `task() names "${name}", whose own task() call was refused.`;
+  }
+  return undefined;
+}
+
+function isRefusal({ answer }: KeptCall): boolean {
+  return answer !== undefined && 'refusal' in answer;
 }
 
 /** How records name a call, such as "task 3". */

@@ -7,6 +7,7 @@ import { StartingCrew } from '../../../test/standins/startingCrew.ts';
 import { linuxHost } from '../../main/host/linuxHost.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { CrewSteer } from '../crew/steer.ts';
+import type { HostChildProcess } from '../host.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { type NewProgram, ProgramStarts } from './programStarts.ts';
 import { Programs } from './programs.ts';
@@ -24,6 +25,7 @@ function home(t: TestContext) {
   const starts = new ProgramStarts({ tasks, intake, runbooks: { isOn: () => true } });
   const processes: string[] = [];
   let isHeld = false;
+  let isDying = false;
   const run = () => {
     const programs = new Programs({
       ...{ tasks, intake, inbox: crew.inbox },
@@ -33,7 +35,7 @@ function home(t: TestContext) {
       ending: { end: async (id, close) => tasks.close(id, close) },
       async runner(taskId) {
         processes.push(taskId);
-        return programRunner?.({}) ?? assert.fail();
+        return isDying ? { spawn: dyingProcess } : (programRunner?.({}) ?? assert.fail());
       },
     });
     const stop = programs.watch();
@@ -45,6 +47,10 @@ function home(t: TestContext) {
     ...{ crew, tasks, starts, processes, run, ask },
     hold(on: boolean) {
       isHeld = on;
+    },
+    /** From now on the process of each script ends as soon as it began. */
+    die() {
+      isDying = true;
     },
     async begin(script: string, more: Partial<NewProgram> = {}): Promise<TaskRecord> {
       const { id } = await starts.start({ ...ask, script, ...more });
@@ -160,6 +166,19 @@ test('a program fails for what its script does wrong, and says why', async (t) =
   assert.match(heard().at(-1) ?? '', /its script can't run: line 1: import\(\) is not available/);
 });
 
+test('a program whose process ends again and again fails', async (t) => {
+  const { begin, run, until, tasks, heard, die, processes } = home(t);
+  die();
+  run();
+  const { id } = await begin('return 1');
+  await until(() => tasks.get(id)?.status === 'dropped');
+  assert.equal(processes.length, 3);
+  assert.match(
+    heard()[0] ?? '',
+    /failed and was dropped: The process of its script ended again and again\.$/,
+  );
+});
+
 test('a level that the captain asked for goes with the part, and a dropped part answers with nothing', async (t) => {
   const { begin, parts, run, until, tasks } = home(t);
   run();
@@ -250,6 +269,16 @@ test('a crewmate starts programs for its own task alone', async (t) => {
   );
   assert.equal(await call({ program: program.key, bound: 3 }), `${program.key}: bound 3.`);
 });
+
+function dyingProcess(): HostChildProcess {
+  return {
+    pid: undefined,
+    postMessage: () => {},
+    onMessage: () => {},
+    onExit: (listener) => void setImmediate(listener, 1),
+    kill: () => {},
+  };
+}
 
 function steering({ inbox, tasks: { service: tasks } }: StartingCrew): CrewSteer {
   return new CrewSteer({

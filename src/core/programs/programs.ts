@@ -27,7 +27,7 @@ export interface ProgramsHost extends Omit<ProgramCrew, 'tasks' | 'inbox'> {
   readonly runner: (taskId: string) => Promise<HostChildSpawner>;
 }
 
-/** How often the process of a script may end by itself before the script is to blame. */
+/** How often in a row the process of a script may end by itself before the script is to blame. */
 const CRASHES_MAX = 3;
 const RETURNED_LIMIT = 2_000;
 
@@ -38,7 +38,8 @@ const RETURNED_LIMIT = 2_000;
 export class Programs {
   readonly #host: ProgramsHost;
   readonly #runs = new Map<string, ProgramRun>();
-  readonly #crashes = new Map<string, number>();
+  /** With what each script had been told by then: one that has come further since is not to blame. */
+  readonly #crashes = new Map<string, { readonly told: number; readonly times: number }>();
   readonly #looking = new SoonOnce(() => this.look());
   readonly #run = singleFlight((taskId: string) => this.#runOnce(taskId));
   #isClosing = false;
@@ -153,10 +154,12 @@ export class Programs {
       this.#looking.ask();
     }
     if (end.cut !== 'crashed') return;
-    const crashes = (this.#crashes.get(taskId) ?? 0) + 1;
-    this.#crashes.set(taskId, crashes);
-    if (crashes < CRASHES_MAX) this.#looking.ask();
-    else this.#close(taskId, { problem: 'The process of its script ended again and again.' });
+    const told = this.#host.tasks.get(taskId)?.shape?.program?.heard?.length ?? 0;
+    const before = this.#crashes.get(taskId);
+    const times = before?.told === told ? before.times + 1 : 1;
+    this.#crashes.set(taskId, { told, times });
+    if (times < CRASHES_MAX) this.#looking.ask();
+    else this.#close(taskId, { problem: end.why });
   }
 
   /** The program ends with all that it never waited for, and the steerwright hears of it, in one write. */

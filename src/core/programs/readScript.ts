@@ -1,3 +1,6 @@
+import { Script } from 'node:vm';
+import { scriptFunction } from './child/scriptRealm.ts';
+
 /**
  * Why a text is no script of a program; nothing where it is one. It is read as the body of a function, so it can't end that
  * function and go on outside. Loading code is refused here: what a load answers would not be the script's own.
@@ -14,9 +17,13 @@ export async function scriptRefusal(script: string): Promise<string | undefined>
       allowReturnOutsideFunction: true,
       allowAwaitOutsideFunction: true,
       createImportExpressions: true,
+      strictMode: true,
     });
     const load = nodesUnder(program).find(({ type }) => type === 'ImportExpression');
-    return load && `line ${lineOf(load)}: import() is not available in a program.`;
+    if (load) return `line ${lineOf(load)}: import() is not available in a program.`;
+    // Only read, not run: the engine refuses more than the parser does, such as a broken pattern.
+    new Script(`'use strict'; ${scriptFunction(script)}`);
+    return undefined;
   } catch (error) {
     return error instanceof Error ? error.message : String(error);
   }

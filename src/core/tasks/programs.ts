@@ -24,6 +24,12 @@ export class TaskPrograms {
     this.#change(taskId, ({ asked = [] }) => ({ asked: [...asked, question] }));
   }
 
+  /** No part could be filed for this call: `text` says why, and the script hears that in its turn. */
+  refuse(taskId: string, refusal: Pick<ProgramQuestion, 'call' | 'hash' | 'text'>): void {
+    const at = this.#writer.now;
+    this.#change(taskId, ({ refused = [] }) => ({ refused: [...refused, { ...refusal, at }] }));
+  }
+
   /** Takes words as the answer to the oldest question that has none; answers false when there is no such question. */
   answer(taskId: string, answer: string): boolean {
     return this.#writer.write(() => {

@@ -30,7 +30,8 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     panelServer: (how) => othersChild(PANEL_SERVER, how),
     programRunner: (env) =>
       othersChild(PROGRAM_PROCESS, {
-        env: { ...env, NODE_OPTIONS: `--max-old-space-size=${PROGRAM_MEMORY_MB}` },
+        // A script that goes on after a journey finds the same local time.
+        env: { ...env, TZ: 'UTC', NODE_OPTIONS: `--max-old-space-size=${PROGRAM_MEMORY_MB}` },
         confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
       }),
     mediaProbe: browserProbe(process.env, 'linux'),

@@ -80,6 +80,8 @@ const owned = {
         /** How many lines it has written. */
         lines: z.number().optional(),
         asked: z.array(programQuestionSchema).optional(),
+        /** The calls for which no part could be filed; `text` says why. */
+        refused: z.array(programQuestionSchema.omit({ answer: true })).optional(),
         /** The calls whose answers it was told, in that order. */
         heard: z.array(z.string()).optional(),
       })

@@ -9,8 +9,12 @@ import { beginScript } from './scriptRealm.ts';
 let realm: ReturnType<typeof beginScript> | undefined;
 /** What the script began, never waited for, and what failed then. It may still come to catch it. */
 const uncaught = new Map<unknown, unknown>();
+let heard: Promise<void> = Promise.resolve();
 
-process.on('message', (message: ProgramParentMessage) => void hear(message));
+// One after the other: what comes of two answers at once would depend on how soon the second came.
+process.on('message', (message: ProgramParentMessage) => {
+  heard = heard.then(() => hear(message)).catch(() => process.exit(1));
+});
 process.on('unhandledRejection', (error, promise) => void uncaught.set(promise, error));
 process.on('rejectionHandled', (promise) => void uncaught.delete(promise));
 process.on('disconnect', () => process.exit());

@@ -10,29 +10,31 @@ interface Realm {
   wordsOf(error: unknown): string;
 }
 
-/** The function that the realm calls with the script's own functions around it. */
-const PARAMETERS = '(args, task, ask, log, phase)';
+/** The most characters of one call or of the result. The channel of the process loses what is longer than twice as much. */
+const SAID_MAX_CHARS = 8 * 1024 * 1024;
 
 /**
- * Runs before the script, in its realm. It takes away what would make another run go another way, and everything that
- * works by itself: then nothing happens in there but what an answer sets off.
+ * Runs before the script, in its realm. It takes away what would make another run go another way, what takes memory that
+ * no limit of the process counts, and everything that works by itself: then nothing happens in there but what an answer
+ * sets off.
  */
 const PRELUDE = `'use strict'; ((run, argsText) => {
   const { parse, stringify } = JSON;
+  const { apply, construct } = Reflect;
   const refuse = (name) => {
     throw new Error(name + ' is not available in a program: a replay must make the same calls.');
   };
   const without = (owner, name, words) => { owner[name] = () => refuse(words); };
-  Object.defineProperty(Error, 'prepareStackTrace', { value: undefined });
-  for (const name of ['Atomics', 'SharedArrayBuffer', 'WebAssembly', 'WeakRef', 'FinalizationRegistry', 'console']) {
-    delete globalThis[name];
-  }
+  // Whoever reads the stack of an error runs a function of the process, and one that fails there leads out of the realm.
+  Object.defineProperty(Error, 'stackTraceLimit', { value: undefined, writable: false, configurable: false });
+  const taken = /^(Atomics|WebAssembly|WeakRef|FinalizationRegistry|console|DataView|.+Array|.*ArrayBuffer)$/;
+  for (const name of Object.getOwnPropertyNames(globalThis)) if (taken.test(name)) delete globalThis[name];
   without(Math, 'random', 'Math.random()');
   const Clock = Date;
   function ProgramDate(...given) {
     if (!new.target) refuse('Date()');
     if (given.length === 0) refuse('new Date()');
-    return Reflect.construct(Clock, given, new.target);
+    return construct(Clock, given, new.target);
   }
   ProgramDate.prototype = Clock.prototype;
   Clock.prototype.constructor = ProgramDate;
@@ -47,13 +49,13 @@ const PRELUDE = `'use strict'; ((run, argsText) => {
   const { get: formatOf } = Object.getOwnPropertyDescriptor(dates, 'format');
   Object.defineProperty(dates, 'format', {
     get() {
-      const format = Reflect.apply(formatOf, this, []);
+      const format = apply(formatOf, this, []);
       return (date) => (date === undefined ? refuse('Intl.DateTimeFormat without a date') : format(date));
     },
   });
   const { formatToParts } = dates;
   dates.formatToParts = function (date) {
-    return date === undefined ? refuse('Intl.DateTimeFormat without a date') : Reflect.apply(formatToParts, this, [date]);
+    return date === undefined ? refuse('Intl.DateTimeFormat without a date') : apply(formatToParts, this, [date]);
   };
 
   const waiting = new Map();
@@ -63,6 +65,7 @@ const PRELUDE = `'use strict'; ((run, argsText) => {
   const call = (op) => (...input) => new Promise((resolve, reject) => {
     calls += 1;
     const text = stringify({ type: 'call', id: calls, op, input });
+    if (text.length > ${SAID_MAX_CHARS}) throw new Error(op + '() was given more text than it can take.');
     waiting.set(calls, { resolve, reject });
     say(text);
   });
@@ -71,7 +74,11 @@ const PRELUDE = `'use strict'; ((run, argsText) => {
   };
   const failed = (error) => say(stringify({ type: 'failed', message: wordsOf(error) }));
   const done = (value) => {
-    try { say(stringify({ type: 'done', value: value === undefined ? null : value })); } catch (error) { failed(error); }
+    try {
+      const text = stringify({ type: 'done', value: value === undefined ? null : value });
+      if (text.length > ${SAID_MAX_CHARS}) throw new Error('The script returned more than can be kept.');
+      say(text);
+    } catch (error) { failed(error); }
   };
   run(parse(argsText), call('task'), call('ask'), call('log'), call('phase')).then(done, failed);
   return {
@@ -98,7 +105,11 @@ const PRELUDE = `'use strict'; ((run, argsText) => {
  */
 export function beginScript(script: string, args: unknown): Realm {
   const realm = createContext(constants.DONT_CONTEXTIFY, { codeGeneration: { strings: false, wasm: false } });
-  const run = `(async ${PARAMETERS} => {\n${script}\n})`;
   const argsText = JSON.stringify(JSON.stringify(args ?? null));
-  return runInContext(`${PRELUDE}(${run}, ${argsText})`, realm);
+  return runInContext(`${PRELUDE}(${scriptFunction(script)}, ${argsText})`, realm);
+}
+
+/** The script as the function that its realm calls. In a block of its own, its names may hide what it is given. */
+export function scriptFunction(script: string): string {
+  return `(async (args, task, ask, log, phase) => {{\n${script}\n}})`;
 }
