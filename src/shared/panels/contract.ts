@@ -26,7 +26,7 @@ export type {
 export interface PanelProps {
   readonly id: string;
   readonly theme: 'dark' | 'light';
-  /** What the window shows now. */
+  /** What the window shows now. It names nothing to a panel that doesn't read "tasks.board". */
   readonly view: PanelWindow;
   /** The keys that the panel's commands have now. */
   readonly keys: Readonly<Record<string, string>>;

@@ -11,7 +11,7 @@ import { usePanelView } from './usePanelView.ts';
 export function FramedPanelBody({ panel }: { readonly panel: SidePanel }) {
   const { id, title, size, frame } = panel;
   const { version, draft = false } = frame;
-  const view = usePanelView();
+  const view = usePanelView(frame.reads);
   const keys = usePanelKeys(panel);
   const asked = usePanelAsks(id, version, !draft);
   const state = useMemo((): PanelViewState => ({ view, keys, ...asked }), [view, keys, asked]);

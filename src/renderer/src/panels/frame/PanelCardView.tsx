@@ -18,7 +18,7 @@ export function PanelCardView({ entry, isShown, onReady, onEscape }: HeldEntryVi
   const panels = useSyncExternalStore(pluginHost.subscribe, pluginHost.sidePanels.list);
   const panel = panels.find((each) => each.id === panelId);
   const heading = useId();
-  const window = usePanelView();
+  const window = usePanelView(panel?.frame.reads);
   const keys = usePanelKeys(panel);
   const state = useMemo((): PanelViewState => {
     const own = { ...(data !== undefined && { data }), ...(kept !== undefined && { kept }) };

@@ -84,7 +84,8 @@ const answers: HomeAnswers = {
     refused: [],
   }),
 };
-const SICK: PanelStatus = {
+const SICK: PanelStatus & Pick<PersonalExtensionView, 'reads'> = {
+  reads: [],
   stopped: {
     ...{ incidentId: 'i', reason: 'exited', at: 0, silentMs: null },
     ...{ termination: 'confirmed', version: '1' },
@@ -108,7 +109,11 @@ const page = (text: string) => [{ path: 'panel.mjs', data: Buffer.from(text).toS
 const PAGES: Readonly<Record<string, typeof files>> = {
   probe: files,
   clock: page(BROKEN),
-  sick: page('export default () => null;'),
+  sick: page(`import React from 'react';
+export default function Sick({ view, store }) {
+  React.useEffect(() => void store.set('sick', view));
+  return null;
+}`),
 };
 const stage = new PageStage(CALM, answers, async ({ id }) => {
   const own = PAGES[id];
@@ -177,6 +182,10 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
   await has('card', '"kept":{"scroll":3}');
   assert.deepEqual(await pressed(CARD, 'point.aim', 'u'), { value: true });
   await has('panel', '"shownTaskId":"u"');
+
+  assert.match(told('panel'), /"openTaskIds":\["t"\]/);
+  // It reads no tasks.
+  await has('sick', '"openTaskIds":[]');
 
   await person.click('[data-panel-button="find"]');
   await has('panel', '"asks":{"find":1},"askedBy":{"find":"click"}');

@@ -16,7 +16,7 @@ export function FrameSection({ section }: { readonly section: PluginSection }) {
   const { id, label, frame, reads } = section;
   const { theme, colors } = useShellStore(({ appearance }) => frameLook(appearance));
   const shown = useRef<ShownFrame>(null);
-  const view = usePanelView();
+  const view = usePanelView(reads);
   const state = useMemo((): PanelViewState => ({ view, keys: {} }), [view]);
   const content = useMemo(
     () => frame && mountedPage({ kind: 'panel', id, ...frame, reads: [...reads], fill: true }),
