@@ -13,6 +13,9 @@ export interface DropTarget extends PanelTarget {
 
 const SIDES = ['left', 'right'] as const;
 const GAP = 6;
+/** Where a rail begins. */
+const TOP = 64;
+const HEADER = 40;
 
 /** Every place on both rails for the panel that is held. */
 export function railTargets(panelId: string): readonly DropTarget[] {
@@ -21,14 +24,14 @@ export function railTargets(panelId: string): readonly DropTarget[] {
     const shown = sections.filter(({ hidden, dataset }) => !hidden && dataset.sidePanel !== panelId);
     return shown.length === 0
       ? railZones(x)
-      : shown.flatMap((section, place) => beside(x, section, shown[place + 1]));
+      : [...head(x, shown[0]), ...shown.flatMap((section, place) => beside(x, section, shown[place + 1]))];
   });
 }
 
 /** The two places of a rail that holds nothing else. */
 export function railZones(x: PanelPlacement['x']): readonly DropTarget[] {
   const zoom = document.body.currentCSSZoom;
-  const [top, side, gap] = [64 * zoom, 12 * zoom, 12 * zoom];
+  const [top, side, gap] = [TOP * zoom, 12 * zoom, 12 * zoom];
   const width = Math.max(300 * zoom, innerWidth / 5) - 2 * side;
   const height = (innerHeight - top - 16 * zoom - gap) / 2;
   const box = { left: x === 'left' ? side : innerWidth - side - width, width, height };
@@ -61,6 +64,15 @@ function nearest(
     (best, target) => (best && distance(best) <= distance(target) ? best : target),
     undefined,
   );
+}
+
+/** The top of a rail whose panels all stand at its foot. */
+function head(x: PanelPlacement['x'], first: HTMLElement | undefined): readonly DropTarget[] {
+  if (!first || slotOf(first) === 'top') return [];
+  const zoom = document.body.currentCSSZoom;
+  const { left, width, top } = first.getBoundingClientRect();
+  const box = { left, width, top: TOP * zoom - GAP, height: 0 };
+  return top - box.top < HEADER * zoom ? [] : [{ x, y: 'top', box }];
 }
 
 /** Above a panel, and below it where its slot ends there. */

@@ -107,6 +107,18 @@ test('a panel that is dragged by its header stands where it is let go', async ()
   assert.equal(await person.read(order), DEFAULT_ORDER);
   await (await drag())();
   await until(`${order} === 'left now bottom, left activity bottom'`);
+
+  // Above the panels at a rail's foot lies the rail's own top.
+  const drop = async (id: string, place: { readonly x: number; readonly y: number }) => {
+    const release = await person.hold(`[data-side-panel="${id}"] h2`);
+    await person.dragTo({ x: 640, y: 300 });
+    await person.dragTo(place);
+    await release();
+  };
+  await drop('now', { x: 1130, y: 700 });
+  await until(`${order} === '${DEFAULT_ORDER}'`);
+  await drop('activity', { x: 1130, y: 90 });
+  await until(`${order} === 'right activity top, right now bottom'`);
   await window.close();
 });
 

@@ -33,7 +33,8 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
     [...slot.querySelectorAll('[data-panels-row]')].map((row) => row.dataset.panelsRow).join(' ')).join(', ')`;
   const state = (id: string) => `document.querySelector('[data-panels-row="${id}"]').dataset.panelsState`;
   const isAt = (id: string) => until(`document.activeElement.dataset.panelsRow === '${id}'`);
-  const start = 'left top: , left bottom: activity, right top: one two three, right bottom: now knowledge';
+  const start =
+    'left top: , left bottom: activity, right top: one two three, right bottom: now knowledge automation';
   await until(`${rows} === '${start}'`);
   assert.equal(await person.read(state('knowledge')), 'waiting');
 
@@ -52,7 +53,8 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   await person.press('Alt+ArrowDown');
   await until(`${rows}.includes('right top: two one three')`);
   await person.press('Alt+ArrowLeft');
-  const moved = 'left top: one, left bottom: activity, right top: two three, right bottom: now knowledge';
+  const moved =
+    'left top: one, left bottom: activity, right top: two three, right bottom: now knowledge automation';
   await until(`${rows} === '${moved}'`);
   await isAt('one');
   await person.press('Alt+ArrowLeft');
@@ -66,5 +68,23 @@ test('panels are hidden, folded, moved and put back by keys alone', async () => 
   await person.press('Enter');
   await until(`${rows} === '${start}' && ${reset}.disabled`);
   assert.deepEqual(layout, { ...DEFAULT_LAYOUT, collapsedPanels: { one: true } });
+
+  // A row that is let go where it was leaves the keyboard alone afterwards.
+  const middleOf = async (id: string) => {
+    const box = `document.querySelector('[data-panels-row="${id}"]').getBoundingClientRect()`;
+    const [x, y] = Object(await person.read(`(({ x, y, height }) => [x + 20, y + height / 2])(${box})`));
+    return { x, y };
+  };
+  const two = await middleOf('two');
+  await person.drag(two, { ...two, y: (await middleOf('one')).y - 30 });
+  await until(`${rows}.includes('right top: two one three')`);
+  await isAt('two');
+  const first = await middleOf('two');
+  await person.drag(first, { ...first, y: first.y - 10 });
+  await isAt('two');
+  await person.read(`${reset}.focus()`);
+  await person.press('Enter');
+  await person.press('Enter');
+  await until(`${rows} === '${start}'`);
   await window.close();
 });
