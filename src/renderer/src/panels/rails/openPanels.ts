@@ -20,7 +20,14 @@ export function isCollapsed(panel: Opened, layout: Pick<Layout, 'collapsedPanels
 export function openPanel(panel: Opened): void {
   const { id } = panel;
   if (railStore.isCollapsed(id)) railStore.toggleCollapsed(id);
-  if (isBare(panel) && !openedIds().includes(id)) opened.set([...openedIds(), id]);
+  if (!isBare(panel) || openedIds().includes(id)) return;
+  opened.set([...openedIds(), id]);
+  // Once it has had something to show, it stands folded again when that is gone.
+  const end = panel.source.subscribe(() => {
+    if (isBare(panel)) return;
+    end();
+    foldBare(id);
+  });
 }
 
 /** Opens a panel, or folds it to its header. */
@@ -28,7 +35,11 @@ export function turnPanel(panel: Opened): void {
   const { id } = panel;
   if (!isBare(panel)) railStore.toggleCollapsed(id);
   else if (railStore.isCollapsed(id) || !openedIds().includes(id)) openPanel(panel);
-  else opened.set(openedIds().filter((each) => each !== id));
+  else foldBare(id);
+}
+
+function foldBare(id: string): void {
+  opened.set(openedIds().filter((each) => each !== id));
 }
 
 function isBare({ source }: Opened): boolean {
