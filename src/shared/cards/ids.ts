@@ -3,6 +3,9 @@ import type { CardAuthor } from './card.ts';
 /** How the ids of the steerwright's cards begin, and of the app's cards about its session. */
 export const STEERWRIGHT_CARD_PREFIX = 'card-zw-';
 
+/** How the ids of the cards begin that offer to keep a correction; the rest is the correction's own. */
+export const CORRECTION_CARD = 'card-correction-';
+
 const KEBAB_CASE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 
 /** Who raised a card, read off its id. */

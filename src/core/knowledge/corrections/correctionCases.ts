@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Card } from '../../../shared/cards/card.ts';
+import { CORRECTION_CARD } from '../../../shared/cards/ids.ts';
 import { cardGone } from '../../../shared/i18n/messages.ts';
 import { keptProjectDirection } from '../../../shared/words/correctionWords.ts';
 import type { ClickOwner } from '../../cards/cardClick.ts';
@@ -16,7 +17,7 @@ import type { StandingDirections } from '../standingDirections.ts';
 import type { CorrectionConsumer } from './correctionConsumer.ts';
 import type { CorrectionOffer } from './correctionInput.ts';
 import type { CorrectionRow, CorrectionRows } from './correctionRows.ts';
-import { CORRECTION_CARD, OFFER_ACTION_IDS, offerActions, offerCard } from './offerCard.ts';
+import { OFFER_ACTION_IDS, offerActions, offerCard } from './offerCard.ts';
 
 /** How long after each review that ended without a save the steerwright is asked again; then the captain is told. */
 export const ASK_AGAIN_MS = [5, 30, 120].map((minutes) => minutes * 60_000);

@@ -1,3 +1,4 @@
+import { CORRECTION_CARD } from '../../../shared/cards/ids.ts';
 import { excerpt } from '../../../shared/common/cutText.ts';
 import type { CaptainWords } from '../../cards/captainWords.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
@@ -9,7 +10,6 @@ import { type ContextSources, contextOf } from './correctionContext.ts';
 import type { CorrectionInput } from './correctionInput.ts';
 import { CORRECTION_QUESTION, correctionState, IS_CORRECTION } from './correctionQuestion.ts';
 import type { CorrectionRow, CorrectionRows } from './correctionRows.ts';
-import { CORRECTION_CARD } from './offerCard.ts';
 
 /** Whatever is longer is no direction but a text to work on. */
 const WORDS_LIMIT = 4_000;

@@ -6,9 +6,6 @@ import type { ClickOwner } from '../../cards/cardClick.ts';
 import type { HostCard } from '../../cards/hostCard.ts';
 import type { CorrectionOffer } from './correctionInput.ts';
 
-/** How the ids of these cards begin; the rest is the id of the correction. */
-export const CORRECTION_CARD = 'card-correction-';
-
 export const OFFER_ACTION_IDS = { keepActionId: 'keep', declineActionId: DECLINE_ACTION_ID } as const;
 
 export interface OfferedWords extends Pick<CorrectionOffer, 'text'> {

@@ -1,3 +1,4 @@
+import { CORRECTION_CARD } from '../../../shared/cards/ids.ts';
 import type { CaptainWords } from '../../cards/captainWords.ts';
 import type { CardActions } from '../../cards/cardActions.ts';
 import type { SessionClock } from '../../clock/sessionClock.ts';
@@ -6,7 +7,6 @@ import type { Listeners } from '../../common/listeners.ts';
 import type { CoreEventBus } from '../../events.ts';
 import type { CorrectionCases } from './correctionCases.ts';
 import type { CorrectionConsumer } from './correctionConsumer.ts';
-import { CORRECTION_CARD } from './offerCard.ts';
 
 export interface StartedCorrections {
   readonly corrections: { readonly consumer: CorrectionConsumer; readonly cases: CorrectionCases };

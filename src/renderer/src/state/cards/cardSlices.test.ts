@@ -11,6 +11,7 @@ import { createShellStore } from '../shellStore.ts';
 import { shownEntry } from '../stack/stack.ts';
 import type { CardReading } from './cardAnswers.ts';
 import { hasRoomForPicture } from './cardSliceReply.ts';
+import { cardTakesReplies } from './cardTakesReplies.ts';
 
 const LAND = { id: 'land', label: 'Land it', default: true } as const;
 const LATER = { id: 'later', label: 'Not now' } as const;
@@ -439,4 +440,16 @@ test('a note waits in its field, can be worded anew, and takes its marked pictur
   const [, reply] = sent('amx:cards:reply')[0] ?? [];
   assert.partialDeepStrictEqual(reply, { notes: [{ ...note, comment: 'How?' }], images: [picture] });
   assert.deepEqual([shell().replyNotes, shell().markedPictures], [{}, {}]);
+});
+
+test("the captain writes under a card that somebody answers, and the app's own are answered by nobody", () => {
+  const cases: readonly [string, Partial<Card>, boolean][] = [
+    ['card-t1-ask', {}, true],
+    ['card-t1-ask', { replies: false }, false],
+    ['card-limit', { author: 'host' }, false],
+    ['card-approval', { author: 'host', answeredBy: 'crewmate' }, true],
+    // In words they can ask to keep a correction, or have it worded anew.
+    ['card-correction-5', { author: 'host' }, true],
+  ];
+  for (const [id, fields, takes] of cases) assert.equal(cardTakesReplies(card(id, fields)), takes, id);
 });
