@@ -11,7 +11,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { LiveBuilds } from './building/liveBuilds.ts';
 import { PanelMountsHolder } from './building/panelMountsHolder.ts';
 import { PersonalExtensions } from './extensions/personalExtensions.ts';
-import { formatPanelLint, lintPanelSources } from './lint/lintPanelSources.ts';
+import { panelLintOf } from './lint/lintPanelSources.ts';
 import { PersonalStore } from './personalStore.ts';
 import { createPanelServers, type PanelServersGround } from './runtimes/createPanelServers.ts';
 import { sliceOfStore } from './storeSlices.ts';
@@ -42,7 +42,7 @@ export function createPersonal(ground: PersonalGround) {
   const personalWorkspace = new PersonalWorkspace({
     dir: paths.personalWorkspaceDir,
     namingRule: ground.namingRule,
-    lint: async (sources) => formatPanelLint(lintPanelSources(sources)),
+    lint: async (sources) => panelLintOf(sources),
   });
   const personalExtensions = new PersonalExtensions({
     workspace: personalWorkspace,

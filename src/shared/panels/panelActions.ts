@@ -58,8 +58,8 @@ export const PANEL_ACTIONS = {
   'tasks.run': z.strictObject({ taskId: id, move: z.enum(TASK_MOVES), review: dropReviewSchema.optional() }),
   'tasks.pin': z.strictObject({ taskId: id, pinned: z.boolean() }),
 
-  /** One line for the header while the panel is folded. */
-  'rail.summarize': z.strictObject({ text: z.string().max(PANEL_SUMMARY_TEXT_MAX).nullable() }),
+  /** One line for the header while the panel is folded, which cuts what is longer. */
+  'rail.summarize': z.strictObject({ text: z.string().nullable() }),
   /** Whether the panel stands on its rail, and why not, for one whose own code decides. */
   'rail.show': z.strictObject({ shown: z.boolean(), why: z.string().max(PANEL_WHY_MAX_CHARS).optional() }),
 

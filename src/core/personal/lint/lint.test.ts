@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatPanelLint, lintPanelSources } from './lintPanelSources.ts';
+import { formatPanelLint, lintPanelSources, panelLintOf } from './lintPanelSources.ts';
 
 const MANIFEST = JSON.stringify({ integrations: { mail: { actions: ['search'], events: ['arrived'] } } });
 
@@ -79,7 +79,9 @@ test('each broken rule is found in its line', () => {
 
 test('a large source is read like any other', () => {
   const text = 'var(--accent) '.repeat(150_000);
-  assert.deepEqual(lintPanelSources([{ path: 'panel.css', text }]), []);
+  assert.equal(panelLintOf([{ path: 'panel.css', text }]), '');
+  const raw = panelLintOf([{ path: 'panel.css', text: 'p { color: red }\n'.repeat(2_000) }]).split('\n');
+  assert.deepEqual([raw.length, raw.at(-1)], [51, 'And 1950 more like these.']);
 });
 
 test('several panels are read together, each by its own manifest, refusals first', () => {

@@ -23,6 +23,17 @@ export function formatPanelLint(findings: readonly PanelFinding[]): string {
     .join('\n');
 }
 
+/** The most findings that a crewmate reads at once: a style sheet of somebody else's has thousands. */
+const TOLD_MAX = 50;
+
+/** What a crewmate reads back of a panel's sources; empty where they keep every rule. */
+export function panelLintOf(files: readonly PanelSourceFile[]): string {
+  const findings = lintPanelSources(files);
+  const told = formatPanelLint(findings.slice(0, TOLD_MAX));
+  const more = findings.length - TOLD_MAX;
+  return more > 0 ? `${told}\nAnd ${more} more like these.` : told;
+}
+
 type Place = Pick<PanelFinding, 'path' | 'line'>;
 
 function byPlace(one: Place, other: Place): number {

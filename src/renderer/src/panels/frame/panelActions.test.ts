@@ -158,6 +158,7 @@ test("a panel points the window, moves tasks and puts up cards on the captain's 
 
   assert.deepEqual(await alone('server.call', 'double', 4), { value: [4, 4] });
   assert.deepEqual(await alone('server.call', 'halve', 4), { error: 'no "halve"' });
+  assert.deepEqual(await alone('rail.summarize', 'A long line. '.repeat(100)), { value: null });
   assert.match(JSON.stringify(await alone('integrations.call', 'mail', 'list')), /"refused":"This version/);
 
   assert.deepEqual(await pressed(FRAME, 'point.openTask', 'gone'), { value: false });

@@ -1,3 +1,4 @@
+import { cutText } from '../../../../shared/common/cutText.ts';
 import { PANEL_SUMMARY_TEXT_MAX } from '../../../../shared/panels/panelActions.ts';
 
 /** What a panel said about its own place on the rail. */
@@ -36,7 +37,7 @@ export const panelRail = {
 };
 
 export function summaryLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim().slice(0, PANEL_SUMMARY_TEXT_MAX);
+  return cutText(text.replace(/\s+/g, ' ').trim(), PANEL_SUMMARY_TEXT_MAX);
 }
 
 function tell(panelId: string, now: SaidOfRail): void {
