@@ -57,7 +57,7 @@ export class RuleFires {
   }
 
   timed(rule: ScheduleRule, { plannedAt, now, catchUp, missed }: TimedFire): void {
-    const unread = this.#unread(rule.id);
+    const unread = this.#unread(rule.id, 'time');
     if (unread) {
       const { run, row, facts } = unread;
       const folded = {
@@ -85,7 +85,7 @@ export class RuleFires {
       this.#passedOver(ruleId, screened, now);
       return;
     }
-    const unread = this.#unread(ruleId);
+    const unread = this.#unread(ruleId, 'events');
     const before = unread?.facts.events;
     const onlyIf = rule.spec.kind === 'event' ? rule.spec.waitsFor : undefined;
     const listed = {
@@ -184,10 +184,12 @@ export class RuleFires {
     this.#host.inbox.rewrite(id, { facts: { kind: 'scheduled', ...facts } });
   }
 
-  #unread(ruleId: string): Unread | undefined {
+  /** The captain may have made a rule on events into one by the clock meanwhile: those two don't mix. */
+  #unread(ruleId: string, by: 'time' | 'events'): Unread | undefined {
     const last = this.#onLane(ruleId).at(-1);
     const facts = last && factsOf(last.row, 'scheduled');
-    return facts && last.row.deliveredAt === undefined ? { ...last, facts } : undefined;
+    if (!facts || last.row.deliveredAt !== undefined) return undefined;
+    return (facts.events === undefined) === (by === 'time') ? { ...last, facts } : undefined;
   }
 
   #onLane(ruleId: string): readonly Pick<Unread, 'run' | 'row'>[] {

@@ -274,14 +274,20 @@ test('what a look finds for a rule that was changed or stopped meanwhile is not 
   await assert.rejects(scheduler.armed({ id }), /may already be deleted/);
 });
 
-test('another condition hears on from the same place, and another project begins anew', async () => {
+test('a rule that is edited hears on from the same place, unless it listens to something else', async () => {
   const world = new RulesWorld();
   const { scheduler, source } = world;
   const { id } = await scheduler.armed(scheduler.create(RED_RUN, 'look'));
   source.happened.push('01 red');
   scheduler.update(id, { spec: { ...RED_RUN, waitsFor: 'it is on main' } });
   await scheduler.lookNow('github');
-  assert.match(world.served().join(), /01 red/);
+  scheduler.update(id, { spec: HALF_HOUR });
+  world.pass(31);
+  const [events, timed] = world.served();
+  assert.match(events ?? '', /01 red/);
+  assert.match(timed ?? '', /^\[zw-op\] scheduled by automation \w+: look$/);
+  scheduler.update(id, { spec: RED_RUN });
+  await scheduler.lookNow('github');
   world.read();
   source.happened.push('02 red');
   scheduler.update(id, { spec: { ...RED_RUN, filter: { repository: 'acme/app' } } });

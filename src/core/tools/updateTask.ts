@@ -22,7 +22,9 @@ const holdSchema = z.object({
       filter: z.object({ task: optionalText.describe('A task key.') }).optional(),
     })
     .optional()
-    .describe('An outside event that ends the hold sooner.'),
+    .describe(
+      'An outside event that ends the hold sooner, such as "workflow_run_finished" from "github"; app_state lists them in the area automation. Any in its project counts; with a task in filter, only those on that one\'s branch.',
+    ),
 });
 
 const overrideSchema = z.object({

@@ -50,7 +50,7 @@ export const automationActions = {
     change: 'amx:automation:state',
     value: z.strictObject({ id, state: z.enum(['enabled', 'paused']) }),
     toRequest: ({ id: ruleId, state }, current) => [ruleIn(current, ruleId).id, state],
-    readValue: (current) => told(current).rules,
+    readValue: states,
   }),
 
   'automation-pause-all': actionLine({
@@ -61,7 +61,7 @@ export const automationActions = {
     change: 'amx:automation:pause-all',
     value: z.strictObject({}),
     toRequest: () => [],
-    readValue: (current) => told(current).rules.map(({ id: ruleId, state }) => ({ id: ruleId, state })),
+    readValue: states,
   }),
 
   'automation-delete': actionLine({
@@ -81,6 +81,11 @@ function ruleIn({ rules: known }: AutomationList, ruleId: string): AutomationRul
   if (rule) return rule;
   const names = known.map((one) => `${one.id} (${one.name ?? one.prompt.slice(0, 60)})`).join(', ');
   throw new Error(`No automation ${ruleId}. There are: ${names || 'none'}.`);
+}
+
+/** An area is read with all its lines, and one of them tells the rules whole. */
+function states({ rules: known }: AutomationList) {
+  return known.map(({ id: ruleId, state }) => ({ id: ruleId, state }));
 }
 
 /** The rules as Settings reads them, with what new ones can listen to. */
