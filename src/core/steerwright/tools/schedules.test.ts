@@ -62,6 +62,8 @@ test('the steerwright turns words about time into each of the five schedules', a
   const refused = [
     [{ every_minutes: 30, time: '09:05' }, /exactly one/],
     [{}, /exactly one/],
+    [{ every_minutes: 60, days: ['monday'] }, /days and time_zone go with time alone/],
+    [{ time: '09:05', only_if: 'it is red' }, /go with on_event alone/],
     [{ every_minutes: 5 }, /at most every 15 minutes/],
     [{ every_minutes: 30, project: 'OLD' }, /No project "OLD"; use a project key/],
   ] as const;

@@ -103,15 +103,21 @@ function projectOf(reference: string, projects: ScheduleToolOwners['tasks']['pro
 }
 
 function specOf(asked: Asked): AutomationSpec {
-  const { every_minutes: minutes, at, time, on_event: onEvent } = asked;
+  const { every_minutes: minutes, at, time, on_event: onEvent, filter, only_if: waitsFor } = asked;
   const ways = [minutes, at, time, onEvent].filter((way) => way !== undefined);
   if (ways.length !== 1)
     throw new Error('Say when it runs with exactly one of every_minutes, at, time and on_event.');
+  // What is left out in silence would run at other times than the user asked for.
+  if (time === undefined && (asked.days ?? asked.time_zone) !== undefined) {
+    throw new Error('days and time_zone go with time alone.');
+  }
+  if (onEvent === undefined && (filter ?? waitsFor) !== undefined) {
+    throw new Error('filter and only_if go with on_event alone.');
+  }
   if (minutes !== undefined) return { kind: 'every', minutes };
   if (at !== undefined) return { kind: 'once', at: Date.parse(at) };
   if (time !== undefined) return clockSpec(time, asked);
   const [integration = '', event = ''] = (onEvent ?? '').split(/\/(.*)/s);
-  const { filter, only_if: waitsFor } = asked;
   return {
     ...{ kind: 'event', integration, event },
     ...(filter && { filter }),
