@@ -27,6 +27,13 @@ export interface OutsideEvents {
   readonly lost?: true;
 }
 
+export interface LookFrom {
+  readonly place?: string | undefined;
+  readonly filter: AutomationEventFilter;
+  /** The end of what goes on at the first look counts too: a hold mostly waits for just that. */
+  readonly underWay: boolean;
+}
+
 /** Tells what happens in one outside service, for rules and for holds. */
 export interface EventSource {
   /** Such as "github". */
@@ -38,10 +45,7 @@ export interface EventSource {
   /** Why these filters can't narrow an event; nothing when they can. */
   refuses(filter: AutomationEventFilter): string | undefined;
   /** Reads on from a place; without one it answers where to begin, and no events. Throws why it can't look. */
-  look(
-    event: string,
-    from: { readonly place?: string | undefined; readonly filter: AutomationEventFilter },
-  ): Promise<OutsideEvents>;
+  look(event: string, from: LookFrom): Promise<OutsideEvents>;
   /** What narrows an event to a task's project, or to its branch; throws why nothing does. */
   filterOf(task: TaskRecord, itsOwn: boolean): AutomationEventFilter;
 }

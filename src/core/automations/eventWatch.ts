@@ -106,12 +106,12 @@ export class EventWatch {
     }
   }
 
-  async #see({ spec }: EventRule, place: string | undefined): Promise<Seen> {
+  async #see({ spec, heldTask }: EventRule, place: string | undefined): Promise<Seen> {
     const { sources, screen } = this.#host;
     const { source } = sources.find(spec) ?? {};
     if (!source) throw new LookFailed(`Nothing connected tells "${spec.event}" from "${spec.integration}".`);
     const found = await source
-      .look(spec.event, { place, filter: spec.filter ?? {} })
+      .look(spec.event, { place, filter: spec.filter ?? {}, underWay: heldTask !== undefined })
       .catch((error: unknown) => {
         throw new LookFailed(error instanceof Error ? error.message : String(error));
       });

@@ -39,12 +39,13 @@ export function githubEvents({ isConnected, read, locationOf }: GithubEventsHost
     isConnected,
     refuses: ({ repository = '' }) =>
       REPOSITORY.test(repository) ? undefined : `"${repository}" is no repository. Name it as "owner/name".`,
-    async look(event, { place, filter }) {
+    async look(event, { place, filter, underWay }) {
       const kind = KINDS.find((one) => one.event === event);
       if (!kind) throw new Error(`GitHub tells no "${event}".`);
       const { repository = '', workflow, branch } = filter;
+      const narrowed = { repository, workflow, branch };
       const mark = place === undefined ? undefined : markIn(place);
-      const { told, mark: next } = await lookAtRuns(kind.event, { repository, workflow, branch }, read, mark);
+      const { told, mark: next } = await lookAtRuns(kind.event, narrowed, read, mark, underWay);
       return {
         events: told.map(({ id, words: title }) => ({ id, title })),
         place: JSON.stringify(next),

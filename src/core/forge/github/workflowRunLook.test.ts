@@ -42,6 +42,8 @@ test('a look tells each run that failed since the last one, once, also when it e
   run(6, { conclusion: 'failure', from: fork });
   run(7, { conclusion: 'cancelled', jobs: [GREEN] });
   run(8, { conclusion: 'cancelled' });
+  const held = await lookAtRuns('workflow_run_finished', filter, read, undefined, true);
+  assert.deepEqual(held, { told: [], mark: { newest: 8, going: [2] } });
   assert.deepEqual(await look(), [
     `Run 8 of workflow "CI" (.github/workflows/ci.yml) in acme/web on branch main, from push: ended cancelled, ` +
       `attempt 1, at version ${headSha}. Failed jobs: test at step "Run tests".`,

@@ -71,17 +71,21 @@ type Job = z.infer<typeof jobsSchema>['jobs'][number];
 
 /**
  * Tells the runs that ended since the last look, each once. The first look, without a mark, tells none: what is there
- * came before the rule began.
+ * came before the rule began. With `underWay`, later ones tell how those end that go on then.
  */
 export async function lookAtRuns(
   event: 'workflow_run_failed' | 'workflow_run_finished',
   filter: RunFilter,
   read: LookReader,
   mark: LookMark | undefined,
+  underWay = false,
 ): Promise<RunLook> {
   const seen = await runsSince(read, filter.repository, mark?.newest ?? Number.POSITIVE_INFINITY);
   const newest = Math.max(mark?.newest ?? 0, ...seen.keys());
-  if (mark === undefined) return { told: [], mark: { newest, going: [] } };
+  if (mark === undefined) {
+    const going = underWay ? [...seen.values()].filter((run) => !hasEnded(run) && fits(run, filter)) : [];
+    return { told: [], mark: { newest, going: going.map(({ id }) => id) } };
+  }
   const untold = mark.going.filter((id) => !seen.has(id));
   for (const id of untold.slice(0, ASKED_ABOUT)) {
     const run = await runOf(read, filter.repository, id);
