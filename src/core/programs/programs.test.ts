@@ -6,6 +6,7 @@ import { repositoriesFolder } from '../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../test/standins/startingCrew.ts';
 import { linuxHost } from '../../main/host/linuxHost.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
+import type { ReportRule } from '../crew/sortReport.ts';
 import { CrewSteer } from '../crew/steer.ts';
 import type { HostChildProcess } from '../host.ts';
 import { renderWake } from '../wakes/renderWake.ts';
@@ -24,12 +25,14 @@ function home(t: TestContext) {
   const { programRunner } = linuxHost({ version: '0', packaged: false, flavor: 'dev', userDataDir: folder });
   const starts = new ProgramStarts({ tasks, intake, runbooks: { isOn: () => true } });
   const processes: string[] = [];
+  /** By which rule the newest report of each part was sorted. */
+  const sorted = new Map<string, ReportRule>();
   let isHeld = false;
   let isDying = false;
   const run = () => {
     const programs = new Programs({
       ...{ tasks, intake, inbox: crew.inbox },
-      decisions: { lastRule: (id) => (tasks.get(id)?.outcome ? 'program-part' : undefined) },
+      decisions: { lastRule: (id) => sorted.get(id) },
       postures: { workPosture: () => ({ state: 'idle', reason: 'inactive' }) },
       holds: { laneHold: () => (isHeld ? { kind: 'model', cause: 'none' } : undefined) },
       ending: { end: async (id, close) => tasks.close(id, close) },
@@ -59,8 +62,9 @@ function home(t: TestContext) {
     },
     parts: (id: string) => tasks.graph.children(id).filter(({ shape }) => shape?.program_part),
     /** The part's crewmate reports, and nothing of it goes on. */
-    report(part: TaskRecord | undefined, words: string) {
+    report(part: TaskRecord | undefined, words: string, rule: ReportRule = 'program-part') {
       const { id } = part ?? assert.fail('There is no such part');
+      sorted.set(id, rule);
       if (tasks.get(id)?.status === 'open') tasks.starts.claimForDispatch(id);
       tasks.turns.setActivity(id, 'running');
       tasks.atomic(() => {
@@ -84,7 +88,7 @@ test('a program files its parts, goes on with their reports and ends once, with 
   assert.deepEqual([program.status, program.activity], ['active', 'running']);
   const first = run();
   await until(() => parts(program.id).length === 1);
-  report(parts(program.id)[0], 'It says hello.');
+  report(parts(program.id)[0], 'It says hello.', 'filed-followups');
   await until(() => parts(program.id).length === 4);
   // As the app's next start does.
   await first.stop();

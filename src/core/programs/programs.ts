@@ -5,6 +5,7 @@ import { singleFlight } from '../common/singleFlight.ts';
 import { SoonOnce } from '../common/soonOnce.ts';
 import type { TaskEnding } from '../crew/crewCore.ts';
 import type { WorkPostures } from '../crew/posture.ts';
+import type { ReportRule } from '../crew/sortReport.ts';
 import { deliverableOf } from '../crew/workShape.ts';
 import type { HostChildSpawner } from '../host.ts';
 import type { DecisionStore } from '../storage/decisionStore.ts';
@@ -27,6 +28,14 @@ export interface ProgramsHost extends Omit<ProgramCrew, 'tasks' | 'inbox'> {
   readonly runner: (taskId: string) => Promise<HostChildSpawner>;
 }
 
+/**
+ * How the report of a part is sorted that has answered its program. Of tasks that its crewmate filed beside, the steerwright
+ * hears, and the part is finished all the same.
+ */
+const ANSWERED: readonly (string | undefined)[] = [
+  'program-part',
+  'filed-followups',
+] satisfies readonly ReportRule[];
 /** How often in a row the process of a script may end by itself before the script is to blame. */
 const CRASHES_MAX = 3;
 const RETURNED_LIMIT = 2_000;
@@ -111,7 +120,7 @@ export class Programs {
   /** Its report was left to the program, and nothing of it goes on. */
   #hasAnswered(part: TaskRecord): boolean {
     const { tasks, decisions, postures } = this.#host;
-    if (part.activity !== 'idle' || decisions.lastRule(part.id) !== 'program-part') return false;
+    if (part.activity !== 'idle' || !ANSWERED.includes(decisions.lastRule(part.id))) return false;
     if (tasks.graph.liveParts(part.id).length > 0) return false;
     return postures.workPosture(part).reason === 'inactive';
   }
