@@ -9,7 +9,7 @@ import {
 import { runsRightToLeft } from '../design/focus/rovingFocus.ts';
 import { stepOfKey, stepTo } from '../design/index.ts';
 import { available } from '../focus/available.ts';
-import { shellStore } from '../state/shell.ts';
+import { shellStore, useShellStore } from '../state/shell.ts';
 import type { TaskTab } from '../state/stack/heldSlice.ts';
 import './TaskCardTabs.css';
 
@@ -28,6 +28,11 @@ export interface TaskCardTabsProps {
 
 /** The tabs of a task's card: each takes the place of the one before it on the stack. */
 export function TaskCardTabs({ taskId, shown }: TaskCardTabsProps) {
+  // A script does the work of a program, and nobody can be spoken to.
+  const isProgram = useShellStore(
+    ({ board }) => board?.tasks.find(({ id }) => id === taskId)?.program === true,
+  );
+  const tabs = ORDER.filter((tab) => tab !== 'crewmate' || tab === shown || !isProgram);
   const show = (tab: TaskTab) => {
     shellStore.getState().showTaskTab(taskId, tab);
     // Each tab draws the strip anew, and the keyboard stays on it.
@@ -39,14 +44,14 @@ export function TaskCardTabs({ taskId, shown }: TaskCardTabsProps) {
   };
   const step = (event: KeyboardEvent<HTMLElement>) => {
     const taken = stepOfKey(event, runsRightToLeft(event.currentTarget));
-    const tab = taken && ORDER[stepTo(taken, ORDER.indexOf(shown), ORDER.length)];
+    const tab = taken && tabs[stepTo(taken, tabs.indexOf(shown), tabs.length)];
     if (!tab) return;
     event.preventDefault();
     show(tab);
   };
   return (
     <div role="tablist" aria-label={recordTabs()} className="card-tabs" onKeyDown={step}>
-      {ORDER.map((tab) => (
+      {tabs.map((tab) => (
         <button
           key={tab}
           type="button"

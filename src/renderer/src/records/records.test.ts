@@ -178,3 +178,12 @@ test("the record's own document draws each view, and keeps what is open in it", 
   await untilTaken(pressLink, () => asked.length > 0);
   assert.deepEqual(asked[0], ['https://code.example/612']);
 });
+
+test('a program, whose work a script does, has no crewmate to speak to', async () => {
+  const tabs = `[...document.querySelectorAll('${SHOWN} [data-card-tab]')].map(({ dataset }) => dataset.cardTab).join()`;
+  await show({ ...WORKING, title: 'Mend all' });
+  await page.until(`${tabs} === 'info,cards,activity,crewmate'`);
+  const program = { ...board(), tasks: [{ ...task, program: true as const }] };
+  page.window.push('amx:tasks:board', program);
+  await page.until(`${tabs} === 'info,cards,activity'`);
+});
