@@ -131,6 +131,21 @@ test('a comparison marks everything that came, went or changed, also what lies d
   assert.equal(machinesWords([order, parcel, same, same]), '4 state machines, 2 changed');
 });
 
+test('what moved into the place or out of it is neither new nor gone', () => {
+  const [inside, outside] = [{ boxes: [{ name: 'bank', group: 'money' }] }, { outside: [{ name: 'bank' }] }];
+  for (const [now, was, box] of [
+    [inside, outside, 'money'],
+    [outside, inside, 'bank'],
+  ] as const) {
+    const moved = { ...comparison, was: { src: was } };
+    const { boxes } = shownPlace({ data: { maps: { src: now } }, comparison: moved }, { path: 'src' });
+    assert.deepEqual(
+      boxes.map(({ label, change }) => [label, change]),
+      [[box, 'changed']],
+    );
+  }
+});
+
 test('a box is as large as what uses it and what it holds', () => {
   const pill = (label: string) => ({ id: label, label, opens: { path: '' } });
   const sizes = [

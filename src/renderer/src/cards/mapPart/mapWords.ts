@@ -47,7 +47,7 @@ export function signOf(change: ShownBox['change']): string {
 }
 
 function reasonWords({ reason = '', was }: MarkedLink): string {
-  return was === undefined ? reason : `${reason} · was ${was}`;
+  return [reason, was && `was ${was}`].filter(Boolean).join(' · ');
 }
 
 function countWords(parts: readonly Pick<MarkedLink, 'change'>[], one: string): readonly string[] {

@@ -66,12 +66,25 @@ export function placeAt(
 function compared(now: PlaceMap, was: PlaceMap | undefined): MarkedPlace {
   const machinesBefore = new Map(was?.machines?.map((machine) => [machine.name, machine]));
   const machines = marked(now.machines ?? [], was && (was.machines ?? []), () => true);
+  const [named, known] = [namesIn(now), namesIn(was ?? {})];
+  /** What went from inside the place to outside, or back, is neither gone nor new. */
+  const moved = <Item extends { readonly name: string }>(items: readonly Marked<Item>[]) =>
+    items.flatMap((item): Marked<Item> | [] => {
+      if (item.change === 'removed' && named.has(item.name)) return [];
+      return item.change === 'added' && known.has(item.name) ? { ...item, change: 'changed' } : item;
+    });
   return {
-    boxes: marked(now.boxes ?? [], was && (was.boxes ?? []), sameValue),
-    outside: marked(now.outside ?? [], was && (was.outside ?? []), () => true),
+    boxes: moved(marked(now.boxes ?? [], was && (was.boxes ?? []), sameValue)),
+    outside: moved(marked(now.outside ?? [], was && (was.outside ?? []), () => true)),
     links: markedLinks(now.links ?? [], was && (was.links ?? [])),
-    machines: machines.map((machine) => comparedMachine(machine, machinesBefore.get(machine.name))),
+    machines: moved(machines.map((machine) => comparedMachine(machine, machinesBefore.get(machine.name)))),
   };
+}
+
+/** Everything that a place draws as a box. */
+function namesIn({ boxes = [], outside = [], machines = [] }: PlaceMap): ReadonlySet<string> {
+  const alone = machines.filter((machine) => machine.in === undefined);
+  return new Set([...boxes, ...outside, ...alone].map(({ name }) => name));
 }
 
 function comparedMachine(machine: Marked<MapMachine>, before: MapMachine | undefined): MarkedMachine {
