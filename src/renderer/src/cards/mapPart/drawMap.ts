@@ -5,6 +5,7 @@ import {
   type Layout,
   PILL_HEIGHT_PX,
   type PlacedBox,
+  type PlacedColumn,
   pillWidth,
 } from './layout.ts';
 import { linkWords, signOf } from './mapWords.ts';
@@ -19,6 +20,8 @@ const WORDS_MAX_CHARS = 26;
 const WORDS_CHARACTER_PX = 6;
 const LOOP_PX = 26;
 const GAP_PX = 48;
+/** Half the room between two boxes of a column. */
+const BESIDE_BOX_PX = 8;
 /** Among more links, the room around a line that takes a press would belong to other lines. */
 const PRESSED_LINKS_MAX = 150;
 
@@ -133,7 +136,7 @@ function isOver(one: Spot, other: Spot): boolean {
 }
 
 /** The way of a link, and where its words stand. What leaves the place or comes into it ends at the frame. */
-function wayOf({ boxes, frame, gap }: Layout, link: ShownLink) {
+export function wayOf({ boxes, columns, frame, gap }: Layout, link: Pick<ShownLink, 'from' | 'to'>) {
   const [from, to] = [boxes.get(link.from), boxes.get(link.to)];
   if (!from || !to) return undefined;
   if (from === to) return loopAt(from);
@@ -143,7 +146,10 @@ function wayOf({ boxes, frame, gap }: Layout, link: ShownLink) {
   ];
   const [startY, endY] = [middleOf(start, from), middleOf(end, to)];
   if (isBehind(start, end)) {
-    const way = curve(start.x + start.width, startY, end.x, endY);
+    const between = columns.filter(
+      ({ left, right }) => left >= start.x + start.width && right <= end.x && start === from && end === to,
+    );
+    const way = wayThrough(between, start.x + start.width, startY, end.x, endY);
     // Beyond the next column, its words would lie on boxes.
     const besideStart = start === from ? from.columnEnd + gap / 2 : way.words.x;
     return besideStart < way.words.x ? { ...way, words: way.at(besideStart) } : way;
@@ -183,6 +189,45 @@ function curve(x1: number, y1: number, x2: number, y2: number) {
     words: { x: middle, y: (y1 + y2) / 2 },
     at,
   };
+}
+
+/** Straight on, or between the boxes that it would else run behind: beyond them it would seem to be theirs. */
+function wayThrough(columns: readonly PlacedColumn[], x1: number, y1: number, x2: number, y2: number) {
+  const direct = curve(x1, y1, x2, y2);
+  const isHidden = columns.some((column) =>
+    column.boxes.some(({ x, width, y, height }) =>
+      [x, x + width / 2, x + width].some((across) => isWithin(direct.at(across).y, { y, height })),
+    ),
+  );
+  if (!isHidden) return direct;
+  const stops = columns.map((column) => ({
+    ...column,
+    y: freeHeight(column, direct.at((column.left + column.right) / 2).y),
+  }));
+  const parts: ReturnType<typeof curve>[] = [];
+  let [x, y] = [x1, y1];
+  for (const stop of stops) {
+    parts.push(curve(x, y, stop.left, stop.y));
+    [x, y] = [stop.right, stop.y];
+  }
+  parts.push(curve(x, y, x2, y2));
+  const [first = direct] = parts;
+  return { ...first, path: parts.map(({ path }, at) => (at > 0 ? path.replace('M', 'L') : path)).join('') };
+}
+
+/** The place nearest to a height at which a line passes a column without touching a box. */
+function freeHeight({ boxes }: PlacedColumn, wanted: number): number {
+  if (!boxes.some((box) => isWithin(wanted, box))) return wanted;
+  const edges = boxes.flatMap(({ y, height }) => [y - BESIDE_BOX_PX, y + height + BESIDE_BOX_PX]);
+  const free = edges.filter((edge) => !boxes.some(({ y, height }) => edge > y && edge < y + height));
+  return free.reduce(
+    (best, edge) => (Math.abs(edge - wanted) < Math.abs(best - wanted) ? edge : best),
+    Number.POSITIVE_INFINITY,
+  );
+}
+
+function isWithin(height: number, box: Pick<Area, 'y' | 'height'>): boolean {
+  return height > box.y - 2 && height < box.y + box.height + 2;
 }
 
 /** Below everything between the two, so that it can be told from the way there. */

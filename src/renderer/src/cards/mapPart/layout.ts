@@ -15,9 +15,17 @@ export interface PlacedBox extends Area {
   readonly columnEnd: number;
 }
 
+/** Boxes that stand above one another, from the top. */
+export interface PlacedColumn {
+  readonly left: number;
+  readonly right: number;
+  readonly boxes: readonly PlacedBox[];
+}
+
 export interface Layout {
   /** The room for links between two columns. */
   readonly gap: number;
+  readonly columns: readonly PlacedColumn[];
   readonly boxes: ReadonlyMap<string, PlacedBox>;
   /** Around what lies inside the place; absent when nothing lies outside it. */
   readonly frame?: Area;
@@ -34,6 +42,8 @@ const COLUMN_GAP_PX = 20;
 /** Below the boxes, for links that lead back. */
 export const BACK_PX = 34;
 const FRAME_PADDING_PX = { side: 22, top: 38, bottom: 22 };
+/** How much taller than the area of its boxes asks for a drawing may become, where that makes it less wide. */
+const TALLER = [1, 1.5, 2.2, 3.2];
 
 export function pillWidth(label: string): number {
   return PILL_CHARACTER_PX * label.length + 26;
@@ -72,16 +82,32 @@ export function layoutOf(place: ShownPlace, shape: number, gap: number): Layout 
       ...sizeOf(box, pulls.get(box.id) ?? 0, mostPull),
     }),
   );
-  const inside = sized.filter(({ box }) => !box.isOutside);
+  const ranked = rankedBoxes(
+    sized.filter(({ box }) => !box.isOutside),
+    place.links,
+  );
   const outside = sized.filter(({ box }) => box.isOutside);
   const tall = heightFor(sized, shape, gap);
-  const inner = columnsOf(inside, place.links, tall);
-  const core = withWayBack(placed(inner, gap), place.links);
-  if (outside.length === 0) return { ...core, gap, boxes: byId(core.boxes) };
+  /** The less room it takes, the larger it is drawn. */
+  const room = ({ width, height }: Layout) => Math.max(width / shape, height);
+  return TALLER.map((times) => laidOut(ranked, outside, place.links, tall * times, gap)).reduce(
+    (best, other) => (room(other) < room(best) ? other : best),
+  );
+}
+
+function laidOut(
+  ranked: RankedBoxes,
+  outside: readonly PlacedBox[],
+  links: readonly ShownLink[],
+  tall: number,
+  gap: number,
+): Layout {
+  const core = withWayBack(placed(columnsOf(ranked, tall), gap), links);
+  if (outside.length === 0) return { ...core, gap, ...found(core.boxes) };
 
   const { side, top, bottom } = FRAME_PADDING_PX;
   const height = Math.max(core.height + top + bottom, 90);
-  const users = outside.filter(({ box }) => usesMore(box, place.links));
+  const users = outside.filter(({ box }) => usesMore(box, links));
   const most = Math.max(height, tall);
   const left = placed([cutInto(users, most)], gap);
   const right = placed(
@@ -103,7 +129,7 @@ export function layoutOf(place: ShownPlace, shape: number, gap: number): Layout 
   const beyond = frame.x + frame.width + gap;
   return {
     gap,
-    boxes: byId([
+    ...found([
       ...moved(core.boxes, frame.x + (frame.width - core.width) / 2, frame.y + top),
       ...moved(left.boxes, 0, (whole - left.height) / 2),
       ...moved(right.boxes, beyond, (whole - right.height) / 2),
@@ -122,12 +148,14 @@ function heightFor(boxes: readonly PlacedBox[], shape: number, gap: number): num
 
 type Column = readonly PlacedBox[];
 
-/** For each step from users to used, one column or, where that would be too tall, several. */
-function columnsOf(
-  boxes: readonly PlacedBox[],
-  links: readonly ShownLink[],
-  tall: number,
-): readonly (readonly Column[])[] {
+interface RankedBoxes {
+  /** For each step from users to used, its boxes in their order. */
+  readonly ranks: readonly Column[];
+  /** Those without a link. */
+  readonly loose: Column;
+}
+
+function rankedBoxes(boxes: readonly PlacedBox[], links: readonly ShownLink[]): RankedBoxes {
   const next = new Map(boxes.map(({ box }) => [box.id, [] as string[]]));
   const linked = new Set<string>();
   for (const { from, to } of links) {
@@ -143,27 +171,22 @@ function columnsOf(
     ({ box }) => steps.get(box.id) ?? 0,
   );
   const heights = new Map<string, number>();
-  const columns = [...ranks.keys()]
+  const ordered = [...ranks.keys()]
     .toSorted((one, other) => one - other)
     .map((step) => {
-      const ordered = besideTheirUsers(ranks.get(step) ?? [], next, heights);
-      for (const [at, { box }] of ordered.entries()) heights.set(box.id, (at + 0.5) / ordered.length);
-      return cutInto(ordered, tall);
+      const rank = besideTheirUsers(ranks.get(step) ?? [], next, heights);
+      for (const [at, { box }] of rank.entries()) heights.set(box.id, (at + 0.5) / rank.length);
+      return rank;
     });
-  return withLoose(
-    columns,
-    boxes.filter(({ box }) => !linked.has(box.id)),
-    tall,
-  );
+  return { ranks: ordered, loose: boxes.filter(({ box }) => !linked.has(box.id)) };
 }
 
-/** Boxes without a link fill the columns that have room, and then columns of their own. */
-function withLoose(
-  ranks: readonly (readonly Column[])[],
-  loose: readonly PlacedBox[],
-  tall: number,
-): readonly (readonly Column[])[] {
-  const filled = ranks.map((columns) => columns.map((column) => [...column]));
+/**
+ * One column for each rank or, where that would be too tall, several. Boxes without a link fill the columns that have
+ * room, and then columns of their own.
+ */
+function columnsOf({ ranks, loose }: RankedBoxes, tall: number): readonly (readonly Column[])[] {
+  const filled = ranks.map((rank) => cutInto(rank, tall).map((column) => [...column]));
   const rest = loose.filter((box) => {
     const [shortest] = filled.flat().toSorted((one, other) => heightOfColumn(one) - heightOfColumn(other));
     const hasRoom = shortest && heightOfColumn(shortest) + ROW_GAP_PX + box.height <= tall;
@@ -292,6 +315,16 @@ function moved(boxes: readonly PlacedBox[], right: number, down: number): readon
     y: box.y + down,
     columnEnd: box.columnEnd + right,
   }));
+}
+
+/** The boxes as a drawing looks for them: by their ids, and by where they stand. */
+function found(boxes: readonly PlacedBox[]): Pick<Layout, 'boxes' | 'columns'> {
+  const columns = [...Map.groupBy(boxes, ({ columnEnd }) => columnEnd)].map(([right, column]) => ({
+    left: Math.min(...column.map(({ x }) => x)),
+    right,
+    boxes: column.toSorted((one, other) => one.y - other.y),
+  }));
+  return { boxes: byId(boxes), columns: columns.toSorted((one, other) => one.left - other.left) };
 }
 
 function byId(boxes: readonly PlacedBox[]): ReadonlyMap<string, PlacedBox> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MapData } from '../../../../shared/cardMarkup/mapData.ts';
+import { wayOf } from './drawMap.ts';
 import { layoutOf, sizeOf } from './layout.ts';
 import { linkWords, machinesWords, machineWords } from './mapWords.ts';
 import { markedPlace } from './markedPlace.ts';
@@ -204,4 +205,24 @@ test('users stand left of what they use, nothing lies on anything else, and a la
   const [web, shop, bank] = ['box:web', 'group:shop', 'box:bank'].map((id) => boxes.get(id));
   assert.ok(web && shop && bank && frame);
   assert.ok(web.x + web.width < shop.x && frame.x + frame.width < bank.x);
+});
+
+test('a link never runs behind a box that it has nothing to do with', () => {
+  const names = ['a', 'b', 'c', 'd'];
+  const boxes = names.map((name) => ({ name }));
+  const steps = names.slice(1).map((to, at) => ({ from: names[at] ?? '', to }));
+  const place = shownPlace(
+    { data: { maps: { src: { boxes, links: [...steps, { from: 'a', to: 'd' }] } } } },
+    { path: 'src' },
+  );
+  const layout = layoutOf(place, 2, 48);
+  const { path = '' } = wayOf(layout, place.links[3] ?? { from: '', to: '' }) ?? {};
+  const points = [...path.matchAll(/[-\d.]+ [-\d.]+/g)].map(([point]) => point.split(' ').map(Number));
+  for (const id of ['box:b', 'box:c']) {
+    const box = layout.boxes.get(id);
+    assert.ok(box);
+    const passes = points.filter(([x = 0]) => x >= box.x && x <= box.x + box.width);
+    assert.ok(passes.length > 0);
+    assert.ok(passes.every(([, y = 0]) => y < box.y || y > box.y + box.height));
+  }
 });
