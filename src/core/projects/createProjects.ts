@@ -4,6 +4,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
 import type { ForgeSignIns } from '../forge/signIns/forgeSignIns.ts';
+import type { NamingRule } from '../git/naming.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
@@ -24,6 +25,7 @@ export interface ProjectsGround {
   readonly paths: Pick<AppPaths, 'fleetDir' | 'worktreesDir'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly forgeSignIns: Pick<ForgeSignIns, 'freshen' | 'knownHosts'>;
+  readonly namingRule: () => NamingRule | null;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly closing: AsyncDisposableStack;
 }
@@ -40,6 +42,7 @@ export function createProjects(ground: ProjectsGround) {
     paths,
     ticker,
     forgeSignIns,
+    namingRule,
     broadcastEvent: emit,
     closing,
   } = ground;
@@ -47,7 +50,7 @@ export function createProjects(ground: ProjectsGround) {
   closing.defer(() => stopping.abort());
   const { signal } = stopping;
   const repoRegistry = new RepoRegistry({
-    ...{ repos, tasks, settings, ...paths, emit, now: ticker.now, signal },
+    ...{ repos, tasks, settings, ...paths, emit, namingRule, now: ticker.now, signal },
     knownHosts: forgeSignIns.knownHosts,
     freshSignIn: forgeSignIns.freshen,
   });

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import type { RepoSetupAnswer, RepoSetupSpec, RepoView } from '../../shared/records/repo.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
+import type { NamingRule } from '../git/naming.ts';
 import { addressKey, withoutSignIn } from './address.ts';
 import type { Fleet } from './fleet.ts';
 import type { Registrations } from './registrations.ts';
@@ -10,6 +11,8 @@ import { type NewProject, type SetupPlan, SetupPlans, type SetupPlansOptions } f
 
 export interface ProjectSetupsOptions extends SetupPlansOptions {
   readonly registrations: Registrations;
+  /** How the app names the first commit of a project. */
+  readonly namingRule: () => NamingRule | null;
   /** Renews the sign-in to a code host where that is due, before git reaches the host. */
   readonly freshSignIn: (host: string) => Promise<unknown>;
   /** Ends clones when the app stops. */
@@ -91,7 +94,7 @@ export class ProjectSetups {
       await cloneInto(path, spec.origin.trim(), signal);
     }
     if (spec.kind === 'init') await mkdir(path, { recursive: true });
-    return beginRepository(path);
+    return beginRepository(path, this.#options.namingRule());
   }
 }
 

@@ -23,6 +23,7 @@ import { currentActor } from '../actor.ts';
 import { PERSONAL_WORKSPACE_NAME } from '../common/paths.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { setManagedOriginPush } from '../git/managedPush.ts';
+import type { NamingRule } from '../git/naming.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import type { Setting } from '../storage/settings/setting.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
@@ -50,6 +51,8 @@ export interface RepoRegistryOptions extends SignedInHosts {
   /** Where the tasks' working copies lie. */
   readonly worktreesDir: string;
   readonly emit: (event: ZwEvent) => void;
+  /** How the app names the first commit of a project. */
+  readonly namingRule?: () => NamingRule | null;
   readonly now: () => number;
   /** Ends clones when the app stops. */
   readonly signal: AbortSignal;
@@ -76,11 +79,13 @@ export class RepoRegistry {
   readonly #fleet: Fleet;
   readonly #registrations: Registrations;
   readonly #setups: ProjectSetups;
+  readonly #namingRule: () => NamingRule | null;
   #addressed: (repoId: string) => void = () => {};
   #redelivers: (repo: RepoView, next: DeliveryMove) => Promise<void> = async () => {};
 
   constructor(options: RepoRegistryOptions) {
     this.#options = options;
+    this.#namingRule = options.namingRule ?? (() => null);
     this.#fleet = new Fleet(options.fleetDir, () => this.list().map(({ name }) => name));
     this.#registrations = new Registrations(options);
     this.#setups = new ProjectSetups({
@@ -91,6 +96,7 @@ export class RepoRegistry {
       signal: options.signal,
       knownHosts: options.knownHosts,
       freshSignIn: options.freshSignIn,
+      namingRule: this.#namingRule,
     });
   }
 
@@ -258,7 +264,7 @@ export class RepoRegistry {
     const path = join(this.#fleet.root, PERSONAL_WORKSPACE_NAME);
     if (there() === undefined) {
       await mkdir(path, { recursive: true, mode: 0o700 });
-      await beginRepository(path);
+      await beginRepository(path, this.#namingRule());
     }
     const personal = { kind: 'personal', autonomy: true, name: PERSONAL_WORKSPACE_NAME, path } as const;
     return there() ?? this.#registrations.add({ ...personal, origin: null }, project);

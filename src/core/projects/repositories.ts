@@ -10,6 +10,7 @@ import {
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { gitAsApp, WITHOUT_HOOKS } from '../git/appGit.ts';
 import { commitAt, git, gitAnswer } from '../git/gitProcess.ts';
+import { type NamingRule, namedSubject } from '../git/naming.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
 import { FailedProgramError } from '../processes/runProgram.ts';
 
@@ -47,12 +48,13 @@ export async function isRepository(folder: string): Promise<boolean> {
  * Gives a folder what tasks need to begin: a repository with a commit. The commit is empty, and the folder's files and
  * what is staged of them stay as they are.
  */
-export async function beginRepository(folder: string): Promise<BegunRepository> {
+export async function beginRepository(folder: string, rule: NamingRule | null): Promise<BegunRepository> {
   const isNew = !(await isRepository(folder));
   if (isNew) await gitAsApp(folder, ['init', '--quiet', '--template=', '--initial-branch=main']);
   if ((await commitAt(folder, 'HEAD')) !== null) return isNew ? { initializedGit: true } : {};
   const tree = await gitAsApp(folder, ['mktree'], { input: '' });
-  const first = await gitAsApp(folder, ['commit-tree', '-m', 'Begin the project', tree]);
+  const subject = namedSubject('begin the project', rule);
+  const first = await gitAsApp(folder, ['commit-tree', '-m', subject, tree]);
   await gitAsApp(folder, ['update-ref', 'HEAD', first, '']);
   return { ...(isNew && { initializedGit: true }), createdInitialCommit: true };
 }

@@ -1,7 +1,7 @@
 import { gitAsApp, WITHOUT_HOOKS } from '../git/appGit.ts';
 import { defaultBranchOf } from '../git/defaultBranch.ts';
 import { commitAt, git, gitAnswer, gitFound, gitSays } from '../git/gitProcess.ts';
-import { type NamingRule, namedSubject } from '../git/naming.ts';
+import { type NamingRule, namedSubject, nameFor } from '../git/naming.ts';
 import type { LandResult, TaskCopy } from './workspace.ts';
 
 /** What git answers when it doesn't know an option. */
@@ -32,7 +32,8 @@ export async function landBranch(
     gitSays(repoDir, ['merge-base', '--is-ancestor', commit, line]);
   if (await isIn(head, 'HEAD')) return { mode: 'fast-forward', into: name };
   const forward = subject === undefined && (await isIn('HEAD', head));
-  const message = subject ?? namedSubject(`merge ${branch}`, rule);
+  // The work may have been named before the rule of now.
+  const message = subject === undefined ? namedSubject(`merge ${branch}`, rule) : nameFor(subject, rule);
   const target = forward ? head : await mergeCommit(repoDir, branch, head, message);
   await git(repoDir, [...WITHOUT_HOOKS, 'merge', '--quiet', '--ff-only', '--no-verify-signatures', target]);
   return { mode: forward ? 'fast-forward' : 'merge', into: name };

@@ -59,9 +59,16 @@ test('the default repository is made once, also where a stopped launch began it'
     dir,
   ]);
   assert.equal(git(dir, 'log', '--format=%s %an', 'main'), 'initialize default workspace Ambrovex');
-  const named = home({ namingRule: () => ({ pattern: '', message: '', compose: 'chore: {summary}' }) });
+  const named = home({
+    namingRule: () => ({ pattern: '^chore: ', message: '', compose: 'chore: {summary}' }),
+  });
   await named.workspace.ensureDefaultRepo();
   assert.match(git(named.paths.defaultWorkspaceDir, 'log', '--format=%s'), /^chore: initialize/);
+  const { repoDir } = named;
+  const copy = await named.workspace.createTaskWorktree('named', { repoDir });
+  commit(copy.cwd, { told: '1' });
+  await named.workspace.landTaskWork(copy, { subject: 'Named before the rule' });
+  assert.equal(git(repoDir, 'log', '-1', '--format=%s'), 'chore: Named before the rule');
 });
 
 test('each task has a copy and a branch of its own, and asked again it stands as it was', async () => {
