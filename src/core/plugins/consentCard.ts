@@ -4,6 +4,7 @@ import { hookClass } from '../../shared/codeNames.ts';
 import { fieldNames } from '../../shared/common/fieldNames.ts';
 import { MESSAGES } from '../../shared/i18n/messages.ts';
 import { type PlainMessageName, SAID_LIST, type Said, said, saidMark } from '../../shared/i18n/said.ts';
+import type { ReadManifest } from '../../shared/panels/manifest.ts';
 import { isPanelChange, PANEL_CHANGES } from '../../shared/panels/panelChanges.ts';
 import { PERSONAL_ENTRY_FILES } from '../../shared/panels/panelFiles.ts';
 import { PANEL_READ_WORDS } from '../../shared/panels/panelReadWords.ts';
@@ -46,25 +47,12 @@ export function consentCard(
 function bodyOf(panel: FetchedPanel, { spec }: PluginPlace, isUpdate: boolean): string {
   const { manifest, files } = panel;
   const asked = [...manifest.reads, ...manifest.sql];
-  const words = asked.flatMap((name) => (isKnownRead(name) ? PANEL_READ_WORDS[name] : []));
-  const changes = manifest.changes
-    .filter(isPanelChange)
-    .map((name) => NAMES.get(PANEL_CHANGES[name]) ?? name);
   const summary = [
     ...(isUpdate ? [said('cardConsentNewVersion')] : []),
-    words.length > 0
-      ? said('cardConsentReadsList', { list: listOf(words) })
-      : said('cardConsentReadsNothing'),
+    readsOf(manifest),
     ...(files.some(({ path }) => path === PERSONAL_ENTRY_FILES.server) ? [said('cardConsentRunsCode')] : []),
   ];
-  const rows = [
-    row('cardConsentFrom', mono(spec)),
-    row('cardConsentReaches', saidMark(said('cardConsentNothingOfYours'))),
-    ...(manifest.moves ? [row('cardConsentMoves', saidMark(said('cardConsentMovesTasks')))] : []),
-    row('cardConsentKeeps', saidMark(keeps(manifest.storage?.kv.maxBytes))),
-    ...usesOf(panel),
-    ...(changes.length > 0 ? [row('cardConsentChanges', saidMark(listOf(changes)))] : []),
-  ];
+  const rows = [row('cardConsentFrom', mono(spec)), ...rightsOf(manifest)];
   const details = [
     row('cardConsentMaker', escapeCardText(panel.name)),
     ...(manifest.version ? [row('cardConsentVersion', escapeCardText(manifest.version))] : []),
@@ -78,7 +66,29 @@ function bodyOf(panel: FetchedPanel, { spec }: PluginPlace, isUpdate: boolean): 
   ].join('');
 }
 
-function usesOf({ manifest }: FetchedPanel): readonly string[] {
+/** What a panel reads of the captain's, in a sentence. */
+export function readsOf({ reads, sql }: ReadManifest): Said {
+  const words = [...reads, ...sql].flatMap((name) => (isKnownRead(name) ? PANEL_READ_WORDS[name] : []));
+  return words.length > 0
+    ? said('cardConsentReadsList', { list: listOf(words) })
+    : said('cardConsentReadsNothing');
+}
+
+/** What a panel can do beside reading. */
+export function rightsOf(manifest: ReadManifest): readonly string[] {
+  const changes = manifest.changes
+    .filter(isPanelChange)
+    .map((name) => NAMES.get(PANEL_CHANGES[name]) ?? name);
+  return [
+    row('cardConsentReaches', saidMark(said('cardConsentNothingOfYours'))),
+    ...(manifest.moves ? [row('cardConsentMoves', saidMark(said('cardConsentMovesTasks')))] : []),
+    row('cardConsentKeeps', saidMark(keeps(manifest.storage?.kv.maxBytes))),
+    ...usesOf(manifest),
+    ...(changes.length > 0 ? [row('cardConsentChanges', saidMark(listOf(changes)))] : []),
+  ];
+}
+
+function usesOf(manifest: ReadManifest): readonly string[] {
   return Object.entries(manifest.integrations).map(([integration, { actions, events, why }]) => {
     const names = [...actions, ...events].join(', ') || integration;
     const line = saidMark(said('cardConsentUsesLine', { integration, names }));

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { write } from '../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import type { Core } from '../index.ts';
 import { consentCardId } from './consentCard.ts';
@@ -45,9 +46,8 @@ class PluginHome {
     files: Readonly<Record<string, string>> = { 'panel.tsx': PAGE },
   ) {
     const spec = join(this.folder, 'theirs', place);
-    mkdirSync(spec, { recursive: true });
     for (const [path, text] of Object.entries({ 'manifest.json': JSON.stringify(manifest), ...files })) {
-      writeFileSync(join(spec, path), text);
+      write(join(spec, path), text);
     }
     const { text } = await this.core.services.homePlugins.install({ source: 'path', spec });
     return text;
@@ -154,23 +154,18 @@ test('a runbook of others guides agents from "Add it" on, in the place of the on
   const files = {
     'runbook.json': runbookJson({ steerwright: 's.md', naming, panels: ['tides', 'code'] }),
     's.md': '# Our names',
+    'tides/manifest.json': JSON.stringify({ title: 'Tides', reads: ['tasks.board'], changes: ['theme'] }),
+    'tides/panel.tsx': PAGE,
+    'code/panel.tsx': PAGE,
+    'code/server.ts': 'export default {};',
   };
-  for (const [panel, more] of [
-    ['tides', {}],
-    ['code', { 'server.ts': 'export default {};' }],
-  ] as const) {
-    const folder = join(home.folder, 'theirs', 'ours', panel);
-    mkdirSync(folder, { recursive: true });
-    for (const [name, text] of Object.entries({ 'panel.tsx': PAGE, ...more }))
-      writeFileSync(join(folder, name), text);
-  }
   assert.match(
     await home.install('ours', {}, files),
     /^A card asks the user whether to add the runbook "Our names"/,
   );
   assert.match(
     home.card('ours'),
-    /work by what it says.*Turns off Commit and PR naming You can turn it back on/,
+    /work by what it says.*Turns off Commit and PR naming You can turn it back on.*panels.* Tides Reads your tasks .*Changes Theme /,
   );
   const runbooks = () => home.core.services.runbooks;
   assert.equal(runbooks().naming()?.compose, 'chore: {summary}');
@@ -198,8 +193,24 @@ test('a runbook of others guides agents from "Add it" on, in the place of the on
   assert.equal(runbooks().list().at(-1)?.source, 'installed');
   const { homePlugins } = home.core.services;
   assert.equal(await homePlugins.removeRunbook('testing'), 'That added runbook is not available.');
+  assert.match(await home.install('ours', {}, files), /^A card asks/);
+  assert.doesNotMatch(home.card('ours'), /Turns off/, 'it is off, and a new version stays so');
+  await home.press('ours', 'add');
+  assert.equal(lines.at(-1), 'added "Our names", a runbook by Mara');
+  assert.equal(runbooks().isOn('ours'), false);
   assert.match(await homePlugins.removeRunbook('ours'), /^The runbook was removed/);
   assert.deepEqual([lines.at(-1), home.folders()], ['removed "Our names", a runbook by Mara', []]);
+
+  runbooks().set('naming', true);
+  const plain = { ...files, 'runbook.json': runbookJson({ steerwright: 's.md' }) };
+  await home.install('ours', {}, plain);
+  await home.press('ours', 'add');
+  assert.equal(runbooks().isOn('ours'), true, 'it is another one than the one that was off');
+  await home.install('ours', {}, files);
+  assert.match(home.card('ours'), /Turns off Commit and PR naming/, 'a new version can begin to name things');
+  await home.press('ours', 'add');
+  assert.equal(lines.at(-1), 'added "Our names", a runbook by Mara; Commit and PR naming off');
+  assert.equal(runbooks().isOn('naming'), false);
 });
 
 test('what is refused or not agreed to leaves nothing', async (t) => {
@@ -224,6 +235,11 @@ test('what is refused or not agreed to leaves nothing', async (t) => {
       { 'runbook.json': runbookJson({ steerwright: '../../secret.md' }) },
     ],
     [{}, /panel\.tsx:1 \[emoji\]/, { 'panel.tsx': "export default () => '🎉';" }],
+    [
+      {},
+      /panel\.tsx:1 \[emoji\]/,
+      { 'runbook.json': runbookJson({ panels: ['tides'] }), 'tides/panel.tsx': "export default () => '🎉';" },
+    ],
     [{}, /It can't be drawn: .*lodash/s, { 'panel.tsx': "import 'lodash';" }],
   ];
   for (const [number, [manifest, words, files]] of refusals.entries()) {

@@ -9,6 +9,7 @@ import {
   runbookAddedInPlace,
   runbookRemoved,
 } from '../../shared/i18n/messages.ts';
+import type { RunbookManifest } from '../../shared/records/runbook.ts';
 import type { CardClick, ClickOutcome } from '../cards/cardClick.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { HostCard } from '../cards/hostCard.ts';
@@ -43,7 +44,7 @@ export interface PluginInstallerOptions {
   readonly compileFault: (id: string, dir: string, outputDir: string) => Promise<string | undefined>;
   /** Empties what a panel of that id kept. */
   readonly emptyStore: (id: string) => void;
-  readonly runbooks: Pick<Runbooks, 'addedChanged' | 'isTaken' | 'namingFrom'>;
+  readonly runbooks: Pick<Runbooks, 'addedChanged' | 'isTaken' | 'set' | 'turnedOffBy'>;
   /** A line in Activity. */
   readonly tell: (text: string) => void;
 }
@@ -179,12 +180,12 @@ export class PluginInstaller implements InstalledPanels {
 
   #stageRunbook(runbook: FetchedRunbook, place: PluginPlace, files: string): InstallAnswer {
     const { runbooks } = this.#options;
-    const { id, name, author, naming } = runbook.manifest;
+    const { id, name, author } = runbook.manifest;
+    const turnsOff = runbooks.turnedOffBy(runbook.manifest);
     const record = { id, kind: 'runbook', name: author, ...place } as const;
-    this.#asks(record, runbooks.isTaken(id), files, (isUpdate) => {
-      const turnsOff = naming && !isUpdate ? runbooks.namingFrom() : undefined;
-      return runbookConsentCard(runbook, { place, isUpdate, turnsOff }, (click) => this.#add(click));
-    });
+    this.#asks(record, runbooks.isTaken(id), files, (isUpdate) =>
+      runbookConsentCard(runbook, { place, isUpdate, turnsOff }, (click) => this.#add(click)),
+    );
     return {
       cardId: consentCardId(id),
       text: `A card asks the user whether to add the runbook "${name}". It is added once they press "Add it" there; raise no card of your own for it.`,
@@ -211,7 +212,7 @@ export class PluginInstaller implements InstalledPanels {
   }
 
   #add({ card, pressedOffer }: CardClick): ClickOutcome {
-    const { records, emptyStore, runbooks } = this.#options;
+    const { records, emptyStore, stagingDir, runbooks } = this.#options;
     const staged = records.staged().find(({ id }) => consentCardId(id) === card.id);
     if (staged === undefined) throw new CardChoiceUnavailableError(cardGone());
     if (pressedOffer !== undefined && pressedOffer !== card.offerId) {
@@ -219,26 +220,26 @@ export class PluginInstaller implements InstalledPanels {
     }
     const { id } = staged;
     const isNew = !records.installed().some((record) => record.id === id);
-    const namedBefore = runbooks.namingFrom();
+    const runbook =
+      staged.kind === 'runbook' ? readRunbook(join(stagingDir, id), id, 'installed').manifest : undefined;
+    const replaced = runbook && runbooks.turnedOffBy(runbook);
     return {
       alongside: () => records.install(id),
       afterwards: () => {
         // What a panel kept that had the id before is none of this one's.
         if (isNew) emptyStore(id);
         this.#bringIn(id);
-        if (staged.kind === 'runbook') this.#runbookCame(id, isNew, namedBefore);
+        if (runbook) this.#runbookCame(runbook, isNew, replaced);
         this.#changes.tell();
       },
     };
   }
 
-  #runbookCame(id: string, isNew: boolean, namedBefore: string | undefined): void {
-    const { runbooks, pluginsDir, tell } = this.#options;
-    runbooks.addedChanged(isNew ? id : undefined);
-    const replaced = runbooks.namingFrom() === namedBefore ? undefined : namedBefore;
-    const { manifest } = readRunbook(join(pluginsDir, id), id, 'installed');
-    if (manifest === undefined) return;
-    const { name, author } = manifest;
+  #runbookCame({ id, name, author }: RunbookManifest, isNew: boolean, replaced: string | undefined): void {
+    const { runbooks, tell } = this.#options;
+    if (isNew) runbooks.addedChanged(id);
+    else if (replaced !== undefined) runbooks.set(id, true);
+    else runbooks.addedChanged();
     tell(
       replaced === undefined
         ? runbookAdded({ name, author })

@@ -20,16 +20,12 @@ const LINTED = /\.(?:tsx?|css)$|^manifest\.json$/;
 
 /** Reads what was fetched as a panel, or throws `PluginSourceError`. Only an id that can name a folder passes. */
 export function readPanel(files: readonly FetchedFile[], { source, spec }: PluginPlace): FetchedPanel {
-  const textOf = (path: string) => {
-    const file = files.find((each) => each.path === path);
-    return file && Buffer.from(file.bytes).toString('utf8');
-  };
-  if (textOf(PERSONAL_ENTRY_FILES.panel) === undefined) {
+  if (!files.some(({ path }) => path === PERSONAL_ENTRY_FILES.panel)) {
     throw new PluginSourceError(
       `It holds neither a panel nor a runbook: a panel's folder has a ${PERSONAL_ENTRY_FILES.panel}, a runbook's a runbook.json.`,
     );
   }
-  const manifest = readManifest(textOf('manifest.json') ?? '{}');
+  const manifest = readManifest(files);
   const place = basename(spec).replace(/\.git$/, '');
   const id = manifest.id ?? place.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-');
   if (!PERSONAL_ID_PATTERN.test(id)) {
@@ -47,8 +43,11 @@ export function readPanel(files: readonly FetchedFile[], { source, spec }: Plugi
   };
 }
 
-function readManifest(text: string): ReadManifest {
+/** What a panel asks for. */
+export function readManifest(files: readonly FetchedFile[]): ReadManifest {
+  const file = files.find(({ path }) => path === 'manifest.json');
   try {
+    const text = file === undefined ? '{}' : Buffer.from(file.bytes).toString('utf8');
     return personalManifestSchema.parse(JSON.parse(text));
   } catch (error) {
     const words = error instanceof z.ZodError ? z.prettifyError(error) : String(error);
@@ -56,7 +55,7 @@ function readManifest(text: string): ReadManifest {
   }
 }
 
-function refuseBrokenRules(files: readonly FetchedFile[]): void {
+export function refuseBrokenRules(files: readonly FetchedFile[]): void {
   const sources = files
     .filter(({ path }) => LINTED.test(path))
     .map(({ path, bytes }) => ({ path, text: Buffer.from(bytes).toString('utf8') }));

@@ -2,7 +2,7 @@ import { escapeCardText } from '../../shared/cards/text.ts';
 import { said, saidMark } from '../../shared/i18n/said.ts';
 import type { ClickOwner } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
-import { consentActions, consentCardId, mono, row } from './consentCard.ts';
+import { consentActions, consentCardId, mono, readsOf, rightsOf, row } from './consentCard.ts';
 import type { PluginPlace } from './pluginSource.ts';
 import type { FetchedRunbook } from './readAddedRunbook.ts';
 
@@ -15,11 +15,11 @@ export interface RunbookConsent {
 
 /** Asks the captain for a runbook that somebody else made: agents will go by what it says. */
 export function runbookConsentCard(
-  { manifest, files }: FetchedRunbook,
+  { manifest, files, panels }: FetchedRunbook,
   { place, isUpdate, turnsOff }: RunbookConsent,
   add: ClickOwner,
 ): HostCard {
-  const { id, name, description, author, version, panels } = manifest;
+  const { id, name, description, author, version } = manifest;
   const rows = [
     row('cardConsentFrom', mono(place.spec)),
     ...(turnsOff !== undefined
@@ -44,8 +44,13 @@ export function runbookConsentCard(
       ...(isUpdate ? [saidMark(said('cardConsentNewRunbook'), 'p')] : []),
       `<p>${escapeCardText(description)}</p>`,
       saidMark(said('cardConsentGuides'), 'p'),
-      ...(panels.length > 0 ? [saidMark(said('cardConsentBringsPanels'), 'p')] : []),
       `<dl>${rows.join('')}</dl>`,
+      ...(panels.length > 0 ? [saidMark(said('cardConsentBringsPanels'), 'p')] : []),
+      ...panels.flatMap(({ title, manifest: panel }) => [
+        `<h3>${escapeCardText(title)}</h3>`,
+        saidMark(readsOf(panel), 'p'),
+        `<dl>${rightsOf(panel).join('')}</dl>`,
+      ]),
       `<details><summary>${saidMark(said('cardConsentFullDetails'))}</summary><dl>${details.join('')}</dl></details>`,
     ].join(''),
     actions: consentActions(add),

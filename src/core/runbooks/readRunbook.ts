@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import {
   type RunbookManifest,
   type RunbookView,
@@ -88,5 +88,5 @@ export function readSkill(folder: string, named: string): RunbookSkill {
       files[relative(place, file).split(sep).join('/')] = readFileSync(file);
     }
   }
-  return { name: named.split('/').at(-1) ?? named, files };
+  return { name: basename(place), files };
 }

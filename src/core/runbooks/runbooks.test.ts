@@ -132,7 +132,11 @@ test('one naming rule holds, the newest that was turned on, and none that hangs'
   const name = `${'a'.repeat(60)}!`;
   assert.equal(requireNamed(name, 'title', rule()), name);
   assert.equal(rule(), null);
-  assert.match(runbooks.list().find(({ id }) => id === 'slow')?.error ?? '', /takes too long/);
+  const errorOf = (id: string) => runbooks.list().find((one) => one.id === id)?.error;
+  assert.match(errorOf('slow') ?? '', /takes too long/);
+  runbook('slow', { startsOff: true, naming: { ...NAMING, pattern: '^chore\\: ' } }, {}, 'own');
+  assert.equal(errorOf('slow'), undefined, 'once its pattern is mended');
+  assert.throws(() => requireNamed(name, 'title', rule()), /does not follow/);
 });
 
 test('a naming runbook that the person writes or copies holds in the place of the one before, also for what crewmates read', (t) => {
@@ -142,6 +146,8 @@ test('a naming runbook that the person writes or copies holds in the place of th
   runbooks.copy({ of: 'naming', id: 'ours', name: 'Ours' });
   const on = () => runbooks.list().flatMap(({ id, enabled }) => (enabled ? id : []));
   assert.deepEqual([on(), runbooks.crewSections(WORK)], [['ours'], ['Name it so.']]);
+  runbooks.set('ours', false);
+  assert.deepEqual(on(), [], 'nothing is turned on that nobody asked for');
   runbooks.set('naming', true);
   assert.deepEqual(on(), ['naming']);
 });
@@ -172,7 +178,7 @@ test('a runbook that reaches out of its folder, can not be read or takes another
   assert.match(errors.unlike ?? '', /"chore: merge 2 approved changes", as compose names a change/);
   assert.match(errors.regexp ?? '', /the pattern can't be used/);
   assert.match(errors.broken ?? '', /can't be used/);
-  assert.match(errors.testing ?? '', /already taken/);
+  assert.match(errors.testing ?? '', /of testing\/runbook\.json is already taken/);
 });
 
 test('a copy of a built-in holds all of it, and is the person’s own', (t) => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import {
   type RunbookCondition,
@@ -77,7 +77,7 @@ export class Runbooks {
   readonly #changes = new Listeners<[]>();
   #readBuiltins: readonly FoundRunbook[] | undefined;
   #added: () => readonly AddedRunbook[] = () => [];
-  /** Runbooks whose naming rule took too long on some name, until the app starts again. */
+  /** Patterns of naming rules that took too long on some name, until the app starts again. */
   readonly #hanging = new Set<string>();
 
   constructor(options: RunbooksOptions) {
@@ -94,10 +94,10 @@ export class Runbooks {
     this.#added = added;
   }
 
-  /** Others are there than before. One that was taken in just now takes the place of whichever said how changes are named. */
+  /** Others are there than before. One that was taken in just now is on or off as it says itself, whatever had its id before. */
   addedChanged(id?: string): void {
     const taken = this.#found().find((one) => one.id === id)?.manifest;
-    if (taken?.naming && !taken.startsOff) this.set(taken.id, true);
+    if (taken) this.set(taken.id, !taken.startsOff);
     else this.#changes.tell();
   }
 
@@ -106,9 +106,12 @@ export class Runbooks {
     return this.#found().some((one) => one.id === id && one.source !== 'installed');
   }
 
-  /** The name of the runbook that says how changes are named. */
-  namingFrom(): string | undefined {
-    return this.#used().find(({ manifest }) => manifest.naming)?.manifest.name;
+  /** The name of the runbook that no longer says how changes are named once this one, or this version of it, is added. */
+  turnedOffBy({ id, naming, startsOff }: RunbookManifest): string | undefined {
+    const isThere = this.#found().some((one) => one.id === id);
+    const isOn = isThere ? this.isOn(id) : !startsOff;
+    const now = this.#used().find(({ manifest }) => manifest.naming)?.manifest;
+    return naming && isOn && now?.id !== id ? now?.name : undefined;
   }
 
   /** The panels that the runbooks bring, while they are on. */
@@ -126,7 +129,7 @@ export class Runbooks {
   list(): readonly RunbookView[] {
     const used = new Set(this.#used().map(({ id }) => id));
     return this.#found().map(({ id, manifest, source, folder, error }) => {
-      const problem = this.#hanging.has(id)
+      const problem = this.#hangs(manifest)
         ? 'Its naming rule takes too long, so no name is held to it.'
         : error;
       return {
@@ -148,19 +151,23 @@ export class Runbooks {
     );
   }
 
-  /** Of several runbooks that say how changes are named, the one that was turned on last holds alone. */
+  /**
+   * Of several runbooks that say how changes are named, the one that was turned on last holds alone. When that is turned off,
+   * none takes its place by itself.
+   */
   set(id: string, on: boolean): void {
     const { settings } = this.#options;
     const known = this.#found();
     const runbook = known.find((one) => one.id === id);
     if (!runbook) throw new Error(`The runbook "${id}" is not available.`);
-    const others = on && runbook.manifest?.naming ? known.filter((one) => one.manifest?.naming) : [];
+    const { naming } = runbook.manifest ?? {};
+    const others = naming && (on || this.isOn(id)) ? known.filter((one) => one.manifest?.naming) : [];
     settings.setRunbookStates({
       ...settings.getRunbookStates(),
       ...Object.fromEntries(others.map((other) => [other.id, false])),
       [id]: on,
     });
-    this.#hanging.delete(id);
+    if (naming) this.#hanging.delete(naming.pattern);
     this.#changes.tell();
   }
 
@@ -198,9 +205,13 @@ export class Runbooks {
 
   /** The rule by which commits and changes are named; nothing while no runbook has one. */
   naming(): NamingRule | undefined {
-    const runbook = this.#used().find(({ id, manifest }) => manifest.naming && !this.#hanging.has(id));
-    const { naming } = runbook?.manifest ?? {};
-    return naming && runbook && { ...naming, failed: () => void this.#hanging.add(runbook.id) };
+    const naming = this.#used().find(({ manifest }) => manifest.naming && !this.#hangs(manifest))?.manifest
+      .naming;
+    return naming && { ...naming, failed: () => void this.#hanging.add(naming.pattern) };
+  }
+
+  #hangs(manifest: RunbookManifest | undefined): boolean {
+    return manifest?.naming !== undefined && this.#hanging.has(manifest.naming.pattern);
   }
 
   /** A runbook of the person's own with everything that a built-in holds. */
@@ -212,9 +223,13 @@ export class Runbooks {
     if (existsSync(folder) || this.#found().some((one) => one.id === copy.id)) {
       throw new Error(`The id "${copy.id}" is already taken.`);
     }
-    cpSync(runbook.folder, folder, { recursive: true });
+    // It is there only once it is whole.
+    const draft = join(own, `.${copy.id}`);
+    rmSync(draft, { recursive: true, force: true });
+    cpSync(runbook.folder, draft, { recursive: true });
     const manifest = { ...runbook.manifest, ...copy, author: 'You' };
-    writeFileSync(join(folder, 'runbook.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+    writeFileSync(join(draft, 'runbook.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+    renameSync(draft, folder);
     this.#changes.tell();
     const view = this.list().find((one) => one.id === copy.id);
     if (view === undefined) throw new Error(`The copy of "${id}" can't be read.`);
@@ -243,7 +258,7 @@ export class Runbooks {
         : runbookFolders(own).map((name) => readRunbook(join(own, name), name, 'yours'))),
       ...this.#added().map(({ id, folder }) => readRunbook(folder, id, 'installed')),
     ];
-    // Of one id the first holds; the others say why they don't.
+    // Of one id the first holds; the others say why they don't, and which they are.
     return found.map((runbook, index) =>
       found.findIndex(({ id }) => id === runbook.id) === index
         ? runbook
@@ -251,7 +266,7 @@ export class Runbooks {
             folder: runbook.folder,
             source: runbook.source,
             id: runbook.id,
-            error: `The id "${runbook.id}" is already taken.`,
+            error: `The id "${runbook.id}" of ${basename(runbook.folder)}/runbook.json is already taken.`,
           },
     );
   }

@@ -4,12 +4,12 @@ import { basename, join } from 'node:path';
 
 /** A copy of a runbook to look at, which nobody can take for the runbook itself: nothing in it can be changed. */
 export function viewingCopy(folder: string): string {
-  const copy = join(mkdtempSync(join(tmpdir(), 'ambrovex-runbook-')), basename(folder));
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() && !entry.isDirectory()) {
       throw new Error('A built-in runbook must contain plain files.');
     }
   }
+  const copy = join(mkdtempSync(join(tmpdir(), 'ambrovex-runbook-')), basename(folder));
   cpSync(folder, copy, { recursive: true });
   makeReadOnly(copy);
   return copy;

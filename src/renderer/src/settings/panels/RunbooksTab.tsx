@@ -39,7 +39,8 @@ export function RunbooksTab() {
   const yours = runbooks.filter(({ source }) => source !== 'builtin');
   const row = (runbook: RunbookView) => (
     <RunbookRow
-      key={runbook.id}
+      // Two can have one id until the captain gives one of them another.
+      key={`${runbook.source} ${runbook.path ?? runbook.id}`}
       runbook={runbook}
       onTurn={(on) => void save(() => ambrovex.runbooks.turn(runbook.id, on))}
     />
