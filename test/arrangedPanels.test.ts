@@ -20,7 +20,7 @@ test('panels stay where they were put, over a restart, and Activity says where t
   await until(ON_RAIL('right'));
   await home.until(() => home.events.some(({ type }) => type === 'personalized'));
   const lines = await home.core.dispatch('amx:feed:recent', []);
-  assert.match(lines.at(-1)?.text ?? '', /Activity moved to the right rail, bottom/);
+  assert.match(lines.at(-1)?.text ?? '', /Activity moved to the right rail, bottom$/);
   const { layout } = await home.core.dispatch('amx:shell:preferences', []);
   await home.core.dispose();
 

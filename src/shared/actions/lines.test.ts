@@ -14,6 +14,7 @@ const places = {
     { id: 'now', title: 'Tâches', placement: { x: 'right', y: 'bottom' }, order: 1 },
     { id: 'tokyo-clock', title: 'Tokyo', placement: { x: 'left', y: 'top' }, order: 100 },
   ],
+  waiting: [],
 } as const;
 const account = {
   id: 'a1',
@@ -259,6 +260,7 @@ test('a request that answers with the changed record leaves a line only when it 
     ],
     ['panel', [], { ...layout, morePick: 'tokyo-clock' }, places, 'Tokyo is the More pick'],
     ['panel', [], toLeftTop, places, 'Activity moved to the left rail, top, above Tokyo'],
+    ['panel', [], toLeftTop, { ...places, waiting: ['tokyo-clock'] }, 'Activity moved to the left rail, top'],
     ['panel', [], layout, { ...places, layout: toLeftTop }, 'Panels put back where each asks to be'],
     [
       'panel-remove',

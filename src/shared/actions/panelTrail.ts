@@ -19,7 +19,10 @@ const PANEL_LINE_WORDS = {
 } as const;
 
 /** Words a change of where panels stand and which are hidden; nothing where it changed something else. */
-export function panelTrail({ layout: was, panels }: PanelPlaces, now: Layout): PanelChange | undefined {
+export function panelTrail(
+  { layout: was, panels, waiting }: PanelPlaces,
+  now: Layout,
+): PanelChange | undefined {
   const change = (id: string, words: string) => ({ surface: id, words: `${titleIn(panels, id)} ${words}` });
   if (now.morePick !== undefined && now.morePick !== was.morePick) {
     return change(now.morePick, PANEL_LINE_WORDS.picked);
@@ -35,7 +38,8 @@ export function panelTrail({ layout: was, panels }: PanelPlaces, now: Layout): P
   const [id, ...others] = new Set([...moved, ...turned]);
   if (id === undefined) return undefined;
   if (others.length > 0) return { surface: '', words: `${SEVERAL} ${PANEL_LINE_WORDS.rearranged}` };
-  const shown = (each: string) => !now.hiddenPanels[each] && panels.some((panel) => panel.id === each);
+  const shown = (each: string) =>
+    !now.hiddenPanels[each] && !waiting.includes(each) && panels.some((panel) => panel.id === each);
   return change(
     id,
     [

@@ -7,5 +7,7 @@ export const panelPlacesSchema = z.object({
   panels: z.array(
     z.object({ id: z.string(), title: z.string(), placement: panelPlacementSchema, order: z.number() }),
   ),
+  /** Those of them that stand on no rail before there is something for them to show. */
+  waiting: z.array(z.string()),
 });
 export type PanelPlaces = z.infer<typeof panelPlacesSchema>;

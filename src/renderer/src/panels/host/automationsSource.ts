@@ -1,13 +1,9 @@
+import { hasAutomations } from '../../../../shared/panels/panelGates.ts';
 import { automationSummary } from '../../../../shared/words/automations.ts';
 import type { PanelSummary } from './panelSource.ts';
 import { readSource } from './readSource.ts';
 
-/** Whether the captain has automations. What a runbook brings by itself is none of theirs. */
-export const automationsThere = readSource(
-  'automation.rules',
-  {},
-  ({ rules }) => rules.some(({ brought }) => !brought) || null,
-);
+export const automationsThere = readSource('automation.rules', {}, (read) => hasAutomations(read) || null);
 
 let last: PanelSummary = { text: '' };
 export const automationsSummary = readSource('automation.rules', {}, ({ state, rules }) => {
