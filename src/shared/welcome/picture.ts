@@ -34,7 +34,7 @@ export const STEERWRIGHT: PicturePart = {
   drawing:
     '<path class="mark" d="M480 14l24 14v28l-24 14-24-14v-28z"/><path class="needle" d="M480 27l6 26-6-4-6 4z"/>',
   label: welcomeSteerwright,
-  place: { x: 480, y: 86, size: 150 },
+  place: { x: 480, y: 86, size: 240 },
 };
 export const CARD: PicturePart = {
   drawing: `${box(310, 106, 340, 112, 14)}${lines(332, 124, [140])}<rect class="press" x="332" y="192" width="64" height="14" rx="5"/>`,
