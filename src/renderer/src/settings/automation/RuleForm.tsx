@@ -1,4 +1,5 @@
 import { type FormEvent, useRef, useState } from 'react';
+import { sameValue } from '../../../../shared/common/sameValue.ts';
 import {
   automationTurnOnAsk,
   designSave,
@@ -36,7 +37,7 @@ import { Button, Disclosure, TextField } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingSelect } from '../../settingRows/SettingSelect.tsx';
 import { RuleReview } from './RuleReview.tsx';
-import { draftOf, type RuleDraft, saveOf, specOf } from './ruleDraft.ts';
+import { draftOf, type RuleDraft, redrafted, saveOf, specOf } from './ruleDraft.ts';
 import { useComingRuns } from './useAutomations.ts';
 import { Field, WhenFields } from './WhenFields.tsx';
 
@@ -59,15 +60,22 @@ const DETAIL_WORDS: Readonly<Record<ScheduleDetailId, () => string>> = {
 export function RuleForm({ rule, events, projects, onSaved }: RuleFormProps) {
   const [saved, setSaved] = useState(() => draftOf(rule));
   const [draft, setDraft] = useState(saved);
+  const [revision, setRevision] = useState(rule?.revision);
   const [error, setError] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [reviewed, setReviewed] = useState<AutomationSpec | null>(null);
+  if (rule?.revision !== revision) {
+    const now = draftOf(rule);
+    setRevision(rule?.revision);
+    setSaved(now);
+    setDraft(redrafted(draft, saved, now));
+  }
   const change = (changes: Partial<RuleDraft>) => {
     setError(null);
     setDraft((before) => ({ ...before, ...changes }));
   };
   const spec = specOf(draft);
-  const isChanged = JSON.stringify(draft) !== JSON.stringify(saved);
+  const isChanged = !sameValue(draft, saved);
   const isDraft = rule === undefined || rule.state === 'draft';
 
   const save = async (enable: boolean) => {

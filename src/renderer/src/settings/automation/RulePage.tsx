@@ -51,14 +51,7 @@ export function RulePage({ rule, events, projects, onSaved, onBack }: RulePagePr
         {rule.brought || rule.holds !== undefined || rule.state === 'completed' ? (
           <SettingRow name="prompt" title={settingsAutomationSends()} line={rule.prompt} />
         ) : (
-          <RuleForm
-            // What was changed elsewhere is shown anew.
-            key={rule.revision}
-            rule={rule}
-            events={events}
-            projects={projects}
-            onSaved={onSaved}
-          />
+          <RuleForm rule={rule} events={events} projects={projects} onSaved={onSaved} />
         )}
       </SettingGroup>
       <RuleHistory ruleId={rule.id} />

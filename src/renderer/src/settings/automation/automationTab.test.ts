@@ -127,4 +127,11 @@ test('automations are made, turned on and paused by keyboard alone', async () =>
   await shows('Tides');
   window.push('amx:event', { type: 'settings_shown', section: 'automation', item: 'red' });
   await until(`document.querySelector('.setting-page-head h2')?.textContent.startsWith('Red runs')`);
+
+  await person.read(`document.querySelector('.automation-form input').focus()`);
+  await type('Q');
+  rules = rules.map((one) => (one.id === 'red' ? { ...one, revision: 2, prompt: 'Other words' } : one));
+  tell();
+  await until(`document.querySelector('.automation-form textarea')?.value === 'Other words'`);
+  assert.match(String(await person.read(`document.querySelector('.automation-form input').value`)), /Q/);
 });

@@ -1,3 +1,4 @@
+import { sameValue } from '../../../../shared/common/sameValue.ts';
 import {
   settingsAutomationPickDate,
   settingsAutomationPickDay,
@@ -60,6 +61,13 @@ export function draftOf(rule: AutomationRule | undefined): RuleDraft {
       return { ...draft, event: `${integration}/${event}`, filter, onlyIf };
     }
   }
+}
+
+/** The draft of a rule that changed elsewhere: what was typed here meanwhile stays. */
+export function redrafted(draft: RuleDraft, before: RuleDraft, now: RuleDraft): RuleDraft {
+  const known = new Map<string, unknown>(Object.entries(before));
+  const typed = Object.entries(draft).filter(([field, value]) => !sameValue(value, known.get(field)));
+  return { ...now, ...Object.fromEntries(typed) };
 }
 
 /** When the drafted rule runs, or in words what is still to be picked. */
