@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { renderWake } from '../src/core/wakes/renderWake.ts';
+import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { harbourHome } from './standins/harbourHome.ts';
 import { mergingHome } from './standins/mergingHome.ts';
 
 test('a red run on GitHub wakes the steerwright once, and so does a parked part whose way is free', async (t) => {
@@ -56,4 +59,43 @@ test('a red run on GitHub wakes the steerwright once, and so does a parked part 
   ticker.tick();
   assert.equal(told().length, 2);
   assert.match(told()[1] ?? '', /"Task second": all that it was parked behind has closed/);
+});
+
+test('automations that run in one turn leave each its own notes for the next run', async (t) => {
+  const projects = repositoriesFolder();
+  const { home, server } = await harbourHome(t);
+  const path = repository(join(projects, 'boats'), { 'boats.txt': 'one\n' });
+  const { repo } = await home.core.services.repoRegistry.setup({ kind: 'adopt', path });
+  const { scheduler, tasks } = home.core.services;
+  const rules = ['Tides', 'Winds'].map((name) =>
+    scheduler.create({ kind: 'every', minutes: 30 }, `Look at the ${name}.`, true, name),
+  );
+  const briefs: string[] = [];
+  server.otherwise = ({ tools, turns }) => {
+    const steps = turns.filter(({ role }) => role === 'tool').length;
+    if (tools.includes('spawn_crewmate')) {
+      const spawn = ({ id, name = '' }: (typeof rules)[number]) => ({
+        name: 'spawn_crewmate',
+        args: { title: name, goal: `Look at the ${name}.`, repo_id: repo.id, automation_id: id },
+      });
+      return turns.at(-1)?.role === 'tool' ? 'It is being looked at.' : { calls: rules.map(spawn) };
+    }
+    const [{ text: brief = '' } = {}] = turns.filter(({ text }) => text.includes('automation-notes.md'));
+    const [, name, file = ''] = /automation "(\w+)".* as (\S+)\.\n/.exec(brief) ?? [];
+    if (steps === 0) briefs.push(brief);
+    const write = { name: 'write', args: { path: file, content: `Learned of ${name}.` } };
+    const report = { name: 'report', args: { text: 'Seen.', finished: true, files: [file] } };
+    return steps < 2 ? { calls: [steps === 0 ? write : report] } : 'Seen.';
+  };
+  for (const run of [1, 2]) {
+    scheduler.tick(Date.now() + run * 31 * 60_000);
+    await home.until(() => tasks.list().filter(({ outcome }) => outcome === 'Seen.').length === run * 2);
+  }
+  const learned = briefs.map((brief) => brief.match(/automation "\w+"|Learned of \w+/g)?.join());
+  assert.deepEqual(learned.toSorted(), [
+    'automation "Tides"',
+    'automation "Tides",Learned of Tides',
+    'automation "Winds"',
+    'automation "Winds",Learned of Winds',
+  ]);
 });
