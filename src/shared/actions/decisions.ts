@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { modelOfKey } from '../modelNames.ts';
 import { providerOf } from '../providers.ts';
-import { type Answerer, answererSchema } from '../records/decisions.ts';
+import { type Answerer, answererSchema, decisionAnswererFor, egressOf } from '../records/decisions.ts';
+import { consentedVersion } from '../words/decisionUses.ts';
 import { type ActionLine, actionLine } from './actionLine.ts';
 
 const DECISIONS = { area: 'intelligence', tier: 'asked', current: 'amx:decisions:get' } as const;
@@ -13,7 +14,20 @@ export const decisionActions = {
     change: 'amx:decisions:set',
     value: z.strictObject({ answerer: answererSchema }),
     toRequest: ({ answerer }, { settings }) => [{ ...settings, answerer }],
-    readValue: ({ settings }) => ({ answerer: settings.answerer }),
+    readValue: ({ settings, natives, offerings }) => ({
+      answerer: settings.answerer,
+      ...(egressOf(settings.answerer) !== undefined &&
+        consentedVersion(settings) === 0 && {
+          waits:
+            'until the captain allows it in Settings, under Intelligence. Their own models answer so far.',
+        }),
+      decisionModels: [
+        ...natives.map(({ id }): Answerer => ({ kind: 'native', id })),
+        ...offerings.flatMap(({ provider, models }) =>
+          models.map(({ id }) => decisionAnswererFor(provider, id)),
+        ),
+      ],
+    }),
     trailOf: ([{ answerer }], _, { settings }) =>
       JSON.stringify(answerer) === JSON.stringify(settings.answerer) ? undefined : { answerer },
     targetOf: () => '',
