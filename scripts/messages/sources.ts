@@ -1,5 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorWords } from '../../src/shared/common/errorWords.ts';
+import { isRecord } from '../../src/shared/common/isRecord.ts';
 import {
   CATALOG_LANGUAGES,
   type CatalogLanguage,
@@ -99,7 +101,7 @@ function readEntries(path: string, report: Report): Readonly<Record<string, unkn
     if (isRecord(entries)) return entries;
     report('is not an object of messages by name');
   } catch (error) {
-    report(error instanceof Error ? error.message : String(error));
+    report(errorWords(error));
   }
   return {};
 }
@@ -160,8 +162,4 @@ function hasFillsOf(message: Omit<Message, 'translations'>, wording: Wording): b
   const fills = fillsOf(wording);
   const needed = message.fills.filter((fill) => !(message.counted && fill === COUNT));
   return needed.every((fill) => fills.has(fill)) && [...fills].every((fill) => message.fills.includes(fill));
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

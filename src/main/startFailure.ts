@@ -1,10 +1,11 @@
 import { sqliteCode } from '../core/storage/recordFaults.ts';
+import { errorWords } from '../shared/common/errorWords.ts';
 import { runFailed } from '../shared/i18n/messages.ts';
 import { plainProblem } from '../shared/words/plainProblem.ts';
 
 /** Why the app could not start, as a sentence for the person. */
 export function startFailure(error: unknown): string {
-  const reason = error instanceof Error ? error.message : String(error);
+  const reason = errorWords(error);
   const isSystems = sqliteCode(error) > 0 || reason.includes('ENOSPC');
   return runFailed({ reason: isSystems ? plainProblem(reason) : reason });
 }

@@ -1,3 +1,4 @@
+import { errorWords } from './common/errorWords.ts';
 import type { CutOff } from './records/event.ts';
 
 export { CUT_OFF_CLASSES, type CutOff, type CutOffClass } from './records/event.ts';
@@ -71,7 +72,7 @@ const LAPSED_REFRESH =
 /** Whether renewing a credential failed because its refresh token has lapsed: only a new sign-in helps then. */
 export function isLapsedRefresh(failure: unknown): boolean {
   for (let error = failure; error !== undefined && error !== null; ) {
-    const words = error instanceof Error ? error.message : String(error);
+    const words = errorWords(error);
     if (LAPSED_REFRESH.test(words)) return true;
     error = error instanceof Error ? error.cause : undefined;
   }

@@ -1,3 +1,5 @@
+import { isRecord } from './common/isRecord.ts';
+
 /** The views that panels and cards may query. A view keeps its name and its columns; a new need is a new view. */
 export const SQL_VIEWS = ['v_tasks_v1', 'v_usage_v1'] as const;
 
@@ -11,8 +13,4 @@ export function sameSqlAnswer(one: unknown, other: unknown): boolean {
     one.truncated === other.truncated &&
     JSON.stringify([one.columns, one.rows]) === JSON.stringify([other.columns, other.rows])
   );
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null;
 }

@@ -3,6 +3,7 @@ import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApiKeyCredential, AuthPrompt, Credential, Provider } from '@earendil-works/pi-ai';
 import { isLapsedRefresh } from '../../shared/authFailure.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { signInNoConnection } from '../../shared/i18n/messages.ts';
 import { BEDROCK_PROVIDER_ID, providerOf } from '../../shared/providers.ts';
 import type { CredentialStamp, SignInType } from '../../shared/records/account.ts';
@@ -208,7 +209,7 @@ export class PiAccountBackend implements AccountBackend {
     } catch (error) {
       fatal.signal.throwIfAborted();
       bridge.stopped.throwIfAborted();
-      const words = error instanceof Error ? error.message : String(error);
+      const words = errorWords(error);
       if (NO_ANSWER.test(words)) {
         throw new Error(signInNoConnection({ provider: providerOf(providerId)?.name ?? providerId }));
       }

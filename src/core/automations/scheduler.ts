@@ -1,4 +1,3 @@
-import { randomInt } from 'node:crypto';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { sameValue } from '../../shared/common/sameValue.ts';
 import {
@@ -9,6 +8,7 @@ import {
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
+import { randomId } from '../common/randomId.ts';
 import type { AppDatabase } from '../storage/appDatabase.ts';
 import type { ScheduleRule } from '../storage/schedules/ruleRow.ts';
 import type { ScheduleRun } from '../storage/schedules/runRow.ts';
@@ -62,7 +62,6 @@ export interface Heartbeat {
   news(now: number): ((rule: ScheduleRule) => number) | undefined;
 }
 
-const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789';
 const ID_LENGTH = 8;
 /** A planned moment that is this far gone was slept through. */
 const LATE_MS = 10 * 60_000;
@@ -474,9 +473,7 @@ export class Scheduler {
   }
 
   #newId(): string {
-    const id = Array.from({ length: ID_LENGTH }, () => ID_CHARACTERS[randomInt(ID_CHARACTERS.length)]).join(
-      '',
-    );
+    const id = randomId(ID_LENGTH);
     return this.rule(id) ? this.#newId() : id;
   }
 

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { keepsCommits } from '../../shared/forge/forgeKinds.ts';
 import type {
   BatchAnswer,
@@ -232,7 +233,7 @@ function reasonOf(error: unknown): string {
     .split('\n')
     .at(-1)
     ?.replace(/^(?:fatal|error): /, '');
-  return reason || (error instanceof Error ? error.message : String(error));
+  return reason || errorWords(error);
 }
 
 /** Whether the batch has merged meanwhile; then that is recorded. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type CardAction, mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
 import type { Card } from '../../shared/cards/card.ts';
 import { crewmateCardId } from '../../shared/cards/ids.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { LiveValidation } from '../../shared/records/liveValidation.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { type AppPaths, crewmateCardBodiesDir, crewmateCardPicturesDir } from '../common/paths.ts';
@@ -167,7 +168,7 @@ export class CrewmateCards {
         { head, now: now() },
       );
     } catch (error) {
-      throw cardRefused(error instanceof Error ? error.message : String(error));
+      throw cardRefused(errorWords(error));
     }
   }
 

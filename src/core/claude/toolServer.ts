@@ -1,5 +1,6 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { BoundTool } from '../tools/boundTool.ts';
 import { parameterSchema } from '../tools/parameterSchema.ts';
 import { CLAUDE_SEAT_TOOL_SERVER } from '../tools/toolNames.ts';
@@ -24,7 +25,7 @@ export function toolServer(tools: readonly BoundTool[]): McpServer {
       const { text } = await tool.run(params.arguments ?? {}, signal);
       return { content: [{ type: 'text', text }] };
     } catch (error) {
-      return failed(error instanceof Error ? error.message : String(error));
+      return failed(errorWords(error));
     }
   });
   return server;

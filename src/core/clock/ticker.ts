@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { PassSteps } from './passSteps.ts';
 import type { ClockPass, SessionClock } from './sessionClock.ts';
 
@@ -26,7 +27,7 @@ export class ClockPassError extends Error {
   readonly pass: string;
 
   constructor(pass: string, cause: unknown) {
-    super(`${pass}: ${cause instanceof Error ? cause.message : String(cause)}`, { cause });
+    super(`${pass}: ${errorWords(cause)}`, { cause });
     this.pass = pass;
   }
 }

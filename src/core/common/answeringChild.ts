@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { ReadingChildAnswer, ReadingChildRequest } from './readingChild.ts';
 
 /** Answers one query after another over the file that was opened. */
@@ -18,7 +19,7 @@ export function answerReads<Query>(open: (path: string) => AnswerQuery<Query>): 
         answer = open(message.path);
         say({ type: 'ready' });
       } catch (error) {
-        say({ type: 'failed', message: wordsOf(error) });
+        say({ type: 'failed', message: errorWords(error) });
       }
       return;
     }
@@ -28,7 +29,7 @@ export function answerReads<Query>(open: (path: string) => AnswerQuery<Query>): 
       if (answer === undefined) throw new Error('No file is open');
       say({ type: 'answer', id, answer: answer(request) });
     } catch (error) {
-      say({ type: 'error', id, message: wordsOf(error) });
+      say({ type: 'error', id, message: errorWords(error) });
     }
     busy(false);
   });
@@ -49,10 +50,6 @@ function watchForRunaways(): (busy: boolean) => void {
 
 function say(message: ReadingChildAnswer<unknown>): void {
   process.send?.(message);
-}
-
-function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** The parent is this very program, so what it sends is taken as it declares it. */

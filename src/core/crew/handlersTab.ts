@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   cardCrewmateGone,
   cardWriterCrewmate,
@@ -48,7 +49,7 @@ export function crewmateTabHandlers(services: CrewmateTabServices) {
         await supervisor.members.sessions.interruptCrewmate(task.id, 'interrupt', source);
         return { ok: true };
       } catch (error) {
-        return { ok: false, text: redactSecretWords(error instanceof Error ? error.message : String(error)) };
+        return { ok: false, text: redactSecretWords(errorWords(error)) };
       }
     },
   });

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, sameGate, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { HoldAsk } from '../tools/taskToolDelegate.ts';
@@ -63,7 +64,7 @@ export class HoldRules {
     try {
       listening = this.#placeWithEvent(task, gate, onEvent);
     } catch (error) {
-      return refused(error instanceof Error ? error.message : String(error));
+      return refused(errorWords(error));
     }
     const deaf = await this.#events?.armed(listening);
     const isStanding = this.#events?.isListening(listening) && sameGate(this.#holdOf(task.id), gate);

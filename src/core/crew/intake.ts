@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { crewPlanSkipped } from '../../shared/i18n/messages.ts';
 import { isClosedTask, type TaskGate, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
@@ -270,7 +271,7 @@ async function asRefusal(check: () => unknown): Promise<void> {
   try {
     await check();
   } catch (error) {
-    throw new TaskGraphRefusal(error instanceof Error ? error.message : String(error));
+    throw new TaskGraphRefusal(errorWords(error));
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   taskCannotNoAnswer,
   taskCannotNoCard,
@@ -108,7 +109,7 @@ export class HostOperations {
       }
       return refusal;
     } catch (error) {
-      return redactSecretWords(error instanceof Error ? error.message : String(error));
+      return redactSecretWords(errorWords(error));
     }
   }
 

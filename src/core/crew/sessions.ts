@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
 import { singleFlight } from '../common/singleFlight.ts';
@@ -102,7 +103,7 @@ export class CrewSessions implements CrewConversations {
         await this.#stopTurn(runtime);
         record('aborted-turn');
       } catch (error) {
-        record('abort-failed', redactSecretWords(error instanceof Error ? error.message : String(error)));
+        record('abort-failed', redactSecretWords(errorWords(error)));
         // What a cancel ends, it ends by force.
         if (mode === 'interrupt') throw error;
       }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { withoutSignIns } from '../git/gitProcess.ts';
 
 const FAILED_COMMAND = 'Command failed: ';
@@ -9,7 +10,7 @@ const QUOTED_FOLDER = /(['"])(?:[A-Za-z]:)?[\\/](?:[^'"]*[\\/])?([^'"\\/]+)[\\/]
 
 /** Why a start failed, in one line for the steerwright and the record. */
 export function startFailureReason(error: unknown): string {
-  const message = withoutSignIns(error instanceof Error ? error.message : String(error));
+  const message = withoutSignIns(errorWords(error));
   if (!message.startsWith(FAILED_COMMAND)) return message;
   const [, ...lines] = message.split(/[\r\n]+/);
   const words = lines

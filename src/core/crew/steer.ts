@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import { isClosedTask, type TaskActor, type TaskRecord, titleAndKey } from '../../shared/records/task.ts';
 import { CREWMATE_TAB_VIA } from '../../shared/records/taskEvent.ts';
@@ -108,7 +109,7 @@ export class CrewSteer implements CrewSteering {
       await handOver(true);
       return { ok: true };
     } catch (error) {
-      return { ok: false, text: error instanceof Error ? error.message : String(error) };
+      return { ok: false, text: errorWords(error) };
     }
   }
 

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { FailedTurn } from '../accounts/failedTurn.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
@@ -86,7 +87,7 @@ export class CrewTurnEnds {
     const { tasks, isClosing } = this.#host;
     const task = isClosing() ? undefined : tasks.get(taskId);
     if (task?.status !== 'active') return;
-    this.#backOff(task, task.assignee ?? `the crewmate on ${task.key}`, rows, { error: wordsOf(error) });
+    this.#backOff(task, task.assignee ?? `the crewmate on ${task.key}`, rows, { error: errorWords(error) });
   }
 
   #finished(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, unread: readonly number[]): void {
@@ -140,7 +141,7 @@ export class CrewTurnEnds {
   #brokeOff(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
     const { inbox, tasks, ending, notify } = this.#host;
     const rows = [...turn.rows];
-    const error = redactSecretWords(wordsOf(rejection));
+    const error = redactSecretWords(errorWords(rejection));
     if (turn.answering) {
       // The record closes at once; whatever of the crewmate is left ends behind that.
       void ending.end(task.id, { status: 'dropped', reason: 'failed', actor: 'host', error });
@@ -226,8 +227,4 @@ const PASSING: ReadonlySet<string> = new Set(['401', '402', '403', '408', '409',
 
 function crewmateOf({ id, title }: TaskRecord, crewmate: string) {
   return { id, title, crewmate };
-}
-
-function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

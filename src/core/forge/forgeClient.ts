@@ -1,6 +1,8 @@
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import type { ZodType } from 'zod';
+import { errorWords } from '../../shared/common/errorWords.ts';
+import { jsonIn } from '../../shared/common/jsonIn.ts';
 import { BodyTooLargeError, readBoundedBody } from '../common/boundedBody.ts';
 import { errorCode } from '../common/errorCode.ts';
 import { ForgeAllowanceSpent, ForgeError, type ForgeFailure } from './failures.ts';
@@ -255,11 +257,7 @@ function allowanceReset({ status, headers }: ForgeAnswer, now: () => number): nu
 
 /** What an answer says; nothing where it can't be read. */
 export function jsonOf({ text }: Pick<ForgeAnswer, 'text'>): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return jsonIn(text);
 }
 
 function typed(body: unknown): Readonly<Record<string, string>> {
@@ -328,5 +326,5 @@ function neverConnected(error: unknown): boolean {
 /** What went wrong under a request that found no answer; the outer error only says that it failed. */
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-  return cause instanceof Error ? cause.message : String(cause);
+  return errorWords(cause);
 }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { type NamingRule, requireNamed } from '../git/naming.ts';
 import { ForgeWriteError } from './failures.ts';
 
@@ -6,7 +7,7 @@ export function requireNamedTitle(title: string, rule: NamingRule | null): strin
   try {
     return requireNamed(title, 'title', rule);
   } catch (error) {
-    const words = error instanceof Error ? error.message : String(error);
+    const words = errorWords(error);
     throw new ForgeWriteError('failed', 'refused', words, { cause: error });
   }
 }

@@ -1,5 +1,6 @@
 import { type KnowledgeSource, PRIVATE_SCOPE } from '../../shared/records/knowledge.ts';
 import { digestOf } from '../common/digest.ts';
+import { randomId } from '../common/randomId.ts';
 import { captureSources } from './captureSources.ts';
 import { contentOf, requireBrief } from './entryContent.ts';
 import { actorId, type KnowledgeActor, KnowledgeRefusal } from './knowledgeActor.ts';
@@ -20,7 +21,6 @@ import {
 import { readableEntry } from './readableScopes.ts';
 import { requireOrdinary } from './requireOrdinary.ts';
 
-const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyz0123456789';
 const ID_LENGTH = 6;
 const ALREADY_DONE = 'Already done (same request_id)';
 /** Models count their ids from 1 again in each conversation. */
@@ -45,7 +45,7 @@ export class KnowledgeWrites {
   constructor(
     home: KnowledgeHome,
     approvedRemovals: (task: string) => readonly string[],
-    newId: () => string = randomLetters,
+    newId: () => string = () => randomId(ID_LENGTH),
   ) {
     this.#home = home;
     this.#approvedRemovals = approvedRemovals;
@@ -291,10 +291,4 @@ function requireWritable(actor: KnowledgeActor, scope = PRIVATE_SCOPE): void {
 
 function movedOn({ id, revision }: Pick<KnowledgeEntry, 'id' | 'revision'>): KnowledgeRefusal {
   return new KnowledgeRefusal(`${id} is at revision ${revision} now. Read it again before you change it.`);
-}
-
-function randomLetters(): string {
-  return Array.from(crypto.getRandomValues(new Uint32Array(ID_LENGTH)), (value) =>
-    ID_LETTERS.charAt(value % ID_LETTERS.length),
-  ).join('');
 }

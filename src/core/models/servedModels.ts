@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { OfferedModel } from '../accounts/accountReader.ts';
 import type { KeptLists } from '../accounts/keptLists.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
@@ -70,7 +71,7 @@ export class ServedModels {
       lists.take(accountId, { at: now(), models });
     } catch (error) {
       this.#askedAt.set(accountId, now());
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorWords(error);
       log(`${providerId} model list unavailable: ${redactSecretWords(reason)}`);
     }
     onSettled(accountId);

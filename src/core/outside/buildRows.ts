@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { outsideNotFiled } from '../../shared/i18n/messages.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
@@ -88,7 +89,7 @@ export class BuildRows {
       filed ??= await this.#file(reader, row);
     } catch (error) {
       console.error(`[outside] "${row.call}" could not be filed:`, error);
-      return notFiled(error instanceof Error ? error.message : String(error));
+      return notFiled(errorWords(error));
     }
     const handle = taskHandle(filed);
     if (choice === 'start') {

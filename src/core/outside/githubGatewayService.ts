@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import { excerpt } from '../../shared/common/cutText.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
+import { jsonIn } from '../../shared/common/jsonIn.ts';
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import { standingOverride } from '../../shared/records/holdOverride.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
@@ -263,7 +265,7 @@ export class GithubGatewayService {
   /** The task's own comments are never read back to it as somebody else's. */
   #keepComment(taskId: string, { method, path }: ApiRoute, { status, body }: ApiAnswer): void {
     if (method !== 'POST' || status !== 201 || !COMMENTS.test(path)) return;
-    const created = createdSchema.safeParse(parsed(body)).data;
+    const created = createdSchema.safeParse(jsonIn(body)).data;
     const { tasks } = this.#host;
     const sent = tasks.get(taskId)?.delivery?.sentComments ?? [];
     if (created === undefined || sent.includes(created.id)) return;
@@ -314,7 +316,7 @@ export class GithubGatewayService {
       } as const;
       return { outcome, answer: apiAnswerText(api, answer) };
     } catch (error) {
-      const why = error instanceof Error ? error.message : String(error);
+      const why = errorWords(error);
       return { outcome: { kind: hasLeft && !hadNoEffect(error) ? 'unknown' : 'refused', why } };
     }
   }
@@ -396,12 +398,4 @@ function hadNoEffect(error: unknown): boolean {
 function mayHaveHappened(error: unknown): unknown {
   if (hadNoEffect(error) || !(error instanceof ForgeError)) return error;
   return new ForgeError(error.failure, `${error.message} ${MAY_HAVE_HAPPENED}`, { cause: error });
-}
-
-function parsed(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { withoutFenced } from '../../shared/outsideWords.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { fenceOutside } from '../common/fenceOutside.ts';
@@ -92,7 +93,7 @@ export class ReaderWebService {
       const rest = more.length === 0 ? '' : `\nweb_read opens the other ${more.length} parts.`;
       return { ok: true, outcome: { kind: 'answered', status, requestId: null }, answer: answer + rest };
     } catch (error) {
-      const why = error instanceof Error ? error.message : String(error);
+      const why = errorWords(error);
       const isUnsent = (error instanceof PageError && !error.sent) || error instanceof PrivateAddressError;
       return { ok: false, outcome: { kind: isUnsent ? 'refused' : 'unknown', why } };
     }

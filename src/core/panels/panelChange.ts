@@ -2,6 +2,7 @@ import type { ActionLine } from '../../shared/actions/actionLine.ts';
 import type { CaptainActor } from '../../shared/actions/actor.ts';
 import { ACTIONS } from '../../shared/actions/catalog.ts';
 import type { PanelChangeAnswer } from '../../shared/channels/panels.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { type CoreInvokeChannel, isCoreInvokeChannel } from '../../shared/ipc.ts';
 import { isPanelChange, NEVER_A_PANELS_TO_SEND } from '../../shared/panels/panelChanges.ts';
 import { currentActor } from '../actor.ts';
@@ -55,7 +56,7 @@ export async function panelChange(
     await ask(change, args, actor);
     return { ok: true };
   } catch (error) {
-    return refused(error instanceof Error ? error.message : String(error));
+    return refused(errorWords(error));
   }
 }
 

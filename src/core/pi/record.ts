@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { overlay } from '../common/overlay.ts';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
@@ -23,7 +24,7 @@ async function openOrCreate(spec: SeatSpec | CrewmateSpec): Promise<SessionManag
       leaveOutUnanswered(record);
       return withoutFailedThoughts(record);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorWords(error);
       spec.log?.(`[pi] the conversation in ${path} cannot go on (${reason}); starting fresh`);
     }
   }

@@ -1,5 +1,6 @@
 import type { AssistantMessage, ImageContent, UserMessage } from '@earendil-works/pi-ai';
 import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isCustomApiProvider } from '../../shared/providers.ts';
 import { isProgressTool } from '../../shared/records/event.ts';
 import { QueueOfOne } from '../common/queueOfOne.ts';
@@ -506,7 +507,7 @@ export class PiRollingSession implements ModelSession {
       this.#tell({ type: 'tool_end', ...compactionCall(taskId), isError: true });
       const turn = this.#turn;
       if (turn && !turn.ending) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = errorWords(error);
         turn.endedBy = this.#tooLong(reason);
         this.#endFromWithin(turn);
       }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { parentPort } from 'node:worker_threads';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { errorCode } from '../common/errorCode.ts';
 import { endProcessTree } from '../common/processTree.ts';
 import type { ProgramAnswer, ProgramLimit, ProgramRun } from './runProgram.ts';
@@ -37,7 +38,7 @@ parentPort?.on('message', async ({ id, run }: ProgramOrder) => {
   if (run === undefined) return calledOff.get(id)?.();
   const say = (news: ProgramNews) => parentPort?.postMessage(news);
   const end = await runToEnd(id, run, (pid) => say({ id, pid })).catch((error: unknown) => ({
-    failure: error instanceof Error ? error.message : String(error),
+    failure: errorWords(error),
     errorCode: errorCode(error),
   }));
   calledOff.delete(id);

@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord, taskHandle, titleAndKey } from '../../shared/records/task.ts';
 import type { CrewIntake, FiledFrom } from '../crew/intake.ts';
 import { isPanelWork } from '../crew/workShape.ts';
@@ -63,10 +64,7 @@ export class ProgramStarts {
   toolsFor(task: TaskRecord): CrewmateToolDelegate {
     if (!this.#host.runbooks.isOn(PROGRAMS_RUNBOOK_ID) || isPanelWork(task)) return {};
     return {
-      onStartProgram: (asked) =>
-        this.#startFor(task.id, asked).catch((error: unknown) =>
-          error instanceof Error ? error.message : String(error),
-        ),
+      onStartProgram: (asked) => this.#startFor(task.id, asked).catch((error: unknown) => errorWords(error)),
     };
   }
 

@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { formatList } from '../../shared/i18n/language.ts';
 import {
   projectsGone,
@@ -133,7 +134,7 @@ export class ProjectChanges {
       (error: unknown) => {
         // The app stops, and with it the record that the wake would be written in.
         if (error instanceof Error && error.name === 'AbortError') return;
-        told('failed', error instanceof Error ? error.message : String(error));
+        told('failed', errorWords(error));
       },
     );
     return { text: `"${name}" is being set up. You hear how it ended.` };

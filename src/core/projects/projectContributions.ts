@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { forkAddress } from '../../shared/forge/contributions.ts';
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import {
@@ -81,7 +82,7 @@ export class ProjectContributions {
       await this.discover(repoId);
     } catch (error) {
       if (error instanceof ForgeError) return;
-      this.#note(error instanceof Error ? error.message : String(error));
+      this.#note(errorWords(error));
     }
   }
 
@@ -142,7 +143,7 @@ export class ProjectContributions {
     try {
       fork = await contributions.findFork();
     } catch (error) {
-      return again(projectsForkRefused({ project, reason: reasonOf(error) }));
+      return again(projectsForkRefused({ project, reason: errorWords(error) }));
     }
     const wasAsked = agreed()?.route.creationAttempted;
     if (wasAsked === undefined) return;
@@ -153,7 +154,7 @@ export class ProjectContributions {
       try {
         fork = await contributions.createFork();
       } catch (error) {
-        const words = { place, project, reason: reasonOf(error) };
+        const words = { place, project, reason: errorWords(error) };
         if (!tookNoEffect(error)) return again(projectsForkUnknown(words));
         save(false);
         return again(projectsForkRefused(words));
@@ -221,10 +222,6 @@ function routeOf(project: ContributionProject, fork: ContributionProject | null)
 
 function hostOf({ origin }: ContributionProject): string | undefined {
   return hostOfAddress(origin);
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** Whether a request for a fork certainly made none. */

@@ -1,3 +1,5 @@
+import { isRecord } from '../../shared/common/isRecord.ts';
+
 /*
  * Readers of single fields. A vendor changes its answers without a word, and what one field lost must not cost the
  * others.
@@ -5,8 +7,7 @@
 
 /** An object, which a list is not; else nothing. */
 export function asRecord(value: unknown): Readonly<Record<string, unknown>> | undefined {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-  return isRecord ? Object.fromEntries(Object.entries(value)) : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 export function asNumber(value: unknown): number | undefined {

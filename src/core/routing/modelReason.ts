@@ -1,4 +1,4 @@
-// Waits for the page of a task.
+// Waits for a task's record to say why the task runs on its model.
 
 import { modelOfKey, offeringKey } from '../../shared/modelNames.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';

@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, relative, sep } from 'node:path';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { ownFile } from './ownFile.ts';
 import { personalResources } from './personalResources.ts';
 
@@ -126,7 +127,7 @@ async function stageTree(
     }
     return files;
   } catch (error) {
-    log(`${dir} is left out: ${error instanceof Error ? error.message : String(error)}`);
+    log(`${dir} is left out: ${errorWords(error)}`);
     return [];
   }
 }

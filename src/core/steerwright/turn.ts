@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { AskRecord } from '../../shared/records/ask.ts';
 import { type CutOffClass, isProgressTool, type ZwEventOf } from '../../shared/records/event.ts';
 import type { ServedWakeOrigin } from '../../shared/servedInput.ts';
@@ -35,7 +36,7 @@ export function problemOf({ error, cutOff }: TurnFailure): string {
 }
 
 export function thrownFailure(error: unknown): TurnFailure {
-  return { error: error instanceof Error ? error.message : String(error), thrown: true };
+  return { error: errorWords(error), thrown: true };
 }
 
 /** The captain's words that the running turn was handed. */

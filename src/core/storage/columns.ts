@@ -1,5 +1,6 @@
 import type { SQLOutputValue } from 'node:sqlite';
 import type { z } from 'zod';
+import { jsonIn } from '../../shared/common/jsonIn.ts';
 
 /** One row as a statement answers it. */
 export type Row = Record<string, SQLOutputValue>;
@@ -39,14 +40,7 @@ export function jsonColumn<T>(row: Row, name: string, schema: z.ZodType<T>): T |
 
 /** The record that a saved JSON text holds, or nothing when it isn't one. */
 export function parseJson<T>(text: string, schema: z.ZodType<T>): T | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  const parsed = schema.safeParse(value);
-  return parsed.success ? parsed.data : undefined;
+  return schema.safeParse(jsonIn(text)).data;
 }
 
 function wrongColumn(name: string, expected: string, value: SQLOutputValue | undefined): TypeError {

@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { TestTasks } from '../../../test/standins/testTasks.ts';
 import type { TaskActor } from '../../shared/records/task.ts';
 import type { TaskEvent, TaskEventData } from '../../shared/records/taskEvent.ts';
-import { crewTally, tiersOf } from './crewTally.ts';
 import { latestResultOf } from './latestResult.ts';
 import { type AroundActivity, condenseActivity } from './recordActivity.ts';
 
@@ -167,27 +165,4 @@ test('the latest typed result is the newer of the two, and of two as old the cop
   assert.deepEqual(latestResultOf({ at: 6, result: 'new' }, copy), { at: 6, value: 'new' });
   assert.deepEqual(latestResultOf({ at: 9 }, copy), copy);
   assert.equal(latestResultOf(undefined, undefined), undefined);
-});
-
-test('the crew is counted from postures that are worked out anyway', () => {
-  const tasks = new TestTasks();
-  tasks.file('t1');
-  const tally = crewTally();
-  const work = { kind: 'work', status: 'active' } as const;
-  tally.see(work, () => ({ state: 'active', reason: 'turn' }));
-  tally.see(work, () => undefined);
-  const never = () => assert.fail('asked for a posture that does not count');
-  tally.see({ ...work, status: 'open' }, never);
-  tally.see({ ...work, kind: 'question' }, never);
-  assert.deepEqual(tally.counts(tasks.service), { working: 1, idle: 1, queued: 1 });
-
-  const asked: (readonly string[])[] = [];
-  const tiers = (ids: readonly string[]) => {
-    asked.push(ids);
-    return new Map([['t1', 'high']]);
-  };
-  const question = { id: 't2', kind: 'question' } as const;
-  assert.equal(tiersOf({ tiers }, [tasks.task('t1'), question]).get('t1'), 'high');
-  assert.equal(tiersOf({ tiers }, [question]).size, 0);
-  assert.deepEqual(asked, [['t1']]);
 });

@@ -3,6 +3,7 @@ import { MAP_DATA_MAX_CHARS, mapDataProblem, tooLargeWords } from '../../shared/
 import { MAP_PIECES } from '../../shared/cardMarkup/mapPart.ts';
 import { CARD_DATA_HOST, parseCardDataFileName, servedNameIn } from '../../shared/cardMarkup/servedFiles.ts';
 import { hasHookClass, hookValue } from '../../shared/codeNames.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   attributeOf,
   childrenOf,
@@ -77,7 +78,7 @@ function jsonProblem(text: string): string | undefined {
     JSON.parse(text);
     return undefined;
   } catch (error) {
-    return `it is no JSON: ${error instanceof Error ? error.message : String(error)}`;
+    return `it is no JSON: ${errorWords(error)}`;
   }
 }
 

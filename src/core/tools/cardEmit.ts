@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { z } from 'zod';
 import { mergeEffectOf, settleEffectOf } from '../../shared/cards/actions.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { RISK_DIMENSIONS, RISK_LEVELS, RISK_WHY_MAX } from '../../shared/words/risk.ts';
 import { pathWithin } from '../common/pathWithin.ts';
@@ -174,5 +175,5 @@ async function bodyIn(file: string, folder: string | undefined): Promise<string>
 
 function refusalOf(error: unknown): Pick<CardRefusedError, 'reason' | 'why'> {
   if (error instanceof CardRefusedError) return { reason: error.reason, why: error.why };
-  return { reason: 'refused', why: error instanceof Error ? error.message : String(error) };
+  return { reason: 'refused', why: errorWords(error) };
 }

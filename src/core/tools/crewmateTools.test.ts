@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { longDescriptions } from '../../../test/suites/longDescriptions.ts';
-import { createCrewmateTools } from '../pi/crewmateTools.ts';
 import { bindTools } from './crewmateTool.ts';
 import type { CrewmateToolDelegate } from './crewmateToolDelegate.ts';
 import { CREWMATE_TOOLS } from './crewmateTools.ts';
@@ -50,14 +49,10 @@ function crewmate() {
 test('a crewmate is served exactly the tools that its callbacks answer, under one order', () => {
   const names = (delegate: CrewmateToolDelegate) =>
     bindTools(CREWMATE_TOOLS, delegate).map(({ name }) => name);
-  const { tools, delegate } = crewmate();
+  const { tools } = crewmate();
   const all = CREWMATE_TOOLS.map(({ name }) => name);
   assert.deepEqual(
     tools.map(({ name }) => name),
-    all,
-  );
-  assert.deepEqual(
-    createCrewmateTools(delegate).map(({ name }) => name),
     all,
   );
   assert.equal(new Set(all).size, all.length);

@@ -1,4 +1,4 @@
-// Waits for the steerwright's reads of the app.
+// Waits for the watch over quiet crewmates to tell those whom a read keeps waiting.
 
 import type { BoundTool } from './boundTool.ts';
 

@@ -1,4 +1,5 @@
 import type { ErrorObject } from 'ajv';
+import { errorWords } from '../../shared/common/errorWords.ts';
 
 type JsonSchema = Readonly<Record<string, unknown>>;
 
@@ -21,7 +22,7 @@ export async function compileResultSchema(schema: unknown): Promise<ResultCheck>
   try {
     fits = new Ajv({ strict: false, logger: false }).compile(rules);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorWords(error);
     throw new Error(`result_schema can't be used, so no report could ever fit it: ${reason}.`);
   }
   return (result) => {

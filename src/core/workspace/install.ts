@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import { FailedProgramError, outputOf, ProgramLimitError } from '../processes/runProgram.ts';
@@ -43,7 +44,7 @@ export async function installPackages(
 function installError(error: unknown): string {
   if (error instanceof ProgramLimitError && error.limit === 'time') return 'timed out';
   const printed = error instanceof FailedProgramError ? `${error.answer.stderr}\n${error.answer.stdout}` : '';
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorWords(error);
   const lines = `${printed}\n${message}`.split('\n').flatMap((line) => line.trim() || []);
   const line = lines.find((text) => /ERR_|error/i.test(text)) ?? lines.at(-1) ?? 'unknown error';
   return line.length > ERROR_LENGTH ? `${line.slice(0, ERROR_LENGTH)}...` : line;

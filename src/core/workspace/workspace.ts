@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { DefaultBranchFetch, FetchOptions } from '../git/defaultBranch.ts';
 import type { NamingRule } from '../git/naming.ts';
 import type { RemoteAddress } from '../git/taskRemotes.ts';
@@ -163,7 +164,7 @@ export class UnsavedCopyError extends Error {
   override readonly name = 'UnsavedCopyError';
 
   constructor(taskId: string, cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = errorWords(cause);
     super(`The working copy of task ${taskId} stays, since its work can't be saved: ${reason}`, { cause });
   }
 }

@@ -4,6 +4,7 @@ import { Duplex, Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildSpawner, OthersProcess } from '../../core/host.ts';
+import { jsonIn } from '../../shared/common/jsonIn.ts';
 import { permissionFlags, watchedChild } from './nodeChild.ts';
 
 /** The longest message of a child; its runner refuses longer ones sooner. */
@@ -41,7 +42,7 @@ function start(runner: string, { env, confinedTo }: OthersProcess): ReturnType<H
     postMessage: (message) => void (channel.writable && channel.write(`${JSON.stringify(message)}\n`)),
     onMessage(listener) {
       const hear = (line: string) => {
-        const message = parsed(line);
+        const message = jsonIn(line);
         if (message !== undefined) listener(message);
       };
       readLines(channel, hear, MESSAGE_MAX_CHARS);
@@ -58,12 +59,4 @@ function readSlowly(output: Readable): void {
     output.pause();
     setTimeout(() => output.resume(), READ_PAUSE_MS);
   });
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

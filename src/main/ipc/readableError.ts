@@ -1,4 +1,5 @@
 import { sqliteCode } from '../../core/storage/recordFaults.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   requestFailed,
   requestServiceSignInFailed,
@@ -25,7 +26,7 @@ export function readableError(channel: string, error: unknown): string {
   // The saved record speaks as a database does.
   if (sqliteCode(error) > 0) return plainProblem(String(error));
   if (FAULTS.some((fault) => error instanceof fault) || isShapeFault(error)) return fallback(channel);
-  let words = (error instanceof Error ? error.message : String(error)).replace(SHAPE_REFUSAL, '').trim();
+  let words = errorWords(error).replace(SHAPE_REFUSAL, '').trim();
   while (CLASS_NAMES.test(words)) words = words.replace(CLASS_NAMES, '');
   return UNREADABLE.test(words) ? fallback(channel) : words;
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { clearPrivateTemp, type DataFolderPrivacy } from '../../core/storage/dataFolder/privacy.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { programWindowLost } from '../../shared/i18n/messages.ts';
 import { openOnScreen } from '../host/openOnScreen.ts';
 import { type OpenedApp, openApp } from '../openApp.ts';
@@ -105,7 +106,7 @@ async function runWithWindow(
     const theme = lastTheme(dataFolderOf(program).dir);
     app = await openApp({ webView, packaged, host, openPage: openOnScreen, pages: PAGES_FOLDER, theme });
   } catch (error) {
-    return { exitCode: isStopped ? 0 : refuse([reasonOf(error)]) };
+    return { exitCode: isStopped ? 0 : refuse([errorWords(error)]) };
   }
   const notStarted = new Promise<string>((resolve) => {
     app.started.catch((error) => resolve(startFailure(error)));
@@ -142,10 +143,6 @@ async function showBox(box: MessageBox): Promise<void> {
   }
   await webView.dispose();
   await rm(profile, { recursive: true, force: true });
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function refuse(lines: readonly string[]): number {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { z } from 'zod';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { runSettingsNoList, runSettingsNotJson, runSettingsUnreadable } from '../../shared/i18n/messages.ts';
 
 /** The exit code of a run whose settings file can't be used. */
@@ -21,7 +22,7 @@ export function readRunSettings(file: string, currentFolder: string): RunSetting
   try {
     text = readFileSync(path, 'utf8');
   } catch (error) {
-    return refuse(runSettingsUnreadable({ problem: error instanceof Error ? error.message : String(error) }));
+    return refuse(runSettingsUnreadable({ problem: errorWords(error) }));
   }
   try {
     const settings = settingsSchema.safeParse(JSON.parse(text));

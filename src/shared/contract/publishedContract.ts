@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { errorWords } from '../common/errorWords.ts';
 import {
   CORE_INVOKE_CHANNELS,
   CORE_PUSH_CHANNELS,
@@ -65,7 +66,7 @@ export function publishedShape(name: string, schema: z.ZodType, side: 'input' | 
     const { $schema: _dialect, ...shape } = z.toJSONSchema(schema, { io: side, unrepresentable: 'throw' });
     return rewritten(shape, side === 'output');
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorWords(error);
     throw new Error(
       `${name} cannot be published: ${reason}. A core shape must be expressible as JSON Schema (docs/contract.md).`,
       { cause: error },

@@ -18,6 +18,8 @@ export interface ForgePlace {
   readonly name?: string;
 }
 
+type NamedProject = { readonly [Part in 'host' | 'owner' | 'name']?: string | undefined };
+
 const NOWHERE: ForgePlace = { kind: 'none' };
 /** "git@host:owner/name.git"; a Windows path such as "C:\work" has a single letter before its colon. */
 const SHORT_SSH = /^(?:[^@/\s]+@)?([^:/\s]{2,}):(?!\/\/)(.+)$/;
@@ -41,6 +43,11 @@ export function forgeOf(
 /** The host of an address in https or ssh form. */
 export function hostOfAddress(address: string): string | undefined {
   return forgeOf(address).host;
+}
+
+/** Whether both are one project. Code hosts take the names of owners and projects in any case. */
+export function isSameProject(one: NamedProject, other: NamedProject): boolean {
+  return one.host === other.host && isSameName(one.owner, other.owner) && isSameName(one.name, other.name);
 }
 
 /** What a person calls the place: a public host by its name, any other by its host; null where there is none. */
@@ -94,7 +101,12 @@ function projectPage({ kind, host, owner, name }: ForgePlace): string | null {
   return `https://${host}/${encodedPath(owner)}/${encodeURIComponent(name)}`;
 }
 
-function encodedPath(path: string): string {
+function isSameName(one = '', other = ''): boolean {
+  return one.toLowerCase() === other.toLowerCase();
+}
+
+/** A path of names, each written as an address needs it. */
+export function encodedPath(path: string): string {
   return path.split('/').map(encodeURIComponent).join('/');
 }
 

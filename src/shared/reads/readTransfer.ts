@@ -1,3 +1,4 @@
+import { isRecord } from '../common/isRecord.ts';
 import { sameValue } from '../common/sameValue.ts';
 
 /**
@@ -15,8 +16,6 @@ export interface ReadTransfer {
   readonly value: unknown;
   readonly reuse?: readonly ReusedList[];
 }
-
-type Fields = Readonly<Record<string, unknown>>;
 
 export function transferReadValue(before: unknown, value: unknown): ReadTransfer {
   if (Array.isArray(value)) {
@@ -79,8 +78,4 @@ function fieldOf(value: unknown, key: string): unknown {
 
 function itemOf(list: unknown, place: number): unknown {
   return Array.isArray(list) ? list[place] : undefined;
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { jsonIn } from '../common/jsonIn.ts';
 
 export const PRESET_IDS = ['vim', 'emacs', 'legacy'] as const;
 export type PresetId = (typeof PRESET_IDS)[number];
@@ -54,18 +55,10 @@ export const DEFAULT_SAVED_KEYMAP: SavedKeymap = presetKeymap('legacy');
 
 /** The keymap in a saved row's text, whatever the row holds. */
 export function readSavedKeymap(row: string): SavedKeymapRead {
-  const value = parseJson(row);
+  const value = jsonIn(row);
   const saved = savedKeymapSchema.safeParse(value);
   if (saved.success) return { saved: saved.data, unreadable: false };
   const first = firstKeymapSchema.safeParse(value);
   if (first.success) return { saved: { ...DEFAULT_SAVED_KEYMAP, keys: first.data.keys }, unreadable: false };
   return { saved: DEFAULT_SAVED_KEYMAP, unreadable: true };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

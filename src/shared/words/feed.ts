@@ -1,4 +1,5 @@
 import { excerpt } from '../common/cutText.ts';
+import { isRecord } from '../common/isRecord.ts';
 import { type Said, type SaidFill, said, saidLine, saidSchema } from '../i18n/said.ts';
 import { type FeedRun, STEERWRIGHT_OWNER, type ZwEvent, type ZwEventOf } from '../records/event.ts';
 import type { FeedLine, FeedTone } from '../records/feedLine.ts';
@@ -176,8 +177,4 @@ function opened({ prNumber, changeLabel }: Readonly<Record<string, unknown>>): S
 
 function preview(text: string): string {
   return excerpt(text.replace(/\s+/g, ' ').trim(), PREVIEW_LIMIT);
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null;
 }

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { accountGone, accountsSavedResetCodexOnly } from '../../../shared/i18n/messages.ts';
 import { CODEX_PROVIDER_ID, takesSavedReset } from '../../../shared/providers.ts';
 import { Listeners } from '../../common/listeners.ts';
@@ -79,7 +80,7 @@ export class SavedResets {
   inBackground(accountId: string, work: () => Promise<unknown>): 'ran' | 'sign-in' {
     if (!this.codexSignedIn(accountId)) return 'sign-in';
     work().catch((error: unknown) => {
-      this.#options.tell(error instanceof Error ? error.message : String(error));
+      this.#options.tell(errorWords(error));
     });
     return 'ran';
   }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { accountsSavedResetUsedAlone } from '../../../shared/i18n/messages.ts';
 import type { AccountRecord } from '../../../shared/records/account.ts';
 import type { QuotaSnapshotView } from '../../../shared/records/quota.ts';
@@ -82,7 +83,7 @@ export class ResetWeigher {
       this.#told.delete(accountId);
       tell(accountsSavedResetUsedAlone({ account }));
     } catch (error) {
-      const words = error instanceof Error ? error.message : String(error);
+      const words = errorWords(error);
       if (this.#told.get(accountId) !== words) tell(words);
       this.#told.set(accountId, words);
     } finally {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { BITBUCKET_ORG, type ForgeCheckState } from '../../../shared/forge/forgeKinds.ts';
+import { encodedPath } from '../../../shared/forge/forgeOf.ts';
 import type { ContributionProject } from '../../../shared/records/repo.ts';
 import { checkTimes } from '../checkTimes.ts';
 import type { ForgeChange, ForgeCheck } from '../forge.ts';
@@ -88,5 +89,5 @@ export function cloneAddressOf(fullName: string): string {
 
 /** A project in the API. */
 export function pathOf(fullName: string): string {
-  return `/repositories/${fullName.split('/').map(encodeURIComponent).join('/')}`;
+  return `/repositories/${encodedPath(fullName)}`;
 }

@@ -2,6 +2,7 @@ import { PassThrough, pipeline, Readable, Transform } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from 'yauzl';
 import { ZipFile as NewZipFile } from 'yazl';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { ForgeError } from '../failures.ts';
 import { type ArchiveRanges, WholeArchiveSentError } from './archiveRanges.ts';
 
@@ -44,7 +45,7 @@ export class ZippedArtifact {
       return await ZippedArtifact.#open(ranges);
     } catch (error) {
       if (error instanceof ForgeError || error instanceof WholeArchiveSentError) throw error;
-      const why = error instanceof Error ? error.message : String(error);
+      const why = errorWords(error);
       throw new ForgeError('refused', `The archive can't be read: ${why}`, { cause: error });
     }
   }

@@ -6,7 +6,7 @@ import {
   type MergeWay,
   type MergeWays,
 } from '../../../shared/forge/forgeKinds.ts';
-import { branchComparePage, forgePlace } from '../../../shared/forge/forgeOf.ts';
+import { branchComparePage, encodedPath, forgePlace } from '../../../shared/forge/forgeOf.ts';
 import type { StoryDestination } from '../../../shared/words/storyDestination.ts';
 import type { NamingRule } from '../../git/naming.ts';
 import type { ForgeApi } from '../api/forgeApi.ts';
@@ -403,8 +403,4 @@ export class GitHubForge implements Forge {
     const path = `${this.#path}/contents/${encodedPath(file)}`;
     return (await unlessNotFound(this.#client.json({ path }))) !== undefined;
   }
-}
-
-function encodedPath(path: string): string {
-  return path.split('/').map(encodeURIComponent).join('/');
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleepFor } from 'node:timers/promises';
 import { z } from 'zod';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { GITHUB_COM } from '../../../shared/forge/forgeKinds.ts';
 import { forgesCodeExpired, forgesRefused, forgesUnavailable } from '../../../shared/i18n/messages.ts';
 import { developmentAddress, type Environment } from '../developmentAddress.ts';
@@ -115,7 +116,7 @@ async function refreshSignIn(refreshToken: string, options: GitHubSignInOptions)
     if (token) return { state: 'renewed', answer: granted(token) };
     return { state: 'unavailable', reason: 'unreadable answer' };
   } catch (error) {
-    return { state: 'unavailable', reason: error instanceof Error ? error.message : String(error) };
+    return { state: 'unavailable', reason: errorWords(error) };
   }
 }
 

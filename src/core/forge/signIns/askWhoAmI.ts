@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { ForgeClient, type ForgeClientOptions, jsonOf } from '../forgeClient.ts';
 import type { WhoAmI } from './signInProvider.ts';
 
@@ -15,7 +16,7 @@ export async function askWhoAmI(token: string, question: WhoAmIQuestion): Promis
   const options = { ...host, token: async () => token, onSignInRejected: () => {} };
   const client = new ForgeClient({ ...options, ...(fetch && { fetch }) });
   const answer = await client.send({ path }).catch((error: unknown) => ({
-    reason: error instanceof Error ? error.message : String(error),
+    reason: errorWords(error),
   }));
   if ('reason' in answer) return { state: 'unavailable', ...answer };
   const { status, headers } = answer;

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import {
   PANEL_API,
   personalManifestSchema,
@@ -96,13 +97,13 @@ async function readManifest({
   try {
     text = await unlessMissing(readFile(join(dir, PANEL_MANIFEST), 'utf8'));
   } catch (error) {
-    return { error: failed('manifest', `${file} can't be read: ${wordsOf(error)}`).error };
+    return { error: failed('manifest', `${file} can't be read: ${errorWords(error)}`).error };
   }
   let value: unknown = {};
   try {
     if (text !== undefined) value = JSON.parse(text);
   } catch (error) {
-    return { error: failed('manifest', `${file} is not JSON: ${wordsOf(error)}`).error };
+    return { error: failed('manifest', `${file} is not JSON: ${errorWords(error)}`).error };
   }
   const whole = personalManifestSchema.safeParse(value);
   if (whole.success) return { manifest: whole.data, error: null };
@@ -121,7 +122,7 @@ async function compiled(
     const module = await compilePersonalModule({ extensionId: id, extensionDir: dir, kind, ...builds });
     return { module: { ...module, cardViews: [...module.cardViews] }, error: null };
   } catch (error) {
-    return failed(kind, wordsOf(error));
+    return failed(kind, errorWords(error));
   }
 }
 
@@ -132,8 +133,4 @@ function failed(stage: Stage, message: string) {
 function olderWords(id: string): string {
   const { server } = PERSONAL_ENTRY_FILES;
   return `${id}/${server} is not run: it is written for an earlier panel API. Once it follows this one, set "api": ${PANEL_API} in ${PANEL_MANIFEST}.`;
-}
-
-function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { StoreSlice, StoreValue } from '../../../shared/panels/panelStore.ts';
 import type { PanelFailingRead, PanelStop } from '../../../shared/panels/snapshot.ts';
 import type { CompiledModule } from '../compiler/compilePersonalModule.ts';
@@ -122,7 +123,7 @@ export class PanelServers {
     const server: Server = { version: hash, run, error: null, failing };
     this.#servers.set(store, server);
     run.catch((error: unknown) => {
-      server.error = error instanceof Error ? error.message : String(error);
+      server.error = errorWords(error);
       changed();
     });
   }

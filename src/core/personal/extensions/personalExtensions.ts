@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { PanelFiles, PanelFilesRequest, PanelInvokeAnswer } from '../../../shared/channels/panels.ts';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { sameValue } from '../../../shared/common/sameValue.ts';
 import { panelRemoveBuilding, panelRemoveNone, panelRemoveOfRunbook } from '../../../shared/i18n/messages.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
@@ -192,7 +193,7 @@ export class PersonalExtensions implements BuiltPanels {
     try {
       return { ok: true, result: await this.#servers.invoke(slice, action, input) };
     } catch (error) {
-      return { ok: false, error: error instanceof Error ? error.message : String(error) };
+      return { ok: false, error: errorWords(error) };
     }
   }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { panelStoreAskSchema, type StoreValue, storeValueSchema } from '../../../shared/panels/panelStore.ts';
 import type { PanelStop } from '../../../shared/panels/snapshot.ts';
 import { LoopTurns } from '../../common/loopTurns.ts';
@@ -182,7 +183,7 @@ export class PanelRuntime implements PanelServerRun {
         type: 'answer',
         ask,
         ok: false,
-        message: error instanceof Error ? error.message : String(error),
+        message: errorWords(error),
       });
     }
   }

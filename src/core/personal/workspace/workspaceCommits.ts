@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import { gitAsApp } from '../../git/appGit.ts';
 import { gitAnswer, gitFields } from '../../git/gitProcess.ts';
@@ -66,7 +67,7 @@ export async function removeExtension(
     if (!answer.committed) throw new Error('it was never committed');
     return answer;
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error);
+    const why = errorWords(error);
     console.warn(`personal: removed ${id} without a commit: ${why}`);
     return { committed: false };
   } finally {

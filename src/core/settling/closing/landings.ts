@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { firstGitError } from '../../workspace/landing.ts';
@@ -56,7 +57,7 @@ export class Landings {
     if (stopped) return refused(`Cannot merge: ${stopped}.`, { plain: stopped });
     const landed = await workspace
       .landTaskWork(copy, { subject: this.storyOf(task)?.title })
-      .catch((error: unknown) => redactSecretWords(error instanceof Error ? error.message : String(error)));
+      .catch((error: unknown) => redactSecretWords(errorWords(error)));
     if (typeof landed === 'string') {
       return refused(`Cannot merge: ${landed}`, { plain: firstGitError(landed) || landed });
     }

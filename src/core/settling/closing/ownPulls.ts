@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
@@ -64,7 +65,7 @@ export class OwnPulls {
       return change.url === null ? closed : `${closed} ${change.url}`;
     } catch (error) {
       if (number === undefined) return '';
-      const why = redactSecretWords(error instanceof Error ? error.message : String(error));
+      const why = redactSecretWords(errorWords(error));
       return `Its PR ${forge.label({ number })} could not be closed and may still be open: ${why}`;
     }
   }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import {
   isClosedTask,
@@ -77,7 +78,7 @@ export class SettleService implements Settles {
     const { crew, tasks, tell } = this.#host;
     const outcome = await settle.catch((error: unknown) => {
       console.error(`[settle] The ${label} of task ${taskId} failed:`, error);
-      return refused(redactSecretWords(error instanceof Error ? error.message : String(error)));
+      return refused(redactSecretWords(errorWords(error)));
     });
     // The record may be closed by now, and the next start reads what it says.
     if (crew.sessions.isClosing) return outcome;

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
 import { said, saidLine } from '../../../shared/i18n/said.ts';
 import { type CheckReading, isOpenCheck, isRedCheck } from '../../../shared/records/changeChecks.ts';
@@ -281,7 +282,7 @@ export class ChangeMerge implements ChangeMerges {
       return await this.#host.checks.readAt(taskId, change, forge);
     } catch (error) {
       if (isTransientForgeFailure(error)) throw error;
-      const problem = wordsOf(error);
+      const problem = errorWords(error);
       throw new MergeHeld(`Cannot merge: the checks could not be read. ${problem}`, { problem });
     }
   }
@@ -290,8 +291,8 @@ export class ChangeMerge implements ChangeMerges {
     try {
       requireNamedTitle(change.title, this.#host.namingRule());
     } catch (error) {
-      this.#tellMisnamed(located.task.id, this.#label(located, change), wordsOf(error));
-      throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
+      this.#tellMisnamed(located.task.id, this.#label(located, change), errorWords(error));
+      throw new MergeHeld(`Cannot merge: ${errorWords(error)}`, {
         stop: 'name',
         plain: "its title does not follow the project's rule",
       });
@@ -321,7 +322,7 @@ export class ChangeMerge implements ChangeMerges {
       this.#host.stories.assertPublished(task.id, change, forge);
       return this.#host.stories.commitMessage(task.id);
     } catch (error) {
-      throw new MergeHeld(`Cannot merge: ${wordsOf(error)}`, {
+      throw new MergeHeld(`Cannot merge: ${errorWords(error)}`, {
         stop: 'story',
         plain: 'its story is not published at this version',
       });
@@ -412,7 +413,7 @@ function moved(label: string, head: string): MergeHeld {
 }
 
 function refusedBy(error: unknown): MergeOutcome {
-  const problem = wordsOf(error);
+  const problem = errorWords(error);
   return { ok: false, text: `Cannot merge: ${problem}`, problem };
 }
 
@@ -431,8 +432,4 @@ function heldBy({ items, complete = true, problem }: CheckReading): string {
   const open = items.filter(isOpenCheck).map(({ name }) => name);
   if (open.length > 0) return `still open: ${open.join(', ')}`;
   return complete ? 'none has run yet' : (problem ?? 'the host did not list them all');
-}
-
-function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

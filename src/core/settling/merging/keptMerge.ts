@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
-import { forgeOf } from '../../../shared/forge/forgeOf.ts';
+import { forgeOf, isSameProject } from '../../../shared/forge/forgeOf.ts';
 import {
   mergeKeptChecks,
   mergeKeptConflict,
@@ -457,9 +457,7 @@ export class KeptMerge implements KeptMerges {
   #isAtTarget(taskId: string, { target, review }: MergeAuthorization): boolean {
     const task = this.#host.tasks.get(taskId);
     const repo = task && this.#host.repoOf(task);
-    const { host, owner, name } = forgeOf(repo?.origin);
-    const isThere = host === target.host && sameName(owner, target.owner) && sameName(name, target.name);
-    return isThere || (review !== undefined && repo !== undefined);
+    return isSameProject(forgeOf(repo?.origin), target) || (review !== undefined && repo !== undefined);
   }
 }
 
@@ -470,10 +468,6 @@ interface NamedChange {
 
 function actorOf({ issuer }: MergeAuthorization): MergeActor {
   return issuer === 'captain' ? 'captain' : 'app';
-}
-
-function sameName(one = '', other = ''): boolean {
-  return one.toLowerCase() === other.toLowerCase();
 }
 
 function stale(): SettleOutcome {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
+import { isSameProject } from '../../../shared/forge/forgeOf.ts';
 import type { MergeReview } from '../../../shared/records/mergeReview.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
 import { alreadyMerged, wayOf } from '../merging/changeMerge.ts';
@@ -224,21 +225,10 @@ function changeOf({ number, branch, headSha, base, title, headRepo }: ForgePull)
   return headRepo === undefined ? change : { ...change, headRepo };
 }
 
-function isWhereItWas({ host, owner, name }: MergeReview, { forge }: LocatedChange): boolean {
-  return (
-    forge.host === host && isSameName(forge.location.owner, owner) && isSameName(forge.location.name, name)
-  );
+function isWhereItWas(review: MergeReview, { forge }: LocatedChange): boolean {
+  return isSameProject(review, { ...forge.location, host: forge.host });
 }
 
 function isSamePull(one: MergeReview, other: MergeReview): boolean {
-  return (
-    one.number === other.number &&
-    one.host === other.host &&
-    isSameName(one.owner, other.owner) &&
-    isSameName(one.name, other.name)
-  );
-}
-
-function isSameName(one = '', other = ''): boolean {
-  return one.toLowerCase() === other.toLowerCase();
+  return one.number === other.number && isSameProject(one, other);
 }

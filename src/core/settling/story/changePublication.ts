@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import {
   type ChangePresentation,
   hostedPresentation,
@@ -372,7 +373,7 @@ export class ChangePublication implements Publishing {
   }
 
   #refusalWords(located: LocatedChange | string, error: unknown): string {
-    const words = redactSecretWords(error instanceof Error ? error.message : String(error));
+    const words = redactSecretWords(errorWords(error));
     if (!(error instanceof ForgeError) || typeof located === 'string') return words;
     const { forge, repo, task } = located;
     if (error.failure === 'sign-in') return signInWords(forge);

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { sameDescription, wordsAroundStory } from '../../../shared/story/storyRegion.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { certainlyFailed } from './writeFailure.ts';
@@ -9,7 +10,7 @@ export async function replaceDescription(forge: Forge, change: ForgeChange, body
   try {
     await forge.updateChangeBody(change, body);
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error);
+    const why = errorWords(error);
     return certainlyFailed(error)
       ? `Its description was not replaced: ${why}`
       : `Its description may or may not have been replaced: ${why} ${READ_FIRST}`;

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import {
   steerwrightAnswersAgain,
   steerwrightMovedOnGone,
@@ -148,7 +149,7 @@ export class SeatCutOffs {
       afterwards: async () => {
         if (accountId !== undefined) {
           await first?.(accountId).catch((error: unknown) => {
-            tell(error instanceof Error ? error.message : String(error));
+            tell(errorWords(error));
           });
           await read(accountId);
         }

@@ -4,6 +4,7 @@ import type { ActionLine } from '../../../shared/actions/actionLine.ts';
 import { actionRefusal } from '../../../shared/actions/actionRefusal.ts';
 import type { SteerwrightActor } from '../../../shared/actions/actor.ts';
 import { ACTION_NAMES, ACTIONS, type ActionName } from '../../../shared/actions/catalog.ts';
+import { isRecord } from '../../../shared/common/isRecord.ts';
 import { isCoreInvokeChannel } from '../../../shared/ipc.ts';
 import type { RepoMoveTarget, RepoSetupSpec } from '../../../shared/records/repo.ts';
 import { repoMoveTargetSchema, repoSetupSpecSchema } from '../../../shared/records/repo.ts';
@@ -149,10 +150,6 @@ function whatDiffers(was: unknown, now: unknown): unknown {
   }
   if (!isRecord(was) || !isRecord(now)) return was;
   return Object.fromEntries(Object.entries(was).filter(([key, one]) => !isDeepStrictEqual(one, now[key])));
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function misfits({ issues }: z.ZodError): string {

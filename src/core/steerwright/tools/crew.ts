@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { crewQueuedLine, crewStartedLine } from '../../../shared/i18n/messages.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
@@ -73,7 +74,7 @@ export function crewTools({
         await sessions.interruptCrewmate(id, mode, by, closingSentence);
       } catch (error) {
         // A client says why it didn't stop in words that can hold what it was given.
-        throw new Error(redactSecretWords(error instanceof Error ? error.message : String(error)));
+        throw new Error(redactSecretWords(errorWords(error)));
       }
       call.took({ kind: 'work', ref: id, work: [id], delivered: true });
     },

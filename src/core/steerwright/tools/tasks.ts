@@ -1,4 +1,5 @@
 import type { Card } from '../../../shared/cards/card.ts';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
 import {
   crewHeldLine,
@@ -95,7 +96,7 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
           changed.push('back in the backlog');
           // The edits are made, whatever a client says of why it doesn't stop.
           await operations.moveToBacklog(task.id, source).catch((error: unknown) => {
-            const why = redactSecretWords(error instanceof Error ? error.message : String(error));
+            const why = redactSecretWords(errorWords(error));
             changed.push(`but its running turn could not be stopped (${why})`);
           });
         }

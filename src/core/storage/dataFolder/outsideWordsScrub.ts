@@ -1,5 +1,6 @@
 // Waits for integrations, whose words are kept for a while only.
 
+import { jsonIn } from '../../../shared/common/jsonIn.ts';
 import { fencedSpans } from '../../../shared/outsideWords.ts';
 
 /** How long the words of some fences may be kept. */
@@ -47,7 +48,7 @@ export function scrubJsonLines(
   const lines = text.split('\n').map((line) => {
     if (!line.includes(' fence=')) return line;
     const before = replaced;
-    const record = parsed(line);
+    const record = jsonIn(line);
     scrubToolResults(record, scrub);
     return replaced === before ? line : JSON.stringify(record);
   });
@@ -75,14 +76,6 @@ function scrubContent(result: Record<string, unknown>, scrub: (words: string) =>
   if (!Array.isArray(result.content)) return;
   for (const block of result.content) {
     if (isObject(block) && typeof block.text === 'string') block.text = scrub(block.text);
-  }
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }
 

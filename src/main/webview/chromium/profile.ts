@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '../../../shared/common/isRecord.ts';
+import { jsonIn } from '../../../shared/common/jsonIn.ts';
 
 const PREFERENCES = 'Default/Preferences';
 type Preferences = Readonly<Record<string, unknown>>;
@@ -39,12 +41,8 @@ function addressNamed(name: string): string {
 
 /** The browser starts afresh from preferences that it can't read, and so does this. */
 function readRecord(text: string): Preferences {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = jsonIn(text);
+  return isRecord(value) ? value : {};
 }
 
 function merged(below: Preferences, above: Preferences): Preferences {
@@ -58,8 +56,4 @@ function merged(below: Preferences, above: Preferences): Preferences {
 function recordIn(preferences: Preferences, name: string): Preferences {
   const value = preferences[name];
   return isRecord(value) ? value : {};
-}
-
-function isRecord(value: unknown): value is Preferences {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

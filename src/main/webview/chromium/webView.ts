@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import {
   webviewBrowserMissing,
   webviewChooserMissing,
@@ -307,7 +308,7 @@ export class ChromiumWebView implements WebView {
           await window.moveTo(next, page);
         }
       })
-      .catch((error) => this.#lose(error instanceof Error ? error.message : String(error)));
+      .catch((error) => this.#lose(errorWords(error)));
   }
 
   #lose(reason: string): void {

@@ -13,7 +13,3 @@ export function refusal(code: FrameErrorCode, message: string): FrameAnswer {
 export function answerWith(result: unknown): FrameAnswer {
   return result === undefined ? { ok: true } : { ok: true, result };
 }
-
-export function wordsOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,6 +1,7 @@
 import { ownAddress } from '../../../main/webview/page/addresses.ts';
 import type { NoteTarget } from '../../../shared/cardMarkup/notePlacement.ts';
 import type { CardAnswer } from '../../../shared/cards/answers.ts';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { utf8ByteLength } from '../../../shared/common/utf8.ts';
 import type { OfferedKey } from '../../../shared/keyboard/typing.ts';
 import { PANEL_SERVER_ACTION } from '../../../shared/panels/panelActions.ts';
@@ -8,7 +9,7 @@ import { PERSONAL_STORE_VALUE_MAX_BYTES } from '../../../shared/panels/panelStor
 import type { FrameTheme } from '../../../shared/plugins/frameDocument.ts';
 import { ignored } from '../common/ignored.ts';
 import type { Span } from '../common/shownText.ts';
-import { answerWith, type FrameAnswer, refusal, wordsOf } from './frameAnswer.ts';
+import { answerWith, type FrameAnswer, refusal } from './frameAnswer.ts';
 import { type FrameHome, FrameHomeRequests, type HomeGrants } from './frameHome.ts';
 import {
   FRAME_BRIDGE_VERSION,
@@ -440,7 +441,7 @@ export class FrameController {
   async #serve(message: FrameMessageOf<'request'>): Promise<void> {
     const { id, zw: _, type: __, document, ...payload } = message;
     // What a document sends can be more than JSON holds, a circle for one.
-    const answer = await this.#answer(payload).catch((error) => refusal('bad_request', wordsOf(error)));
+    const answer = await this.#answer(payload).catch((error) => refusal('bad_request', errorWords(error)));
     if (document === this.#born?.document) this.#tellBorn({ type: 'response', id, ...answer });
   }
 
@@ -487,7 +488,7 @@ export class FrameController {
     try {
       return answerWith(plain(await onAction?.(action, value)));
     } catch (error) {
-      return refusal('bad_request', wordsOf(error));
+      return refusal('bad_request', errorWords(error));
     }
   }
 
@@ -501,7 +502,7 @@ export class FrameController {
     try {
       return { ok: true, result: await readData(src) };
     } catch (error) {
-      return refusal('data_failed', wordsOf(error));
+      return refusal('data_failed', errorWords(error));
     }
   }
 

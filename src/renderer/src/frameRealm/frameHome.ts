@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import {
   type PersonalStoreChange,
   type PersonalStoreRequest,
@@ -8,7 +9,7 @@ import type { ReadGrant } from '../../../shared/reads/namedRead.ts';
 import { type ReadSource, ReadSubscriptionError } from '../../../shared/reads/readSource.ts';
 import { transferReadValue } from '../../../shared/reads/readTransfer.ts';
 import type { NetAnswer, NetRequest } from '../../../shared/records/netRequest.ts';
-import { answerWith, type FrameAnswer, refusal, wordsOf } from './frameAnswer.ts';
+import { answerWith, type FrameAnswer, refusal } from './frameAnswer.ts';
 import type { FrameRequest, WindowMessage } from './messages.ts';
 
 /** The most reads that one document holds. */
@@ -104,7 +105,7 @@ export class FrameHomeRequests {
       this.#reads.set(sub, end);
       return { ok: true };
     } catch (error) {
-      return refusal(error instanceof ReadSubscriptionError ? error.code : 'read_failed', wordsOf(error));
+      return refusal(error instanceof ReadSubscriptionError ? error.code : 'read_failed', errorWords(error));
     }
   }
 
@@ -124,7 +125,7 @@ export class FrameHomeRequests {
     try {
       return answerWith((await this.#home.store.request(data)).value);
     } catch (failure) {
-      return refusal('store_failed', wordsOf(failure));
+      return refusal('store_failed', errorWords(failure));
     }
   }
 
@@ -141,7 +142,7 @@ export class FrameHomeRequests {
         ? refusal(code, message)
         : refusal('fetch_failed', `${code}: ${message}`);
     } catch (error) {
-      return refusal('fetch_failed', wordsOf(error));
+      return refusal('fetch_failed', errorWords(error));
     }
   }
 }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { PushChannel } from '../../../shared/ipc.ts';
 import type { NamedRead, ReadGrant } from '../../../shared/reads/namedRead.ts';
 import { isReadName, type ReadName, readCatalog } from '../../../shared/reads/readCatalog.ts';
@@ -163,7 +164,7 @@ class RunningRead {
     if (this.#isStopped) return;
     const failure: ReadError = {
       code: 'read_failed',
-      message: error instanceof Error ? error.message : String(error),
+      message: errorWords(error),
     };
     this.#failure = failure;
     tell(this.#readers, (reader) => reader.onError(failure));

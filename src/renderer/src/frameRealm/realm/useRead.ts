@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { errorWords } from '../../../../shared/common/errorWords.ts';
 import type { HeldRead, PanelKit } from '../../../../shared/panels/contract.ts';
 import type { ReadName, ReadResult } from '../../../../shared/reads/readCatalog.ts';
 
@@ -13,7 +14,7 @@ export const useRead: PanelKit['useRead'] = (reads, name, args) => {
         onError: (error) => setHeld((before) => ({ ...before, error })),
       });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorWords(error);
       setHeld({ error: { code: 'read_not_declared', message } });
     }
   }, [reads, name, asked]);

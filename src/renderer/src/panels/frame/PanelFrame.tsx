@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { isSafeCardHref } from '../../../../shared/cardMarkup/links.ts';
+import { errorWords } from '../../../../shared/common/errorWords.ts';
 import { panelUnresponsive } from '../../../../shared/i18n/messages.ts';
 import type { PanelViewState } from '../../../../shared/panels/frameConfig.ts';
 import { pointerInBody } from '../../cards/body/pointerInBody.ts';
@@ -99,7 +100,7 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
       fills={fills}
       state={state}
       home={frameHome}
-      onRefused={(error) => fail(error instanceof Error ? error.message : String(error))}
+      onRefused={(error) => fail(errorWords(error))}
     />
   );
 }

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../../shared/common/errorWords.ts';
 import { sameValue } from '../../../../shared/common/sameValue.ts';
 import { panelFault } from '../../../../shared/i18n/messages.ts';
 import type { PersonalExtensionView, PersonalSnapshot } from '../../../../shared/panels/snapshot.ts';
@@ -60,7 +61,7 @@ export class PersonalPlugins {
       );
       return { view, end };
     } catch (error) {
-      const why = error instanceof Error ? error.message : String(error);
+      const why = errorWords(error);
       this.leftOut = new Map([...this.leftOut, [view.id, why]]);
       this.#warn(`the panel ${view.id} is left out: ${why}`);
       return undefined;

@@ -1,3 +1,4 @@
+import { errorWords } from '../../../../shared/common/errorWords.ts';
 import type { PersonalSnapshot } from '../../../../shared/panels/snapshot.ts';
 import type { PluginHost } from '../host/pluginHost.ts';
 import { PersonalPlugins } from './personalPlugins.ts';
@@ -41,7 +42,7 @@ export function startPersonalPlugins(
       const snapshot = await source.list();
       if (asked === newest) take(snapshot);
     } catch (error) {
-      warn(`the panels can't be read: ${error instanceof Error ? error.message : String(error)}`);
+      warn(`the panels can't be read: ${errorWords(error)}`);
     }
   };
   void refresh();
