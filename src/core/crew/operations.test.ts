@@ -246,4 +246,18 @@ test('each press does its one thing or says why not, and the feed says the same'
   assert.equal(await press('c', 'answer-done'), undefined);
   assert.equal(tasks.task('c').closedReason, 'answered');
   assert.equal(await press('nobody', 'start-task'), 'There is no task nobody.');
+
+  // A drop takes the parts along that the captain was shown.
+  operations.dropsWhole(async (id) => void calls.push(`drop all of ${id}`));
+  const drop = async (id: string, ...parts: string[]) => {
+    await operations.runTaskOp(id, 'stop-task', { review: { parts, waiting: [], underway: [] } });
+    return calls.at(-1);
+  };
+  tasks.file('whole', { intent, status: 'active' });
+  for (const id of ['part', 'other']) tasks.file(id, { parentId: 'whole' });
+  assert.equal(await drop('whole', 'part'), 'captain: cancel whole');
+  assert.equal(await drop('whole', 'part', 'other'), 'drop all of whole');
+  tasks.file('program', { intent, status: 'active', shape: { program: { script: 'return 1' } } });
+  tasks.file('later', { parentId: 'program' });
+  assert.equal(await drop('program'), 'drop all of program');
 });

@@ -48,6 +48,9 @@ export type CardPress = (cardId: string, actionId: string) => Promise<string | u
 /** Closes begun work as done in the captain's name, and answers why that can't be. */
 export type DonePress = (taskId: string) => Promise<string | undefined>;
 
+/** Drops work with all its parts in the captain's name, and answers why that can't be. */
+export type DropPress = (taskId: string) => Promise<string | undefined>;
+
 /** How presses on tasks are recorded. */
 const PRESSED = 'task-card' as const;
 const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it up where you left it.';
@@ -57,6 +60,7 @@ export class HostOperations {
   readonly #host: HostOperationsHost;
   #press: CardPress | undefined;
   #closeDone: DonePress = () => Promise.reject(new Error('Nothing closes work as done yet.'));
+  #dropWhole: DropPress = () => Promise.reject(new Error('Nothing drops work with its parts yet.'));
 
   constructor(host: HostOperationsHost) {
     this.#host = host;
@@ -70,6 +74,11 @@ export class HostOperations {
   /** Takes what closes work as done, once it has read what that would leave behind. */
   closesDone(close: DonePress): void {
     this.#closeDone = close;
+  }
+
+  /** Takes what drops work with its parts. */
+  dropsWhole(drop: DropPress): void {
+    this.#dropWhole = drop;
   }
 
   /** Answers nothing when the operation took effect or is under way. */
@@ -140,6 +149,7 @@ export class HostOperations {
         return again.ok ? undefined : again.text;
       }
       case 'stop-task':
+        if (this.#isWholeReviewed(task, press.review)) return this.#dropWhole(id);
         // To the captain it reads "Drop task", as it does for work that never started.
         await sessions.interruptCrewmate(id, 'cancel', { ...source, decision: null });
         return undefined;
@@ -152,6 +162,7 @@ export class HostOperations {
         );
         return undefined;
       case 'drop-task': {
+        if (this.#isWholeReviewed(task, press.review)) return this.#dropWhole(id);
         const dropped = tasks.starts.dropUnstarted(id, {
           ...source,
           review: press.review ?? this.#touchedByDrop(id),
@@ -185,6 +196,17 @@ export class HostOperations {
         await ending.end(id, { status: 'done', reason: 'answered', actor: 'captain' });
         return undefined;
     }
+  }
+
+  /** Whether the task has open parts, and the captain confirmed that these go with it. */
+  #isWholeReviewed({ id, shape }: TaskRecord, review: DropReview | undefined): boolean {
+    const { graph } = this.#host.tasks;
+    const parts = graph.liveParts(id);
+    if (parts.length === 0 || review === undefined) return false;
+    // Its script files more of them all the time.
+    if (shape?.program) return true;
+    const seen = new Set([...review.parts, ...review.waiting]);
+    return [...parts, ...graph.liveWaiters(id)].every((task) => seen.has(task.id));
   }
 
   /** Whoever names no review takes the task as it stands. */

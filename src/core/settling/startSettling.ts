@@ -26,7 +26,9 @@ export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksS
   readonly settling: SettleServiceHost;
   readonly mergeCardParts: MergeCardParts;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
-  readonly supervisor: { readonly members: { readonly operations: Pick<HostOperations, 'closesDone'> } };
+  readonly supervisor: {
+    readonly members: { readonly operations: Pick<HostOperations, 'closesDone' | 'dropsWhole'> };
+  };
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
   readonly closingNotes: Pick<ClosingNotes, 'place'>;
@@ -44,7 +46,12 @@ export function startSettling(services: StartedSettling): void {
     },
     placeOutcome: (task) => closingNotes.place(task),
   });
-  supervisor.members.operations.closesDone(async (taskId) => {
+  const { operations } = supervisor.members;
+  operations.dropsWhole(async (taskId) => {
+    const { ok, text } = await settling.drops.drop(taskId, { actor: 'captain', confirm: true });
+    return ok ? undefined : text;
+  });
+  operations.closesDone(async (taskId) => {
     const ask = { actor: 'captain', why: 'finished', evidence: CLOSED_BY_CAPTAIN } as const;
     const { ok, text } = await settling.doneCloses.close(taskId, ask);
     return ok ? undefined : text;
