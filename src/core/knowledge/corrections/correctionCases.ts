@@ -122,7 +122,9 @@ export class CorrectionCases {
         if (!stands || !rows.isBeforeSteerwright(row)) rows.drop(row);
       } else if (selected) this.#followSave(row, offer);
       else if (!cards.has(offer.cardId)) rows.drop(row);
-      else if (!stands || project(offer.projectId) === undefined) this.#withdraw(row, offer);
+      else if (!stands || project(offer.projectId) === undefined || this.#isKnown(offer)) {
+        this.#withdraw(row, offer);
+      }
     }
   }
 
@@ -153,7 +155,7 @@ export class CorrectionCases {
     if (known && (!('text' in known) || known.retired || known.scope !== projectId)) {
       throw new Error(`There is no direction ${directionId} of the project ${project.name}.`);
     }
-    if (directions.applying(projectId).some((direction) => direction.text === text)) {
+    if (this.#isKnown({ projectId, text })) {
       this.#forget(row);
       return { status: 'known' };
     }
@@ -265,13 +267,14 @@ export class CorrectionCases {
 
   /** The direction; nothing where there is none, or while none can be read. */
   #known(directionId: string): StandingDirection | undefined {
-    try {
-      const direction = this.#options.directions.read(directionId);
-      return 'text' in direction ? direction : undefined;
-    } catch (error) {
-      if (KnowledgeUnavailableError.of(error)) return undefined;
-      throw error;
-    }
+    const direction = whileReadable(() => this.#options.directions.read(directionId));
+    return direction && 'text' in direction ? direction : undefined;
+  }
+
+  /** The project has a direction in these words: the captain may have asked for it elsewhere. */
+  #isKnown({ projectId, text }: Pick<CorrectionOffer, 'projectId' | 'text'>): boolean {
+    const directions = whileReadable(() => this.#options.directions.applying(projectId)) ?? [];
+    return directions.some((direction) => direction.text === text);
   }
 
   /** A save that doesn't come is asked for again, later each time, and in the end the captain decides anew. */
@@ -315,5 +318,14 @@ export class CorrectionCases {
       rows.drop(row);
       cards.hostCards.withdrawHostCard(cardId, 'nothing is left to keep');
     });
+  }
+}
+
+function whileReadable<Read>(read: () => Read): Read | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (KnowledgeUnavailableError.of(error)) return undefined;
+    throw error;
   }
 }

@@ -180,6 +180,14 @@ test('nothing is kept that the captain did not choose', async (t) => {
   assert.throws(() => cases.handle({ op: 'save', inputId }), /any more/);
 });
 
+test('an offer goes once its words stand as a direction, whoever saved them', async (t) => {
+  const at = await offered(t);
+  const { directions } = at.services.knowledge;
+  directions.change({ kind: 'captain' }, { op: 'add', scope: at.repo.id, text: RULE });
+  await at.pass();
+  assert.deepEqual([at.offer(), at.waiting(), at.kept(at.repo.id)], [undefined, [0, 0], [RULE]]);
+});
+
 test('with words that the captain takes back goes what came of them', async (t) => {
   const at = await offered(t);
   const [{ id } = assert.fail()] = at.services.tasks.capture.listAsks();
