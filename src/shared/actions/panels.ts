@@ -71,12 +71,13 @@ export const panelActions = {
         },
       ];
     },
-    readValue({ layout, panels }) {
+    readValue({ layout, panels, waiting }) {
       const arrangement = arrangementOf(layout, panels);
       return {
         panels: panels.map(({ id, title }) => ({
           ...{ surface: id, title, ...slotOf(arrangement, id) },
           hidden: layout.hiddenPanels[id] === true,
+          ...(waiting.includes(id) && { nothingToShow: true }),
         })),
         morePick: layout.morePick ?? null,
       };

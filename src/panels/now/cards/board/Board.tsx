@@ -127,7 +127,9 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
       // Without a press of the captain's here, nothing says that their next message is about it.
       if (taskId === selectedTaskId || !navigator.userActivation.isActive) return;
       setPlace((now) => ({ ...now, selectedTaskId: taskId }));
-      void point.aim(taskId);
+      // A message is about work, and never about what was selected before.
+      const task = found(taskId)?.task;
+      void point.aim(task && cardOf(task) === null ? taskId : null);
     },
     grab: drag.grab,
     go: moves.go,
