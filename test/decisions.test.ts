@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { filesWith } from './standins/filesWith.ts';
 import { grokHere } from './standins/grokHere.ts';
 import { openWindow } from './standins/homeWindow.ts';
-import { accountFolder, saveAccounts } from './standins/savedAccounts.ts';
+import { saveAccounts } from './standins/savedAccounts.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 
 const KEY = 'key-of-the-captain';
@@ -81,10 +81,9 @@ test('an outside model answers only after the captain allowed it, and its key is
 test('a decision model that an account lists answers once its provider is allowed', async (t) => {
   const { asked, address } = await decisionService(t);
   const { folder } = await grokHere(t);
-  const account = { id: 'go', providerId: 'opencode-go', key: KEY };
-  saveAccounts(folder, [account]);
+  saveAccounts(folder, [{ id: 'go', providerId: 'opencode-go', key: KEY }]);
   const here = { providers: { 'opencode-go': { baseUrl: `${address}/v1` } } };
-  writeFileSync(join(accountFolder(folder, account), 'models.json'), JSON.stringify(here));
+  writeFileSync(join(folder, 'auth', 'models.json'), JSON.stringify(here));
   const home = await TalkingHome.start(folder);
   t.after(() => home.core.dispose());
   const { settings, offerings } = await home.core.dispatch('amx:decisions:get', []);
