@@ -60,7 +60,7 @@ function world(t: TestContext) {
 test('each kind of work is told what is for it, by the runbooks that are on', (t) => {
   const { runbook, open } = world(t);
   runbook('sequences', { steerwright: 's.md' }, { 's.md': '# Common workflows\n' });
-  runbook('programs', { steerwright: 'p.md' }, { 'p.md': '# Programs' });
+  runbook('programs', { steerwright: 'p.md', name: 'Programs' }, { 'p.md': 'Five places or more.' });
   const crew = [
     { file: 'crew.md', when: { kind: ['fix', 'implement'], place: ['project'] } },
     { file: 'review.md', when: { kind: ['review'] } },
@@ -88,9 +88,9 @@ test('each kind of work is told what is for it, by the runbooks that are on', (t
   );
 
   const { text, sha } = runbooks.steerwright();
-  assert.equal(text, '# Common workflows\n\n# Programs');
+  assert.equal(text, '# Common workflows\n\n# Programs\n\nFive places or more.');
   runbooks.set('sequences', false);
-  assert.equal(open().steerwright().text, '# Programs');
+  assert.equal(open().steerwright().text, '# Programs\n\nFive places or more.');
   runbooks.set('sequences', true);
   assert.deepEqual(runbooks.steerwright(), { text, sha });
   assert.throws(() => runbooks.set('nothing', true), /not available/);
@@ -178,7 +178,7 @@ test('a runbook that reaches out of its folder, can not be read or takes another
   assert.match(errors.unlike ?? '', /"chore: merge 2 approved changes", as compose names a change/);
   assert.match(errors.regexp ?? '', /the pattern can't be used/);
   assert.match(errors.broken ?? '', /can't be used/);
-  assert.match(errors.testing ?? '', /of testing\/runbook\.json is already taken/);
+  assert.match(errors.testing ?? '', /^testing\/runbook\.json: the id "testing" is already taken/);
 });
 
 test('a copy of a built-in holds all of it, and is the person’s own', (t) => {

@@ -183,8 +183,8 @@ export class Runbooks {
   /** What the steerwright is told, and a digest by which a change of it shows. */
   steerwright(): { readonly text: string; readonly sha: string } {
     const text = this.#used()
-      .flatMap(({ folder, manifest: { steerwright } }) =>
-        steerwright ? [readGuidance(folder, steerwright)] : [],
+      .flatMap(({ folder, manifest: { name, steerwright } }) =>
+        steerwright ? [underHeading(name, readGuidance(folder, steerwright))] : [],
       )
       .join('\n\n');
     return { text, sha: createHash('sha256').update(text).digest('hex') };
@@ -266,7 +266,7 @@ export class Runbooks {
             folder: runbook.folder,
             source: runbook.source,
             id: runbook.id,
-            error: `The id "${runbook.id}" of ${basename(runbook.folder)}/runbook.json is already taken.`,
+            error: `${basename(runbook.folder)}/runbook.json: the id "${runbook.id}" is already taken.`,
           },
     );
   }
@@ -292,6 +292,11 @@ export class Runbooks {
     const naming = on.findLast(({ manifest }) => manifest.naming);
     return on.filter((runbook) => !runbook.manifest.naming || runbook === naming);
   }
+}
+
+/** Without one of its own, a passage would read as the end of the one before it. */
+function underHeading(name: string, passage: string): string {
+  return passage.startsWith('#') ? passage : `# ${name}\n\n${passage}`;
 }
 
 function forWork<Entry extends { readonly when?: RunbookCondition | undefined }>(

@@ -262,13 +262,18 @@ export class ChangePublication implements Publishing {
       const missing = `Your working copy is on ${branch}, and your task's merge takes ${own} alone. Bring your commits there (git switch ${own}, git merge ${branch}), then prepare the story there.`;
       return stopAt('push', missing);
     }
-    if (typeof located === 'string') return newest.head === head ? readyWith(newest) : stale(newest);
+    const unproven = this.#isProven(taskId, head)
+      ? undefined
+      : stopAt('proof', 'No independent review at this version.');
+    if (typeof located === 'string') {
+      return newest.head === head ? (unproven ?? readyWith(newest)) : stale(newest);
+    }
     try {
       if ((await this.#pushedHead(located, branch)) !== head) {
         const missing = `${branch} is pushed at another version than the committed one. Push it (git push).`;
         return stopAt('push', missing);
       }
-      if (!this.#isProven(taskId, head)) return stopAt('proof', 'No independent review at this version.');
+      if (unproven) return unproven;
       return await this.#published({ ...located, branch }, newest, head, did);
     } catch (error) {
       return stopAt('pull', this.#refusalWords(located, error));

@@ -250,6 +250,11 @@ test('what is known to speak against a story stops it before anything is sent', 
     opening: { selectedRequest: 9 },
   }));
   assert.match(await asked(), /The selected pull request is not open for this branch\. No replacement/);
+  works('three');
+  for (const way of ['direct-pr', 'local-only'] as const) {
+    tasks.addRepo('web', 'WEB', { delivery: way, rigor: 'reviewed' });
+    assert.equal((await publishing.walk('tax', STORY)).stop?.step, 'proof', way);
+  }
   assert.deepEqual([sent(UPLOAD), sent(OPENING)], [0, 0]);
 });
 
