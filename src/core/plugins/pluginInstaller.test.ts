@@ -6,6 +6,7 @@ import { write } from '../../../test/standins/gitRepos.ts';
 import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
 import type { Core } from '../index.ts';
 import { consentCardId } from './consentCard.ts';
+import { PluginFetcher, type PluginFetchRequest } from './pluginFetcher.ts';
 
 const PAGE = 'export default () => null;';
 
@@ -255,4 +256,22 @@ test('what is refused or not agreed to leaves nothing', async (t) => {
   assert.match(await home.install('elsewhere', { id: 'tides' }), /^A card asks/);
   await home.press('tides', 'add');
   assert.match(await home.install('tides', { id: 'tides' }), /already taken/);
+});
+
+test('a token in an address reaches the host that asks for it, and no card', async (t) => {
+  const home = await PluginHome.open(t);
+  const asked: string[] = [];
+  t.mock.method(PluginFetcher.prototype, 'fetch', async ({ spec, workDir }: PluginFetchRequest) => {
+    asked.push(spec);
+    write(join(workDir, 'files/panel.tsx'), PAGE);
+    return [{ path: 'panel.tsx', bytes: Buffer.from(PAGE) }];
+  });
+  // The same place both times, so the second takes the place of the first.
+  for (const token of ['first', 'second']) {
+    const spec = `https://me:${token}@git.example/tides.git`;
+    const { text } = await home.core.services.homePlugins.install({ source: 'git', spec });
+    assert.match(text, /^A card asks/);
+    assert.equal(asked.at(-1), spec);
+    assert.match(home.card('tides'), /From https:\/\/git\.example\/tides\.git /);
+  }
 });

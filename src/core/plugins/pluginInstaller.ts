@@ -16,6 +16,7 @@ import type { HostCard } from '../cards/hostCard.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
 import { Listeners } from '../common/listeners.ts';
 import { removeAll } from '../common/removeWhole.ts';
+import { withoutSignIns } from '../git/gitProcess.ts';
 import type { InstalledPanel, InstalledPanels } from '../personal/extensions/personalExtensions.ts';
 import { readRunbook } from '../runbooks/readRunbook.ts';
 import type { AddedRunbook, Runbooks } from '../runbooks/runbooks.ts';
@@ -95,10 +96,13 @@ export class PluginInstaller implements InstalledPanels {
   /** Fetches a panel or a runbook and asks the captain for it; answers in a sentence for them why that can't be. */
   async install(asked: PluginPlace): Promise<InstallAnswer> {
     const { stagingDir, fetcher } = this.#options;
-    const place = { source: asked.source, spec: asked.spec.trim() };
+    const { source } = asked;
+    const spec = asked.spec.trim();
+    // An address can hold a token. Its host is given that, and no card or record.
+    const place = { source, spec: withoutSignIns(spec) };
     const workDir = join(stagingDir, `${FETCH}${randomUUID()}`);
     try {
-      const fetched = await fetcher.fetch({ ...place, workDir });
+      const fetched = await fetcher.fetch({ source, spec, workDir });
       const files = join(workDir, 'files');
       if (holdsRunbook(fetched)) return this.#stageRunbook(readAddedRunbook(files, fetched), place, files);
       const panel = readPanel(fetched, place);

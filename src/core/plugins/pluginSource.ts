@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { withoutSignIns } from '../git/gitProcess.ts';
 
 /** Where something to add comes from: a folder, a git repository or a package of the npm registry. */
 export const PLUGIN_SOURCES = ['path', 'git', 'npm'] as const;
@@ -39,7 +40,7 @@ export function isSamePlace(one: PluginPlace, other: PluginPlace): boolean {
 /** What stays the same over the versions of what a place has. */
 const SAME: Readonly<Record<PluginSource, (spec: string) => string>> = {
   path: (spec) => resolve(fromHome(spec)),
-  git: (spec) => spec.replace(/(?:\.git)?\/*$/, ''),
+  git: (spec) => withoutSignIns(spec).replace(/(?:\.git)?\/*$/, ''),
   npm: (spec) => spec.replace(/(?<=.)@.*$/, ''),
 };
 
