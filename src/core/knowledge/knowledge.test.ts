@@ -350,6 +350,10 @@ test('only the captain changes their own word, and what the steerwright words is
   const asked: KnowledgeActor = { kind: 'steerwright', heardCaptain: true };
   const own = directions.change(asked, { op: 'add', scope: 'web', text: 'Use tabs.' });
   assert.deepEqual([own.origin, own.heard, directions.standing().length], ['captain', undefined, 0]);
+  assert.throws(
+    () => directions.change(asked, { op: 'add', scope: 'web', text: ' Use tabs. ' }),
+    new RegExp(`stand already, as d:${own.id}`),
+  );
   const revise = { op: 'revise', id: own.id, revision: 1, text: 'Use blanks.' } as const;
   assert.throws(() => directions.change(alone, revise), /is the captain's word/);
   assert.throws(() => directions.change(alone, { op: 'retire', id: own.id, revision: 1 }), /captain's word/);

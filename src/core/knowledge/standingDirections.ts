@@ -107,6 +107,8 @@ export class StandingDirections {
         `Unknown scope "${scope}". Use captain or a repo_id from the context block.`,
       );
     }
+    const same = store.directions.list([scope]).find((one) => one.text === text.trim());
+    if (same) throw new KnowledgeRefusal(`These words stand already, as ${PREFIX}${same.id}.`);
     const at = this.#home.now();
     const worded = this.#worded(actor, { id, scope, text, reason, heard });
     return { id, scope, ...worded, revision: 1, retired: false, createdAt: at, updatedAt: at };
