@@ -24,8 +24,11 @@ export function usePanelDrag(
 ) {
   const start = useRef<{ readonly x: number; readonly y: number } | null>(null);
   const [drag, setDrag] = useState<PanelDrag | null>(null);
+  /** A quick hand lets go before its last move is drawn. */
+  const newest = useRef<PanelDrag | null>(null);
   const end = () => {
     start.current = null;
+    newest.current = null;
     setDrag(null);
   };
   const isHeld = drag !== null;
@@ -35,6 +38,7 @@ export function usePanelDrag(
       if (event.key !== 'Escape') return;
       event.stopPropagation();
       start.current = null;
+      newest.current = null;
       setDrag(null);
     };
     addEventListener('keydown', letGo, true);
@@ -52,13 +56,14 @@ export function usePanelDrag(
       },
       onPointerMove({ clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
         const from = start.current;
-        if (!from || (!drag && Math.hypot(x - from.x, y - from.y) < LIFT_PX)) return;
+        if (!from || (!newest.current && Math.hypot(x - from.x, y - from.y) < LIFT_PX)) return;
         const targets = targetsOf(panelId);
         const zones = targets.filter(({ box }) => box.height > 0);
-        setDrag({ x, y, zones, target: targetAt(targets, { x, y }) });
+        newest.current = { x, y, zones, target: targetAt(targets, { x, y }) };
+        setDrag(newest.current);
       },
       onPointerUp() {
-        const { target } = drag ?? {};
+        const { target } = newest.current ?? {};
         end();
         if (target) drop({ x: target.x, y: target.y, above: target.above });
       },
