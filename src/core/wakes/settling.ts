@@ -46,7 +46,11 @@ const mergeNews = z.discriminatedUnion('what', [
   z.object({ what: z.literal('stays-open'), merged: z.string(), open: z.string().optional() }),
   z.object({ what: z.literal('conflict'), change: z.string(), head: z.string() }),
   /** Its title was given before a rule for titles held, or on the code host. */
-  z.object({ what: z.literal('misnamed'), change: z.string(), why: z.string() }),
+  z.object({
+    ...{ what: z.literal('misnamed'), change: z.string(), why: z.string() },
+    /** It was reviewed for the task, and tells no story of its. */
+    isReviewed: z.literal(true).optional(),
+  }),
 ]);
 export type MergeNews = z.infer<typeof mergeNews>;
 
@@ -156,7 +160,11 @@ function newsWords(news: MergeNews): string {
         `with check_change conflictRepair from ${news.head} what that changed; do not ask the captain to merge again.`
       );
     case 'misnamed':
-      return `${news.change} can't merge. ${news.why} Give its story a title that does, with show_merge_card.`;
+      return `${news.change} can't merge. ${news.why} ${
+        news.isReviewed
+          ? 'Have it renamed on its code host, since it is not the change of your own task.'
+          : 'Give its story a title that does, with show_merge_card.'
+      }`;
   }
 }
 

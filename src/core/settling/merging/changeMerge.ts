@@ -287,11 +287,12 @@ export class ChangeMerge implements ChangeMerges {
     }
   }
 
-  #requireName(located: LocatedChange, change: ForgeChange): void {
+  #requireName(located: MergedChange, change: ForgeChange): void {
     try {
       requireNamedTitle(change.title, this.#host.namingRule());
     } catch (error) {
-      this.#tellMisnamed(located.task.id, this.#label(located, change), errorWords(error));
+      const named = { change: this.#label(located, change), why: errorWords(error) };
+      this.#tellMisnamed(located.task.id, { ...named, ...(located.reviewed && { isReviewed: true }) });
       throw new MergeHeld(`Cannot merge: ${errorWords(error)}`, {
         stop: 'name',
         plain: "its title does not follow the project's rule",
@@ -300,12 +301,15 @@ export class ChangeMerge implements ChangeMerges {
   }
 
   /** Its crewmate gives it another title. Whoever asked for the merge may ask again until then. */
-  #tellMisnamed(taskId: string, change: string, why: string): void {
+  #tellMisnamed(
+    taskId: string,
+    news: { readonly change: string; readonly why: string; readonly isReviewed?: true },
+  ): void {
     const { crew, inbox } = this.#host;
-    const once = `misnamed:${change}:${why}`;
+    const once = `misnamed:${news.change}:${news.why}`;
     if (inbox.woken(taskId, once)) return;
     void crew.steer
-      .steerInternal(taskId, { ...mergeNewsWake({ what: 'misnamed', change, why }), once })
+      .steerInternal(taskId, { ...mergeNewsWake({ what: 'misnamed', ...news }), once })
       .catch((error: unknown) =>
         console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its change's title:`, error),
       );

@@ -108,7 +108,10 @@ test('a repaired change with a story merges on the click that came before the re
   const { checks, kept, publishing } = services.settling;
   const { task, head: approvedHead } = await approved(home, 't1', { 'a.txt': 'hello\n' });
   const words = { why: ['It was dark.'], whatChanged: ['It is lit.'], noPicture: 'It has no looks.' };
-  assert.equal((await publishing.walk('t1', { title: 'Light it', ...words })).ready?.head, approvedHead);
+  assert.equal(
+    (await publishing.walk('t1', { title: 'feat: light it', ...words })).ready?.head,
+    approvedHead,
+  );
   web.push('main', { 'other.txt': 'from somebody else\n' });
   const { newBase } = bringUpToDate(home, task, { 'extra.txt': 'more\n' });
   const repair = { fromHead: approvedHead, newBase, impact: 'none', changedPaths: ['extra.txt'] };
@@ -192,7 +195,7 @@ test("a contributor's change is merged at the reviewed version, once, beside the
   const opens = (branch: string) => {
     const head = fork.push(branch, { [branch]: 'from bob' });
     web.check(head, { name: 'test', conclusion: 'success' });
-    const words = { title: `Add ${branch}`, body: '', draft: false };
+    const words = { title: `feat: add ${branch}`, body: '', draft: false };
     const { number } = web.open({ login: 'bob', from: fork, branch, base: 'main', ...words });
     return { head, number };
   };
@@ -210,6 +213,13 @@ test("a contributor's change is merged at the reviewed version, once, beside the
 
   const plain = await prepare('plain');
   assert.equal(reviewing.reviewGate('t1', plain.id), undefined);
+  const pull = web.pulls.find(({ number }) => number === plain.number) ?? assert.fail();
+  pull.title = 'Add it';
+  assert.equal((await reviewing.mergeReview('t1', plain.id)).stop, 'name');
+  await home.home.until(() =>
+    JSON.stringify(home.server.requests).includes('Have it renamed on its code host'),
+  );
+  pull.title = 'feat: add it';
   const yes = { approvedHead: plain.head, review: { id: plain.id }, continues: true } as const;
   approve(home, 't1', yes, { prNumber: plain.number, branch: 'plain' });
   await services.settling.kept.runMergeAuthorization('t1');
