@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { appOnProject } from './standins/appOnProject.ts';
 import { dyingGit, type Moment } from './standins/dyingGit.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
@@ -72,18 +73,13 @@ for (const { name, moment = BY_ANOTHER, request: deadly } of deaths) {
   });
 }
 
-/** The app with one piece of work to start, as a program of its own. The goal names the process. */
+/** The app with one piece of work to start, whose goal names the process. */
 function startingApp(folder: string, project: string): string {
-  const here = (file: string) => JSON.stringify(import.meta.resolve(`./standins/${file}.ts`));
-  return `
-    import { TalkingHome } from ${here('talkingHome')};
-    import { Vendors } from ${here('vendors')};
-    const vendors = await Vendors.start({ after() {} });
-    vendors.accounts.set('key-harbour', { left: [90] });
-    const home = await TalkingHome.start(${JSON.stringify(folder)});
-    const { accounts, repoRegistry, supervisor } = home.core.services;
-    await home.until(() => accounts.modelsOf('Harbour').length > 0);
-    const { repo } = await repoRegistry.setup({ kind: 'adopt', path: ${JSON.stringify(project)} });
-    const intent = { goal: String(process.pid), userWords: '' };
-    await supervisor.members.intake.commission({ title: 'Mend the greeting', intent, repoId: repo.id });`;
+  return appOnProject(
+    folder,
+    project,
+    `const intent = { goal: String(process.pid), userWords: '' };
+    const { intake } = services.supervisor.members;
+    await intake.commission({ title: 'Mend the greeting', intent, repoId: repo.id });`,
+  );
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { appOnProject } from './standins/appOnProject.ts';
 import { dyingGit } from './standins/dyingGit.ts';
 import { git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { grokHere } from './standins/grokHere.ts';
@@ -102,19 +103,13 @@ test('a program whose app is killed halfway files no part and writes no line twi
   await home.until(() => server.requests.some(isTold));
 });
 
-/** The app with one program to start, as a program of its own. */
+/** The app with one program to start. */
 function appWithProgram(folder: string, project: string): string {
-  const here = (file: string) => JSON.stringify(import.meta.resolve(`./standins/${file}.ts`));
-  return `
-    import { TalkingHome } from ${here('talkingHome')};
-    import { Vendors } from ${here('vendors')};
-    const vendors = await Vendors.start({ after() {} });
-    vendors.accounts.set('key-harbour', { left: [90] });
-    const home = await TalkingHome.start(${JSON.stringify(folder)});
-    const { accounts, repoRegistry, programStarts } = home.core.services;
-    await home.until(() => accounts.modelsOf('Harbour').length > 0);
-    const { repo } = await repoRegistry.setup({ kind: 'adopt', path: ${JSON.stringify(project)} });
-    const args = { files: ${JSON.stringify(FILES)}, pid: process.pid };
+  return appOnProject(
+    folder,
+    project,
+    `const args = { files: ${JSON.stringify(FILES)}, pid: process.pid };
     const program = { title: 'Two steps', goal: 'Two steps each', userWords: '', repoId: repo.id };
-    await programStarts.start({ ...program, args, bound: 13, script: ${JSON.stringify(SCRIPT)} });`;
+    await services.programStarts.start({ ...program, args, bound: 13, script: ${JSON.stringify(SCRIPT)} });`,
+  );
 }

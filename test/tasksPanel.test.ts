@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
-import { readInFrame } from './standins/frameDocuments.ts';
+import { becomesInFrame, readInFrame } from './standins/frameDocuments.ts';
 import { openWindow } from './standins/homeWindow.ts';
-import { PATIENCE_MS } from './standins/patience.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
@@ -26,14 +25,8 @@ test('the captain works through 500 tasks by keyboard alone, and a change draws 
 
   const { person, until, window } = await openWindow(t, home, { 'amx:app:first-run': () => EMPTY_FIRST_RUN });
   const read = (expression: string) => readInFrame('[data-now-groups]', expression);
-  /** Waits until an expression in the panel has a value. */
-  const becomes = async (expression: string, value: unknown) => {
-    const end = Date.now() + PATIENCE_MS;
-    for (let now = await read(expression); now !== value; now = await read(expression)) {
-      if (Date.now() > end) assert.equal(now, value, expression);
-      await new Promise((resolve) => setTimeout(resolve, 30));
-    }
-  };
+  const becomes = (expression: string, value: unknown) =>
+    becomesInFrame('[data-now-groups]', expression, value);
   const press = async (...keys: readonly string[]) => {
     for (const key of keys) await person.press(key);
   };

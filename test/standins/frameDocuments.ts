@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { DevToolsPipe, type DevToolsSession } from '../../src/main/webview/devtools/pipe.ts';
 import { PATIENCE_MS } from './patience.ts';
 
@@ -33,6 +34,17 @@ export async function untilInFrame(selector: string, expression: string): Promis
   const end = Date.now() + PATIENCE_MS;
   while ((await readInFrame(selector, expression)) !== true) {
     if (Date.now() > end) throw new Error(`Never in ${selector}: ${expression}`);
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  }
+}
+
+/** Waits until an expression in that frame has a value, and tells what it had instead. */
+export async function becomesInFrame(selector: string, expression: string, value: unknown): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const now = await readInFrame(selector, expression);
+    if (now === value) return;
+    if (Date.now() > end) assert.equal(now, value, expression);
     await new Promise((resolve) => setTimeout(resolve, 30));
   }
 }

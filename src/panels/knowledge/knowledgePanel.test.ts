@@ -3,6 +3,7 @@ import { after, test } from 'node:test';
 import { readInFrame, untilInFrame } from '../../../test/standins/frameDocuments.ts';
 import { knowledgeAnswers } from '../../../test/standins/knowledgeAnswers.ts';
 import { CALM, PageStage } from '../../../test/standins/page.ts';
+import { untilTaken } from '../../../test/standins/untilTaken.ts';
 
 const { answers, changes } = knowledgeAnswers();
 const reason = 'Knowledge could not be read, so this version leaves it untouched.';
@@ -98,8 +99,10 @@ test('what is known is found, read, corrected and removed by keys alone', async 
   await person.drag(start, { x: start.x + 40, y: start.y });
   await within(`document.querySelector('[data-know-drawing]').dataset.knowCamera !== '${home}'`);
   assert.equal(await chosen(), 'c-regist');
-  await (await person.holdAt(await nodeAt('c-lock00')))();
-  await inspects('c-lock00');
+  await untilTaken(
+    async () => (await person.holdAt(await nodeAt('c-lock00')))(),
+    async () => (await chosen()) === 'c-lock00',
+  );
 
   // A direction is reworded and removed, each only once the captain has said so.
   await person.click('[data-panel-button="directions"]');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { readInFrame } from '../../../test/standins/frameDocuments.ts';
+import { becomesInFrame, readInFrame } from '../../../test/standins/frameDocuments.ts';
 import { CALM, PageStage } from '../../../test/standins/page.ts';
 import { PATIENCE_MS } from '../../../test/standins/patience.ts';
 import type { HomeAnswers } from '../../../test/standins/standInHome.ts';
@@ -35,13 +35,8 @@ after(() => stage.close());
 test('a row offers what it can under the pointer, without moving, and says why something was refused', async () => {
   const { window, person } = await stage.open('window');
   const read = (expression: string) => readInFrame('[data-now-groups]', expression);
-  const becomes = async (expression: string, value: unknown) => {
-    const end = Date.now() + PATIENCE_MS;
-    for (let now = await read(expression); now !== value; now = await read(expression)) {
-      if (Date.now() > end) assert.equal(now, value, expression);
-      await new Promise((resolve) => setTimeout(resolve, 30));
-    }
-  };
+  const becomes = (expression: string, value: unknown) =>
+    becomesInFrame('[data-now-groups]', expression, value);
   const placeOf = async (selector: string) => {
     const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])`;
     const [x, y] = Object(

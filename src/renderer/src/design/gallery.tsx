@@ -41,6 +41,8 @@ import {
   SendGlyph,
   SettingsGlyph,
   Switch,
+  TabButton,
+  TabRow,
   TextField,
 } from './index.ts';
 import { wearLook, wearSize } from './wearLook.ts';
@@ -325,6 +327,14 @@ function PanelParts() {
   return (
     <Card title="Panel parts">
       <Label count={3}>Working</Label>
+      <TabRow label="Views">
+        <TabButton label="Board" count="12" isShown />
+        <TabButton label="Backlog" count="1,204" isShown={false}>
+          <KeyCap size="sm">B</KeyCap>
+        </TabButton>
+        <TabButton label="Graph" isShown={false} />
+      </TabRow>
+      <TextField size="sm" aria-label="Find" placeholder="Find a task" />
       <div>
         <FeedLine kind="Report" tone="info" time="4m" taskKey="SHOP-128">
           Reported: the saved cards show up at the checkout, and the tests pass on both browsers

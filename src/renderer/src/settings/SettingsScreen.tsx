@@ -1,8 +1,8 @@
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { settingsScreenSections, settingsScreenTitle } from '../../../shared/i18n/messages.ts';
 import { TYPING_CONTROL_SELECTOR } from '../../../shared/keyboard/typing.ts';
 import { useLate } from '../common/late.ts';
-import { isComposing, stepOfKey, stepTo } from '../design/index.ts';
+import { isComposing, stepTabs } from '../design/index.ts';
 import { available, focusTakenElsewhere, modalOpen } from '../focus/available.ts';
 import { focusRegion } from '../focus/windowRegions.ts';
 import { pluginHost } from '../panels/host/pluginHost.ts';
@@ -46,7 +46,7 @@ export function SettingsScreen() {
         aria-label={settingsScreenSections()}
         aria-orientation="vertical"
         data-window-region="settings-tabs"
-        onKeyDown={stepTabs}
+        onKeyDown={(event) => stepTabs(event)?.click()}
       >
         {tabs.map((tab) => (
           <button
@@ -79,18 +79,6 @@ export function SettingsScreen() {
       </div>
     </main>
   );
-}
-
-/** The focus selects: a step shows the next section at once. */
-function stepTabs(event: KeyboardEvent<HTMLElement>): void {
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  const step = stepOfKey(event, document.documentElement.dir === 'rtl');
-  if (!step) return;
-  event.preventDefault();
-  const place = tabs.findIndex((tab) => tab.matches(':focus'));
-  const tab = tabs[stepTo(step, place, tabs.length)];
-  tab?.focus();
-  tab?.click();
 }
 
 /** Whoever opens Settings is at its tabs, and can write when they leave: in the field where they were, or the message. */

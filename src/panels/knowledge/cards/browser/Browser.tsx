@@ -1,5 +1,6 @@
 import { knowledgePanelCameraOrbited, knowledgePanelHint, type PanelProps } from '@ambrovex/contracts';
-import { useCallback, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useEscape } from '@ambrovex/ui';
+import { useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useSteadyRead } from '../../useSteadyRead.ts';
 import { BrowserHead, type Collection } from './BrowserHead.tsx';
 import {
@@ -72,22 +73,13 @@ export function Browser(props: BrowserProps) {
     setSaid(knowledgePanelCameraOrbited());
   };
 
-  const leave = useRef((): boolean => false);
-  leave.current = () => {
+  useEscape(() => {
     const isInside = document.activeElement?.closest('.know-inspector') != null;
     if (isInside || (isNarrow && detail)) back();
     else if (query !== '') find('');
     else return false;
     return true;
-  };
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-      if (leave.current()) event.preventDefault();
-    };
-    document.addEventListener('keydown', hear);
-    return () => document.removeEventListener('keydown', hear);
-  }, []);
+  });
 
   // The window or the panel has brought the card forward, or made it.
   const revision = card?.revision ?? 0;

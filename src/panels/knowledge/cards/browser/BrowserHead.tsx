@@ -10,9 +10,8 @@ import {
   knowledgePanelYours,
   type ReadResult,
 } from '@ambrovex/contracts';
-import { ChoicePills, TextField } from '@ambrovex/ui';
+import { ChoicePills, TabButton, TabRow, TextField } from '@ambrovex/ui';
 import { type Place, QUERY_MAX_CHARS, TABS, type Tab } from './browserPlace.ts';
-import { Tabs } from './Tabs.tsx';
 
 type Ready = Extract<ReadResult<'knowledge.collections'>, { readonly state: 'ready' }>;
 export type Collection = Ready['collections'][number];
@@ -60,6 +59,7 @@ export function BrowserHead(props: BrowserHeadProps) {
         )}
         <div className="know-find">
           <TextField
+            size="sm"
             aria-label={knowledgePanelFind()}
             placeholder={knowledgePanelFind()}
             maxLength={QUERY_MAX_CHARS}
@@ -73,19 +73,19 @@ export function BrowserHead(props: BrowserHeadProps) {
           />
         </div>
       </div>
-      <Tabs
-        label={knowledgePanelTabs()}
-        className="know-tabs"
-        tabs={TABS.map((id) => ({
-          id,
-          name: TAB_NAMES[id](),
-          count: id === 'graph' || !current ? undefined : formatNumber(current[id]),
-        }))}
-        value={place.tab}
-        onChange={onTab}
-        controls={pane}
-        onDown={onDown}
-      />
+      <TabRow label={knowledgePanelTabs()} onDown={onDown}>
+        {TABS.map((id) => (
+          <TabButton
+            key={id}
+            label={TAB_NAMES[id]()}
+            count={id === 'graph' || !current ? undefined : formatNumber(current[id])}
+            isShown={id === place.tab}
+            aria-controls={pane}
+            data-know-tab={id}
+            onClick={() => onTab(id)}
+          />
+        ))}
+      </TabRow>
     </header>
   );
 }

@@ -1,8 +1,7 @@
 import { knowledgePanelAsk, knowledgePanelBack, knowledgePanelSections } from '@ambrovex/contracts';
-import { Button, IconButton } from '@ambrovex/ui';
+import { Button, IconButton, TabButton, TabRow } from '@ambrovex/ui';
 import { type ReactNode, useId, useState } from 'react';
 import { Said } from './Said.tsx';
-import { Tabs } from './Tabs.tsx';
 
 export interface Section {
   readonly id: string;
@@ -60,14 +59,19 @@ export function InspectorFrame(props: InspectorFrameProps) {
       </header>
       {shown && (
         <>
-          <Tabs
-            label={knowledgePanelSections()}
-            className="know-sections"
-            tabs={sections}
-            value={shown.id}
-            onChange={setTurned}
-            controls={panel}
-          />
+          <TabRow label={knowledgePanelSections()}>
+            {sections.map(({ id, name, count }) => (
+              <TabButton
+                key={id}
+                label={name}
+                count={count}
+                isShown={id === shown.id}
+                aria-controls={panel}
+                data-know-tab={id}
+                onClick={() => setTurned(id)}
+              />
+            ))}
+          </TabRow>
           <div
             id={panel}
             role="tabpanel"

@@ -11,7 +11,7 @@ export const PANE = '[data-know-drawing], .know-pane [data-know-row][tabindex="0
 /** The inspector's section that is shown. */
 export const SECTION = '.know-inspector [role="tab"][aria-selected="true"]';
 /** There is always one, where a pane has nothing to go to. */
-const TAB = '.know-tabs [role="tab"][aria-selected="true"]';
+const TAB = '.know-head [role="tab"][aria-selected="true"]';
 
 export type Reach = (part: string) => void;
 

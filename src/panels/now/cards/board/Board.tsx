@@ -9,10 +9,11 @@ import {
   type PanelProps,
   type ReadResult,
 } from '@ambrovex/contracts';
-import { Empty, PointMenu, type RowMenuItem } from '@ambrovex/ui';
+import { Empty, PointMenu, type RowMenuItem, useEscape } from '@ambrovex/ui';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { cardOf, nameOf } from '../../taskBoard.ts';
 import { useOlderWork } from '../../useOlderWork.ts';
+import { useSteady } from '../../useSteady.ts';
 import { BoardHead } from './BoardHead.tsx';
 import { BoardLaneView } from './BoardLaneView.tsx';
 import { boardTilesOf, newInBacklog } from './boardLanes.ts';
@@ -135,21 +136,8 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
     go: moves.go,
     cancel: moves.cancel,
   };
-  const newest = useRef(latest);
-  newest.current = latest;
-  /** The same for as long as the board is drawn, so that only tiles that changed are drawn again. */
-  const [acts] = useState(
-    (): TileActs => ({
-      open: (...given) => newest.current.open(...given),
-      menu: (...given) => newest.current.menu(...given),
-      key: (...given) => newest.current.key(...given),
-      rest: (...given) => newest.current.rest(...given),
-      select: (...given) => newest.current.select(...given),
-      grab: (...given) => newest.current.grab(...given),
-      go: () => newest.current.go(),
-      cancel: () => newest.current.cancel(),
-    }),
-  );
+  // Only tiles that changed are drawn again.
+  const acts = useSteady(latest);
 
   function peek(taskId: string | undefined) {
     const before = peeked.current;
@@ -177,23 +165,14 @@ export function Board({ read, reads, card, cards, point, tasks, view: window, ke
     });
   }
 
-  const escapes = useRef((): boolean => false);
-  escapes.current = () => {
+  useEscape(() => {
     if (drag.isOn()) return false;
     if (peeked.current !== undefined && window.litTaskId === peeked.current) peek(undefined);
     else if (pending) moves.cancel();
     else if (query !== '') find('');
     else return false;
     return true;
-  };
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-      if (escapes.current()) event.preventDefault();
-    };
-    document.addEventListener('keydown', hear);
-    return () => document.removeEventListener('keydown', hear);
-  }, []);
+  });
 
   // A command of the panel's has brought the card forward, or made it.
   const revision = card?.revision ?? 0;

@@ -8,7 +8,7 @@ import {
   nowPanelBoardViews,
   type PanelProps,
 } from '@ambrovex/contracts';
-import { ChoicePills, KeyCap, stepOfKey, stepTo, TextField } from '@ambrovex/ui';
+import { ChoicePills, KeyCap, TabButton, TabRow, TextField } from '@ambrovex/ui';
 import type { KeyboardEvent } from 'react';
 import { isTask } from '../../taskBoard.ts';
 import { tagChipsOf } from '../../taskChips.ts';
@@ -72,6 +72,7 @@ export function BoardHead(props: BoardHeadProps) {
         )}
         <div className="board-find" data-board-find>
           <TextField
+            size="sm"
             aria-label={nowPanelBoardFind()}
             placeholder={nowPanelBoardFind()}
             maxLength={QUERY_MAX_CHARS}
@@ -81,33 +82,27 @@ export function BoardHead(props: BoardHeadProps) {
           />
         </div>
       </div>
-      <div className="board-views" role="tablist" aria-label={nowPanelBoardViews()} onKeyDown={step}>
+      <TabRow label={nowPanelBoardViews()} onDown={onDown}>
         {offeredViews(read, place).map((each) => {
           const command = VIEW_COMMANDS[each];
           // While something is looked for, one more view needs the room.
           const key = command === undefined || isFinding ? undefined : keys[command];
           return (
-            <button
+            <TabButton
               key={each}
-              type="button"
-              role="tab"
-              className="board-view"
-              aria-selected={each === view}
-              tabIndex={each === view ? 0 : -1}
+              label={viewName(each)}
+              count={formatNumber(viewCount(each, tiles))}
+              isShown={each === view}
               data-board-view-tab={each}
               data-board-drop={each === 'board' || each === 'tags' ? undefined : each}
               data-board-over={(over === each && view !== 'board') || undefined}
               onClick={() => onView(each)}
             >
-              {viewName(each)}
-              <span className="board-view-count" data-board-view-count>
-                {formatNumber(viewCount(each, tiles))}
-              </span>
               {key && <KeyCap size="sm">{key}</KeyCap>}
-            </button>
+            </TabButton>
           );
         })}
-      </div>
+      </TabRow>
       {tags.length > 0 && (
         <ChoicePills
           label={nowPanelBoardTags()}
@@ -121,15 +116,4 @@ export function BoardHead(props: BoardHeadProps) {
       )}
     </header>
   );
-
-  function step(event: KeyboardEvent<HTMLElement>) {
-    if (event.key === 'ArrowDown') return down(event);
-    const to = stepOfKey(event, getComputedStyle(event.currentTarget).direction === 'rtl');
-    if (!to || event.key === 'ArrowUp') return;
-    event.preventDefault();
-    const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-    const next = tabs[stepTo(to, tabs.indexOf(event.target as HTMLElement), tabs.length)];
-    next?.focus();
-    next?.click();
-  }
 }

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { readInFrame } from '../../../../../test/standins/frameDocuments.ts';
+import { readInFrame, untilInFrame } from '../../../../../test/standins/frameDocuments.ts';
 import { CALM, PageStage } from '../../../../../test/standins/page.ts';
-import { PATIENCE_MS } from '../../../../../test/standins/patience.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../../test/standins/taskRow.ts';
 import type { TaskBoard, TaskView } from '../../../../shared/records/taskBoard.ts';
@@ -39,23 +38,14 @@ after(() => stage.close());
 test('the board is walked and its tasks are moved by keys alone, while others move them too', async () => {
   const { window, person, until } = await stage.open('window');
   const inBoard = (expression: string) => readInFrame('.board', expression);
-  const untilIn = async (expression: string) => {
-    const end = Date.now() + PATIENCE_MS;
-    while ((await inBoard(`Boolean(${expression})`)) !== true) {
-      assert.ok(
-        Date.now() < end,
-        `Never: ${expression}; ${await inBoard('document.activeElement.innerText')}`,
-      );
-      await new Promise((resolve) => setTimeout(resolve, 20));
-    }
-  };
+  const untilIn = (expression: string) => untilInFrame('.board', `Boolean(${expression})`);
   const holds = (key: string) =>
     untilIn(`document.activeElement.matches('[data-board-tile="${key}"] [data-board-open]')`);
   const says = (words: string) =>
     untilIn(`document.querySelector('.board-foot').innerText.includes('${words}')`);
   const count = (view: string, tasks: number) =>
     untilIn(
-      `document.querySelector('[data-board-view-tab=${view}] [data-board-view-count]').innerText === '${tasks}'`,
+      `document.querySelector('[data-board-view-tab=${view}] .kit-tab-count').innerText === '${tasks}'`,
     );
   const walk = async (...keys: readonly string[]) => {
     for (const key of keys) await person.press(key);

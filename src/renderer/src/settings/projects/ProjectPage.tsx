@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import {
   designSave,
   settingsAddRepository,
@@ -14,7 +14,7 @@ import {
 } from '../../../../shared/i18n/messages.ts';
 import type { ProjectView, RepoPatch, RepoSetupAnswer, RepoView } from '../../../../shared/records/repo.ts';
 import { failureWords } from '../../common/failureWords.ts';
-import { Badge, Button, PlusGlyph, stepOfKey, stepTo, TextField } from '../../design/index.ts';
+import { Badge, Button, PlusGlyph, stepTabs, TextField } from '../../design/index.ts';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingPageHead } from '../../settingRows/SettingPageHead.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
@@ -83,7 +83,7 @@ export function ProjectPage(props: ProjectPageProps) {
                 className="projects-repos"
                 role="tablist"
                 aria-label={settingsProjectsRepositories()}
-                onKeyDown={stepRepos}
+                onKeyDown={stepTabs}
               >
                 {repos.map(({ id, name }) => (
                   <button
@@ -175,19 +175,4 @@ function NameRow({ project, onDone }: NameRowProps) {
       }
     />
   );
-}
-
-/** The arrow keys move the focus round the tabs, and a press selects. */
-function stepRepos(event: KeyboardEvent<HTMLElement>): void {
-  const step = stepOfKey(event, document.documentElement.dir === 'rtl');
-  if (!step) return;
-  event.preventDefault();
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  tabs[
-    stepTo(
-      step,
-      tabs.findIndex((tab) => tab.matches(':focus')),
-      tabs.length,
-    )
-  ]?.focus();
 }
