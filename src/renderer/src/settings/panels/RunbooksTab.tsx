@@ -26,8 +26,16 @@ import { type FollowSetting, useSettingSave } from '../../settingRows/useSetting
 import { shellStore } from '../../state/shell.ts';
 import './RunbooksTab.css';
 
-const followRunbooks: FollowSetting<readonly RunbookView[]> = ({ refresh }) =>
-  ambrovex.runbooks.onChanged(() => void refresh());
+const followRunbooks: FollowSetting<readonly RunbookView[]> = ({ refresh }) => {
+  const read = () => void refresh();
+  const end = ambrovex.runbooks.onChanged(read);
+  // Whoever comes back from the runbooks folder may have changed some there.
+  window.addEventListener('focus', read);
+  return () => {
+    end();
+    window.removeEventListener('focus', read);
+  };
+};
 
 /** The guidance by which the steerwright and its crew work: the app's own, and the captain's. */
 export function RunbooksTab() {

@@ -58,6 +58,9 @@ test('runbooks are turned on and off, looked at and asked for, by keys alone', a
   await says('runbook.json can not be used.');
   assert.equal(await person.read(`${at('runbook-mine', '[role=switch]')} === null`), true);
   await says('1 on · 1 off');
+  runbooks = [...runbooks, view('by-hand', { source: 'yours' })];
+  await person.read(`window.dispatchEvent(new Event('focus'))`);
+  await says('What by-hand says.');
 
   await person.read(`document.querySelector('.runbooks-examples button').focus()`);
   await person.press('Enter');
