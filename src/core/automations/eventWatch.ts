@@ -1,4 +1,5 @@
 import { excerpt } from '../../shared/common/cutText.ts';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { sameValue } from '../../shared/common/sameValue.ts';
 import { redactSecretWords } from '../common/secretWords.ts';
 import { singleFlight } from '../common/singleFlight.ts';
@@ -113,7 +114,7 @@ export class EventWatch {
     const found = await source
       .look(spec.event, { place, filter: spec.filter ?? {}, underWay: heldTask !== undefined })
       .catch((error: unknown) => {
-        throw new LookFailed(error instanceof Error ? error.message : String(error));
+        throw new LookFailed(errorWords(error));
       });
     const events = spec.waitsFor === undefined ? found.events : await screen(found.events, spec.waitsFor);
     return { found, events };

@@ -4,7 +4,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import { laneRefOf } from './fires.ts';
 import type { Heartbeat } from './scheduler.ts';
-import { type StandingRow, type StandingWorkHost, standingFacts, standingWork } from './standingWork.ts';
+import { type StandingRow, type StandingWorkHost, standingWork, toldStandingWork } from './standingWork.ts';
 
 export interface HeartbeatHost extends StandingWorkHost {
   readonly runbooks: Pick<Runbooks, 'wakes'>;
@@ -29,7 +29,7 @@ export function heartbeat(host: HeartbeatHost): Heartbeat {
       if (!told.some(isNews)) return undefined;
       return ({ id, name, prompt }) => {
         const rule = { id, ...(name !== undefined && { name }) };
-        const standing = standingFacts(list, host.tasks, now);
+        const standing = toldStandingWork(list, host.tasks, now);
         return host.inbox.enqueueAbout(
           STEERWRIGHT_RECIPIENT,
           { facts: { kind: 'scheduled', prompt, catchUp: false, rule, standing } },

@@ -4,7 +4,7 @@ import { above } from '../crew/nextMoveBegun.ts';
 import { deliverableOf } from '../crew/workShape.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import type { StandingFacts, StandingKind } from '../wakes/standingWork.ts';
+import type { StandingKind, StandingWorkFacts } from '../wakes/standingWork.ts';
 import { keyedTask } from '../wakes/tasks.ts';
 
 export interface StandingWorkHost {
@@ -62,11 +62,11 @@ export function standingWork({ tasks, inbox, putOffs }: StandingWorkHost, now: n
 }
 
 /** The list as a wake tells it. */
-export function standingFacts(
+export function toldStandingWork(
   { rows, more }: StandingList,
   tasks: Pick<TaskService, 'get'>,
   now: number,
-): StandingFacts {
+): StandingWorkFacts {
   return {
     rows: rows.flatMap(({ taskId, kind, since, prerequisitesClosed }) => {
       const task = tasks.get(taskId);

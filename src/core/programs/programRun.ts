@@ -1,3 +1,4 @@
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { digestOf } from '../common/digest.ts';
 import { LoopTurns } from '../common/loopTurns.ts';
 import type { HostChildProcess } from '../host.ts';
@@ -304,7 +305,7 @@ export class ProgramRun {
         });
       }
     } catch (error) {
-      problem = `the part could not be filed: ${error instanceof Error ? error.message : String(error)}`;
+      problem = `the part could not be filed: ${errorWords(error)}`;
     }
     if (this.#isOver) return;
     // Another run could file it, and would go another way.

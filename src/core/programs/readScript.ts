@@ -1,4 +1,5 @@
 import { Script } from 'node:vm';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import { scriptFunction } from './child/scriptRealm.ts';
 
 /**
@@ -25,6 +26,6 @@ export async function scriptRefusal(script: string): Promise<string | undefined>
     new Script(`'use strict'; ${scriptFunction(script)}`);
     return undefined;
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return errorWords(error);
   }
 }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join, relative, sep } from 'node:path';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import {
   type RunbookManifest,
   type RunbookView,
@@ -40,7 +41,7 @@ export function readRunbook(folder: string, name: string, source: RunbookView['s
   } catch (error) {
     return {
       ...found,
-      error: `${MANIFEST} can't be used: ${error instanceof Error ? error.message : String(error)}`,
+      error: `${MANIFEST} can't be used: ${errorWords(error)}`,
     };
   }
 }

@@ -4,16 +4,9 @@ export const SCRATCH_PROJECT = { id: 'scratch', key: 'SCR', name: 'Scratch' } as
 /** What a person may type as the beginning of a project's task keys. */
 export const PROJECT_KEY = /^[A-Z0-9]{2,4}$/i;
 
-const OF_REPO = 'proj-';
-
 /** The id of the project made for a repository. */
 export function projectIdOfRepo(repoId: string): string {
-  return `${OF_REPO}${repoId}`;
-}
-
-/** The repository that a project was made for; none for the project of tasks without one. */
-export function repoIdOfProject(projectId: string): string | null {
-  return projectId.startsWith(OF_REPO) ? projectId.slice(OF_REPO.length) : null;
+  return `proj-${repoId}`;
 }
 
 /** A task key of two to four capital letters or digits for a project of this name, none of the taken ones. */

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { fencedAnswer } from '../../shared/outsideWords.ts';
 import { fillScheduleDetails } from '../../shared/words/scheduleDetails.ts';
 import { kindWords, OPERATIONAL } from './kindWords.ts';
-import { standingFacts, standingWorkText } from './standingWork.ts';
+import { standingWorkFacts, standingWorkText } from './standingWork.ts';
 
 /** What happened outside, in strangers' words. */
 const toldEvent = z.object({ id: z.string(), title: z.string() });
@@ -41,7 +41,7 @@ export const SCHEDULED_WORDS = {
       /** What its work belongs to. */
       project: z.string().optional(),
       /** Work that nothing else will report. */
-      standing: standingFacts.optional(),
+      standing: standingWorkFacts.optional(),
     },
     ({ prompt, rule, events, project, standing, ...run }) => {
       const { missed = 0, plannedAt = 0, timeZone = 'UTC' } = run;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { formatDurationShort } from '../../shared/common/duration.ts';
+import { fieldNames } from '../../shared/common/fieldNames.ts';
 import { wakeKeyedTask } from './tasks.ts';
 
 const KIND_WORDS = {
@@ -12,12 +13,12 @@ const KIND_WORDS = {
 export type StandingKind = keyof typeof KIND_WORDS;
 
 /** The standing list as a wake carries it. */
-export const standingFacts = z.object({
+export const standingWorkFacts = z.object({
   rows: z
     .array(
       z.object({
         task: wakeKeyedTask,
-        kind: z.enum(['open-ended-wait', 'long-hold', 'parked', 'set-aside']),
+        kind: z.enum(fieldNames(KIND_WORDS)),
         waitedMs: z.number(),
         prerequisitesClosed: z.boolean(),
       }),
@@ -26,9 +27,9 @@ export const standingFacts = z.object({
   /** How many others there are. */
   more: z.number(),
 });
-export type StandingFacts = z.infer<typeof standingFacts>;
+export type StandingWorkFacts = z.infer<typeof standingWorkFacts>;
 
-export function standingWorkText({ rows, more }: StandingFacts): string {
+export function standingWorkText({ rows, more }: StandingWorkFacts): string {
   const lines = rows.map(({ task, kind, waitedMs, prerequisitesClosed }) => {
     const why = prerequisitesClosed
       ? 'all that it was parked behind has closed, and nothing starts it by itself'

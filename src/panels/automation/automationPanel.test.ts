@@ -1,15 +1,10 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { automationRule } from '../../../test/standins/automationRule.ts';
 import { untilInFrame } from '../../../test/standins/frameDocuments.ts';
 import { CALM, PageStage } from '../../../test/standins/page.ts';
-import type { AutomationRule } from '../../shared/records/automation.ts';
 
-const rule = (id: string, facts: Partial<AutomationRule>): AutomationRule => ({
-  ...{ id, state: 'enabled', prompt: `Prompt of ${id}`, captainRequested: true, revision: 1 },
-  spec: { kind: 'daily', hour: 9, minute: 0 },
-  ...facts,
-});
-let rules = [rule('heartbeat', { name: 'Waiting work', brought: true })];
+let rules = [automationRule('heartbeat', { name: 'Waiting work', brought: true })];
 const changes: unknown[] = [];
 const stage = new PageStage(CALM, {
   'amx:cards:list': () => [],
@@ -28,8 +23,8 @@ test('the panel comes with the first automation, and has it paused and opened in
   const panel = `document.querySelector('[data-side-panel="automation"]')`;
   assert.equal(await person.read(`Boolean(${panel})`), false, 'a runbook alone brings no panel');
   rules = [
-    rule('tides', { name: 'Tides', nextFire: Date.now() + 60_000 }),
-    rule('red', { name: 'Red runs', failing: { since: 0, reason: 'GitHub answered 502.' } }),
+    automationRule('tides', { name: 'Tides', nextFire: Date.now() + 60_000 }),
+    automationRule('red', { name: 'Red runs', failing: { since: 0, reason: 'GitHub answered 502.' } }),
     ...rules,
   ];
   window.push('amx:automation:changed', { ok: true });

@@ -1,17 +1,13 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { automationRule } from '../../../../../test/standins/automationRule.ts';
 import { CALM, PageStage, type ShownPage } from '../../../../../test/standins/page.ts';
 import type { AutomationRule, AutomationSave } from '../../../../shared/records/automation.ts';
 
 const NOW = Date.now();
-const rule = (id: string, facts: Partial<AutomationRule>): AutomationRule => ({
-  ...{ id, state: 'enabled', prompt: `Prompt of ${id}`, captainRequested: true, revision: 1 },
-  spec: { kind: 'daily', hour: 9, minute: 0 },
-  ...facts,
-});
 let rules: AutomationRule[] = [
-  rule('morning', { name: 'Morning round', nextFire: NOW + 3_600_000 }),
-  rule('red', {
+  automationRule('morning', { name: 'Morning round', nextFire: NOW + 3_600_000 }),
+  automationRule('red', {
     name: 'Red runs',
     spec: {
       kind: 'event',
@@ -22,13 +18,13 @@ let rules: AutomationRule[] = [
     when: 'A workflow run fails on GitHub: a/b',
     failing: { since: NOW, reason: 'GitHub answered 502.' },
   }),
-  rule('idea', {
+  automationRule('idea', {
     state: 'draft',
     captainRequested: false,
     prompt: 'Sum up the week',
     spec: { kind: 'every', minutes: 120 },
   }),
-  rule('heartbeat', { name: 'Waiting work', brought: true, spec: { kind: 'every', minutes: 1 } }),
+  automationRule('heartbeat', { name: 'Waiting work', brought: true, spec: { kind: 'every', minutes: 1 } }),
 ];
 const saves: AutomationSave[] = [];
 /** Tells the window that the rules changed, as the home does. */
@@ -60,7 +56,11 @@ const stage = new PageStage(CALM, {
     saves.push(save);
     const { id = 'made', enable, projectId: _, reconnect: __, ...facts } = save;
     const before = rules.find((one) => one.id === id);
-    const saved = rule(id, { ...before, ...facts, state: enable ? 'enabled' : (before?.state ?? 'draft') });
+    const saved = automationRule(id, {
+      ...before,
+      ...facts,
+      state: enable ? 'enabled' : (before?.state ?? 'draft'),
+    });
     rules = [...rules.filter((one) => one.id !== id), saved];
     tell();
     return saved;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { errorWords } from '../../../../shared/common/errorWords.ts';
 import {
   runbookBuiltIn,
   runbookBy,
@@ -120,9 +121,7 @@ function useRunbookFolder() {
   const [problem, setProblem] = useState<string>();
   const open = (id: string | null) => {
     setProblem(undefined);
-    ambrovex.app
-      .openRunbookFolder(id)
-      .catch((error: unknown) => setProblem(error instanceof Error ? error.message : String(error)));
+    ambrovex.app.openRunbookFolder(id).catch((error: unknown) => setProblem(errorWords(error)));
   };
   return { problem, open };
 }
