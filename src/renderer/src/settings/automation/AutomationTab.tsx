@@ -13,10 +13,11 @@ import type { AutomationEvent, AutomationRule } from '../../../../shared/records
 import { automationSummary, automationTitle } from '../../../../shared/words/automations.ts';
 import { foldForSearch } from '../../../../shared/words/searchText.ts';
 import { failureWords } from '../../common/failureWords.ts';
-import { Button, ChevronGlyph, PlusGlyph, TextField } from '../../design/index.ts';
+import { Button, ChevronGlyph, PlusGlyph } from '../../design/index.ts';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SettingSearch } from '../../settingRows/SettingSearch.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
 import { RulePage } from './RulePage.tsx';
@@ -105,15 +106,7 @@ export function AutomationTab() {
         />
       )}
       {rules.length >= SEARCHED_FROM && (
-        <div className="automation-search">
-          <TextField
-            type="search"
-            aria-label={settingsAutomationSearch()}
-            placeholder={settingsAutomationSearch()}
-            value={query}
-            onChange={({ target }) => setQuery(target.value)}
-          />
-        </div>
+        <SettingSearch label={settingsAutomationSearch()} value={query} onChange={setQuery} />
       )}
       {rules.length > 0 && found.length === 0 && (
         <SettingRow name="no-match" title={settingsAutomationNoMatch()} />

@@ -24,13 +24,13 @@ import { resolveBindings } from '../../../../shared/keyboard/keymap.ts';
 import { offeredPresets, PRESET_PREFIXES } from '../../../../shared/keyboard/presets.ts';
 import { DEFAULT_SAVED_KEYMAP, type PresetId, type SavedKeymap } from '../../../../shared/records/keymap.ts';
 import { SHELL_COMMANDS } from '../../commands/shellCommands.ts';
-import { ChoicePills, Empty, TextField } from '../../design/index.ts';
+import { ChoicePills, Empty } from '../../design/index.ts';
 import { commandMatches } from '../../search/commandRows.ts';
-import { closingOnEscape } from '../../settingRows/closingOnEscape.ts';
 import { ResetButton } from '../../settingRows/ResetButton.tsx';
 import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
+import { SettingSearch } from '../../settingRows/SettingSearch.tsx';
 import { SwitchRow } from '../../settingRows/SwitchRow.tsx';
 import { useSettingSave } from '../../settingRows/useSettingSave.ts';
 import { shellStore, useShellStore } from '../../state/shell.ts';
@@ -133,16 +133,7 @@ function CommandKeys({ saved, saving, refused, onSave }: CommandKeysProps) {
         )
       }
     >
-      <div className="keys-search">
-        <TextField
-          type="search"
-          aria-label={settingsKeysSearch()}
-          placeholder={settingsKeysSearch()}
-          value={query}
-          onChange={({ target }) => setQuery(target.value)}
-          onKeyDown={query === '' ? undefined : closingOnEscape(() => setQuery(''))}
-        />
-      </div>
+      <SettingSearch label={settingsKeysSearch()} value={query} onChange={setQuery} />
       {found.map((id) => (
         <CommandKeysRow
           key={id}
