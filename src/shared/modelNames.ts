@@ -47,6 +47,14 @@ export function offeringKey(model: ServedModel): string {
   return `${model.provider}/${model.id}`;
 }
 
+/** Each model once, whichever accounts list it. */
+export function modelsOfAll<Model extends ServedModel>(
+  accounts: readonly { readonly models: readonly Model[] }[],
+): readonly Model[] {
+  const models = accounts.flatMap((account) => account.models);
+  return [...new Map(models.map((model) => [offeringKey(model), model])).values()];
+}
+
 /** The same key from either naming: a row of the model catalog finds its model under it. */
 export function servedModelKey(model: QuotaModel | ServedModel): string {
   return `${servedProviderOf(model.provider)}/${model.id}`;

@@ -11,7 +11,7 @@ import {
   claudeLoginUnreadable,
 } from '../../shared/i18n/messages.ts';
 import { catalogDigest } from '../../shared/modelListing.ts';
-import { offeringKey } from '../../shared/modelNames.ts';
+import { modelsOfAll } from '../../shared/modelNames.ts';
 import { isCustomApiProvider, isOfferedProvider, providerOf } from '../../shared/providers.ts';
 import type { AccountRecord, SignInType } from '../../shared/records/account.ts';
 import { removeAll } from '../common/removeWhole.ts';
@@ -234,8 +234,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   availableModels(): readonly OfferedModel[] {
-    const models = this.availableModelsByAccount().flatMap((account) => account.models);
-    return [...new Map(models.map((model) => [offeringKey(model), model])).values()];
+    return modelsOfAll(this.availableModelsByAccount());
   }
 
   availableModelsByAccount(): readonly AccountModels[] {

@@ -9,7 +9,7 @@ import type {
   BatchStatus,
   OpenBatch,
 } from '../../shared/records/batch.ts';
-import { QueueOfOne } from '../common/queueOfOne.ts';
+import { QueuesOfOne } from '../common/queueOfOne.ts';
 import { ForgeError, isTransientForgeFailure } from '../forge/failures.ts';
 import { FailedProgramError } from '../processes/runProgram.ts';
 import type { AwaitedFix, ProjectBatches as BatchCalls } from '../settling/settlingCore.ts';
@@ -33,7 +33,7 @@ const STUCK_LOOKS = 3;
  */
 export class Batches implements BatchCalls {
   readonly #options: BatchesOptions;
-  readonly #queues = new Map<string, QueueOfOne>();
+  readonly #queues = new QueuesOfOne<string>();
   readonly #passing = new Set<string>();
   /** The projects whose looks fail one after the other, and how often they did for the same reason. */
   readonly #stuck = new Map<string, { readonly reason: string; readonly looks: number }>();
@@ -190,7 +190,7 @@ export class Batches implements BatchCalls {
     heldAt: string | undefined,
     change: (record: BatchRecord) => BatchRecord | string,
   ): Promise<string | undefined> {
-    return this.#queue(projectId).run(() => {
+    return this.#queues.run(projectId, () => {
       const record = this.record(projectId);
       const { hold } = record.open ?? {};
       if (!hold || (heldAt !== undefined && heldAt !== hold.head)) return BATCH_WORDS.ended;
@@ -202,7 +202,7 @@ export class Batches implements BatchCalls {
   }
 
   #change(projectId: string, change: (record: BatchRecord) => BatchRecord): Promise<void> {
-    return this.#queue(projectId).run(() => {
+    return this.#queues.run(projectId, () => {
       const record = this.record(projectId);
       const next = change(record);
       if (next !== record) this.#options.records.save(projectId, next);
@@ -210,18 +210,12 @@ export class Batches implements BatchCalls {
   }
 
   #work<Result>(projectId: string, run: (work: ProjectBatches) => Promise<Result>): Promise<Result> {
-    return this.#queue(projectId).run((place) => {
+    return this.#queues.run(projectId, (place) => {
       const project = this.#options.project(projectId);
       const forge = this.#options.forgeFor(projectId);
       if (!project || !forge) throw new Error('The project is on no code host that takes batches.');
       return run(new ProjectBatches(this.#options, project, forge, place));
     });
-  }
-
-  #queue(projectId: string): QueueOfOne {
-    const queue = this.#queues.get(projectId) ?? new QueueOfOne();
-    this.#queues.set(projectId, queue);
-    return queue;
   }
 }
 

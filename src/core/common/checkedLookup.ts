@@ -10,24 +10,26 @@ export const resolveBySystem: Resolver = async (host) =>
 /**
  * A connection's own name lookup, the option `lookup` of `node:http`, `node:https` and their agents: the connection goes
  * to the very addresses that `check` let pass, since nobody asks for the name again. `check` throws to refuse them. A
- * host that is an address itself is never looked up: check that one before.
+ * host that is an address itself is never looked up, so it is checked here and now.
  */
 export function checkedLookup(
+  host: string,
   resolve: Resolver,
   check: (addresses: readonly string[]) => void,
 ): LookupFunction {
-  const addressesOf = async (host: string) => {
-    const addresses = await resolve(host);
+  if (isIP(host)) check([host]);
+  const addressesOf = async (name: string) => {
+    const addresses = await resolve(name);
     check(addresses);
     return addresses.map((address) => ({ address, family: isIP(address) }));
   };
-  return (host, { all, family }, answer) => {
+  return (name, { all, family }, answer) => {
     const wanted = Number(String(family ?? 0).replace('IPv', ''));
-    addressesOf(host).then(
+    addressesOf(name).then(
       (addresses) => {
         const found = addresses.filter((one) => wanted === 0 || one.family === wanted);
         const [first] = found;
-        if (first === undefined) answer(new Error(`${host} has no address.`), '');
+        if (first === undefined) answer(new Error(`${name} has no address.`), '');
         else if (all) answer(null, found);
         else answer(null, first.address, first.family);
       },

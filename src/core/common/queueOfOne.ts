@@ -39,3 +39,14 @@ export class QueueOfOne {
     return resolve;
   }
 }
+
+/** A queue of one for each key. */
+export class QueuesOfOne<Key> {
+  readonly #queues = new Map<Key, QueueOfOne>();
+
+  run<Result>(key: Key, work: (place: QueuePlace) => Result | Promise<Result>): Promise<Result> {
+    const queue = this.#queues.get(key) ?? new QueueOfOne();
+    this.#queues.set(key, queue);
+    return queue.run(work);
+  }
+}

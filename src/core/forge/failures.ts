@@ -75,6 +75,12 @@ export class ForgeWriteError extends ForgeError {
   }
 }
 
+/** Whether a write to a code host certainly took no effect, so that it may be sent again. */
+export function certainlyFailed(error: unknown): boolean {
+  if (error instanceof ForgeWriteError) return error.outcome === 'failed';
+  return error instanceof ForgeAllowanceSpent || (error instanceof ForgeError && error.beforeSend);
+}
+
 /** A refusal that signing in to the host again, in the app, can cure. */
 export class ForgeAuthRequiredError extends Error {
   override readonly name = 'ForgeAuthRequiredError';

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { errorCode } from '../common/errorCode.ts';
 import { processAlive } from '../common/liveProcess.ts';
-import { QueueOfOne } from '../common/queueOfOne.ts';
+import { QueuesOfOne } from '../common/queueOfOne.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { git, gitFields } from './gitProcess.ts';
 
@@ -16,7 +16,7 @@ const DRAFT = '.ambrovex-';
 /** Each setting with its value. Section and last part of a name are in lower case, as git compares them. */
 export type GitSettings = readonly (readonly [name: string, value: string])[];
 
-const queues = new Map<string, QueueOfOne>();
+const queues = new QueuesOfOne<string>();
 
 /** The folder that a repository shares with all of its working copies. */
 export async function commonDirOf(dir: string): Promise<string> {
@@ -66,9 +66,7 @@ export async function whileWritingConfig<Result>(
   work: (config: string) => Promise<Result>,
 ): Promise<Result> {
   const config = await realpath(join(await commonDirOf(dir), 'config'));
-  const queue = queues.get(config) ?? new QueueOfOne();
-  queues.set(config, queue);
-  return queue.run(() => work(config));
+  return queues.run(config, () => work(config));
 }
 
 /** A section as git writes it, to be put behind what a config file holds. */

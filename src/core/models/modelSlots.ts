@@ -1,5 +1,5 @@
 import { listedIds } from '../../shared/modelListing.ts';
-import { modelOfKey, offeringKey } from '../../shared/modelNames.ts';
+import { modelOfKey, modelsOfAll, offeringKey } from '../../shared/modelNames.ts';
 import { providerOf } from '../../shared/providers.ts';
 import type { ModelSlotsRecord } from '../../shared/records/modelSlots.ts';
 import {
@@ -60,7 +60,7 @@ export class ModelSlots {
   /** Places what is seen for the first time, and answers what of it the person should hear of. */
   reconcile(): readonly ModelArrival[] {
     const saved = this.#saved();
-    const models = this.#models();
+    const models = modelsOfAll(this.#options.accounts());
     const seen = new Set(saved.seen);
     const known = new Set(saved.seen.map((key) => modelOfKey(key)?.provider));
     const listed = listedIds(models);
@@ -134,13 +134,13 @@ export class ModelSlots {
 
   /** Whether any account lists the model. */
   lists(key: string): boolean {
-    return this.#models().some((model) => offeringKey(model) === key);
+    return modelsOfAll(this.#options.accounts()).some((model) => offeringKey(model) === key);
   }
 
   /** One row for each family, and for whatever else stands at a level; the rest can be asked for by name. */
   view(): ModelSlotsView {
     const saved = this.#saved();
-    const models = this.#models();
+    const models = modelsOfAll(this.#options.accounts());
     const listed = listedIds(models);
     const rows = models.map((model) => {
       const key = offeringKey(model);
@@ -160,12 +160,6 @@ export class ModelSlots {
       slots,
       ...(this.#arrived.has(offeringKey({ provider, id })) && { isNew: true }),
     };
-  }
-
-  /** Each model once, whichever accounts list it. */
-  #models(): readonly ListedAccount['models'][number][] {
-    const models = this.#options.accounts().flatMap((account) => account.models);
-    return [...new Map(models.map((model) => [offeringKey(model), model])).values()];
   }
 
   #isNewProvider(provider: string): boolean {

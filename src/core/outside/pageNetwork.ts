@@ -1,6 +1,5 @@
 import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
-import { isIP } from 'node:net';
 import { type AddressKind, addressKind } from '../common/addressKind.ts';
 import { checkedLookup, type Resolver, resolveBySystem } from '../common/checkedLookup.ts';
 import { wordsOfPage } from './pageWords.ts';
@@ -92,9 +91,7 @@ function opened(
 ): Promise<IncomingMessage> {
   const isSecure = address.protocol === 'https:';
   const host = address.hostname.replace(/^\[|\]$/g, '');
-  // An address is connected to without a lookup.
-  if (isIP(host)) check([host]);
-  const options = { keepAlive: false, lookup: checkedLookup(resolve, check) };
+  const options = { keepAlive: false, lookup: checkedLookup(host, resolve, check) };
   const settled = Promise.withResolvers<IncomingMessage>();
   let isConnected = false;
   const request = (isSecure ? httpsRequest : httpRequest)(address, {

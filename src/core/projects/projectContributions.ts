@@ -15,7 +15,7 @@ import type { ContributionProject, ContributionRoute, RepoView } from '../../sha
 import { repoConfiguredEvent } from '../../shared/records/taskPolicies.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import { singleFlight } from '../common/singleFlight.ts';
-import { ForgeAllowanceSpent, ForgeError, ForgeWriteError } from '../forge/failures.ts';
+import { certainlyFailed, ForgeError } from '../forge/failures.ts';
 import type { Forge } from '../forge/forge.ts';
 import { clearManagedOriginPush, setManagedOriginPush } from '../git/managedPush.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
@@ -155,7 +155,7 @@ export class ProjectContributions {
         fork = await contributions.createFork();
       } catch (error) {
         const words = { place, project, reason: errorWords(error) };
-        if (!tookNoEffect(error)) return again(projectsForkUnknown(words));
+        if (!certainlyFailed(error)) return again(projectsForkUnknown(words));
         save(false);
         return again(projectsForkRefused(words));
       }
@@ -222,10 +222,4 @@ function routeOf(project: ContributionProject, fork: ContributionProject | null)
 
 function hostOf({ origin }: ContributionProject): string | undefined {
   return hostOfAddress(origin);
-}
-
-/** Whether a request for a fork certainly made none. */
-function tookNoEffect(error: unknown): boolean {
-  if (error instanceof ForgeWriteError && error.outcome === 'failed') return true;
-  return error instanceof ForgeAllowanceSpent || (error instanceof ForgeError && error.beforeSend);
 }

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { hostOfAddress } from '../../shared/forge/forgeOf.ts';
 import type { RepoSetupAnswer, RepoSetupSpec, RepoView } from '../../shared/records/repo.ts';
-import { QueueOfOne } from '../common/queueOfOne.ts';
+import { QueueOfOne, QueuesOfOne } from '../common/queueOfOne.ts';
 import type { NamingRule } from '../git/naming.ts';
 import { addressKey, withoutSignIn } from './address.ts';
 import type { Fleet } from './fleet.ts';
@@ -30,7 +30,7 @@ export class ProjectSetups {
   readonly #plans: SetupPlans;
   readonly #fleet: Fleet;
   /** Setups of one address come one after another, and so do adoptions: the second is answered what the first added. */
-  readonly #queues = new Map<string, QueueOfOne>();
+  readonly #queues = new QueuesOfOne<string>();
   /** One setup at a time chooses its name. */
   readonly #planning = new QueueOfOne();
 
@@ -49,10 +49,7 @@ export class ProjectSetups {
   }
 
   async setup(spec: RepoSetupSpec): Promise<RepoSetupAnswer> {
-    const subject = subjectOf(spec, this.#options);
-    const queue = this.#queues.get(subject) ?? new QueueOfOne();
-    this.#queues.set(subject, queue);
-    return queue.run(async () => {
+    return this.#queues.run(subjectOf(spec, this.#options), async () => {
       const { plan, release } = await this.#planning.run(async () => {
         const made = await this.#plan(spec);
         return { plan: made, release: made.existing ? undefined : this.#fleet.take(made.name) };

@@ -5,7 +5,7 @@ import {
   activityPanelWarning,
   type PanelPoint,
 } from '@ambrovex/contracts';
-import { FeedLine, PanelTaskKeyText, type TaskKeyBox } from '@ambrovex/ui';
+import { FeedLine, keyPointOf, PanelTaskKeyText } from '@ambrovex/ui';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
 import { type PanelFeedLine, semanticKind } from './feedRows.ts';
 
@@ -72,12 +72,3 @@ const KIND_WORDS: Readonly<Record<PanelFeedLine['kind'], () => string>> = {
   warn: activityPanelWarning,
   danger: activityPanelProblem,
 };
-
-/** What a key in running text does in the window. */
-function keyPointOf(point: PanelPoint) {
-  return {
-    peekTask: (taskId: string, box: TaskKeyBox | null) =>
-      point.peek(taskId, box && { getBoundingClientRect: () => box }),
-    openRecord: (taskId: string) => point.openRecord(taskId),
-  };
-}

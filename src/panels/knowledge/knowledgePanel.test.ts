@@ -99,9 +99,17 @@ test('what is known is found, read, corrected and removed by keys alone', async 
   await person.drag(start, { x: start.x + 40, y: start.y });
   await within(`document.querySelector('[data-know-drawing]').dataset.knowCamera !== '${home}'`);
   assert.equal(await chosen(), 'c-regist');
+  // The name of one concept can lie over another, and would take its press.
+  const [free, x, y] = (await readInFrame(
+    '.know',
+    `[...document.querySelectorAll('.know-node:not([aria-selected=true])')].flatMap((node) => {
+      const [x, y] = ${box}(node.querySelector('.know-hit').getBoundingClientRect());
+      return document.elementFromPoint(x, y)?.closest('.know-node') === node ? [[node.dataset.knowNode, x, y]] : [];
+    })[0]`,
+  )) as [string, number, number];
   await untilTaken(
-    async () => (await person.holdAt(await nodeAt('c-lock00')))(),
-    async () => (await chosen()) === 'c-lock00',
+    async () => (await person.holdAt({ x: left + x, y: top + y }))(),
+    async () => (await chosen()) === free,
   );
 
   // A direction is reworded and removed, each only once the captain has said so.

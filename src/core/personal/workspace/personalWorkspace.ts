@@ -5,6 +5,7 @@ import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import { QueueOfOne } from '../../common/queueOfOne.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { gitAsApp } from '../../git/appGit.ts';
+import { isGitRepo } from '../../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../../git/naming.ts';
 import type { BuiltWorkspace } from '../building/liveBuilds.ts';
 import { extensionSources, type PanelSource, readStamp, stampOrigin } from './panelSources.ts';
@@ -14,7 +15,6 @@ import {
   changedExtensionIds,
   commitPaths,
   commitWorkspace,
-  isOwnRepository,
   removeExtension,
 } from './workspaceCommits.ts';
 
@@ -104,7 +104,7 @@ export class PersonalWorkspace implements BuiltWorkspace {
     const { dir, namingRule } = this.#options;
     const subject = namedSubject(`remove ${id} on the captain's word`, namingRule());
     return this.#writes.run(async () => {
-      const inGit = await isOwnRepository(dir);
+      const inGit = await isGitRepo(dir);
       return removeExtension(dir, id, inGit ? subject : undefined);
     });
   }

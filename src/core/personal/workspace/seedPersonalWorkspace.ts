@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { gitAsApp } from '../../git/appGit.ts';
-import { gitFields } from '../../git/gitProcess.ts';
+import { gitFields, isGitRepo } from '../../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../../git/naming.ts';
 import { MANAGED_FILES, type ManagedFile, RETIRED_FILES } from './managedFiles.ts';
-import { commitPaths, isOwnRepository } from './workspaceCommits.ts';
+import { commitPaths } from './workspaceCommits.ts';
 
 export interface SeededWorkspace {
   /** The repository was made now. */
@@ -32,7 +32,7 @@ export async function seedPersonalWorkspace({
   commitLater,
 }: SeedOptions): Promise<SeededWorkspace> {
   await mkdir(dir, { recursive: true, mode: 0o700 });
-  const created = !(await isOwnRepository(dir));
+  const created = !(await isGitRepo(dir));
   if (created) await gitAsApp(dir, ['init', '--quiet', '--template=', '--initial-branch=main']);
   else await endStaleLock(dir);
   const healed = await writtenFiles(dir);

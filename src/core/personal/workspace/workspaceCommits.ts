@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { PERSONAL_ID_PATTERN } from '../../../shared/panels/panelId.ts';
 import { gitAsApp } from '../../git/appGit.ts';
-import { gitAnswer, gitFields } from '../../git/gitProcess.ts';
+import { gitFields } from '../../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../../git/naming.ts';
 
 export interface CommitAnswer {
@@ -94,10 +94,4 @@ export async function commitPaths(
   const command = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', '--only', '--', ...paths];
   await gitAsApp(dir, command, { input: message });
   return { committed: true };
-}
-
-/** Whether the folder has a repository of its own. One that lies above it is somebody else's. */
-export async function isOwnRepository(dir: string): Promise<boolean> {
-  const { code, stdout } = await gitAnswer(dir, ['rev-parse', '--show-cdup']);
-  return code === 0 && stdout.trim() === '';
 }

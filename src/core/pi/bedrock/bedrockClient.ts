@@ -1,5 +1,4 @@
 import { Agent } from 'node:https';
-import { isIP } from 'node:net';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import { BedrockRuntimeClient, type BedrockRuntimeClientConfig } from '@aws-sdk/client-bedrock-runtime';
 import { fromIni } from '@aws-sdk/credential-provider-ini';
@@ -55,11 +54,9 @@ function awsAddress(region: string): string {
 function agentTo({ baseUrl, network }: BedrockAddress, resolve: Resolver): Agent {
   const host = new URL(baseUrl).hostname.replace(/^\[|\]$/g, '');
   const check = (addresses: readonly string[]) => assertDestination({ mode: network }, addresses);
-  // An address is connected to without a lookup.
-  if (isIP(host)) check([host]);
   return new Agent({
     keepAlive: false,
-    lookup: checkedLookup(resolve, check),
+    lookup: checkedLookup(host, resolve, check),
     secureContext: trustOfThisComputer(),
   });
 }

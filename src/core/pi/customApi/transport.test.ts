@@ -183,14 +183,14 @@ test('a check reads one mebibyte and not a byte more', async (t) => {
 test('a request ends when its caller wants that, when the connection closes, or when nothing comes', async (t) => {
   const silent = await startServer(t, () => {});
   const talking = await startServer(t, event);
-  const limits = { ...CUSTOM_API_LIMITS, turnIdleMs: 60, resolveMs: 30 };
+  const limits = { ...CUSTOM_API_LIMITS, turnIdleMs: 60 };
   const turn = { generation: 'turn' } as const;
   await fails(transportTo(silent.port, turn, { limits }).request('chat'), 'stalled');
   const begun = await transportTo(talking.port, turn, { limits }).request('chat');
   await fails(all(begun.body), 'stalled');
   const brief = { limits: { ...CUSTOM_API_LIMITS, turnBytes: 7 } };
   await fails(all((await transportTo(talking.port, turn, brief).request('chat')).body), 'oversized');
-  const nobody = { limits, resolve: () => new Promise<never>(() => {}) };
+  const nobody = { limits: { ...limits, resolveMs: 30 }, resolve: () => new Promise<never>(() => {}) };
   await fails(transportTo(silent.port, {}, nobody).request('models'), 'timeout');
 
   const transport = transportTo(talking.port, turn);

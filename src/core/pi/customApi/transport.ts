@@ -8,7 +8,7 @@ import {
   validateHeaderValue,
 } from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
-import { isIP, type TcpNetConnectOpts } from 'node:net';
+import type { TcpNetConnectOpts } from 'node:net';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import type { CustomApiCredential, CustomApiInput } from '../../../shared/records/customApi.ts';
 import { checkedLookup, type Resolver, resolveBySystem } from '../../common/checkedLookup.ts';
@@ -274,14 +274,12 @@ function connectionTo(
   // The program's common ones keep lines open, which would lead past the next check, and may go through a proxy.
   const agent = base.protocol === 'https:' ? new HttpsAgent() : new HttpAgent();
   return () => {
-    // An address is connected to without a lookup.
-    if (isIP(host)) check([host]);
     return {
       agent,
       protocol: base.protocol,
       host,
       port: base.port,
-      lookup: checkedLookup(resolve, check),
+      lookup: checkedLookup(host, resolve, check),
       autoSelectFamilyAttemptTimeout: tryMs,
       ...(trusted && { secureContext: trusted }),
     };

@@ -8,7 +8,7 @@ import { presentationCommitMessage } from '../../../shared/story/commitMessage.t
 import { contributorDisclosure } from '../../../shared/story/disclosure.ts';
 import { presentationCardBody } from '../../../shared/story/storyCardBody.ts';
 import { LIVE_VALIDATION_WORDS } from '../../../shared/words/liveValidation.ts';
-import { QueueOfOne } from '../../common/queueOfOne.ts';
+import { QueuesOfOne } from '../../common/queueOfOne.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { acceptedValidation } from '../../tasks/validation/readValidation.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
@@ -23,7 +23,7 @@ type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'changes' | 'mediaDir' 
 /** The saved stories of changes: told at one version, published with it, and read back before anybody relies on it. */
 export class ChangePresentations implements Stories {
   readonly #host: Host;
-  readonly #queues = new Map<string, QueueOfOne>();
+  readonly #queues = new QueuesOfOne<string>();
 
   constructor(host: Host) {
     this.#host = host;
@@ -190,8 +190,6 @@ export class ChangePresentations implements Stories {
 
   /** One operation on a task's stories at a time. */
   #inTurn<Answer>(taskId: string, work: () => Promise<Answer>): Promise<Answer> {
-    const queue = this.#queues.get(taskId) ?? new QueueOfOne();
-    this.#queues.set(taskId, queue);
-    return queue.run(work);
+    return this.#queues.run(taskId, work);
   }
 }

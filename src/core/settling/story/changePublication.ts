@@ -10,7 +10,7 @@ import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import { holdsRegion } from '../../../shared/story/storyRegion.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import { branchAtHost } from '../../forge/branchAtHost.ts';
-import { ForgeError } from '../../forge/failures.ts';
+import { certainlyFailed, ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { requireNamed } from '../../git/naming.ts';
 import type { MediaProbe } from '../../media/mediaProbe.ts';
@@ -22,7 +22,6 @@ import type { ChangePresentations } from './changePresentations.ts';
 import { type PublishAsk, pushedChange, unknownOpening } from './publishStory.ts';
 import { discardStaged, stageChangePresentation } from './stagedStory.ts';
 import { StoryLedger } from './storyLedger.ts';
-import { certainlyFailed } from './writeFailure.ts';
 import { changeAround, replaceDescription } from './writtenDescription.ts';
 
 type Host = Pick<

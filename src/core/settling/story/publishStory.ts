@@ -12,11 +12,11 @@ import { holdsRegion, storyRegion, wordsAroundStory } from '../../../shared/stor
 import type { HostedDestination } from '../../../shared/words/storyDestination.ts';
 import { unlessMissing } from '../../common/unlessMissing.ts';
 import { branchAtHost } from '../../forge/branchAtHost.ts';
+import { certainlyFailed } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
 import { followsNaming, type NamingRule } from '../../git/naming.ts';
 import { sha256Of } from './stagedStory.ts';
 import { presentationContentHash, type StoryLedger } from './storyLedger.ts';
-import { certainlyFailed } from './writeFailure.ts';
 
 export interface PublishAsk {
   readonly revision: number;

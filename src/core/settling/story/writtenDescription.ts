@@ -1,7 +1,7 @@
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { sameDescription, wordsAroundStory } from '../../../shared/story/storyRegion.ts';
+import { certainlyFailed } from '../../forge/failures.ts';
 import type { Forge, ForgeChange } from '../../forge/forge.ts';
-import { certainlyFailed } from './writeFailure.ts';
 
 const READ_FIRST = 'Read it with github_read before calling open_change again.';
 

@@ -99,13 +99,18 @@ export function isEffect(permission: ValidationPermission): permission is Effect
 }
 
 /** A yes that was taken back, or given anew since, approves nothing that rested on the earlier one. */
-function requireAllowance(
-  { request, allowanceSnapshot: kept }: EffectPermission,
+export function isStillGiven(
+  { request, allowanceSnapshot: kept }: ValidationPermission,
   allowances: readonly CaptainAllowance[],
-): void {
-  if (request.allowance === undefined) return;
+): boolean {
+  if (request.kind !== 'effect' || request.allowance === undefined) return true;
   const now = standingAllowance(allowances, request.allowance);
-  if (now && now.at === kept?.at && now.revision === kept.revision) return;
+  return now !== undefined && now.at === kept?.at && now.revision === kept.revision;
+}
+
+function requireAllowance(permission: EffectPermission, allowances: readonly CaptainAllowance[]): void {
+  const { request } = permission;
+  if (isStillGiven(permission, allowances)) return;
   throw new Error(
     `Refused: the captain took back the yes that check ${request.check.id} rested on. Ask on a card: this check needs your approval.`,
   );

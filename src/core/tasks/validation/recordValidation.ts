@@ -4,6 +4,7 @@ import type { CaptainAllowance } from '../../../shared/records/taskDelivery.ts';
 import {
   approvalsForRun,
   isEffect,
+  isStillGiven,
   permissionsUnderPlan,
   plannedChecks,
   sameCheck,
@@ -220,15 +221,6 @@ function withReview(
   const judged = { verdict, coverage, omitted, findings };
   const review = givenFields({ head, revision, scenarioRevision, ...judged, from, at: now });
   return { ...state, reviews: [...state.reviews, review] };
-}
-
-function isStillGiven(
-  { request, allowanceSnapshot: kept }: ValidationPermission,
-  allowances: readonly CaptainAllowance[],
-): boolean {
-  if (request.kind !== 'effect' || request.allowance === undefined) return true;
-  const now = standingAllowance(allowances, request.allowance);
-  return now !== undefined && now.at === kept?.at && now.revision === kept.revision;
 }
 
 function refuseTwice(what: string, items: readonly { readonly id: string }[]): void {

@@ -43,7 +43,7 @@ export { FeedLine, type FeedLineProps, type FeedLineTone } from './panel/FeedLin
 export { Label } from './panel/Label.tsx';
 export { TabButton, type TabButtonProps, TabRow, type TabRowProps } from './panel/TabRow.tsx';
 export { TaskKey, type TaskKeyBox, type TaskKeyLook } from './panel/TaskKey.tsx';
-export { type PanelTaskKeys, PanelTaskKeyText, TaskKeyWords } from './panel/TaskKeyWords.tsx';
+export { keyPointOf, type PanelTaskKeys, PanelTaskKeyText, TaskKeyWords } from './panel/TaskKeyWords.tsx';
 export { TaskStatusMark } from './panel/TaskStatusMark.tsx';
 export { type ComposerHint, HintLine } from './voice/HintLine.tsx';
 export { type AttachedPicture, PictureChips } from './voice/PictureChips.tsx';

@@ -6,7 +6,7 @@ import {
   knowledgePanelZoomIn,
   knowledgePanelZoomOut,
 } from '@ambrovex/contracts';
-import { IconButton, MinusGlyph, PlusGlyph } from '@ambrovex/ui';
+import { Glyph, IconButton, MinusGlyph, PlusGlyph } from '@ambrovex/ui';
 import {
   type KeyboardEvent,
   type PointerEvent,
@@ -377,7 +377,7 @@ function useTextWidth(element: React.RefObject<HTMLElement | null>): (text: stri
 
 function TurnGlyph({ isLeft = false }: { readonly isLeft?: boolean }) {
   return (
-    <Glyph>
+    <Glyph size={14} grid={24}>
       <g transform={isLeft ? 'matrix(-1 0 0 1 24 0)' : undefined}>
         <path d="M4 12c0-2.8 3.6-5 8-5s8 2.2 8 5-3.6 5-8 5M14.5 14l-3 3 3 3" />
       </g>
@@ -387,27 +387,8 @@ function TurnGlyph({ isLeft = false }: { readonly isLeft?: boolean }) {
 
 function HomeGlyph() {
   return (
-    <Glyph>
+    <Glyph size={14} grid={24}>
       <path d="M4 9V4h5M20 9V4h-5M4 15v5h5M20 15v5h-5M12 11.5v1" />
     </Glyph>
-  );
-}
-
-function Glyph({ children }: { readonly children: React.ReactNode }) {
-  return (
-    <svg
-      className="kit-glyph"
-      width={14}
-      height={14}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={1.5}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      {children}
-    </svg>
   );
 }

@@ -1,5 +1,5 @@
 import { type PanelProps, useRead } from '@ambrovex/contracts';
-import { PanelTaskKeyText, type TaskKeyBox } from '@ambrovex/ui';
+import { keyPointOf, PanelTaskKeyText } from '@ambrovex/ui';
 import { createContext, type ReactNode, useCallback, useContext, useMemo } from 'react';
 
 const Words = createContext<(text: string) => ReactNode>((text) => text);
@@ -18,14 +18,7 @@ export function TaskWords({ reads, point, view: { litTaskId }, children }: TaskW
   const { value: board } = useRead(reads, 'tasks.board', {});
   const tasks = board?.tasks;
   const ids = useMemo(() => new Map(tasks?.map(({ key, id }) => [key, id])), [tasks]);
-  const keys = useMemo(
-    () => ({
-      peekTask: (taskId: string, box: TaskKeyBox | null) =>
-        point.peek(taskId, box && { getBoundingClientRect: () => box }),
-      openRecord: (taskId: string) => point.openRecord(taskId),
-    }),
-    [point],
-  );
+  const keys = useMemo(() => keyPointOf(point), [point]);
   const drawn = useCallback(
     (text: string) => (
       <PanelTaskKeyText

@@ -5,14 +5,20 @@ interface GlyphProps {
   readonly size?: number;
 }
 
-/** A glyph drawn with the control's own colour on a 16 px grid. */
-function Glyph({ size = 16, children }: GlyphProps & { readonly children: ReactNode }) {
+interface DrawnGlyphProps extends GlyphProps {
+  /** How wide and high its paths are drawn; 16 when left out. */
+  readonly grid?: number;
+  readonly children: ReactNode;
+}
+
+/** A glyph drawn with the control's own colour. */
+export function Glyph({ size = 16, grid = 16, children }: DrawnGlyphProps) {
   return (
     <svg
       className="kit-glyph"
       width={size}
       height={size}
-      viewBox="0 0 16 16"
+      viewBox={`0 0 ${grid} ${grid}`}
       fill="none"
       stroke="currentColor"
       strokeWidth={1.5}

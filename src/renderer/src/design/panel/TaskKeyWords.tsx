@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
+import type { PanelPoint } from '../../../../shared/panels/contract.ts';
 import { TASK_KEY } from '../../../../shared/words/taskKeys.ts';
 import { TaskKey, type TaskKeyBox, type TaskKeyLook } from './TaskKey.tsx';
 
@@ -32,6 +33,14 @@ export interface PanelTaskKeys {
 export interface TaskKeyPoint {
   peekTask(taskId: string, box: TaskKeyBox | null): unknown;
   openRecord(taskId: string): Promise<unknown>;
+}
+
+/** What a key in the text of a panel does, by the panel's own way to the window. */
+export function keyPointOf(point: Pick<PanelPoint, 'peek' | 'openRecord'>): TaskKeyPoint {
+  return {
+    peekTask: (taskId, box) => point.peek(taskId, box && { getBoundingClientRect: () => box }),
+    openRecord: (taskId) => point.openRecord(taskId),
+  };
 }
 
 export interface PanelTaskKeyTextProps extends PanelTaskKeys {

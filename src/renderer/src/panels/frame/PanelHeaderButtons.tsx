@@ -1,4 +1,4 @@
-import { IconButton } from '../../design/index.ts';
+import { Glyph, IconButton } from '../../design/index.ts';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { askPanel } from './askPanel.ts';
 
@@ -13,19 +13,9 @@ export function PanelHeaderButtons({ panel: { id, header } }: { readonly panel: 
       // A key presses a button without a place of the pointer.
       onClick={({ detail }) => askPanel(id, { name, takesKeyboard }, detail === 0 ? 'key' : 'click')}
     >
-      <svg
-        width="14"
-        height="14"
-        viewBox="0 0 24 24"
-        fill="none"
-        stroke="currentColor"
-        strokeWidth="1.5"
-        strokeLinecap="round"
-        strokeLinejoin="round"
-        aria-hidden="true"
-      >
+      <Glyph size={14} grid={24}>
         <path d={icon} />
-      </svg>
+      </Glyph>
     </IconButton>
   ));
 }
