@@ -19,9 +19,14 @@ test("a plugin's section stands under a tab of its own, and shows what the plugi
   const tab = `document.querySelector('[data-settings-tab="activity"]')`;
   await until(`${tab}?.previousElementSibling.dataset.settingsTab === 'usage'`);
   const before = reads;
+  await person.read(`(window.asking = new Set(), addEventListener('message', ({ source, data }) => {
+    if (data.type === 'request') asking.add(source);
+  }), true)`);
   await person.click('[data-settings-tab="activity"]');
   const frame = `document.querySelector('[data-settings-frame="activity"] iframe')`;
   await until(`${frame}?.getBoundingClientRect().height === innerHeight - 120`);
+  // Until its page is there, the frame would lose the keyboard again.
+  await until(`asking.has(${frame}.contentWindow)`);
   while (reads === before) await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal(await person.read(`${tab}.getAttribute('aria-selected')`), 'true');
   await person.click('[data-settings-frame] iframe');
