@@ -168,7 +168,7 @@ test('a script of a body reaches its bridge and nothing else', async () => {
   await pause(1_500);
   const refused = Object.keys(tries).slice(2);
   assert.deepEqual(await said(), [
-    'bridge: action,data,fetch,on,stage,store,subscribe',
+    'bridge: action,data,expand,fetch,on,stage,store,subscribe',
     'page API: undefinedundefined',
     ...refused.map((name) => `${name}: refused`),
     'window: null',
