@@ -78,7 +78,10 @@ test('automations that run in one turn leave each its own notes for the next run
         name: 'spawn_crewmate',
         args: { title: name, goal: `Look at the ${name}.`, repo_id: repo.id, automation_id: id },
       });
-      return turns.at(-1)?.role === 'tool' ? 'It is being looked at.' : { calls: rules.map(spawn) };
+      // What comes of the work wakes the steerwright as well.
+      const { role, text = '' } = turns.at(-1) ?? {};
+      const isRun = role !== 'tool' && rules.some(({ id }) => text.includes(id));
+      return isRun ? { calls: rules.map(spawn) } : 'It is being looked at.';
     }
     const [{ text: brief = '' } = {}] = turns.filter(({ text }) => text.includes('automation-notes.md'));
     const [, name, file = ''] = /automation "(\w+)".* as (\S+)\.\n/.exec(brief) ?? [];

@@ -37,6 +37,7 @@ export class Batches implements BatchCalls {
   readonly #passing = new Set<string>();
   /** The projects whose looks fail one after the other, and how often they did for the same reason. */
   readonly #stuck = new Map<string, { readonly reason: string; readonly looks: number }>();
+  #isClosed = false;
 
   constructor(options: BatchesOptions) {
     this.#options = options;
@@ -154,6 +155,11 @@ export class Batches implements BatchCalls {
     }
   }
 
+  /** The app ends. A look that still runs breaks off wherever it is, and the next run of the app goes on from there. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
   /** Looks at every project that has something of batches. One whose last look still runs is left to it. */
   pass(): void {
     for (const projectId of this.#options.records.busy()) {
@@ -173,6 +179,7 @@ export class Batches implements BatchCalls {
 
   /** What passes by itself is told nobody; what stays is told once. */
   #failed(projectId: string, error: unknown): void {
+    if (this.#isClosed) return;
     const reason = reasonOf(error);
     console.warn(`[batches] ${projectId}: ${reason}`);
     if (isTransientForgeFailure(error)) return;

@@ -14,6 +14,7 @@ export interface StartedBatches {
 
 /** Looks at the projects' batches by the clock, and ends those of a project whose changes go another way. */
 export function startBatches({ batches, repoRegistry, ticker, closing }: StartedBatches): void {
+  closing.defer(() => batches.close());
   closing.defer(ticker.register('batches', TICK_PERIOD_MS, () => batches.pass()));
   repoRegistry.beforeDelivery(async (repo, { delivery, isMoved }) => {
     const forgeKind = repo.host?.kind ?? null;

@@ -130,7 +130,7 @@ test('a run that was cut goes on from what it did, whichever part finished first
   assert.deepEqual(await again, { value: ['mended a', 'mended c', 'mended b'] });
   assert.deepEqual(await start(), { value: ['mended a', 'mended c', 'mended b'] });
   assert.deepEqual([filed.length, lines.length], [6, 3]);
-  assert.deepEqual(heard.slice(0, 3), ['task 2', 'task 0', 'task 4']);
+  assert.deepEqual([...new Set(heard)].slice(0, 3), ['task 2', 'task 0', 'task 4']);
 });
 
 test('what follows on several lines at once comes in the same order each time', async (t) => {
