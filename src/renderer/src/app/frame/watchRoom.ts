@@ -17,11 +17,16 @@ export function measureRoom(): Room {
     const box = document.querySelector(selector)?.getBoundingClientRect();
     return box && box.width > 0 && box.height > 0 ? box : undefined;
   };
+  const gate = boxOf(GATE);
+  const left = boxOf('[data-rail="left"]')?.right ?? 0;
+  const right = boxOf('[data-rail="right"]')?.left ?? innerWidth;
+  // The questions of a first start stand in the middle of the window, and the steerwright stands over them.
+  const beside = gate && Math.max(left, innerWidth - right);
   return {
-    left: boxOf('[data-rail="left"]')?.right ?? 0,
+    left: beside ?? left,
     top: boxOf('[data-topbar]')?.bottom ?? 0,
-    right: boxOf('[data-rail="right"]')?.left ?? innerWidth,
-    bottom: (boxOf(GATE) ?? boxOf('[data-prompt-dock]'))?.top ?? innerHeight,
+    right: beside === undefined ? right : innerWidth - beside,
+    bottom: (gate ?? boxOf('[data-prompt-dock]'))?.top ?? innerHeight,
   };
 }
 
