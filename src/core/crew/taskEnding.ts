@@ -77,8 +77,12 @@ export class CrewEnding implements TaskEnding {
       for (const taskId of closedTasks(change)) {
         const task = tasks.get(taskId);
         if (task?.kind !== 'work' || !isClosedTask(task)) continue;
-        if (task.startedAt !== null) void this.#left(taskId);
-        else attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
+        if (task.startedAt !== null) {
+          this.#left(taskId).catch((error: unknown) => {
+            // What the end of the app cuts is finished by the next start.
+            if (!this.#isClosing) console.error(`[crew] The end of task ${taskId} broke off:`, error);
+          });
+        } else attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
       }
     });
     return () => {

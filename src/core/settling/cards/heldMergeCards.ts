@@ -50,7 +50,9 @@ export class HeldMergeCards {
       this.#tried.set(taskId, step);
       const following = this.#follow(taskId, card, { version, story });
       this.#following.set(taskId, following);
-      void following.finally(() => this.#following.delete(taskId));
+      // Whoever looks hears why it failed.
+      const forget = () => void this.#following.delete(taskId);
+      following.then(forget, forget);
     }
     await this.#following.get(taskId);
   }
