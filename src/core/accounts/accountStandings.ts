@@ -16,6 +16,7 @@ import {
 } from '../../shared/records/account.ts';
 import type { CutOff } from '../../shared/records/event.ts';
 import { pathSegment } from '../common/pathSegment.ts';
+import { throwLater } from '../common/throwLater.ts';
 import type {
   AccountBackend,
   AccountRef,
@@ -264,9 +265,7 @@ export class AccountStandings {
       try {
         listener(change);
       } catch (error) {
-        queueMicrotask(() => {
-          throw error;
-        });
+        throwLater(error);
       }
     }
   }

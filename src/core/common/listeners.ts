@@ -1,3 +1,5 @@
+import { throwLater } from './throwLater.ts';
+
 /** Who hears of something, each told in order. One that throws stops neither the others nor whoever tells. */
 export class Listeners<Told extends readonly unknown[]> {
   readonly #listeners = new Set<(...told: Told) => void>();
@@ -13,9 +15,7 @@ export class Listeners<Told extends readonly unknown[]> {
       try {
         listener(...told);
       } catch (error) {
-        queueMicrotask(() => {
-          throw error;
-        });
+        throwLater(error);
       }
     }
   };

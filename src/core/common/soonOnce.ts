@@ -1,3 +1,5 @@
+import { throwLater } from './throwLater.ts';
+
 /** Work that many causes ask for at once and that is done once, a moment after the first. */
 export class SoonOnce {
   readonly #work: () => void;
@@ -10,7 +12,11 @@ export class SoonOnce {
   ask(): void {
     this.#due ??= setImmediate(() => {
       this.#due = undefined;
-      this.#work();
+      try {
+        this.#work();
+      } catch (error) {
+        throwLater(error);
+      }
     });
   }
 

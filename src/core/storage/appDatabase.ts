@@ -1,5 +1,6 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { makeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { throwLater } from '../common/throwLater.ts';
 import { canWriteLater } from './recordFaults.ts';
 
 const IN_MEMORY = ':memory:';
@@ -151,9 +152,7 @@ export class AppDatabase {
       try {
         listener();
       } catch (error) {
-        queueMicrotask(() => {
-          throw error;
-        });
+        throwLater(error);
       }
     }
   }

@@ -1,5 +1,6 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { TaskConcern, TaskEvent } from '../../shared/records/taskEvent.ts';
+import { throwLater } from '../common/throwLater.ts';
 import type { AppDatabase } from '../storage/database.ts';
 import { ProjectTagStore } from '../storage/projectTagStore.ts';
 import { prepared } from '../storage/statements.ts';
@@ -266,9 +267,7 @@ export class TaskWriter {
         try {
           listener(next);
         } catch (error) {
-          queueMicrotask(() => {
-            throw error;
-          });
+          throwLater(error);
         }
       }
     }
