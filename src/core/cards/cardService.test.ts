@@ -279,3 +279,15 @@ test('an open card from before anything was recorded of cards is offered once', 
 function bound(world: TestCards) {
   return { cards: () => world.cards, emit: world.emit.bind(world), tasks: world.tasks };
 }
+
+test('a card that changes while the app ends is pushed to nobody', (t) => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  t.after(() => mock.timers.reset());
+  const world = new TestCards(t);
+  world.tasks.file('t1');
+  world.emit();
+  world.cards.dispose();
+  world.closeOut();
+  mock.timers.tick(1_000);
+  assert.deepEqual(world.pushes, []);
+});

@@ -59,6 +59,7 @@ export class CardStack {
   readonly evidence: CardEvidence;
   readonly #host: CardServiceHost;
   #push: ReturnType<typeof setTimeout> | undefined;
+  #isOver = false;
   #pushed: readonly Card[] = [];
 
   constructor(host: CardServiceHost) {
@@ -205,11 +206,11 @@ export class CardStack {
 
   /** Pushes the stack soon; the changes until then go in one push. */
   scheduleBroadcast(): void {
-    this.#push ??= setTimeout(() => this.broadcastSnapshot(), PUSH_DELAY_MS);
+    if (!this.#isOver) this.#push ??= setTimeout(() => this.broadcastSnapshot(), PUSH_DELAY_MS);
   }
 
   broadcastSnapshot(): void {
-    this.stopBroadcast();
+    this.#dropPush();
     const cards = this.snapshot();
     this.#pushed = cards;
     this.#host.broadcastCards(cards);
@@ -228,7 +229,13 @@ export class CardStack {
     if (this.#push !== undefined) this.broadcastSnapshot();
   }
 
+  /** Nothing is pushed any more: work that still runs changes cards also while the record is closing. */
   stopBroadcast(): void {
+    this.#isOver = true;
+    this.#dropPush();
+  }
+
+  #dropPush(): void {
     clearTimeout(this.#push);
     this.#push = undefined;
   }
