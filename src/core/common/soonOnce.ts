@@ -1,5 +1,3 @@
-import { throwLater } from './throwLater.ts';
-
 /** Work that many causes ask for at once and that is done once, a moment after the first. */
 export class SoonOnce {
   readonly #work: () => void;
@@ -12,11 +10,7 @@ export class SoonOnce {
   ask(): void {
     this.#due ??= setImmediate(() => {
       this.#due = undefined;
-      try {
-        this.#work();
-      } catch (error) {
-        throwLater(error);
-      }
+      this.#work();
     });
   }
 
