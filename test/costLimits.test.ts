@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { costCardId } from '../src/core/crew/costCard.ts';
+import { costCardId } from '../src/core/crew/holds/costCard.ts';
 import { CrewHome, serveModels } from './standins/crewHome.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { QUIT_SETTLE_MS } from '../src/core/crew/sessions.ts';
+import { QUIT_SETTLE_MS } from '../src/core/crew/turns/sessions.ts';
 import { crewTools } from '../src/core/steerwright/tools/crew.ts';
 import type { SteerwrightCall } from '../src/core/steerwright/tools/steerwrightTool.ts';
 import { jobExitWake } from '../src/core/wakes/jobs.ts';

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { buildKindClassifierInstruction } from '../../src/core/crew/promptKind.ts';
+import { buildKindClassifierInstruction } from '../../src/core/crew/spec/promptKind.ts';
 import { CORRECTION_QUESTION } from '../../src/core/knowledge/corrections/correctionQuestion.ts';
 import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';

@@ -1,7 +1,7 @@
 import { appPathsFor } from '../../src/core/common/paths.ts';
 import type { CrewTurn } from '../../src/core/crew/crewCore.ts';
-import { CrewProofs } from '../../src/core/crew/proofs.ts';
-import { CrewReportIntake } from '../../src/core/crew/reports.ts';
+import { CrewProofs } from '../../src/core/crew/reports/proofs.ts';
+import { CrewReportIntake } from '../../src/core/crew/reports/reports.ts';
 import { DecisionStore } from '../../src/core/storage/decisionStore.ts';
 import { InboxStore } from '../../src/core/storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../src/core/storage/inbox/recipients.ts';

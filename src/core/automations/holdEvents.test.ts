@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { MINUTE_MS, RulesWorld } from '../../../test/standins/automations.ts';
 import { TestTasks } from '../../../test/standins/testTasks.ts';
-import { HoldRules } from '../crew/holds.ts';
+import { HoldRules } from '../crew/holds/holds.ts';
 import { EventSources } from './eventSources.ts';
 import { holdEvents } from './holdEvents.ts';
 

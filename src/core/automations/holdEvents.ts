@@ -1,6 +1,6 @@
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { taskHandle } from '../../shared/records/task.ts';
-import type { HoldEvents } from '../crew/holds.ts';
+import type { HoldEvents } from '../crew/holds/holds.ts';
 import type { EventSources } from './eventSources.ts';
 import type { Scheduler } from './scheduler.ts';
 

@@ -1,7 +1,7 @@
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
-import { above } from '../crew/nextMoveBegun.ts';
-import { deliverableOf } from '../crew/workShape.ts';
+import { above } from '../crew/standing/nextMoveBegun.ts';
+import { deliverableOf } from '../crew/starting/workShape.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { StandingKind, StandingWorkFacts } from '../wakes/standingWork.ts';

@@ -37,9 +37,6 @@ import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
-import { CrewCardReaders } from './cardReaders.ts';
-import { CostLimits, type CostLimitsHost } from './costs.ts';
-import { createStarts, type StartsGround } from './createStarts.ts';
 import {
   type CrewBriefPart,
   type CrewToolPart,
@@ -47,39 +44,42 @@ import {
   SUPERVISOR_STEER,
   type TaskRuntime,
 } from './crewCore.ts';
-import { crewmateSessionSpec } from './crewmateSpec.ts';
-import { CrewmateTab } from './crewmateTab.ts';
 import { CrewSupervisor } from './crewSupervisor.ts';
+import { LeftRunning } from './ending/leftRunning.ts';
+import { HostOperations } from './ending/operations.ts';
+import { CrewEnding } from './ending/taskEnding.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
-import { followupTools } from './followups.ts';
-import { CrewGates } from './gate.ts';
-import { recordServedWakes } from './guidance.ts';
-import { HeldStarts } from './heldStarts.ts';
-import { HoldRules } from './holds.ts';
-import { knowledgeTools, restOnDirections } from './knowledge.ts';
-import { IdleLadder } from './ladder.ts';
-import { picturesOf } from './lanePictures.ts';
-import { LeftRunning } from './leftRunning.ts';
-import { NextMove, type NextMoveHost } from './nextMove.ts';
-import { HostOperations } from './operations.ts';
-import { CaptainOverrides, type OverridesHost } from './overrides.ts';
-import { PanelWork } from './panelWork.ts';
-import { WorkPostures } from './posture.ts';
-import { buildCrewmateSystemPrompt } from './prompt.ts';
-import { CrewProofs, unreadProof } from './proofs.ts';
-import { CrewReportIntake } from './reports.ts';
-import { CrewSessions } from './sessions.ts';
-import { CrewSignIns } from './signIns.ts';
-import { CrewStands, type CrewStandsOptions } from './stand.ts';
-import { CrewSteer } from './steer.ts';
-import { CrewEnding } from './taskEnding.ts';
-import { crewmateToolsFor } from './toolHooks.ts';
-import { CrewTurnLease } from './turnLease.ts';
-import { CrewTurns } from './turns.ts';
-import { CrewTurnEnds } from './turnsEnd.ts';
-import { CrewWatch } from './watch.ts';
-import { CutOffWatch } from './watchCutOffs.ts';
-import { CrewWatchdog } from './watchdog.ts';
+import { CostLimits, type CostLimitsHost } from './holds/costs.ts';
+import { CrewGates } from './holds/gate.ts';
+import { HoldRules } from './holds/holds.ts';
+import { CaptainOverrides, type OverridesHost } from './holds/overrides.ts';
+import { followupTools } from './reports/followups.ts';
+import { CrewProofs, unreadProof } from './reports/proofs.ts';
+import { CrewReportIntake } from './reports/reports.ts';
+import { CrewCardReaders } from './spec/cardReaders.ts';
+import { crewmateSessionSpec } from './spec/crewmateSpec.ts';
+import { recordServedWakes } from './spec/guidance.ts';
+import { knowledgeTools, restOnDirections } from './spec/knowledge.ts';
+import { buildCrewmateSystemPrompt } from './spec/prompt.ts';
+import { crewmateToolsFor } from './spec/toolHooks.ts';
+import { IdleLadder } from './standing/ladder.ts';
+import { NextMove, type NextMoveHost } from './standing/nextMove.ts';
+import { WorkPostures } from './standing/posture.ts';
+import { CrewSignIns } from './standing/signIns.ts';
+import { CutOffWatch } from './standing/watchCutOffs.ts';
+import { CrewWatchdog } from './standing/watchdog.ts';
+import { createStarts, type StartsGround } from './starting/createStarts.ts';
+import { HeldStarts } from './starting/heldStarts.ts';
+import { PanelWork } from './starting/panelWork.ts';
+import { CrewStands, type CrewStandsOptions } from './starting/stand.ts';
+import { CrewmateTab } from './turns/crewmateTab.ts';
+import { picturesOf } from './turns/lanePictures.ts';
+import { CrewSessions } from './turns/sessions.ts';
+import { CrewSteer } from './turns/steer.ts';
+import { CrewTurnLease } from './turns/turnLease.ts';
+import { CrewTurns } from './turns/turns.ts';
+import { CrewTurnEnds } from './turns/turnsEnd.ts';
+import { CrewWatch } from './turns/watch.ts';
 
 export interface CrewGround extends StartsGround {
   readonly paths: AppPaths;

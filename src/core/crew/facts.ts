@@ -12,7 +12,7 @@ import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../storage/inbox/retryLadder.ts';
 import type { TaskRepo } from '../tasks/policies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
-import { isStalled } from './ladderRungs.ts';
+import { isStalled } from './standing/ladderRungs.ts';
 
 /** For how long words that nobody has served still count as on their way. */
 export const SERVABLE_BOUND_MS = 60 * 60_000;

@@ -1,9 +1,9 @@
 import { handlers } from '../dispatcher/handlers.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { SettingsStore } from '../storage/settings/settingsStore.ts';
-import type { CostLimits } from './costs.ts';
+import type { HostOperations } from './ending/operations.ts';
 import type { CrewFacts } from './facts.ts';
-import type { HostOperations } from './operations.ts';
+import type { CostLimits } from './holds/costs.ts';
 
 export interface CrewServices {
   readonly supervisor: {

@@ -14,13 +14,13 @@ import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
-import { attempt } from './attempt.ts';
-import type { CrewCardReaders } from './cardReaders.ts';
-import { COST_CARD } from './costCard.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
-import { STALL_CARD } from './ladderCard.ts';
-import type { PanelWork } from './panelWork.ts';
-import type { CrewEnding } from './taskEnding.ts';
+import type { CrewEnding } from './ending/taskEnding.ts';
+import { COST_CARD } from './holds/costCard.ts';
+import type { CrewCardReaders } from './spec/cardReaders.ts';
+import { STALL_CARD } from './standing/ladderCard.ts';
+import { attempt } from './starting/attempt.ts';
+import type { PanelWork } from './starting/panelWork.ts';
 
 /** The windows and whoever goes on with work need git and the network first. */
 const LOOK_AFTER_MS = 30_000;

@@ -8,7 +8,7 @@ import { boardHandlers } from '../board/handlers.ts';
 import { cardHandlers } from '../cards/handlers.ts';
 import { conversationHandlers } from '../conversation/handlers.ts';
 import { crewHandlers } from '../crew/handlers.ts';
-import { crewmateTabHandlers } from '../crew/handlersTab.ts';
+import { crewmateTabHandlers } from '../crew/turns/handlersTab.ts';
 import { decisionHandlers } from '../decisions/handlers.ts';
 import type { CoreEventSink } from '../events.ts';
 import { firstRunHandlers } from '../firstRun/firstRun.ts';

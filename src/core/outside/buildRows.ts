@@ -2,7 +2,7 @@ import { errorWords } from '../../shared/common/errorWords.ts';
 import { outsideNotFiled } from '../../shared/i18n/messages.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { fenceOutside, READER_DATA_LABEL } from '../common/fenceOutside.ts';
-import type { CrewIntake } from '../crew/intake.ts';
+import type { CrewIntake } from '../crew/starting/intake.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';

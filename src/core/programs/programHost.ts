@@ -2,7 +2,7 @@ import { excerpt } from '../../shared/common/cutText.ts';
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { CrewHolds } from '../crew/crewCore.ts';
-import type { CrewIntake } from '../crew/intake.ts';
+import type { CrewIntake } from '../crew/starting/intake.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';

@@ -1,7 +1,7 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord, taskHandle, titleAndKey } from '../../shared/records/task.ts';
-import type { CrewIntake, FiledFrom } from '../crew/intake.ts';
-import { isPanelWork } from '../crew/workShape.ts';
+import type { CrewIntake, FiledFrom } from '../crew/starting/intake.ts';
+import { isPanelWork } from '../crew/starting/workShape.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate, StartProgramInput } from '../tools/crewmateToolDelegate.ts';

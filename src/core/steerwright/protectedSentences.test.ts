@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildCrewmateSystemPrompt } from '../crew/prompt.ts';
+import { buildCrewmateSystemPrompt } from '../crew/spec/prompt.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
 import { buildSteerwrightSystemPrompt } from './prompt.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildCrewmateSystemPrompt } from '../crew/prompt.ts';
+import { buildCrewmateSystemPrompt } from '../crew/spec/prompt.ts';
 import { buildSteerwrightSystemPrompt } from '../steerwright/prompt.ts';
 import { ANSWER_CARD_AUTHORING, CARD_AUTHORING, CARD_REPLY } from './cardContract.ts';
 import { createEmitCardTool } from './cardEmitSteerwright.ts';

@@ -12,7 +12,7 @@ import type { TaskRepo } from '../../tasks/policies.ts';
 import { toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { keptRefFor } from '../../workspace/workspace.ts';
-import { deliverableOf, isInPlace, isPanelWork } from '../workShape.ts';
+import { deliverableOf, isInPlace, isPanelWork } from '../starting/workShape.ts';
 import { type BasisReport, renderBasisSection } from './basisSection.ts';
 import { type BriefedWork, joinBrief } from './briefSections.ts';
 import { renderProvenanceSection, withoutOriginReadLine, withWorkLines } from './followupBrief.ts';

@@ -1,5 +1,5 @@
 import { taskHandle } from '../../../shared/records/task.ts';
-import { deliverableOf } from '../../crew/workShape.ts';
+import { deliverableOf } from '../../crew/starting/workShape.ts';
 import { BATCH_DECLARATION_WORDS } from '../batchRoadWords.ts';
 import type { CheckRun } from '../settlingCore.ts';
 import { declareBatch } from './batchDeclarations.ts';

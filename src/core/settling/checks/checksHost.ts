@@ -1,4 +1,4 @@
-import type { CrewSteer } from '../../crew/steer.ts';
+import type { CrewSteer } from '../../crew/turns/steer.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { Approvals, ChangeMerges, Changes, Publishing } from '../settlingCore.ts';

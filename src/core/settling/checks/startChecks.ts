@@ -2,7 +2,7 @@ import type { SessionClock } from '../../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../../clock/ticker.ts';
 import { type AppPaths, crewmateEvidenceDir } from '../../common/paths.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
-import { deliverableOf } from '../../crew/workShape.ts';
+import { deliverableOf } from '../../crew/starting/workShape.ts';
 import type { RepoRegistry } from '../../projects/repoRegistry.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ChangeChecks } from './changeChecks.ts';

@@ -4,7 +4,7 @@ import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CardAction } from '../../../shared/cards/actions.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
-import { CrewEnding } from '../../crew/taskEnding.ts';
+import { CrewEnding } from '../../crew/ending/taskEnding.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { renderWake } from '../../wakes/renderWake.ts';

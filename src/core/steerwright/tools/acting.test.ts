@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
 import type { CrewHolds } from '../../crew/crewCore.ts';
-import { CrewSteer } from '../../crew/steer.ts';
+import { CrewSteer } from '../../crew/turns/steer.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import { turnOriginOf } from '../turnOrigin.ts';
 import { cardTools } from './cards.ts';

@@ -6,7 +6,7 @@ import { AUTOMATIC_EMOTE_WORDS } from '../../../shared/words/emotes.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewHolds, CrewSteering } from '../../crew/crewCore.ts';
 import type { CrewFacts } from '../../crew/facts.ts';
-import type { CrewIntake } from '../../crew/intake.ts';
+import type { CrewIntake } from '../../crew/starting/intake.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { createCrewTools } from '../../tools/crewTools.ts';

@@ -14,10 +14,10 @@ import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/recor
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewStarting } from '../../crew/crewCore.ts';
-import type { HoldRules } from '../../crew/holds.ts';
-import type { CrewIntake } from '../../crew/intake.ts';
-import type { HostOperations } from '../../crew/operations.ts';
-import type { CaptainOverrides } from '../../crew/overrides.ts';
+import type { HostOperations } from '../../crew/ending/operations.ts';
+import type { HoldRules } from '../../crew/holds/holds.ts';
+import type { CaptainOverrides } from '../../crew/holds/overrides.ts';
+import type { CrewIntake } from '../../crew/starting/intake.ts';
 import type { SettlingMembers } from '../../settling/settlingCore.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';

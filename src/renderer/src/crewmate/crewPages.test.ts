@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestTasks } from '../../../../test/standins/testTasks.ts';
-import { CrewmateTab } from '../../../core/crew/crewmateTab.ts';
+import { CrewmateTab } from '../../../core/crew/turns/crewmateTab.ts';
 import type { CrewLine, CrewPage } from '../../../shared/records/crewTranscript.ts';
 import { newerThan, withNewest, withOlder } from './crewPages.ts';
 import { doingWords } from './crewState.ts';

@@ -1,0 +1,138 @@
+import type { ZwEvent } from '../../../shared/records/event.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import type { CardService } from '../../cards/cardService.ts';
+import type { PassSteps } from '../../clock/passSteps.ts';
+import { singleFlight } from '../../common/singleFlight.ts';
+import type { JobManager } from '../../jobs/jobManager.ts';
+import type { ClosedCopies } from '../../tasks/closedCopies.ts';
+import { closedTasks } from '../../tasks/closedTasks.ts';
+import type { TaskClose } from '../../tasks/closes.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import type { TaskEnding } from '../crewCore.ts';
+import { attempt } from '../starting/attempt.ts';
+import type { CrewSessions } from '../turns/sessions.ts';
+import type { LeftRunning } from './leftRunning.ts';
+
+export interface CrewEndingHost {
+  readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'close' | 'onChange'>;
+  readonly jobs: Pick<JobManager, 'killForOwner'>;
+  readonly sessions: Pick<CrewSessions, 'letGo'>;
+  /** Settles once a turn that is being prepared has begun, or has come to nothing. */
+  readonly begun: (taskId: string) => Promise<void>;
+  readonly cards: Pick<CardService, 'closeOut' | 'releaseNotes' | 'retireTaskCards'>;
+  readonly leftRunning: Pick<LeftRunning, 'sweep'>;
+  readonly closedCopies: Pick<ClosedCopies, 'remove'>;
+  readonly broadcast: (event: ZwEvent) => void;
+  /** Ends the building of panels, where the task was on those. */
+  readonly panelsLeft?: ((taskId: string) => Promise<void>) | undefined;
+  /** Whatever waited on the task may go on. */
+  readonly sweepGates: () => void;
+  /** Times the steps of a close, so that one that holds the others up can be named. */
+  readonly steps?: PassSteps | undefined;
+}
+
+/** What the end of a task means to those who settle work; handed over once they are there. */
+export interface SettledEnds {
+  /** Nothing merges any more under an approval of the task's. */
+  readonly endApprovals: (task: TaskRecord) => void;
+  /** Tells the captain what became of the work, where nothing else does. */
+  readonly placeOutcome: (task: TaskRecord) => void;
+}
+
+/**
+ * Ends what works for a task once its record is closed, by whomever: a cancel, a failure, an answer that the captain
+ * accepted, or the drop of the task that it is a part of. The record's close comes first and takes the lane with it, in
+ * one write; the working copy goes last, when nothing can write in it any more.
+ */
+export class CrewEnding implements TaskEnding {
+  readonly #host: CrewEndingHost;
+  #isClosing = false;
+  #settled: SettledEnds | undefined;
+  readonly #left = singleFlight((taskId: string) => this.#leave(taskId));
+
+  constructor(host: CrewEndingHost) {
+    this.#host = host;
+  }
+
+  async end(taskId: string, close: TaskClose, alongside: () => void = () => {}): Promise<boolean> {
+    const { tasks } = this.#host;
+    const write = () => {
+      if (!tasks.close(taskId, close)) return false;
+      alongside();
+      return true;
+    };
+    const isClosed = this.#step('close-record', () => tasks.atomic(write));
+    if (isClosed) await this.#left(taskId);
+    return isClosed;
+  }
+
+  settledBy(ends: SettledEnds): void {
+    this.#settled = ends;
+  }
+
+  /** From now on every close of started work ends its crewmate, and what asks about other work goes with it. */
+  watch(): () => void {
+    const { tasks, cards } = this.#host;
+    const stop = tasks.onChange((change) => {
+      for (const taskId of closedTasks(change)) {
+        const task = tasks.get(taskId);
+        if (task?.kind !== 'work' || !isClosedTask(task)) continue;
+        if (task.startedAt !== null) {
+          this.#left(taskId).catch((error: unknown) => {
+            // What the end of the app cuts is finished by the next start.
+            if (!this.#isClosing) console.error(`[crew] The end of task ${taskId} broke off:`, error);
+          });
+        } else attempt(`the end of task ${taskId}'s cards`, () => cards.retireTaskCards(taskId, 'obsolete'));
+      }
+    });
+    return () => {
+      stop();
+      this.#isClosing = true;
+    };
+  }
+
+  async #leave(taskId: string): Promise<void> {
+    const { tasks, jobs, sessions, begun, leftRunning, closedCopies, broadcast, sweepGates } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return;
+    const gone = this.#step('close-stop', () => {
+      jobs.killForOwner(taskId);
+      return sessions.letGo(taskId);
+    });
+    // What runs for the task ends also where the record can't take this now.
+    this.#step('close-approvals', () => {
+      attempt(`the end of task ${taskId}'s approvals`, () => this.#settled?.endApprovals(task));
+    });
+    this.#step('close-cards', () => {
+      attempt(`the end of task ${taskId}'s cards`, () => this.#endCards(task));
+    });
+    const status = task.closedReason === 'cancelled' ? 'cancelled' : (task.closedReason ?? task.status);
+    this.#step('close-broadcast', () => {
+      broadcast({ type: 'task_finished', taskId, status, title: task.title });
+    });
+    await gone;
+    // What was being prepared may have opened a conversation meanwhile, or still installs packages.
+    await begun(taskId);
+    await sessions.letGo(taskId);
+    await leftRunning.sweep(taskId);
+    await this.#host.panelsLeft?.(taskId);
+    await this.#step('close-worktree', () => closedCopies.remove(taskId));
+    // The next start looks at what waits, and the record may be closed by now.
+    if (!this.#isClosing) this.#step('close-gates', sweepGates);
+  }
+
+  #endCards(task: TaskRecord): void {
+    const { cards } = this.#host;
+    const isDone = task.status === 'done';
+    cards.retireTaskCards(task.id, task.closedReason ?? task.status, { keepNotes: isDone });
+    this.#settled?.placeOutcome(task);
+    if (!isDone) return;
+    cards.releaseNotes(task.id);
+    // The turn that wrote what else stays has no end any more that would show it.
+    cards.closeOut({ actor: 'crewmate', taskId: task.id });
+  }
+
+  #step<Result>(name: string, run: () => Result): Result {
+    return this.#host.steps ? this.#host.steps.run(name, run) : run();
+  }
+}

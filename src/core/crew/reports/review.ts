@@ -1,0 +1,40 @@
+import { joinedWords } from '../../../shared/common/joinedWords.ts';
+import { standingOverride } from '../../../shared/records/holdOverride.ts';
+import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
+import { passedPhrases } from '../../../shared/words/overrides.ts';
+import type { WorkspaceService } from '../../workspace/workspace.ts';
+import type { BriefedReview } from '../brief/intentBrief.ts';
+
+/** The version of another task's work that a review is given. */
+export interface AssignedReview extends BriefedReview {
+  /** Whether the builder has edits that the version lacks; null when that can't be read. */
+  readonly uncommitted: boolean | null;
+}
+
+type ReviewedCopies = Pick<WorkspaceService, 'branchHead' | 'reviewChangedFiles' | 'taskWorkStatus'>;
+
+/** Gives a review what its builder has committed by now, or the version that it was given before. */
+export async function assignReview(
+  workspace: ReviewedCopies,
+  builder: TaskRecord,
+  assigned?: string,
+): Promise<AssignedReview> {
+  const { id: taskId, repoDir, branch, worktreeDir, delivery } = builder;
+  const head = assigned ?? (branch === '' ? null : await workspace.branchHead(repoDir, branch));
+  if (head === null) throw new Error(`${taskHandle(builder)} has committed nothing that could be reviewed.`);
+  const status =
+    worktreeDir === '' ? null : await workspace.taskWorkStatus({ taskId, cwd: worktreeDir, branch, repoDir });
+  const override = standingOverride(delivery, head);
+  const phrases = passedPhrases(override?.holds ?? []);
+  return {
+    branch,
+    head,
+    files: await workspace.reviewChangedFiles(repoDir, head),
+    ...(delivery?.prUrl && { pullRequest: delivery.prUrl }),
+    ...(override &&
+      phrases.length > 0 && {
+        override: { words: override.words, holds: joinedWords(phrases), until: override.until },
+      }),
+    uncommitted: status?.dirty ?? null,
+  };
+}

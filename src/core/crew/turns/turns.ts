@@ -1,0 +1,344 @@
+import type { ZwEvent } from '../../../shared/records/event.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
+import type { ZwUsage } from '../../../shared/records/usage.ts';
+import { redactSecretWords } from '../../common/secretWords.ts';
+import type { PromptPicture, SessionEvent } from '../../session/contract.ts';
+import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
+import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { INBOX_ATTEMPT_MAX } from '../../storage/inbox/retryLadder.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
+import { laneTurnText } from '../../wakes/renderWake.ts';
+import type { WakeKind } from '../../wakes/wakeWords.ts';
+import { factsOf } from '../../wakes/wakeWords.ts';
+import type { InstallResult } from '../../workspace/workspace.ts';
+import {
+  BRIEF_REF,
+  type CrewConversations,
+  type CrewHolds,
+  type CrewTurn,
+  type CrewTurnTaking,
+  type TaskRuntime,
+} from '../crewCore.ts';
+import type { CrewTurnEnds } from './turnsEnd.ts';
+import { keepConversation, servedBrief } from './turnsRecord.ts';
+
+export interface CrewTurnsHost {
+  readonly inbox: Pick<
+    InboxStore,
+    'pending' | 'deliverable' | 'allFor' | 'get' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
+  >;
+  readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
+  readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
+    readonly isFree: (taskId: string) => boolean;
+    readonly isOpen: (runtime: TaskRuntime) => boolean;
+  };
+  readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
+  readonly holds: CrewHolds;
+  readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
+  /** The end of a turn is on the record. */
+  readonly turnEnded: (taskId: string) => void;
+  readonly installDependencies: (cwd: string) => Promise<InstallResult>;
+  /** What the next turn must open with before anything else, such as a report that a failed turn had made. */
+  readonly openingNote: (taskId: string) => string | undefined;
+  /** Keeps on the timeline what the rows say, as far as that isn't there yet. */
+  readonly recordSteers: (taskId: string, rows: readonly InboxRow[]) => void;
+  readonly picturesOf: (rows: readonly InboxRow[]) => Promise<readonly PromptPicture[]>;
+  readonly broadcast: (event: ZwEvent) => void;
+  readonly recordUsage: (runtime: TaskRuntime, usage: ZwUsage) => void;
+  readonly modelMoved: (runtime: TaskRuntime, event: Extract<SessionEvent, { type: 'model_served' }>) => void;
+  readonly now: () => number;
+}
+
+const OWN_NEWS: ReadonlySet<string> = new Set<WakeKind>(['job-exit', 'job-lost', 'check-back-due']);
+
+/** Serves each task's lane as its crewmate's turns, one after another, and follows each turn to its end. */
+export class CrewTurns implements CrewTurnTaking {
+  readonly #host: CrewTurnsHost;
+  /** The tasks whose next turn is being prepared. */
+  readonly #beginning = new Map<string, Promise<void>>();
+  /** Words on their way into a running turn: its end waits for them, since only then it is known who has them. */
+  readonly #handingOver = new Map<CrewTurn, Set<Promise<void>>>();
+
+  /** The turns that have ended and whose ends are not on the record, each with what writes that. */
+  readonly #unkept = new Map<CrewTurn, () => void>();
+
+  constructor(host: CrewTurnsHost) {
+    this.#host = host;
+  }
+
+  mayServe(taskId: string): boolean {
+    const { tasks, sessions, holds } = this.#host;
+    // Once the app closes, the records may be closed as well.
+    if (this.#beginning.has(taskId) || !sessions.isFree(taskId)) return false;
+    const task = tasks.get(taskId);
+    return (
+      task?.status === 'active' &&
+      // A script does its work, and no crewmate.
+      !task.shape?.program &&
+      task.deviceId === null &&
+      // Its work is being settled as the last turn left it.
+      task.pendingSettle === null &&
+      tasks.starts.startAttemptOf(taskId) === undefined &&
+      holds.laneHold(taskId) === undefined
+    );
+  }
+
+  async serveLane(taskId: string): Promise<void> {
+    if (!this.mayServe(taskId) || this.#due(taskId).length === 0) return;
+    const begun = this.#begin(taskId)
+      .catch((error: unknown) => console.error(`[crew] Task ${taskId} waits for the next sweep:`, error))
+      .finally(() => this.#beginning.delete(taskId));
+    this.#beginning.set(taskId, begun);
+    await begun;
+  }
+
+  /** Settles once a turn that is being prepared has begun, or has come to nothing. */
+  async begun(taskId: string): Promise<void> {
+    await this.#beginning.get(taskId);
+  }
+
+  /** Hands a row's words into the running turn; answers false when there is none that takes any. */
+  async handOver(row: InboxRow, taken: () => void): Promise<boolean> {
+    const { inbox, tasks, picturesOf, now } = this.#host;
+    const taskId = row.recipient;
+    // A turn that is about to begin may have read the lane before these words lay there.
+    if (this.#beginning.has(taskId)) await this.begun(taskId);
+    const runtime = this.#host.runtimeOf(taskId);
+    if (!runtime?.turn) return false;
+    const pictures = await picturesOf([row]);
+    const { turn } = runtime;
+    const isTaken = inbox.get(row.id)?.deliveredAt !== undefined;
+    if (isTaken || !turn || turn.ended || turn.interrupted || runtime.stopping) return isTaken;
+    const text = laneTurnText([row]);
+    inbox.markDelivered([row.id]);
+    turn.rows.add(row.id);
+    // What a nudge began moves on for a better reason now.
+    tasks.turns.restartIdle(runtime.taskId, null);
+    const unread = { text, since: now(), row: row.id };
+    runtime.unread.push(unread);
+    const handed = runtime.session.steer(text, pictures).then(taken, (error: unknown) => {
+      console.error('[crew] The running turn took no further words:', error);
+      turn.rows.delete(row.id);
+      runtime.unread.splice(runtime.unread.indexOf(unread), 1);
+      inbox.release([row.id]);
+    });
+    const others = this.#handingOver.get(turn) ?? new Set();
+    this.#handingOver.set(turn, others.add(handed));
+    await handed;
+    others.delete(handed);
+    return true;
+  }
+
+  /** Hears everything that the conversation tells, in order. */
+  hear(runtime: TaskRuntime, event: SessionEvent): void {
+    const { broadcast, recordUsage, now } = this.#host;
+    if (event.type === 'continuation_started' && (!runtime.turn || runtime.turn.ended)) {
+      runtime.turn = { ...this.#newTurn([]), ownAccord: true };
+      this.#host.tasks.turns.setActivity(runtime.taskId, 'running');
+    }
+    const { turn } = runtime;
+    if (turn) turn.lastEventAt = now();
+    switch (event.type) {
+      case 'assistant_delta':
+      case 'thinking_delta':
+      case 'tool_start':
+        if (turn) turn.answering = true;
+        broadcast(event);
+        break;
+      case 'tool_end':
+      case 'turn_end':
+        if (event.usage) recordUsage(runtime, event.usage);
+        broadcast(event);
+        break;
+      case 'turn_failed':
+        if (turn) turn.failure = event;
+        // Providers quote what they were sent, a refused key included.
+        broadcast({ ...event, error: redactSecretWords(event.error) });
+        break;
+      case 'request_started':
+        if (turn) Object.assign(turn, { answering: true, askedAt: now() });
+        break;
+      case 'continuation_ended':
+        if (turn && event.error) {
+          const { error, cutOff } = event;
+          turn.failure = { type: 'turn_failed', taskId: runtime.taskId, error, ...(cutOff && { cutOff }) };
+        }
+        break;
+      case 'background_work_changed':
+        runtime.clientJobs = event.count ?? 0;
+        if (runtime.clientJobs === 0) delete runtime.clientJobsSince;
+        else runtime.clientJobsSince ??= now();
+        break;
+      case 'model_served':
+        if (event.fallback) this.#host.modelMoved(runtime, event);
+        break;
+      case 'turn_closed':
+        if (turn && event.text) turn.closingText = event.text;
+        // No prompt settles with it.
+        if (turn?.ownAccord) void this.#end(runtime, turn);
+        break;
+    }
+  }
+
+  /** Ends a turn whose session no longer works on it and never said so. What no model has read is served again. */
+  async endUnheard(runtime: TaskRuntime): Promise<void> {
+    const { turn } = runtime;
+    if (!turn || turn.ended) return;
+    if (!turn.answering) turn.interrupted = true;
+    await this.#end(runtime, turn);
+  }
+
+  /**
+   * What the lane holds for the next turn: the brief first, and nothing without it while it is unread. Work that was put
+   * aside goes on with what is said after that.
+   */
+  #due(taskId: string): readonly InboxRow[] {
+    const { inbox, tasks, now } = this.#host;
+    const due = inbox.pending(taskId, now(), INBOX_ATTEMPT_MAX);
+    const aside = due.length === 0 ? undefined : tasks.get(taskId)?.backlogSince;
+    if (aside && due.every((row) => row.createdAt <= aside || isOwnNews(row))) return [];
+    const isBrief = ({ ref }: InboxRow) => ref === BRIEF_REF;
+    if (due.length === 0 || (!due.some(isBrief) && inbox.allFor(taskId).some(isBrief))) return [];
+    const ids = new Set(due.map(({ id }) => id));
+    // Newer words never overtake those that only wait for another try, unless the provider refuses just these.
+    const rows = inbox
+      .deliverable(taskId, INBOX_ATTEMPT_MAX)
+      .filter(({ id, attempts, refusals }) => ids.has(id) || (attempts === 0 && refusals === 0));
+    return [...rows.filter(isBrief), ...rows.filter((row) => !isBrief(row))];
+  }
+
+  async #begin(taskId: string): Promise<void> {
+    const { tasks, sessions, ends } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) return;
+    let runtime: TaskRuntime | undefined;
+    try {
+      if (task.sessionFile === null) await this.#prepareCopy(task);
+      const now = tasks.get(taskId);
+      if (now === undefined || isClosedTask(now)) return;
+      runtime = await sessions.resumeTask(taskId);
+    } catch (error) {
+      const ids = this.#due(taskId).map(({ id }) => id);
+      ends.notOpened(taskId, ids, error);
+      return;
+    }
+    if (runtime === undefined) return;
+    // Whatever came while the turn was prepared is served with it.
+    const rows = this.#due(taskId);
+    const pictures = await this.#host.picturesOf(rows);
+    const isFree = sessions.isOpen(runtime) && sessions.isFree(taskId);
+    if (isFree && this.#host.holds.laneHold(taskId) === undefined) this.#run(runtime, rows, pictures);
+  }
+
+  /** The project's packages are there before the crewmate looks for them. */
+  async #prepareCopy({ id, worktreeDir }: TaskRecord): Promise<void> {
+    const { tasks, installDependencies } = this.#host;
+    if (worktreeDir === '') return;
+    const result = await installDependencies(worktreeDir);
+    const task = tasks.get(id);
+    if (task === undefined || isClosedTask(task) || result.outcome === 'skipped') return;
+    const { outcome: install, ms } = result;
+    const text =
+      result.outcome === 'failed'
+        ? `could not install the project's dependencies - ${result.error}; the crewmate can do it itself`
+        : `the project's dependencies are installed (${Math.floor(ms / 1000)}s)`;
+    tasks.note(id, text, { data: { install, ms } });
+  }
+
+  #run(runtime: TaskRuntime, rows: readonly InboxRow[], pictures: readonly PromptPicture[]): void {
+    if (rows.length === 0) return;
+    const { inbox, tasks, recordSteers, openingNote } = this.#host;
+    const { taskId, session } = runtime;
+    const brief = rows.find(({ ref }) => ref === BRIEF_REF);
+    const text = [
+      openingNote(taskId),
+      runtime.fresh === 'renewed' || (runtime.fresh && !brief)
+        ? freshWords(brief ? undefined : servedBrief(tasks, taskId))
+        : undefined,
+      laneTurnText(rows),
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+    const turn = this.#newTurn(rows);
+    // Whoever hears of the record's change finds the turn that it tells of.
+    runtime.turn = turn;
+    try {
+      tasks.atomic(() => {
+        inbox.markDelivered(rows.map(({ id }) => id));
+        recordSteers(taskId, rows);
+        const nudge = rows.every(
+          (row) => row.origin !== 'captain' && factsOf(row, 'idle-nudge') !== undefined,
+        );
+        tasks.turns.setActivity(taskId, 'running', { nudge });
+        keepConversation(tasks, runtime);
+      });
+    } catch (error) {
+      delete runtime.turn;
+      throw error;
+    }
+    session.prompt(text, pictures).then(
+      () => this.#end(runtime, turn),
+      (error: unknown) => this.#end(runtime, turn, error),
+    );
+  }
+
+  #newTurn(rows: readonly InboxRow[]): CrewTurn {
+    const now = this.#host.now();
+    return {
+      startedAt: now,
+      lastEventAt: now,
+      rows: new Set(rows.map(({ id }) => id)),
+      filed: new Set(),
+      withdrawn: new Set(),
+      cards: new Set(),
+    };
+  }
+
+  async #end(runtime: TaskRuntime, turn: CrewTurn, rejection?: unknown): Promise<void> {
+    if (turn.ended) return;
+    turn.ended = true;
+    await Promise.all(this.#handingOver.get(turn) ?? []);
+    this.#handingOver.delete(turn);
+    if (turn.answering) delete runtime.fresh;
+    // A client that goes on by itself may be in its next turn already.
+    const next = runtime.turn === turn ? undefined : runtime.turn;
+    this.#unkept.set(turn, () => {
+      runtime.turn = turn;
+      try {
+        this.#host.ends.ended(runtime, turn, rejection);
+        delete runtime.turn;
+      } finally {
+        if (next) runtime.turn = next;
+      }
+      this.#host.turnEnded(runtime.taskId);
+    });
+    this.keepEnds();
+    void this.serveLane(runtime.taskId);
+  }
+
+  /**
+   * Writes down what the ends of turns mean. One that the record can't take now is tried again at the next call, and its
+   * crewmate has no other turn before.
+   */
+  keepEnds(): void {
+    for (const [turn, keep] of this.#unkept) {
+      try {
+        keep();
+        this.#unkept.delete(turn);
+      } catch (error) {
+        console.error('[crew] The end of a turn can not be kept:', error);
+      }
+    }
+  }
+}
+
+/** What the crewmate's own work brings it, and nobody said to it. */
+function isOwnNews({ facts }: InboxRow): boolean {
+  return facts !== undefined && OWN_NEWS.has(facts.kind);
+}
+
+function freshWords(brief: string | undefined): string {
+  const words =
+    'Your earlier conversation on this task could not be carried on, so this is a new one. The work done so far is in your working copy and on the timeline of your task: look at both before you go on.';
+  return brief === undefined ? words : `${words} This was your brief:\n\n${brief}`;
+}
