@@ -83,13 +83,14 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     // Who acts.
     ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations', 'programs'],
     // What joins it all.
-    ['fanOuts', 'services', 'wiring', 'index'],
+    ['fanOuts', 'agentAreas', 'services', 'wiring', 'index'],
   ],
   'src/renderer/src': PAGE_ROOMS.map((room) => [room]),
 };
 
 /** Files that put rooms together may import from every room of their house. */
-const JOINS_ROOMS = /^src\/core\/(?:dispatcher\/|fanOuts\.|services\.|wiring\.|.+\/create[A-Z]\w*\.ts$)/;
+const JOINS_ROOMS =
+  /^src\/core\/(?:dispatcher\/|fanOuts\.|agentAreas\.|services\.|wiring\.|.+\/create[A-Z]\w*\.ts$)/;
 /** So may a room's `start….ts`, but only beside the `create….ts` of its name: other things start as well. */
 const STARTS_ROOM = /^(src\/core\/.+\/)start([A-Z]\w*\.ts)$/;
 

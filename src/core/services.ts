@@ -1,9 +1,8 @@
 import type { ZwEvent } from '../shared/records/event.ts';
-import { type AccountsGround, createAccounts } from './accounts/createAccounts.ts';
 import { createConnectionFile } from './accounts/customApi/createConnectionFile.ts';
 import { startConnectionFile } from './accounts/customApi/startConnectionFile.ts';
-import { startAccounts } from './accounts/startAccounts.ts';
 import { createActivity } from './activity/createActivity.ts';
+import { agentAreas } from './agentAreas.ts';
 import { createAttachments } from './attachments/createAttachments.ts';
 import { createAutomations } from './automations/createAutomations.ts';
 import { startAutomations } from './automations/startAutomations.ts';
@@ -24,10 +23,7 @@ import { startTagging } from './decisions/tagging/startTagging.ts';
 import type { CoreEventBus } from './events.ts';
 import { createFirstRun } from './firstRun/createFirstRun.ts';
 import { startFirstRun } from './firstRun/startFirstRun.ts';
-import { createForges, type ForgesGround } from './forge/createForges.ts';
-import { startForges } from './forge/startForges.ts';
 import type { HostCapabilities } from './host.ts';
-import { createJobs, type JobsGround } from './jobs/createJobs.ts';
 import { createCorrections } from './knowledge/corrections/createCorrections.ts';
 import { startCorrections } from './knowledge/corrections/startCorrections.ts';
 import { createKnowledge } from './knowledge/createKnowledge.ts';
@@ -40,8 +36,6 @@ import { startPersonal } from './personal/startPersonal.ts';
 import { createPlugins } from './plugins/createPlugins.ts';
 import { startPlugins } from './plugins/startPlugins.ts';
 import { createPreferences } from './preferences/createPreferences.ts';
-import { createProcesses, type ProcessesGround } from './processes/createProcesses.ts';
-import { startProcesses } from './processes/startProcesses.ts';
 import { createPrograms } from './programs/createPrograms.ts';
 import { startPrograms } from './programs/startPrograms.ts';
 import { createProjects } from './projects/createProjects.ts';
@@ -54,7 +48,6 @@ import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
 import { createRunbooks } from './runbooks/createRunbooks.ts';
-import { createSessions, type SessionsGround } from './session/createSessions.ts';
 import { createSettling } from './settling/createSettling.ts';
 import { startSettling } from './settling/startSettling.ts';
 import { createSql } from './sql/createSql.ts';
@@ -67,7 +60,6 @@ import { createTasks } from './tasks/createTasks.ts';
 import { startTasks } from './tasks/startTasks.ts';
 import { createWindows } from './windows/createWindows.ts';
 import { Areas } from './wiring.ts';
-import { createWorkspace, type WorkspaceGround } from './workspace/createWorkspace.ts';
 
 /** What a home's core is built over. */
 export interface CoreGround {
@@ -124,23 +116,6 @@ export function createServices(ground: CoreGround) {
   home.start();
   return home.services;
 }
-
-/** What runs agents: on any computer, and without the saved record. */
-function agentAreas(ground: AgentGround) {
-  return Areas.over(ground)
-    .with(createProcesses, startProcesses)
-    .with(createJobs)
-    .with(createSessions)
-    .with(createForges, startForges)
-    .with(createWorkspace)
-    .with(createAccounts, startAccounts);
-}
-
-type AgentGround = ProcessesGround &
-  Omit<JobsGround & SessionsGround, 'agentPrograms'> &
-  Omit<WorkspaceGround, 'forgeSignIns'> &
-  ForgesGround &
-  AccountsGround;
 
 function sharedFacts({ host, events }: Pick<CoreGround, 'host' | 'events'>) {
   return {
