@@ -1,4 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
+import type { TaskRecord } from '../../shared/records/task.ts';
 import type { ChangeOnCards } from '../cards/cardHost.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -30,6 +31,7 @@ import type { SettleServiceHost } from './settleServiceHost.ts';
 import type { ProjectBatches } from './settlingCore.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
+import { onItsWayIn } from './verdict/onItsWayIn.ts';
 
 export interface SettlingGround {
   readonly host: Pick<HostCapabilities, 'mediaProbe'>;
@@ -138,5 +140,7 @@ export function createSettling(ground: SettlingGround) {
     closingNotes: new ClosingNotes(settling),
     changeChecks: checks,
     mergeCardParts,
+    /** For whoever would ask the crewmate for more: its change may go in without it. */
+    onItsWayIn: (task: Pick<TaskRecord, 'delivery' | 'id'>) => onItsWayIn(settling, task),
   };
 }

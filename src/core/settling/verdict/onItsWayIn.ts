@@ -1,0 +1,28 @@
+import { type MergeWaitReason, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import type { TaskRecord } from '../../../shared/records/task.ts';
+import type { SettleServiceHost } from '../settleServiceHost.ts';
+
+/** What only the crewmate can end. Failed checks are theirs too, while those that run end by themselves. */
+const CREWMATES = ['conflict', 'repair', 'guidance'] as const satisfies readonly MergeWaitReason[];
+
+export interface WayIn {
+  /** Its merge runs now. */
+  readonly delivering: boolean;
+  /** It is approved, and goes in once what it waits for has ended, without a word of its crewmate's. */
+  readonly inLine: boolean;
+}
+
+/** Whether a task's change is on its way in, so that nobody asks its crewmate for more. */
+export function onItsWayIn(
+  { exclusion }: Pick<SettleServiceHost, 'exclusion'>,
+  { id, delivery }: Pick<TaskRecord, 'delivery' | 'id'>,
+): WayIn {
+  const mode = exclusion.holder(id);
+  const approval = standingAuthorization(delivery);
+  const on = approval?.waiting?.on;
+  const isCrewmates = CREWMATES.some((one) => one === on) || (on === 'checks' && delivery?.ci === 'red');
+  return {
+    delivering: mode === 'merge-pr' || mode === 'land',
+    inLine: approval !== undefined && !isCrewmates,
+  };
+}
