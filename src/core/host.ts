@@ -75,6 +75,57 @@ export interface HostKeychain {
   unlockKeychain?(query: HostKeychainQuery): Promise<HostKeychainUnlockOutcome>;
 }
 
+/** What the system's own protected store keeps for the app: the key of the secrets, and the head of what was decided about them. */
+export type CustodySlot = 'root' | 'authority-head';
+
+export type CustodyRead =
+  /** The bytes are the caller's, who fills them with zeros after use. */
+  | { readonly kind: 'value'; readonly bytes: Uint8Array }
+  | { readonly kind: 'absent' | 'locked' | 'unavailable' };
+
+/** No call opens a dialog that the person didn't ask for, and nothing is ever written anywhere else. */
+export interface SecretCustody {
+  read(slot: CustodySlot): Promise<CustodyRead>;
+  /** Rejects when the answer was lost: the caller reads, and never writes the same again. */
+  write(slot: CustodySlot, bytes: Uint8Array): Promise<'stored' | 'locked' | 'unavailable'>;
+  remove?(slot: CustodySlot): Promise<'removed' | 'absent' | 'locked' | 'unavailable'>;
+  /** Has the system ask the person to open its store: true only once it is open. */
+  unlock?(): Promise<boolean>;
+}
+
+export interface CustodyChoice {
+  /** A standby copy's lock never mixes with this computer's own secrets. */
+  readonly store: 'secrets' | 'standby-lock';
+  /** The person asked for this, so the system may show its dialog. */
+  readonly interactive?: boolean;
+}
+
+/** What the person is asked to confirm. Some systems word their dialog by it, and can't show the reason. */
+export type ConfirmedAct = 'use' | 'decisions' | 'approver' | 'recovery' | 'copy' | 'standby' | 'reset';
+
+/** Has the system itself ask whether the captain is there. The app never sees their password. */
+export interface FreshAuthentication {
+  /** Why this computer can't ask now, and the command that changes it; nothing when it can. */
+  missing(): Promise<string | undefined>;
+  /** False when they declined, and also when nobody could be asked. `reason` is a whole sentence. */
+  confirm(act: ConfirmedAct, reason: string): Promise<boolean>;
+}
+
+/** Writes to a clipboard that no other computer and no history shares. */
+export interface SecretClipboard {
+  /** Clipboard tools that honour the mark skip what is written. */
+  readonly concealed: boolean;
+  write(value: Uint8Array): boolean;
+  /** Takes the last written value off again, unless something else was copied since. */
+  clear(): void;
+}
+
+/** The two files of a recovery, each where the person says; nothing when they chose no place. */
+export interface SecretRecoveryFiles {
+  save(archive: Uint8Array, key: Uint8Array): Promise<'saved' | 'archive-only' | 'failed' | undefined>;
+  read(): Promise<{ readonly archive: Uint8Array; readonly key: Uint8Array } | undefined>;
+}
+
 export type OutputStream = 'stdout' | 'stderr';
 
 /** A child process that the core talks to by messages and may kill at any moment. */
@@ -130,6 +181,12 @@ export interface HostCapabilities {
   readonly notifications: HostNotifications;
   /** Absent on a system whose credentials lie in plain owner-only files alone. */
   readonly keychain?: HostKeychain;
+  /** Absent on a computer that keeps no secrets. */
+  readonly secretCustody?: (choice: CustodyChoice) => SecretCustody;
+  /** Absent where the system can't confirm the person at all. */
+  readonly freshAuthentication?: FreshAuthentication;
+  readonly secretClipboard?: SecretClipboard;
+  readonly secretRecoveryFiles?: SecretRecoveryFiles;
   readonly voice?: HostVoice;
   readonly frameLib?: HostFrameLib;
   readonly recordReader?: HostChildSpawner;

@@ -1,0 +1,87 @@
+// Waits for secrets and their approval.
+
+import type { SecretAskAnswer, SecretAskInput } from '../../shared/records/secretAsk.ts';
+import type { SecretBringAnswer, SecretBringRequest } from '../../shared/records/secretBring.ts';
+import type { SecretEntry } from '../../shared/records/secretsView.ts';
+import type { Injection, UseReceipt } from '../../shared/records/secretUse.ts';
+
+/** What one task's shell can do with secrets. Whatever is asked is checked here: callers pass on what they were sent. */
+export interface SecretsCommand {
+  inject(injection: Injection): Promise<UseReceipt>;
+  /** Withdraws a waiting use by the asker's own name for it. */
+  cancel(id: string): Promise<UseReceipt | undefined>;
+  askToKeep(ask: SecretAskInput): Promise<SecretAskAnswer>;
+  cancelAsk(id: string): Promise<boolean>;
+  bring(request: SecretBringRequest): Promise<SecretBringAnswer>;
+  /** The uses of this task, newest first. */
+  receipts(): Promise<readonly UseReceipt[]>;
+  /** Tells how a use would go, and runs nothing. */
+  check(use: Pick<Injection, 'env' | 'argv' | 'cwd'>): Promise<UseCheck>;
+}
+
+export interface UseCheck {
+  /** By what the captain decided before: it would run at once, be refused, or ask them. */
+  readonly check: 'allowed' | 'never' | 'asks' | 'unavailable';
+  readonly help?: string | undefined;
+}
+
+/** The secrets that crewmates may name. */
+export interface SecretsCatalog {
+  list(): Promise<readonly SecretEntry[]>;
+}
+
+/** Keys that the app needs for its own services, such as a sign-in. Having given them was the consent. */
+export interface AppKeys {
+  /** Whether this computer keeps secrets at all. */
+  offered(): boolean;
+  /** The reference under which the value is kept; nothing while the store is locked. `replaces` keeps its reference. */
+  keepHidden(
+    label: string,
+    value: string | Uint8Array,
+    how: { readonly keptFor: NonNullable<SecretEntry['keptFor']>; readonly replaces?: string },
+  ): Promise<string | undefined>;
+  forgetHidden(ref: string): Promise<void>;
+  /** The references that are kept for programs. */
+  programKeys(): Promise<readonly string[]>;
+  /** Gives a kept value out for `purpose`, which the history tells. "gone" is for good, "locked" isn't. */
+  release(ref: string, purpose: string): Promise<ReleasedKey>;
+}
+
+export type ReleasedKey =
+  /** The bytes are the caller's, who fills them with zeros after use. */
+  { readonly kind: 'value'; readonly bytes: Uint8Array } | { readonly kind: 'locked' | 'gone' };
+
+export interface HttpCredential {
+  readonly ref: string;
+  readonly delivery:
+    | { readonly kind: 'header'; readonly name: string; readonly prefix?: string }
+    | { readonly kind: 'form'; readonly name: string };
+}
+
+/** One request to the outside, as its owner checked it. The credentials are put in only as it is sent. */
+export interface BoundHttpRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: string;
+  readonly form?: Readonly<Record<string, string>>;
+  readonly credentials: Readonly<Record<string, HttpCredential>>;
+  /** What it does, in its owner's words. */
+  readonly operation: string;
+  /** Its owner says that it changes nothing. */
+  readonly read: boolean;
+}
+
+export interface BrokerInput {
+  readonly id: string;
+  readonly reason: string;
+  /** The name under which the owner was registered. */
+  readonly broker: string;
+  readonly input: unknown;
+}
+
+/** An owner of outside requests that need a secret: it describes each, and never holds the value. */
+export interface SecretBroker {
+  readonly name: string;
+  bind(input: unknown): Promise<BoundHttpRequest>;
+}
