@@ -162,6 +162,71 @@ test("the app's own cards are answered by whoever takes their choices", async (t
   assert.deepEqual([cards.snapshot().map(({ id }) => id), lane()], [[CARD], []]);
 });
 
+test('a choice that has to be confirmed first counts once it was, and else leaves no trace', async (t) => {
+  const { act, cards, cardActions, events } = await home(t);
+  const { hostCards } = cards;
+  const confirmations: PromiseWithResolvers<boolean>[] = [];
+  const given: string[] = [];
+  const card = (title = 'Give the key?'): HostCard => ({
+    id: 'card-shore-key',
+    title,
+    meta: 'the app',
+    body: '',
+    actions: [
+      {
+        id: 'allow',
+        label: 'Allow',
+        press: () => ({
+          first: async () => {
+            const asked = Promise.withResolvers<boolean>();
+            confirmations.push(asked);
+            const isConfirmed = await asked.promise;
+            return isConfirmed ? { afterwards: () => void given.push(title) } : { stays: true };
+          },
+        }),
+      },
+      { id: 'deny', label: 'Deny', press: () => ({}) },
+    ],
+  });
+  cardActions.serves('card-shore-key', () => card());
+  hostCards.raiseHostCard(card());
+  const shown = cards.shown('card-shore-key');
+  const allow = () => act('card-shore-key', 'allow', 'chrome');
+  const told = () => events.flatMap((event) => feedLineFrom(event)?.text ?? []);
+  /** Presses, does something while the person is asked, and has them answer. */
+  const press = async (isConfirmed: boolean, meanwhile: () => unknown = () => {}) => {
+    const pressed = Promise.all([allow(), allow()]);
+    await meanwhile();
+    assert.equal(confirmations.length, 1, 'two presses ask once');
+    confirmations.pop()?.resolve(isConfirmed);
+    return (await pressed)[0];
+  };
+
+  assert.deepEqual(await press(false), { stays: true });
+  assert.deepEqual([cards.shown('card-shore-key'), given, told()], [shown, [], []]);
+
+  const revised = await press(true, () => hostCards.raiseHostCard(card('Give both keys?')));
+  assert.match(revised?.refusal ?? '', /has changed since you looked/);
+  const denied = await press(true, () => act('card-shore-key', 'deny', 'chrome'));
+  assert.match(denied?.refusal ?? '', /already closed/);
+  assert.deepEqual([given, told()], [[], ['You chose "Deny"']]);
+
+  hostCards.raiseHostCard(card());
+  assert.deepEqual(await press(true, () => assert.ok(cards.has('card-shore-key'))), {});
+  assert.deepEqual(
+    [cards.has('card-shore-key'), given, told().at(-1)],
+    [false, ['Give the key?'], 'You chose "Allow"'],
+  );
+});
+
+test('a click that only opens something leaves its card unanswered', async (t) => {
+  const browser = { kind: 'open', target: 'browser' } as const;
+  const { act, cards, cardActions, events } = await home(t, [{ id: 'look', label: 'Look', effect: browser }]);
+  cardActions.carriesOut('browser', () => ({ stays: true, effect: browser }));
+  assert.deepEqual(await act(CARD, 'look', 'chrome'), { stays: true, effect: browser });
+  assert.deepEqual([cards.has(CARD), cards.cardRead(CARD)?.ended, events], [true, undefined, []]);
+});
+
 test('a reply stands in the thread and reaches the steerwright, and never chooses', async (t) => {
   const { core, cards, cardActions, pushes } = await home(t);
   const reply = (id: string, words: unknown) => core.dispatch('amx:cards:reply', [id, words]);

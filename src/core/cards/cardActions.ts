@@ -5,6 +5,7 @@ import { cardEmitter } from '../../shared/cards/ids.ts';
 import type { CardActResult, CardPressSource, CardReply, CarriedPress } from '../../shared/cards/press.ts';
 import type { CardThread } from '../../shared/cards/thread.ts';
 import {
+  cardChangedMeanwhile,
   cardGone,
   cardNoSuchChoice,
   cardOnlyFromControls,
@@ -15,7 +16,10 @@ import type { AttachmentRef, Attachments } from '../attachments/attachments.ts';
 import { type MessageFile, withPastedFiles } from '../attachments/composerTurn.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import {
+  type AsksFirst,
   type CardClick,
+  type CardStays,
+  type ChoiceTaker,
   type ClickOutcome,
   type ClickOwner,
   choiceWake,
@@ -35,7 +39,7 @@ export interface CardActionsOptions extends CardRepliesOptions {
 
 /** What brings the captain's word on crewmates' cards to their authors. */
 export interface CrewCardReader {
-  readonly steer: ClickOwner;
+  readonly steer: ChoiceTaker;
   readonly reply: ReplyReader;
   readonly closed?: ((card: Card, isRead: boolean) => void) | undefined;
   /** Hears of every choice on them, also of one that the app carries out, within the write that keeps it. */
@@ -52,7 +56,10 @@ export class CardActions {
   readonly #effects = new Map<OwnedEffect, ClickOwner>();
   readonly #owners: { readonly owns: (cardId: string) => boolean; readonly owner: ClickOwner }[] = [];
   readonly #replies: CardReplies;
-  #steerCrewmate: ClickOwner | undefined;
+  /** The presses that wait for what has to come first, so that a second one asks nobody again. */
+  readonly #asking = new Map<string, Promise<CardActResult>>();
+  #putsOff: ChoiceTaker | undefined;
+  #steerCrewmate: ChoiceTaker | undefined;
   #crewmateCardClosed: CrewCardReader['closed'];
   #crewmateCardChosen: CrewCardReader['chosen'];
 
@@ -64,6 +71,11 @@ export class CardActions {
   /** Carries out a declared effect. */
   carriesOut(effect: OwnedEffect, owner: ClickOwner): void {
     this.#effects.set(effect, owner);
+  }
+
+  /** Takes the choices that put a card off. */
+  putsOff(taker: ChoiceTaker): void {
+    this.#putsOff = taker;
   }
 
   /** Takes the choices on the app's own cards of these ids, also on those that an earlier run raised. */
@@ -96,7 +108,7 @@ export class CardActions {
     if (effect && (effect.kind !== 'open' || effect.target === 'browser')) {
       return this.#effects.has(effect.kind === 'open' ? 'browser' : effect.kind);
     }
-    return until === undefined || this.#effects.has('put-off');
+    return until === undefined || this.#putsOff !== undefined;
   }
 
   /** Takes the captain's replies under the steerwright's cards, and under the app's own. */
@@ -128,7 +140,7 @@ export class CardActions {
     value?: unknown,
     submission?: unknown,
   ): Promise<CardActResult> {
-    const { cards, attachments, broadcastEvent, captainWrote } = this.#options;
+    const { cards, attachments } = this.#options;
     const pressed = cards.get(cardId);
     if (pressed === undefined) return this.#pressedAgain(cardId, actionId, source);
     const press = source === 'chrome' ? readCarried(value) : {};
@@ -157,14 +169,48 @@ export class CardActions {
       ...pressedCard(submission),
     };
     const outcome = this.#outcomeOf(click);
+    if (!('first' in outcome)) return this.#take(card, click, submission, outcome);
+    const asked = `${shown.offerId} ${actionId}`;
+    const underway = this.#asking.get(asked);
+    if (underway) return underway;
+    const asking = this.#takeAfter(outcome, card, click, submission).finally(() =>
+      this.#asking.delete(asked),
+    );
+    this.#asking.set(asked, asking);
+    return asking;
+  }
+
+  /** The captain's yes is to what they saw, and only while it stands. */
+  async #takeAfter(
+    { first }: AsksFirst,
+    { lifecycleId }: Card,
+    click: CardClick,
+    submission: unknown,
+  ): Promise<CardActResult> {
+    const { cards } = this.#options;
+    const { id, offerId } = click.card;
+    const outcome = await first();
+    if ('stays' in outcome) return outcome;
+    const card = cards.get(id);
+    if (card === undefined || card.lifecycleId !== lifecycleId)
+      throw new CardChoiceUnavailableError(cardGone());
+    if (cards.shown(id)?.offerId !== offerId) throw new CardChoiceUnavailableError(cardChangedMeanwhile());
+    return this.#take(card, click, submission, outcome);
+  }
+
+  /** Keeps the choice and sets it off, in one pass. */
+  #take(card: Card, click: CardClick, submission: unknown, outcome: ClickOutcome | CardStays): CardActResult {
+    if ('stays' in outcome) return outcome;
+    const { cards, broadcastEvent, captainWrote } = this.#options;
+    const { card: shown, action, by, value, sent } = click;
     const { fileWords: _, ...carried } = sent;
-    const choice = { actionId, value: scriptValue, carried, submission };
+    const choice = { actionId: action.id, value, carried, submission };
     cards.resolve(card, choice, by === 'captain' ? 'captain' : card.author, () => {
       outcome.alongside?.();
       if (card.author === 'crewmate') this.#crewmateCardChosen?.(click);
       if (by !== 'captain') return;
       captainWrote?.({
-        ...{ source: `choice:${cardId}:${card.lifecycleId}`, kind: 'card-choice', card: shown },
+        ...{ source: `choice:${card.id}:${card.lifecycleId}`, kind: 'card-choice', card: shown },
         ...{ words: cardWrittenText(click.pressedQuestions ?? [], sent.answers), taskId: card.taskId },
       });
     });
@@ -190,7 +236,7 @@ export class CardActions {
   }
 
   /** By the action's effect first, then by whose card it is; what an action is called decides nothing. */
-  #outcomeOf(click: CardClick): ClickOutcome {
+  #outcomeOf(click: CardClick): ReturnType<ClickOwner> {
     const { card, action } = click;
     const { effect } = action;
     if (effect && effect.kind !== 'host') {
@@ -202,16 +248,15 @@ export class CardActions {
     if (effect?.op === 'restore-account') return openAccount(effect.arg);
     // The captain's word on a task brings a card back. One about no task has nothing to come back with.
     if (action.until && (action.until.kind !== 'word' || card.taskId !== undefined)) {
-      const putOff = owned(this.#effects.get('put-off'))(click);
+      const putOff = owned(this.#putsOff)(click);
       // The choice itself is nothing to act on, and what the captain wrote with it is.
       return carriesWords(click.sent) ? both(putOff, this.#authorHears(click)) : putOff;
     }
-    return this.#authorHears(click);
+    return card.author === 'host' ? owned(this.#ownerOf(card.id))(click) : this.#authorHears(click);
   }
 
   #authorHears(click: CardClick): ClickOutcome {
     const { card } = click;
-    if (card.author === 'host') return owned(this.#ownerOf(card.id))(click);
     if (cardEmitter(card.id, card.taskId) === 'crewmate') return owned(this.#steerCrewmate)(click);
     const origin = click.by === 'captain' ? 'captain' : 'agent';
     return { alongside: () => this.#options.wakeSteerwright(choiceWake(click), origin, card.taskId) };
@@ -257,7 +302,7 @@ function openAccount(account: string | undefined): ClickOutcome {
   return { effect: { kind: 'open', target: 'subscriptions', ...(account && { item: account }) } };
 }
 
-function owned(owner: ClickOwner | undefined): ClickOwner {
+function owned<Owner extends ClickOwner>(owner: Owner | undefined): Owner {
   if (!owner) throw new CardChoiceUnavailableError(corePartMissing());
   return owner;
 }

@@ -38,7 +38,7 @@ export interface SentWithChoice {
   readonly fileWords: string;
 }
 
-/** What a choice sets off. */
+/** What a choice sets off once it is taken. */
 export interface ClickOutcome {
   /** Written together with the choice: a throw refuses it, and the card stands as it was. */
   readonly alongside?: () => void;
@@ -48,14 +48,34 @@ export interface ClickOutcome {
   readonly effect?: ShellEffect;
 }
 
+/** The click chose nothing: the card stays as it is, with what stands in its field. */
+export interface CardStays {
+  readonly stays: true;
+  /** What the window opens. */
+  readonly effect?: ShellEffect;
+}
+
+/**
+ * Something has to end well before anything is chosen, such as the computer's own dialog. Until then the card stands,
+ * and nothing of the choice is kept or told. What the choice itself does belongs into the outcome: by the end of the
+ * wait the card may have gone or show something else, and then nothing more happens.
+ */
+export interface AsksFirst {
+  /** Answers `{ stays: true }` where the person thought better of it, and throws as an owner does to refuse. */
+  readonly first: () => Promise<ClickOutcome | CardStays>;
+}
+
 /**
  * Decides what a choice sets off, or throws `CardChoiceUnavailableError` when it can't be made now. It runs in the same
- * pass in which the choice is kept, so it must not wait for anything.
+ * pass in which the choice is kept, so it must not wait for anything but in `first`.
  */
-export type ClickOwner = (click: CardClick) => ClickOutcome;
+export type ClickOwner = (click: CardClick) => ClickOutcome | CardStays | AsksFirst;
+
+/** Takes every choice at once, or refuses it. */
+export type ChoiceTaker = (click: CardClick) => ClickOutcome;
 
 /** The effects that a card's author declares and that another service carries out. */
-export type OwnedEffect = Exclude<CardEffect['kind'], 'open' | 'host'> | 'browser' | 'put-off';
+export type OwnedEffect = Exclude<CardEffect['kind'], 'open' | 'host'> | 'browser';
 
 /** The choice as the card's author reads it, with everything that the captain sent along. */
 export function choiceWake({ card, action, by, value, sent }: CardClick): TypedWake {

@@ -93,7 +93,7 @@ export function createCards(ground: CardsGround) {
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
   const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
-  cardActions.carriesOut('put-off', putOffs.choice);
+  cardActions.putsOff(putOffs.choice);
   const crewmateCards = new CrewmateCards({
     cards,
     tasks,

@@ -5,7 +5,7 @@ import { type PutOff, PutOffStore } from '../storage/cards/putOffStore.ts';
 import { circleOf } from '../tasks/standingWaits.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TaskChange } from '../tasks/taskWriter.ts';
-import type { ClickOwner } from './cardClick.ts';
+import type { ChoiceTaker } from './cardClick.ts';
 import type { CardService } from './cardService.ts';
 
 export interface PutOffsHost {
@@ -29,7 +29,7 @@ export class PutOffs {
   }
 
   /** Takes the choices that put a card off. One that waits for what can't come brings its card back at once. */
-  readonly choice: ClickOwner = ({ card, action: { until } }) => {
+  readonly choice: ChoiceTaker = ({ card, action: { until } }) => {
     const { tasks, cards, now } = this.#host;
     const on = until?.kind === 'close' ? tasks.resolve(until.task) : undefined;
     if (until === undefined || (until.kind === 'close' && !this.#mayClose(on, card.taskId))) {

@@ -10,7 +10,7 @@ import {
 } from '../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../shared/records/task.ts';
 import type { WriteOutcome } from '../../shared/records/taskDelivery.ts';
-import type { CardClick, ClickOutcome, ClickOwner } from '../cards/cardClick.ts';
+import type { CardClick, ChoiceTaker, ClickOutcome } from '../cards/cardClick.ts';
 import type { HostCard } from '../cards/hostCard.ts';
 import type { HostCards } from '../cards/hostCards.ts';
 import { CardChoiceUnavailableError } from '../cards/press.ts';
@@ -36,7 +36,7 @@ export interface WriteAskSendsHost {
   readonly web: Pick<ReaderWebService, 'sendTaken'>;
   readonly buildRows: Pick<BuildRows, 'answer'>;
   /** Hands the task's crewmate a choice with all that the captain sent along. */
-  readonly crewmateHears: ClickOwner;
+  readonly crewmateHears: ChoiceTaker;
   /** The steerwright hears of it. */
   readonly notify: (wake: TypedWake, taskId: string) => void;
   /** A line in Activity. */

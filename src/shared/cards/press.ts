@@ -34,6 +34,8 @@ export interface CardSubmission {
 export const cardActResultSchema = z.object({
   /** What the window does next. */
   effect: shellEffectSchema.optional(),
+  /** Nothing was chosen, and the card stays up with what stands in its field. */
+  stays: z.literal(true).optional(),
   /** Why the choice could not be made, in a person's words; the card stands as it was. */
   refusal: z.string().optional(),
 });

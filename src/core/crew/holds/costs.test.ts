@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import type { CostLimit } from '../../../shared/records/costLimit.ts';
-import type { CardClick } from '../../cards/cardClick.ts';
+import type { CardClick, ClickOutcome } from '../../cards/cardClick.ts';
 import { CostStore } from '../../storage/costStore.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { UsageStore } from '../../storage/usage/usageStore.ts';
@@ -82,7 +82,7 @@ test('work that was put aside at its limit asks again only once it goes on', (t)
   spend('t2', 60);
   const click = { card: world.cards.shown(costCardId('t1')) } as CardClick;
   const stop = limits.cardOf('t1')?.actions.find(({ id }) => id === 'stop-here')?.press;
-  stop?.(click).alongside?.();
+  (stop?.(click) as ClickOutcome | undefined)?.alongside?.();
   world.cards.hostCards.withdrawHostCard(costCardId('t1'), 'chosen');
   // The call that ran on, and the app's next start.
   spend('t2', 1);

@@ -3,7 +3,7 @@ import { cardCrewmateGone } from '../../../shared/i18n/messages.ts';
 import { isClosedTask } from '../../../shared/records/task.ts';
 import type { Attachments } from '../../attachments/attachments.ts';
 import { isAnswerTask } from '../../cards/answerTasks.ts';
-import { type CardClick, type ClickOwner, choiceWake } from '../../cards/cardClick.ts';
+import { type CardClick, type ChoiceTaker, choiceWake } from '../../cards/cardClick.ts';
 import type { ReplyReader } from '../../cards/cardReplies.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -29,7 +29,7 @@ export class CrewCardReaders {
     this.#host = host;
   }
 
-  readonly steer: ClickOwner = (click: CardClick) => {
+  readonly steer: ChoiceTaker = (click: CardClick) => {
     const { taskId = '' } = click.card;
     // Once a review is closed, its questions are for whoever did the work.
     const reviewed = this.#host.tasks.get(taskId)?.shape?.review_of ?? '';

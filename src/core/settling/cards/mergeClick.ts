@@ -3,7 +3,7 @@ import type { Card } from '../../../shared/cards/card.ts';
 import { cardEmitter } from '../../../shared/cards/ids.ts';
 import { cardChangedMeanwhile, cardMergeMoved, cardMergeWaits } from '../../../shared/i18n/messages.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
-import type { CardClick, ClickOutcome, ClickOwner } from '../../cards/cardClick.ts';
+import type { CardClick, ChoiceTaker } from '../../cards/cardClick.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { type HeldMergeCards, versionPast } from './heldMergeCards.ts';
@@ -14,9 +14,9 @@ type Host = Pick<SettleServiceHost, 'approvals' | 'cards' | 'kept' | 'settles' |
  * The captain's click to merge. On a crewmate's merge card it is a yes to the version that the card shows, kept in the same
  * write as the choice, so that neither can be lost without the other. What holds the merge only delays it.
  */
-export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'showHeld'>): ClickOwner {
+export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'showHeld'>): ChoiceTaker {
   const { approvals, cards, kept, settles, tasks } = host;
-  return (click): ClickOutcome => {
+  return (click) => {
     const { card, action, pressedLabel } = click;
     const { id, taskId = '' } = card;
     const task = tasks.get(taskId);

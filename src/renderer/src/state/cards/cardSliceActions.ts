@@ -192,23 +192,20 @@ export const cardActions: Slice<CardActions, CardActionApi> = ({ set, get, api, 
         ...read,
       };
       try {
-        const { effect, refusal } = await api.cards.act(cardId, actionId, source, sent, submission);
+        const { effect, refusal, stays } = await api.cards.act(cardId, actionId, source, sent, submission);
         if (refusal !== undefined) throw new Error(refusal);
         const isOwn = end(cardId, press);
-        if (effect?.target === 'browser') {
-          const { browser } = effect;
-          if (browser) get().openBrowserView(browser.taskId, browser);
-          return;
-        }
-        if (source === 'chrome') set((state) => withoutSent(state, cardId, field));
-        if (isOwn) {
+        if (source === 'chrome' && !stays) set((state) => withoutSent(state, cardId, field));
+        if (isOwn && !stays) {
           const { cards, applyCards } = get();
           applyCards(
             cards.filter(({ id }) => id !== cardId),
             'window',
           );
         }
-        if (effect) openSettingsAt(effect, get().openSettings);
+        if (effect?.target !== 'browser') {
+          if (effect) openSettingsAt(effect, get().openSettings);
+        } else if (effect.browser) get().openBrowserView(effect.browser.taskId, effect.browser);
       } catch (error) {
         if (source === 'chrome') return refuse(failureWords(error));
         end(cardId, press);

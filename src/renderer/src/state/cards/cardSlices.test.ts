@@ -295,13 +295,21 @@ test('a choice leads where its effect says', async () => {
     assert.deepEqual(shell()[field], arrival);
   }
   const { shell, shown } = shellOf({
-    'amx:cards:act': () => ({ effect: { kind: 'open', target: 'browser', browser } }),
+    'amx:cards:act': () => ({ stays: true, effect: { kind: 'open', target: 'browser', browser } }),
   });
   shell().setReplyDraft('a', 'words');
   await shell().actOnCard('a', 'land');
   assert.deepEqual([shown(), shell().view, shell().replyDrafts.a], ['task:t', 'home', 'words']);
   assert.ok(shell().cards.some(({ id }) => id === 'a'));
   assert.deepEqual(shell().pendingCardActions, {});
+});
+
+test('a card that its choice left up is there as before', async () => {
+  const { shell, shown } = shellOf({ 'amx:cards:act': () => ({ stays: true }) });
+  shell().setReplyDraft('a', 'words');
+  await shell().actOnCard('a', 'land');
+  assert.deepEqual([shown(), shell().replyDrafts.a], ['a', 'words']);
+  assert.deepEqual([shell().pendingCardActions, shell().cardActionErrors], [{}, {}]);
 });
 
 test('an ended card takes what stands in its field along, and any other is left in the ordinary way', async () => {
