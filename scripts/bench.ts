@@ -5,6 +5,7 @@
 //     yield atMost('core start on a fresh folder', await medianMs(startOnFreshFolder), 'ms', 300);
 //   }
 
+import './browser.ts';
 import { globSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type MeasureGroup, showFigures } from './figures.ts';

@@ -37,3 +37,23 @@ test('a change runs the tests that it can reach, also through the app and its pa
   write(join(root, 'package-lock.json'), '{}');
   assert.equal(testsOfChange(root).length, 5);
 });
+
+test("a commit on a clone's own main is a change until it is pushed, and below it only what a branch adds", () => {
+  const origin = repository(join(repositoriesFolder(), 'origin'), {
+    'package.json': '{}',
+    'scripts/a.test.ts': '',
+    'src/b.test.ts': '',
+    'test/c.test.ts': '',
+    'resources/d.test.ts': '',
+  });
+  const clone = join(repositoriesFolder(), 'clone');
+  git(origin, 'clone', '-q', origin, clone);
+  commit(clone, { 'src/b.test.ts': '//' });
+  assert.deepEqual(testsOfChange(clone), ['src/b.test.ts']);
+  git(clone, 'switch', '-q', '-c', 'mine');
+  commit(clone, { 'test/c.test.ts': '//' });
+  assert.deepEqual(testsOfChange(clone), ['test/c.test.ts']);
+  git(clone, 'switch', '-q', 'main');
+  git(clone, 'update-ref', 'refs/remotes/origin/main', 'main');
+  assert.deepEqual(testsOfChange(clone), []);
+});

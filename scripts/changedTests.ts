@@ -10,10 +10,11 @@ const TEST = /\.test\.ts$/;
 export function testsOfChange(root: string): readonly string[] {
   const git = (...args: readonly string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
   const lines = (output: string) => output.split('\n').filter((line) => line !== '');
-  const branches = lines(
-    git('for-each-ref', '--format=%(refname)', 'refs/heads/main', 'refs/remotes/*/main'),
-  );
-  const base = branches[0] ? git('merge-base', 'HEAD', branches[0]).trim() : 'HEAD';
+  // Work on the clone's own main differs from the main that it was cloned from. Where there are several, the nearest holds.
+  const mains = lines(
+    git('for-each-ref', '--format=%(HEAD)%(refname)', 'refs/heads/main', 'refs/remotes/*/main'),
+  ).flatMap((line) => (line.startsWith('*') ? [] : [line.trim()]));
+  const base = mains.length ? git('merge-base', 'HEAD', ...mains).trim() : 'HEAD';
   const changed = [
     ...lines(git('-c', 'core.quotePath=false', 'diff', '--name-only', '--no-renames', base)),
     ...lines(git('-c', 'core.quotePath=false', 'ls-files', '--others', '--exclude-standard')),

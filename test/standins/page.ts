@@ -13,7 +13,7 @@ import type { CoreInvokeChannel, InvokeResponse } from '../../src/shared/ipc.ts'
 import { PATIENCE_MS } from './patience.ts';
 import { Person } from './person.ts';
 import { answerFrom, type HomeAnswers } from './standInHome.ts';
-import { TEST_VERSION } from './testCore.ts';
+import { TEST_VERSION } from './testVersion.ts';
 
 export interface ShownPage {
   readonly window: WebWindow;

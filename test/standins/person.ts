@@ -1,12 +1,19 @@
 import { z } from 'zod';
+import { settledWithin } from '../../src/core/common/settledWithin.ts';
 import { ignoreEnd } from '../../src/main/webview/chromium/browser.ts';
 import { ChromiumWindow } from '../../src/main/webview/chromium/window.ts';
+import type { CommandParameters } from '../../src/main/webview/devtools/protocol.ts';
 import type { WebWindow, WindowSize } from '../../src/main/webview/webview.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 const point = z.object({ x: z.number(), y: z.number() });
 type Point = z.infer<typeof point>;
 const SHIFT = 8;
 const SWITCHES: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: SHIFT };
+/** The browser never answers for input to a frame that went away by it. */
+const INPUT_LIMIT_MS = 5_000;
+/** An expression that waits in the page gives up first, and says what for. */
+const READ_LIMIT_MS = PATIENCE_MS + 10_000;
 const KEY_CODES: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9, F5: 116, F6: 117 };
 
 /** Sits at a window in the person's place, for tests that run the real browser. */
@@ -19,8 +26,13 @@ export class Person {
   }
 
   /** The value of an expression in the page, awaited, as JSON carries it. */
-  read(expression: string): Promise<unknown> {
-    return this.#window.evaluate(expression);
+  async read(expression: string): Promise<unknown> {
+    const answer = await settledWithin(
+      this.#window.evaluate(expression).then((value) => ({ value })),
+      READ_LIMIT_MS,
+    );
+    if (!answer) throw new Error(`The page never answered: ${expression}`);
+    return answer.value;
   }
 
   /** Presses a key once, such as `k` or `Control+Shift+K`, wherever the keyboard is. */
@@ -35,13 +47,12 @@ export class Person {
       windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
     };
     const text = key === 'Enter' ? '\r' : key.length === 1 && !(modifiers & ~SHIFT) ? key : '';
-    const { session } = this.#window;
-    await session.send('Input.dispatchKeyEvent', {
+    await this.#type({
       type: 'keyDown',
       ...press,
       ...(text ? { text } : {}),
     });
-    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
+    await this.#type({ type: 'keyUp', ...press });
   }
 
   /** Clicks in the middle of the first element that a selector finds, a frame among them. */
@@ -61,34 +72,33 @@ export class Person {
 
   /** Moves the pointer to a place in the window and lets it rest there. */
   async restAt(place: Point): Promise<void> {
-    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
+    await this.#point({ type: 'mouseMoved', ...place });
   }
 
   /** Presses at a place in the window, until the returned function is called. */
   async holdAt(at: Point): Promise<() => Promise<void>> {
     const place = { ...at, button: 'left', clickCount: 1 } as const;
-    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place });
+    await this.#point({ type: 'mousePressed', ...place });
     return async () => {
-      await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place });
+      await this.#point({ type: 'mouseReleased', ...place });
     };
   }
 
   /** Presses at one place and lets go at another, with the pointer moving there in between. */
   async drag(from: Point, to: Point): Promise<void> {
-    const { session } = this.#window;
     const held = { button: 'left', buttons: 1, clickCount: 1 } as const;
-    await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...from, ...held });
+    await this.#point({ type: 'mousePressed', ...from, ...held });
     for (const part of [0.3, 0.6, 1]) {
       const place = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
-      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place, ...held });
+      await this.#point({ type: 'mouseMoved', ...place, ...held });
     }
-    await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...to, ...held, buttons: 0 });
+    await this.#point({ type: 'mouseReleased', ...to, ...held, buttons: 0 });
   }
 
   /** Moves the pointer to a place while it is pressed. */
   async dragTo(place: Point): Promise<void> {
     const held = { button: 'left', buttons: 1 } as const;
-    await this.#window.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place, ...held });
+    await this.#point({ type: 'mouseMoved', ...place, ...held });
   }
 
   /** Makes the window's content so large. */
@@ -121,5 +131,13 @@ export class Person {
   async picture(): Promise<Uint8Array> {
     const { data } = await this.#window.session.send('Page.captureScreenshot');
     return Buffer.from(data, 'base64');
+  }
+
+  async #type(event: CommandParameters['Input.dispatchKeyEvent']): Promise<void> {
+    await settledWithin(this.#window.session.send('Input.dispatchKeyEvent', event), INPUT_LIMIT_MS);
+  }
+
+  async #point(event: CommandParameters['Input.dispatchMouseEvent']): Promise<void> {
+    await settledWithin(this.#window.session.send('Input.dispatchMouseEvent', event), INPUT_LIMIT_MS);
   }
 }

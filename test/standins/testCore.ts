@@ -7,9 +7,7 @@ import { type Core, type CoreOptions, startCore } from '../../src/core/index.ts'
 import { linuxHost } from '../../src/main/host/linuxHost.ts';
 import { keepRequestsHere } from './outsideFetch.ts';
 import { PATIENCE_MS } from './patience.ts';
-
-/** The version of the app that tests run. */
-export const TEST_VERSION = '1.0.0';
+import { TEST_VERSION } from './testVersion.ts';
 
 /** A folder of the test's own, gone once the test has closed everything. */
 export function testFolder(t: Pick<TestContext, 'after'>): string {

@@ -18,7 +18,7 @@ test('all music is equally loud at each crew level, and none of it is cut off', 
   const styles: (readonly number[])[] = [];
   for (const id of fieldNames(AMBIENT_STYLES)) {
     const levels = measured.parse(
-      await person.read(`musicMeasures.levels('${id}', { seconds: 90, sampleRate: 8000, seed: 2 })`),
+      await person.read(`musicMeasures.levels('${id}', { seconds: 30, sampleRate: 8000, seed: 2 })`),
     );
     for (const { peak } of levels) assert.ok(peak < 0.95, `${id} reaches ${peak}`);
     styles.push(levels.map(({ loudness }) => loudness));

@@ -143,7 +143,11 @@ test('find counts title, body, fold and thread, shows each match, and gives the 
     ),
   );
   await page.person.resize(SMALLEST_WINDOW);
-  await page.person.click(`${SHOWN} [data-message-field=reply]`);
+  // Until the card has taken in its new size, the field moves from under the pointer.
+  await untilTaken(
+    () => page.person.click(`${SHOWN} [data-message-field=reply]`),
+    () => page.person.read(`document.activeElement.dataset.messageField === 'reply'`),
+  );
   await page.person.read(`document.querySelector('${SHOWN} [data-find-open]').click()`);
   await page.until(`document.activeElement === ${FIELD}?.querySelector('input')`);
   await type('Lantern');

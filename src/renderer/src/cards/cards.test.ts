@@ -348,13 +348,12 @@ test('what must be known before a press has no part in the answers, and is read 
 });
 
 test('a double click takes one choice, and leaves the card that comes up to be read', async () => {
-  const { person, until } = page;
+  const { until } = page;
   await take([card('ask'), card('other')]);
   await until(`document.querySelectorAll('[data-stage-entry] [data-drawn=true]').length === 2`);
   await settled();
   const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
-  await person.click(goOn);
-  await clickOnce(isDrawn('other'), goOn);
+  await Promise.all([clickUntilAsked(goOn, 1), clickOnce(isDrawn('other'), goOn)]);
   await settled();
   assert.deepEqual(
     asked.map(([, id]) => id),

@@ -3,7 +3,7 @@ import { after, test } from 'node:test';
 import { CALM, PageStage } from '../../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../../test/standins/standInHome.ts';
 import { taskRow } from '../../../../../test/standins/taskRow.ts';
-import { TEST_VERSION } from '../../../../../test/standins/testCore.ts';
+import { TEST_VERSION } from '../../../../../test/standins/testVersion.ts';
 import type { PanelMount } from '../../../../shared/panels/panelMounts.ts';
 import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
 import type { PanelStatus, PersonalExtensionView } from '../../../../shared/panels/snapshot.ts';
