@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -78,4 +78,31 @@ test('what a finished command left running outlives its program, but neither its
   assert.deepEqual([runningFor(closed), runningFor(other).length], [[], RUNNING]);
   await programs.close();
   assert.deepEqual(runningFor(other), []);
+});
+
+test("a process is its task's however deep it runs, and also where an app with agents runs between", async (t) => {
+  const cwd = testFolder(t);
+  const [outer, inner] = [new AgentPrograms(), new AgentPrograms({ folder: join(cwd, 'programs') })];
+  t.after(() => outer.close());
+  t.after(() => inner.close());
+  const [task, program] = [await outer.begin('task-1'), await inner.begin('steerwright')];
+  // What clears its environment is told by its parent, and what lost its parent by its environment.
+  const child = spawn(
+    'sh',
+    [
+      '-c',
+      `env -i sleep 301 & echo $! > bare; (setsid sleep 302 & echo $! > alone)
+       ${AGENT_MARK}=${program.env[AGENT_MARK]} sh -c 'sleep 303 & echo $! > nested; wait' & wait`,
+    ],
+    { cwd, env: { ...process.env, ...task.env }, detached: true },
+  );
+  task.started(child);
+  const pidOf = (name: string) => Number(readFileSync(join(cwd, name), 'utf8'));
+  const names = ['bare', 'alone', 'nested'];
+  await until(() => names.every((name) => existsSync(join(cwd, name)) && pidOf(name) > 0));
+  await until(() => runningFor('steerwright').some(({ pid }) => pid === pidOf('nested')));
+  const owners = (programs: AgentPrograms) => names.map((name) => programs.ownerOf(pidOf(name)));
+  assert.deepEqual(owners(outer), ['task-1', 'task-1', 'task-1']);
+  assert.deepEqual(owners(inner), [undefined, undefined, 'steerwright']);
+  assert.equal(outer.ownerOf(process.pid), undefined, "the captain's own");
 });

@@ -5,7 +5,7 @@ import { endProcessTree } from '../common/processTree.ts';
 import type { HostChildProcess, HostChildSpawner } from '../host.ts';
 import { type EndedProcess, endProcesses } from './endProcesses.ts';
 import type { ChildEnvironment } from './hostEnv.ts';
-import { AGENT_MARK, endMarked, writeDown } from './markedPrograms.ts';
+import { AGENT_MARK, endMarked, markOf, writeDown } from './markedPrograms.ts';
 import { findProcess, type ListedProcess } from './processTable.ts';
 
 /** A run of the app, as its keeper knows it. */
@@ -83,6 +83,15 @@ export class AgentPrograms {
   /** Ends whatever still runs for an owner whose work is over, and answers what that was. */
   endFor(owner: string): Promise<readonly EndedProcess[]> {
     return endMarked((mark) => mark.startsWith(`${this.#run}${owner}:`));
+  }
+
+  /**
+   * Whose a running process is: a task's, or the steerwright's. Nobody's where the captain started it, and where a program
+   * has both left its parents and cleared its environment: this tells mistakes apart, and stops nobody who hides.
+   */
+  ownerOf(pid: number): string | undefined {
+    const mark = markOf(pid, (one) => one.startsWith(this.#home), this.#options.folder);
+    return mark?.slice(mark.indexOf(':', this.#home.length) + 1, mark.lastIndexOf(':'));
   }
 
   /** Whether this very program runs. */

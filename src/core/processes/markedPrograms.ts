@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeOwnerOnlyFolder } from '../common/ownerOnlyFile.ts';
 import { type EndedProcess, endProcesses } from './endProcesses.ts';
-import { findProcess } from './processTable.ts';
+import { findProcess, lineageOf } from './processTable.ts';
 
 /**
  * Set for whatever runs for an agent: it names the home, the run of the app, the task (or "steerwright") and the program
@@ -24,6 +24,20 @@ export function writeDown(child: ChildProcess, mark: string, folder: string): vo
     // As on a full disk: its mark still tells whose it is.
     console.error('[agents] A program could not be written down:', error);
   }
+}
+
+/**
+ * The first mark that is meant, from a process up: what an agent runs may itself be an app with agents. Also that of a
+ * program which shows none and is written down in `folder`.
+ */
+export function markOf(pid: number, isMeant: (mark: string) => boolean, folder?: string): string | undefined {
+  const written = folder === undefined ? [] : readWritten(folder);
+  return lineageOf(pid, AGENT_MARK)
+    .map(
+      (one) =>
+        written.find((kept) => kept.pid === one.pid && kept.started === one.started)?.mark ?? one.value,
+    )
+    .find((mark) => mark !== undefined && isMeant(mark));
 }
 
 /** Ends every program whose mark is meant, with all that runs below it; also those that are written down in `folder`. */

@@ -27,6 +27,18 @@ export function findProcess(pid: number, variable: string): ListedProcess | unde
   return listProcesses(variable).find((one) => one.pid === pid);
 }
 
+/** The process of that number, the one that started it, and so on up. */
+export function lineageOf(pid: number, variable: string): readonly ListedProcess[] {
+  const others = process.platform === 'linux' ? undefined : listProcesses(variable);
+  const find = (one: number) =>
+    others ? others.find((listed) => listed.pid === one) : findProcess(one, variable);
+  const lineage: ListedProcess[] = [];
+  // A number that is given anew meanwhile could lead round in a circle.
+  const isNew = (one: ListedProcess) => lineage.every((met) => met.pid !== one.pid);
+  for (let one = find(pid); one && isNew(one); one = find(one.parent)) lineage.push(one);
+  return lineage;
+}
+
 let bootId: string | undefined;
 
 function readProc(pid: string, variable: string): ListedProcess | undefined {
