@@ -71,7 +71,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     // What every session shares.
     ['session', 'tools', 'jobs', 'wakes'],
     // Runs on any computer, without the saved record.
-    ['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser'],
+    ['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser', 'connection'],
     // The saved record.
     ['storage', 'recordReads', 'sql'],
     // The home's subjects.
