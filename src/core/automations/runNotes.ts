@@ -63,10 +63,29 @@ export class RunNotes {
     if (rule) writeOwnerOnlyFile(this.#fileOf(taskId), this.#host.scheduler.notes(rule.id)?.text ?? '');
   }
 
-  readonly toolsFor = ({ id }: Pick<TaskRecord, 'id'>): CrewmateToolDelegate =>
-    this.#ruleOf(id) ? { onReportFiles: (files) => this.take(id, files) } : {};
+  /** Stands before the reports of a run: the page that goes with one is kept in its write. */
+  readonly toolsFor = (
+    { id }: Pick<TaskRecord, 'id'>,
+    { onReport }: CrewmateToolDelegate,
+  ): CrewmateToolDelegate => {
+    if (!onReport || !this.#ruleOf(id)) return {};
+    return {
+      takesFiles: true,
+      onReport: async ({ files, ...report }, call) => {
+        if (files === undefined) return onReport(report, call);
+        const keep = await this.take(id, files);
+        let answer = '';
+        const alongside = (reported: string) => {
+          answer = `${reported} ${keep()}`;
+          call.alongside(answer);
+        };
+        await onReport(report, { ...call, alongside });
+        return answer;
+      },
+    };
+  };
 
-  /** Judges the files of a report, and answers what keeps the page; throws what its crewmate must mend first. */
+  /** Judges the files of a report, and answers what keeps the page and says so; throws what its crewmate must mend first. */
   async take(taskId: string, files: readonly string[]): Promise<() => string> {
     const { scheduler, tasks } = this.#host;
     const rule = this.#ruleOf(taskId);

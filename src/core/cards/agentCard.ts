@@ -74,26 +74,37 @@ export function refuseStaleRevision(
   );
 }
 
-/** An agent revises the open card of another author. Answers the card's id; throws why not, in words for the agent. */
+/**
+ * An agent revises the open card of another author. Answers the card's id, also within the write; throws why not, in words for
+ * the agent.
+ */
 export function reviseOthersCard(
   cards: Pick<CardService, 'shared'>,
   { id }: Pick<Card, 'id'>,
   given: EmittedCardInput,
   writer: CardWriter,
+  alongside?: (id: string) => void,
 ): string {
   const { title, actions, expectedRevision } = given;
   const { body, width, pictures } = agentCard(given);
   const change = { id, title, body, actions: [...actions], ...givenFields({ width, pictures }) };
-  const written = cards.shared.contribute(writer, change, { expectedRevision });
+  const written = cards.shared.contribute(writer, change, {
+    expectedRevision,
+    alongside: alongside && (() => alongside(id)),
+  });
   if (written.effect === 'refused') throw cardRefused(written.refusal);
   return id;
 }
 
-/** An author takes down a card of its own. Answers its tool's words; throws why not, in words for whoever asked. */
+/**
+ * An author takes down a card of its own. Answers its tool's words, also within the write; throws why not, in words for whoever
+ * asked.
+ */
 export function closeAgentCard(
   cards: Pick<CardService, 'close' | 'get' | 'stored'>,
   { cardId, reason }: ClosedCard,
   author: CardWriter,
+  alongside: (answer: string) => void = () => {},
 ): string {
   const open = cards.get(cardId);
   const card = open ?? cards.stored(cardId);
@@ -103,8 +114,8 @@ export function closeAgentCard(
   if (authorOf(card) !== authorKey(author)) {
     throw new Error(`Card ${name} is not yours to close. ${howItCloses(card)}`);
   }
-  const stays = cards.close(cardId, author, reason);
-  return `Closed card ${name}.${stays ? ` ${ENDED_STAYS}` : ''}`;
+  const closed = (stays: boolean | undefined) => `Closed card ${name}.${stays ? ` ${ENDED_STAYS}` : ''}`;
+  return closed(cards.close(cardId, author, reason, (stays) => alongside(closed(stays))));
 }
 
 function howItCloses({ author, taskId }: Card): string {

@@ -8,6 +8,14 @@ import type { CardServiceHost } from './cardHost.ts';
 import type { CardStack } from './cardStack.ts';
 import { heldMergeOf } from './heldMerge.ts';
 
+export interface AuthorsClose {
+  readonly note?: string | undefined;
+  /** What the captain reads of it on a card that stays; the note, unless it says otherwise. */
+  readonly shownReason?: string;
+  /** Gets within the write whether the card stays on their screen. */
+  readonly alongside?: ((stays: boolean) => void) | undefined;
+}
+
 /** Every way for a card to leave without a choice. */
 export class CardExits {
   readonly #host: CardServiceHost;
@@ -19,11 +27,18 @@ export class CardExits {
   }
 
   /** The app or a card's author takes it down; what the captain had seen of it goes with it. */
-  withdraw(card: Card, actor: CardObservationActor, reason: CardExitReason, note?: string): void {
+  withdraw(
+    card: Card,
+    actor: CardObservationActor,
+    reason: CardExitReason,
+    note?: string,
+    alongside: () => void = () => {},
+  ): void {
     const chosen = reason === 'host-withdrawal' ? undefined : note;
     this.#stack.leave(card, chosen, () => {
       this.#stack.evidence.noteExit(card, actor, 'host', { reason, note });
       this.#dropFiled(card);
+      alongside();
     });
   }
 
@@ -31,15 +46,17 @@ export class CardExits {
    * A card's author closes it. One that the captain had seen stays on their screen, marked ended, until they close it as
    * well; answers whether it does.
    */
-  closeByAuthor(card: Card, actor: CardObservationActor, note?: string, shownReason = note): boolean {
+  closeByAuthor(card: Card, actor: CardObservationActor, close: AuthorsClose): boolean {
+    const { note, shownReason = note, alongside = () => {} } = close;
     if (!card.seen && card.sentBackAt === undefined) {
-      this.withdraw(card, actor, 'author-withdrawal', note);
+      this.withdraw(card, actor, 'author-withdrawal', note, () => alongside(false));
       return false;
     }
     const ended = { at: this.#host.now(), by: card.author, ...(shownReason && { reason: shownReason }) };
     this.#stack.end(card, endedView(this.#stack.stage.shown(card), ended), () => {
       this.#stack.evidence.noteExit(card, actor, 'host', { reason: 'author-withdrawal', note });
       this.#dropFiled(card);
+      alongside(true);
     });
     return true;
   }

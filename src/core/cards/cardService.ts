@@ -289,11 +289,16 @@ export class CardService {
 
   /**
    * A card's author closes it; answers whether it stays on the captain's screen, marked ended, since they had seen it.
-   * Whose card may be closed by whom is for the caller to decide.
+   * Whose card may be closed by whom is for the caller to decide. `alongside` gets the answer within the write.
    */
-  close(cardId: string, author: CardWriter, reason?: string): boolean | undefined {
+  close(
+    cardId: string,
+    { actor }: CardWriter,
+    reason?: string,
+    alongside?: (stays: boolean) => void,
+  ): boolean | undefined {
     const card = this.#stack.cards.get(cardId);
-    return card && this.#exits.closeByAuthor(card, author.actor, reason);
+    return card && this.#exits.closeByAuthor(card, actor, { note: reason, alongside });
   }
 
   /** The captain closes a card without choosing; one that still needs them is put aside instead. */

@@ -81,10 +81,17 @@ export class CardThreads {
   }
 
   /** A crewmate's line, from its reply tool; answers the tool's words, a refusal among them. */
-  replyFromCrewmate(taskId: string, line: WrittenLine): string {
+  replyFromCrewmate(
+    taskId: string,
+    line: WrittenLine,
+    alongside: (answer: string) => void = () => {},
+  ): string {
     const cardId = line.cardId.trim();
     if (cardId === '') return REPLY_NEEDS_CARD;
-    return cardMutationText(cardId, this.replyAs({ actor: 'crewmate', taskId }, { ...line, cardId }));
+    const written = this.replyAs({ actor: 'crewmate', taskId }, { ...line, cardId }, (_, done) =>
+      alongside(cardMutationText(cardId, done)),
+    );
+    return cardMutationText(cardId, written);
   }
 
   /**
@@ -166,7 +173,10 @@ export class CardThreads {
     const mutation = this.replyAs(STEERWRIGHT_WRITER, { cardId, text: words });
     if (mutation.effect === 'refused') return { text: mutation.refusal };
     const ended = this.#stack.cards.get(cardId) ?? card;
-    const staysUp = this.#exits.closeByAuthor(ended, 'steerwright', SIGNED_OFF_ACTION_ID, '');
+    const staysUp = this.#exits.closeByAuthor(ended, 'steerwright', {
+      note: SIGNED_OFF_ACTION_ID,
+      shownReason: '',
+    });
     return { text: signedOff(cardId, staysUp), mutation };
   }
 

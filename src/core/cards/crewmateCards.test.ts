@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TestCards } from '../../../test/standins/testCards.ts';
 import { appPathsFor } from '../common/paths.ts';
+import { crewCall } from '../tools/crewCall.ts';
 import type { EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
 import { CrewmateCards } from './crewmateCards.ts';
 
-const { signal } = new AbortController();
+const call = crewCall(new AbortController().signal);
 const go = { id: 'go', label: 'Go', default: true } as const;
 const WORDS = '<input type="radio" name="words" value="fix"><input type="radio" name="words" value="keep">';
 
@@ -24,12 +25,12 @@ function crewmate(t: TestContext) {
   });
   const toolsOf = (taskId: string) => own.toolsOf(taskId, () => 'crewmate 1');
   const emit = (card: Partial<EmittedCardInput> = {}, taskId = 't1') =>
-    toolsOf(taskId).onCard?.({ title: 'Pick', body: '<p>One?</p>', actions: [], ...card }, signal) ??
+    toolsOf(taskId).onCard?.({ title: 'Pick', body: '<p>One?</p>', actions: [], ...card }, call) ??
     assert.fail();
   const close = (cardId: string, taskId = 't1') =>
-    toolsOf(taskId).onCloseCard?.({ cardId, reason: 'Moot' }, signal) ?? assert.fail();
+    toolsOf(taskId).onCloseCard?.({ cardId, reason: 'Moot' }, call) ?? assert.fail();
   const reply = (cardId: string, words: string, answersMessage?: number) =>
-    toolsOf('t1').onReply?.({ cardId, words, answersMessage }, signal);
+    toolsOf('t1').onReply?.({ cardId, words, answersMessage }, call);
   const choose = (cardId: string, actionId = 'go') => {
     const card = cards.get(cardId) ?? assert.fail();
     cards.resolve(card, {
@@ -73,7 +74,7 @@ test('what nobody could carry out is refused, and kept on the task when it offer
   await assert.rejects(emit({ actions: [merge, { ...merge, id: 'b' }] }), /a merge card offers one merge/);
   await assert.rejects(emit({ actions: [merge] }, 'a1'), /deliverable is an answer/);
   assert.deepEqual(cards.snapshot(), []);
-  toolsOf('t1').onCardRefused?.({ title: 'Merge it', reason: 'refused', why: 'Not yet' });
+  toolsOf('t1').onCardRefused?.({ title: 'Merge it', reason: 'refused', why: 'Not yet' }, call);
   const { title, why } = world.tasks.service.get('t1')?.delivery?.cardRefusal ?? assert.fail();
   assert.deepEqual([title, why], ['Merge it', 'Not yet']);
 });

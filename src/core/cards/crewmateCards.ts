@@ -11,6 +11,7 @@ import { marksFor } from '../tasks/readerWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { recordValidation } from '../tasks/validation/recordValidation.ts';
 import { cardRefused } from '../tools/cardFields.ts';
+import type { CrewCall } from '../tools/crewCall.ts';
 import type { CrewmateToolDelegate, EmittedCardInput } from '../tools/crewmateToolDelegate.ts';
 import {
   agentCard,
@@ -82,27 +83,33 @@ export class CrewmateCards {
       picturesDir: crewmateCardPicturesDir(paths, taskId),
       cardBodiesDir: crewmateCardBodiesDir(paths, taskId),
       mediaProbe,
-      onCard: async (card) => {
+      onCard: async (card, { alongside }) => {
         const cardId = card.actions.some(mergeEffectOf)
-          ? await this.#emitCompletion(taskId, card, label)
-          : this.emitCrewmateCard(taskId, card, label());
+          ? await this.#emitCompletion(taskId, card, label, alongside)
+          : this.emitCrewmateCard(taskId, card, label(), undefined, alongside);
         shown(cardId);
         return cardId;
       },
-      onCloseCard: async ({ cardId, reason }) =>
-        closeAgentCard(cards, { cardId: this.#idOf(taskId, cardId), reason }, { actor: 'crewmate', taskId }),
-      onReply: async (reply) => this.#reply(taskId, reply),
+      onCloseCard: async ({ cardId, reason }, { alongside }) =>
+        closeAgentCard(
+          cards,
+          { cardId: this.#idOf(taskId, cardId), reason },
+          { actor: 'crewmate', taskId },
+          alongside,
+        ),
+      onReply: async (reply, { alongside }) => this.#reply(taskId, reply, alongside),
       onCardRefused: (refused) =>
         void tasks.delivery.recordPermissionRecords(taskId, { cardRefusal: { at: now(), ...refused } }),
     };
   }
 
-  /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. */
+  /** Raises or revises a crewmate's card and answers its id, or throws why not, in words for the crewmate. `alongside` gets the id within the write. */
   emitCrewmateCard(
     taskId: string,
     card: EmittedCardInput,
     label: string,
     completion?: CompletionCard,
+    alongside: CrewCall['alongside'] = () => {},
   ): string {
     const { cards, tasks, isCarriedOut } = this.#host;
     if (isClosedTask(tasks.get(taskId) ?? { status: 'dropped' })) {
@@ -114,7 +121,7 @@ export class CrewmateCards {
     if (named?.kind === 'other') {
       if (named.card.taskId !== taskId || named.card.author === 'host')
         throw cardRefused(notYours(named.card));
-      return reviseOthersCard(cards, named.card, card, author);
+      return reviseOthersCard(cards, named.card, card, author, alongside);
     }
     const id = crewmateCardId(taskId, card.id ?? randomUUID());
     const title = (cards.get(id) ?? cards.stored(id))?.title ?? card.title;
@@ -132,23 +139,28 @@ export class CrewmateCards {
       ...(completion?.headSha !== undefined && { headSha: completion.headSha }),
       ...({ id, taskId, author: 'crewmate', meta: label } as const),
     };
-    const raised = cards.put(
-      written,
-      completion && (() => this.#completions?.offers(taskId, id, completion)),
-    );
+    const raised = cards.put(written, () => {
+      if (completion) this.#completions?.offers(taskId, id, completion);
+      if (asked) tasks.delivery.recordCheckFacts(taskId, { liveValidation: asked });
+      alongside(id);
+    });
     if (raised === undefined) {
       throw cardRefused(`the captain closed the note "${title}" (${id}), and this says nothing new.`);
     }
-    if (asked) tasks.delivery.recordCheckFacts(taskId, { liveValidation: asked });
     return id;
   }
 
   /** What can be refused at once is, before anything is read of the change. */
-  async #emitCompletion(taskId: string, card: EmittedCardInput, label: () => string): Promise<string> {
+  async #emitCompletion(
+    taskId: string,
+    card: EmittedCardInput,
+    label: () => string,
+    alongside: CrewCall['alongside'],
+  ): Promise<string> {
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, this.#host.isCarriedOut);
     const admitted = await this.#completions?.admit(taskId, card);
-    const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted);
+    const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted, alongside);
     if (admitted) this.#completions?.shown(taskId, admitted);
     return cardId;
   }
@@ -173,12 +185,16 @@ export class CrewmateCards {
   }
 
   /** A crewmate's line under one of its cards. What it gets wrong is answered in words. */
-  #reply(taskId: string, { cardId: given, words: text, answersMessage }: CrewmateReply): string {
+  #reply(
+    taskId: string,
+    { cardId: given, words: text, answersMessage }: CrewmateReply,
+    alongside: CrewCall['alongside'],
+  ): string {
     const { cards } = this.#host;
     const cardId = this.#idOf(taskId, given);
     const card = cards.stored(cardId);
     if (card && card.taskId !== taskId) return notYours(card);
-    return cards.threads.replyFromCrewmate(taskId, { cardId, text, answersMessage });
+    return cards.threads.replyFromCrewmate(taskId, { cardId, text, answersMessage }, alongside);
   }
 
   /** A crewmate may name a card as it did when it raised it. */

@@ -14,6 +14,8 @@ export interface WriteOptions {
   readonly expectedRevision?: string | undefined;
   /** Names one write of the caller's, so that sending it again does nothing more. */
   readonly operationId?: string | undefined;
+  /** Called within the write, and not where nothing is written. */
+  readonly alongside?: (() => void) | undefined;
 }
 
 /** What a card id names for a writer. */
@@ -46,14 +48,18 @@ export class SharedCards {
     return this.#once(writer, id, options.operationId, (keep) => {
       const card = this.#stack.cards.get(id);
       if (card === undefined) return refused(unknownCard(id));
-      const { expectedRevision } = options;
+      const { expectedRevision, alongside } = options;
       if (expectedRevision !== undefined && expectedRevision !== card.offerId) {
         return refused(staleRevision(id, card.offerId), card.offerId);
       }
       const by = contributorOf(card, writer);
       if (by && (card.actions.length > 0 || heldMergeOf(card))) return refused(notYoursToRevise(id));
       const revision = (revised: Card) => ({ effect: 'revised', revision: revised.offerId }) as const;
-      const also = keep && ((revised: Card) => keep(revised, revision(revised)));
+      const record = (revised: Card) => {
+        keep?.(revised, revision(revised));
+        alongside?.();
+      };
+      const also = (keep ?? alongside) && record;
       const held = writer.actor === 'crewmate';
       const { width: _w, pictures: _p, ...kept } = card;
       return revision(this.#stack.put({ ...kept, ...change }, { by, held, also }));

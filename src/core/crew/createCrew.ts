@@ -61,7 +61,7 @@ import { crewmateSessionSpec } from './spec/crewmateSpec.ts';
 import { recordServedWakes } from './spec/guidance.ts';
 import { knowledgeTools, restOnDirections } from './spec/knowledge.ts';
 import { buildCrewmateSystemPrompt } from './spec/prompt.ts';
-import { crewmateToolsFor } from './spec/toolHooks.ts';
+import { crewmateCallbacksFor, crewmateToolsFor } from './spec/toolHooks.ts';
 import { IdleLadder } from './standing/ladder.ts';
 import { NextMove, type NextMoveHost } from './standing/nextMove.ts';
 import { WorkPostures } from './standing/posture.ts';
@@ -388,6 +388,8 @@ export function createCrew(ground: CrewGround) {
     crewTurnEnds,
     /** Serves crewmates further tools, from their next conversation on. */
     crewServes: (part: CrewToolPart): void => void toolParts.push(part),
+    /** What the app answers a task's crewmate, for whoever holds its conversation elsewhere. */
+    crewCallbacks: (task: TaskRecord) => crewmateCallbacksFor(task, toolParts),
     /** Adds to the briefs of tasks from now on. */
     crewReads: (part: CrewBriefPart): void => void briefParts.push(part),
     crewEnding: ending,

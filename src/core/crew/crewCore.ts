@@ -207,12 +207,16 @@ export interface CrewTurnTaking {
 
 /** Takes what crewmates report, and decides who hears of it. The turn is that of the task's live record. */
 export interface CrewReports {
-  /** Answers what the report tool tells the crewmate; rejects, with nothing recorded, with what it must mend first. */
+  /**
+   * Answers what the report tool tells the crewmate, also `alongside` in the write of the report; rejects, with nothing
+   * recorded, with what it must mend first.
+   */
   take(
     taskId: string,
     text: string,
     summary: string | undefined,
     declared: ReportDeclaration | undefined,
+    alongside?: (answer: string) => void,
   ): Promise<string>;
   /**
    * Sorts what a turn reported that ended by itself: its last call, else its closing text, the words of its last message
@@ -242,8 +246,11 @@ export interface CrewHolds {
   laneHold(taskId: string): LaneHold | undefined;
 }
 
-/** The tools that one member of the crew gives a task's crewmate. Each call reads the task's state afresh. */
-export type CrewToolPart = (task: TaskRecord) => CrewmateToolDelegate;
+/**
+ * The tools that one member of the crew gives a task's crewmate. Each call reads the task's state afresh. `served` has what the
+ * parts before this one gave, which it can stand before.
+ */
+export type CrewToolPart = (task: TaskRecord, served: CrewmateToolDelegate) => CrewmateToolDelegate;
 
 /** What another area adds to the brief of a task; nothing where it has nothing to say. */
 export type CrewBriefPart = (taskId: string) => string | undefined;

@@ -9,6 +9,7 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import type { ReportRule } from '../crew/reports/sortReport.ts';
 import { CrewSteer } from '../crew/turns/steer.ts';
 import type { HostChildProcess } from '../host.ts';
+import { crewCall } from '../tools/crewCall.ts';
 import { renderWake } from '../wakes/renderWake.ts';
 import { type NewProgram, ProgramStarts } from './programStarts.ts';
 import { Programs } from './programs.ts';
@@ -251,7 +252,7 @@ test('a crewmate starts programs for its own task alone', async (t) => {
   const intent = { goal: 'Mend it', userWords: 'all of it' };
   const task = crew.tasks.file('t1', { repoId: 'r1', intent });
   const { onStartProgram } = starts.toolsFor(task);
-  const call = async (asked: object) => onStartProgram?.(asked, new AbortController().signal);
+  const call = async (asked: object) => onStartProgram?.(asked, crewCall(new AbortController().signal));
   const { title = '', goal = '' } = ask;
   const whole = { title, goal, script: 'return args', bound: 2 };
   const other = await begin('return 1');

@@ -18,6 +18,7 @@ import {
 import { lintCrewmateCard } from './cardLint.ts';
 import { verifyCardImages } from './cardPictures.ts';
 import { CardRefusedError } from './cardRefusedError.ts';
+import { type CrewCall, crewCall } from './crewCall.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { CrewmateToolDelegate, EmittedAction, EmittedCardInput } from './crewmateToolDelegate.ts';
 import { optionalText, required } from './fields.ts';
@@ -93,7 +94,7 @@ export const EMIT_CARD_TOOL = crewmateTool({
     return boundTool({
       ...words,
       parameters,
-      run: (card, signal) => emit(card, { ...delegate, onCard }, signal),
+      run: (card, call: CrewCall) => emit(card, { ...delegate, onCard }, call),
     });
   },
 });
@@ -103,16 +104,21 @@ type GivenCard = z.output<typeof plainCard> &
   Partial<z.output<typeof storyCard>> &
   z.output<z.ZodObject<typeof provingFields>>;
 
-async function emit(given: GivenCard, delegate: Emitting, signal: AbortSignal): Promise<string> {
+async function emit(given: GivenCard, delegate: Emitting, call: CrewCall): Promise<string> {
   const card = cardFrom(given);
   try {
     const shown = await readyCard(given, card, delegate);
-    signal.throwIfAborted();
-    return cardShown(card.title, await delegate.onCard(shown, signal));
+    call.signal.throwIfAborted();
+    return cardShown(card.title, await delegate.onCard(shown, call));
   } catch (error) {
     // The crewmate's report may still say that this card went up, so whoever reads it must know better.
-    if (!signal.aborted && card.actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))) {
-      delegate.onCardRefused?.({ title: card.title, ...refusalOf(error) });
+    if (
+      !call.signal.aborted &&
+      card.actions.some((action) => mergeEffectOf(action) ?? settleEffectOf(action))
+    ) {
+      // It is told by itself, whatever becomes of the card's own call.
+      const { signal } = new AbortController();
+      delegate.onCardRefused?.({ title: card.title, ...refusalOf(error) }, crewCall(signal));
     }
     throw error;
   }

@@ -92,8 +92,8 @@ export const CHECK_CHANGE_TOOL = crewmateTool({
   }),
   bind: ({ onCheckChange }) =>
     onCheckChange &&
-    ((declaration, signal) =>
-      onCheckChange(Object.keys(declaration).length === 0 ? undefined : declaration, signal)),
+    ((declaration, call) =>
+      onCheckChange(Object.keys(declaration).length === 0 ? undefined : declaration, call)),
 });
 
 const paragraphs = z.array(z.string());
@@ -125,7 +125,7 @@ export const PREPARE_CHANGE_TOOL = crewmateTool({
     'Saves the story of your change for whoever approves it, at the version that you committed. The answer names its revision, which open_change publishes.',
   parameters: z.object({ story: storySchema }),
   bind: ({ onPrepareChange }) =>
-    onPrepareChange && (({ story }, signal) => onPrepareChange(givenFields(story), signal)),
+    onPrepareChange && (({ story }, call) => onPrepareChange(givenFields(story), call)),
 });
 
 export const OPEN_CHANGE_TOOL = crewmateTool({
@@ -154,7 +154,7 @@ export const OPEN_CHANGE_TOOL = crewmateTool({
       .optional()
       .describe('The digests of pictures to send again after an upload that was never answered.'),
   }),
-  bind: ({ onOpenChange }) => onOpenChange && ((change, signal) => onOpenChange(givenFields(change), signal)),
+  bind: ({ onOpenChange }) => onOpenChange && ((change, call) => onOpenChange(givenFields(change), call)),
 });
 
 export const SHOW_MERGE_CARD_TOOL = crewmateTool({
@@ -170,9 +170,6 @@ export const SHOW_MERGE_CARD_TOOL = crewmateTool({
   }),
   bind: ({ onShowMergeCard }) =>
     onShowMergeCard &&
-    (({ id, story, reply, answers_message: answersMessage }, signal) =>
-      onShowMergeCard(
-        givenFields({ id, story: story && givenFields(story), reply, answersMessage }),
-        signal,
-      )),
+    (({ id, story, reply, answers_message: answersMessage }, call) =>
+      onShowMergeCard(givenFields({ id, story: story && givenFields(story), reply, answersMessage }), call)),
 });

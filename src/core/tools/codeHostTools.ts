@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
+import { crewCall } from './crewCall.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import { optionalText } from './fields.ts';
 
@@ -27,7 +28,8 @@ export const GITHUB_READ_TOOL = crewmateTool({
   }),
   bind: ({ onGithubRead }) =>
     onGithubRead &&
-    ((request, signal) => readWithinAttempts((attempt) => onGithubRead(request, attempt), signal)),
+    ((request, { signal }) =>
+      readWithinAttempts((attempt) => onGithubRead(request, crewCall(attempt)), signal)),
 });
 
 /** Never tried again: a write whose outcome is unknown may have happened. */
@@ -59,8 +61,8 @@ export const GITHUB_WRITE_TOOL = crewmateTool({
   }),
   bind: ({ onGithubWrite }) =>
     onGithubWrite &&
-    (({ validation_effect: validationEffect, ...request }, signal) =>
-      onGithubWrite({ ...request, ...givenFields({ validationEffect }) }, signal)),
+    (({ validation_effect: validationEffect, ...request }, call) =>
+      onGithubWrite({ ...request, ...givenFields({ validationEffect }) }, call)),
 });
 
 /** Only work that reads what strangers wrote is served it; other crewmates have a shell. */
@@ -77,7 +79,7 @@ export const WEB_READ_TOOL = crewmateTool({
       .describe('The whole address, such as "https://example.com/page".'),
     part: z.number().int().min(1).optional().describe('Which part of a long page; the first unless you say.'),
   }),
-  bind: ({ onWebRead }) => onWebRead && ((request, signal) => onWebRead(request, signal)),
+  bind: ({ onWebRead }) => onWebRead && ((request, call) => onWebRead(request, call)),
 });
 
 /** Gives up an attempt that does not answer in time, and reads once more. */

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
-import { type BoundTool, boundTool, type ToolRun, type ToolWords } from './boundTool.ts';
+import { type BoundTool, boundTool, type Tool, type ToolRun, type ToolWords } from './boundTool.ts';
+import { type CrewCall, crewCall } from './crewCall.ts';
 import type { CrewmateToolDelegate } from './crewmateToolDelegate.ts';
 
 /** One tool of a crewmate, declared once for both runtimes. */
@@ -14,14 +15,17 @@ export interface CrewmateTool extends ToolWords<z.ZodObject> {
  */
 export function crewmateTool<Parameters extends z.ZodObject>(
   tool: ToolWords<Parameters> & {
-    readonly bind: (delegate: CrewmateToolDelegate) => ToolRun<Parameters> | BoundTool | undefined;
+    readonly bind: (
+      delegate: CrewmateToolDelegate,
+    ) => ToolRun<Parameters, CrewCall> | Tool<CrewCall> | undefined;
   },
 ): CrewmateTool {
   return {
     ...tool,
     bind: (delegate) => {
       const bound = tool.bind(delegate);
-      return typeof bound === 'function' ? boundTool({ ...tool, run: bound }) : bound;
+      const served = typeof bound === 'function' ? boundTool({ ...tool, run: bound }) : bound;
+      return served && { ...served, run: (args, signal) => served.run(args, crewCall(signal)) };
     },
   };
 }

@@ -10,6 +10,7 @@ import type { TaskPlan } from '../../shared/records/task.ts';
 import type { ReportFacts } from '../../shared/records/taskReport.ts';
 import type { MediaProbe } from '../media/mediaProbe.ts';
 import type { CardRefusalReason } from './cardRefusedError.ts';
+import type { CrewCall } from './crewCall.ts';
 import type { AskedKnowledge } from './knowledgeTools.ts';
 import type { TaskQuery, TaskQueryResult } from './tasksQuery.ts';
 
@@ -73,49 +74,56 @@ export interface ReportDeclaration
 
 /**
  * The callbacks through which a crewmate's tools reach the app, and the facts that they read. A tool is served
- * only when the members that it needs are there. Every callback hears when the call is cancelled.
+ * only when the members that it needs are there. What callbacks are asked and answer is plain data, since either side can be on
+ * another computer.
  */
 export interface CrewmateToolDelegate {
   /** Answers the card's id, or throws the app's refusal. */
-  readonly onCard?: (card: EmittedCardInput, signal: AbortSignal) => Promise<string>;
+  readonly onCard?: (card: EmittedCardInput, call: CrewCall) => Promise<string>;
   readonly onCloseCard?: (
     end: { cardId: string; reason?: string | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   /** Misses, such as an unknown card, are answered in words and never thrown. */
   readonly onReply?: (
     reply: { cardId: string; words: string; answersMessage?: number | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
-  readonly onCardRefused?: (refused: { title: string; reason: CardRefusalReason; why: string }) => void;
+  readonly onCardRefused?: (
+    refused: { title: string; reason: CardRefusalReason; why: string },
+    call: CrewCall,
+  ) => void;
   readonly onReport?: (
-    report: { text: string; summary?: string | undefined; declaration?: ReportDeclaration | undefined },
-    signal: AbortSignal,
+    report: {
+      text: string;
+      summary?: string | undefined;
+      declaration?: ReportDeclaration | undefined;
+      /** Only where it is taken. */
+      files?: readonly string[] | undefined;
+    },
+    call: CrewCall,
   ) => Promise<string>;
-  /**
-   * For the run of an automation: judges the files that go with a report before it is taken, and answers what keeps them once
-   * it is.
-   */
-  readonly onReportFiles?: (files: readonly string[]) => Promise<() => string>;
+  /** For the run of an automation: files go with a report, and are kept with it or refused with it. */
+  readonly takesFiles?: true;
   /** Validation runs can be recorded, so a report may carry one. */
   readonly keepsValidation?: true;
   readonly onProgress?: (
     note: { text: string; plan?: TaskPlan['items'] | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   readonly onFollowup?: (
     task: { title: string; goal: string; why: string; blocksMe: boolean },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   /** For work that reads what strangers wrote, in place of follow-ups. */
   readonly onBuildRow?: (
     row: { issue: number; title: string; goal: string; why: string; start: 'plan' | 'reproduce' },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   /** Without a declaration, only reads the checks. */
-  readonly onCheckChange?: (declaration: WholeInput | undefined, signal: AbortSignal) => Promise<string>;
+  readonly onCheckChange?: (declaration: WholeInput | undefined, call: CrewCall) => Promise<string>;
   /** Saves the story of the change, and names its revision. */
-  readonly onPrepareChange?: (story: WholeInput, signal: AbortSignal) => Promise<string>;
+  readonly onPrepareChange?: (story: WholeInput, call: CrewCall) => Promise<string>;
   readonly onOpenChange?: (
     change: {
       title: string;
@@ -126,7 +134,7 @@ export interface CrewmateToolDelegate {
       retryOpening?: boolean | undefined;
       retryUploads?: readonly string[] | undefined;
     },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   readonly onShowMergeCard?: (
     card: {
@@ -135,11 +143,11 @@ export interface CrewmateToolDelegate {
       reply?: string | undefined;
       answersMessage?: number | undefined;
     },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   readonly onReadWorkflow?: (
     request: { runId: number; jobId?: number | undefined; limit?: number | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   readonly onDownloadArtifact?: (
     request: {
@@ -149,12 +157,12 @@ export interface CrewmateToolDelegate {
       files?: readonly string[] | undefined;
       file?: string | undefined;
     },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
-  readonly onQueryTasks?: (query: TaskQuery, signal: AbortSignal) => Promise<TaskQueryResult>;
+  readonly onQueryTasks?: (query: TaskQuery, call: CrewCall) => Promise<TaskQueryResult>;
   readonly onGithubRead?: (
     request: { path: string; method?: string | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   readonly onGithubWrite?: (
     request: {
@@ -168,18 +176,18 @@ export interface CrewmateToolDelegate {
       /** The approved effect of a validation that the write carries out. */
       validationEffect?: string | undefined;
     },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   /** For work that reads what strangers wrote. */
   readonly onWebRead?: (
     request: { url: string; part?: number | undefined },
-    signal: AbortSignal,
+    call: CrewCall,
   ) => Promise<string>;
   /** For work on the captain's own panels. Without an id, all that the crewmate changed. */
-  readonly onPlacePanel?: (panelId: string | undefined) => Promise<string>;
-  readonly onStartProgram?: (program: StartProgramInput, signal: AbortSignal) => Promise<string>;
+  readonly onPlacePanel?: (panelId: string | undefined, call: CrewCall) => Promise<string>;
+  readonly onStartProgram?: (program: StartProgramInput, call: CrewCall) => Promise<string>;
   /** Reads or writes what outlives tasks. What doesn't fit is answered in words and never thrown. */
-  readonly onKnowledge?: (asked: AskedKnowledge) => Promise<string>;
+  readonly onKnowledge?: (asked: AskedKnowledge, call: CrewCall) => Promise<string>;
 
   readonly taskId?: string;
   readonly cwd?: string;

@@ -78,7 +78,7 @@ export const READ_KNOWLEDGE_TOOL = crewmateTool({
     id: ID,
     scope: optionalText.describe('Leave it out.'),
   }),
-  bind: ({ onKnowledge }) => onKnowledge && ((asked) => onKnowledge(asked)),
+  bind: ({ onKnowledge }) => onKnowledge && ((asked, call) => onKnowledge(asked, call)),
 });
 
 export const RECORD_KNOWLEDGE_TOOL = crewmateTool({
@@ -90,7 +90,7 @@ export const RECORD_KNOWLEDGE_TOOL = crewmateTool({
     id: ID,
     ...WRITE_FIELDS,
   }),
-  bind: ({ onKnowledge }) => onKnowledge && ((asked) => onKnowledge(asked)),
+  bind: ({ onKnowledge }) => onKnowledge && ((asked, call) => onKnowledge(asked, call)),
 });
 
 /** The steerwright's, which reads and writes with one tool. */

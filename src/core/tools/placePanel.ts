@@ -12,5 +12,5 @@ export const PLACE_PANEL_TOOL = crewmateTool({
       "The panel's folder. Leave it out for whatever you changed since your last turn.",
     ),
   }),
-  bind: ({ onPlacePanel }) => onPlacePanel && (({ id }) => onPlacePanel(id)),
+  bind: ({ onPlacePanel }) => onPlacePanel && (({ id }, call) => onPlacePanel(id, call)),
 });

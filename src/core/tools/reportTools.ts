@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { ORDINARY_NOTE_READ_ACK } from '../wakes/ordinaryNote.ts';
 import { boundTool } from './boundTool.ts';
+import type { CrewCall } from './crewCall.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import type { ReportDeclaration } from './crewmateToolDelegate.ts';
 import { answeredMessage, optionalText, required, wholeValue } from './fields.ts';
@@ -77,23 +78,21 @@ const REPORT_WORDS = {
 export const REPORT_TOOL = crewmateTool({
   ...REPORT_WORDS,
   parameters: reportSchema,
-  bind: ({ onReport, onReportFiles, keepsValidation }) =>
+  bind: ({ onReport, takesFiles, keepsValidation }) =>
     onReport &&
     boundTool({
       ...REPORT_WORDS,
       parameters: reportSchema.omit({
         ...(!keepsValidation && { validation: true }),
-        ...(!onReportFiles && { files: true }),
+        ...(!takesFiles && { files: true }),
       }),
-      run: async ({ text, summary, files, ...declared }: z.output<typeof reportSchema>, signal) => {
+      run: ({ text, summary, files, ...declared }: z.output<typeof reportSchema>, call: CrewCall) => {
         const declaration = declarationOf(declared);
         const isDeclared = Object.keys(declaration).length > 0;
-        const keepFiles = files && (await onReportFiles?.(files));
-        const answer = await onReport(
-          givenFields({ text, summary, declaration: isDeclared ? declaration : undefined }),
-          signal,
+        return onReport(
+          givenFields({ text, summary, declaration: isDeclared ? declaration : undefined, files }),
+          call,
         );
-        return keepFiles ? `${answer} ${keepFiles()}` : answer;
       },
     }),
 });
@@ -144,9 +143,9 @@ export const NOTE_PROGRESS_TOOL = crewmateTool({
   }),
   bind: ({ onProgress }) =>
     onProgress &&
-    (({ text, plan }, signal) => {
+    (({ text, plan }, call) => {
       const items = plan?.map(({ label, short, state }) => givenFields({ label, short, state }));
-      return onProgress(givenFields({ text, plan: items }), signal);
+      return onProgress(givenFields({ text, plan: items }), call);
     }),
 });
 
@@ -163,7 +162,7 @@ export const FILE_FOLLOWUP_TOOL = crewmateTool({
   }),
   bind: ({ onFollowup }) =>
     onFollowup &&
-    (({ blocks_me: blocksMe = false, ...work }, signal) => onFollowup({ ...work, blocksMe }, signal)),
+    (({ blocks_me: blocksMe = false, ...work }, call) => onFollowup({ ...work, blocksMe }, call)),
 });
 
 /** What a reader of strangers' words finds is work for whoever the captain says, so it waits for their choice. */
@@ -185,7 +184,7 @@ export const KEEP_BUILD_ROW_TOOL = crewmateTool({
       ),
   }),
   bind: ({ onBuildRow }) =>
-    onBuildRow && (({ start = 'reproduce', ...row }, signal) => onBuildRow({ ...row, start }, signal)),
+    onBuildRow && (({ start = 'reproduce', ...row }, call) => onBuildRow({ ...row, start }, call)),
 });
 
 export const REPLY_TOOL = crewmateTool({
@@ -200,6 +199,6 @@ export const REPLY_TOOL = crewmateTool({
   }),
   bind: ({ onReply }) =>
     onReply &&
-    (({ card_id: cardId, text: words, answers_message: answersMessage }, signal) =>
-      onReply(givenFields({ cardId, words, answersMessage }), signal)),
+    (({ card_id: cardId, text: words, answers_message: answersMessage }, call) =>
+      onReply(givenFields({ cardId, words, answersMessage }), call)),
 });

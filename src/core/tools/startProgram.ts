@@ -28,5 +28,5 @@ export const START_PROGRAM_TOOL = crewmateTool({
     program: optionalText.describe('The key of a program that your task started, to raise its bound.'),
   }),
   bind: ({ onStartProgram }) =>
-    onStartProgram && ((program, signal) => onStartProgram(givenFields(program), signal)),
+    onStartProgram && ((program, call) => onStartProgram(givenFields(program), call)),
 });

@@ -61,7 +61,7 @@ export const TASKS_QUERY = {
 export const TASKS_QUERY_TOOL = crewmateTool({
   ...TASKS_QUERY,
   bind: ({ onQueryTasks }) =>
-    onQueryTasks && (async (query, signal) => renderTasksQueryResult(await onQueryTasks(query, signal))),
+    onQueryTasks && (async (query, call) => renderTasksQueryResult(await onQueryTasks(query, call))),
 });
 
 /**

@@ -8,6 +8,7 @@ import { longDescriptions } from '../../../test/suites/longDescriptions.ts';
 import { ANSWER_WHOLE_MAX_CHARACTERS, serveAnswerFiles } from './answerFiles.ts';
 import { type BoundTool, boundTool } from './boundTool.ts';
 import { GITHUB_READ_ATTEMPT_MS, GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
+import type { CrewCall } from './crewCall.ts';
 import { bindTool, bindTools, crewmateTool } from './crewmateTool.ts';
 import { OpenReads } from './openReads.ts';
 
@@ -25,12 +26,13 @@ test('a tool is served only when its callback is there, in the order of the list
     'github_write',
   ]);
   assert.deepEqual(names(bindTools(tools, { onGithubWrite: read })), ['github_write']);
-  const wider = boundTool({ ...GITHUB_READ_TOOL, parameters: z.object({ wide: z.string() }), run: read });
+  const wide = z.object({ wide: z.string() });
+  const wider = boundTool<typeof wide, CrewCall>({ ...GITHUB_READ_TOOL, parameters: wide, run: read });
   const byDelegate = crewmateTool({
     ...GITHUB_READ_TOOL,
     bind: ({ browser }) => (browser ? wider : async () => 'narrow'),
   });
-  assert.equal(bindTool(byDelegate, { browser: {} }), wider);
+  assert.equal(bindTool(byDelegate, { browser: {} })?.parameters, wide);
   assert.equal(bindTool(byDelegate, {})?.parameters, GITHUB_READ_TOOL.parameters);
 });
 
@@ -141,7 +143,7 @@ test('a code-host read that never answers is tried twice, and known as open mean
   mock.timers.enable({ apis: ['setTimeout'] });
   try {
     const attempts: AbortSignal[] = [];
-    const onGithubRead = (_: object, signal: AbortSignal) => {
+    const onGithubRead = (_: object, { signal }: CrewCall) => {
       attempts.push(signal);
       return new Promise<string>(() => {});
     };

@@ -21,7 +21,7 @@ export const READ_WORKFLOW_TOOL = crewmateTool({
       .optional()
       .describe(`How many lines of the log, at most ${MOST_LOG_LINES}.`),
   }),
-  bind: ({ onReadWorkflow }) => onReadWorkflow && ((request, signal) => onReadWorkflow(request, signal)),
+  bind: ({ onReadWorkflow }) => onReadWorkflow && ((request, call) => onReadWorkflow(request, call)),
 });
 
 export const DOWNLOAD_ARTIFACT_TOOL = crewmateTool({
@@ -45,5 +45,5 @@ export const DOWNLOAD_ARTIFACT_TOOL = crewmateTool({
       .describe('The path of one file inside it to save as evidence. Goes without files.'),
   }),
   bind: ({ onDownloadArtifact }) =>
-    onDownloadArtifact && ((request, signal) => onDownloadArtifact(request, signal)),
+    onDownloadArtifact && ((request, call) => onDownloadArtifact(request, call)),
 });

@@ -6,7 +6,7 @@ import { renderFollowupBrief } from '../brief/followupBrief.ts';
 import type { TaskRuntime } from '../crewCore.ts';
 
 export interface FollowupsHost {
-  readonly tasks: Pick<TaskService, 'fileFollowup' | 'get' | 'policiesOf'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'fileFollowup' | 'get' | 'policiesOf'>;
   readonly runtimeOf: (taskId: string) => Pick<TaskRuntime, 'label' | 'turn'> | undefined;
 }
 
@@ -16,7 +16,7 @@ export function followupTools(
   { tasks, runtimeOf }: FollowupsHost,
 ): Pick<CrewmateToolDelegate, 'onFollowup'> {
   return {
-    async onFollowup({ title, goal, why, blocksMe }) {
+    async onFollowup({ title, goal, why, blocksMe }, { alongside }) {
       const origin = tasks.get(taskId);
       if (origin === undefined) throw new Error('Your task is gone, so nothing was filed.');
       const runtime = runtimeOf(taskId);
@@ -30,18 +30,23 @@ export function followupTools(
         rigor: rigor.value,
       });
       const id = randomUUID();
-      const filed = tasks.fileFollowup({
-        id,
-        originId: taskId,
-        title,
-        goal,
-        why,
-        prompt,
-        blocksOrigin: blocksMe,
+      const wait = blocksMe ? ' Your own task waits for it.' : '';
+      const answer = tasks.atomic(() => {
+        const filed = tasks.fileFollowup({
+          id,
+          originId: taskId,
+          title,
+          goal,
+          why,
+          prompt,
+          blocksOrigin: blocksMe,
+        });
+        const words = `Filed ${taskHandle(filed)} "${title}". The steerwright decides when it starts.${wait}`;
+        alongside(words);
+        return words;
       });
       runtime?.turn?.filed.add(id);
-      const wait = blocksMe ? ' Your own task waits for it.' : '';
-      return `Filed ${taskHandle(filed)} "${title}". The steerwright decides when it starts.${wait}`;
+      return answer;
     },
   };
 }

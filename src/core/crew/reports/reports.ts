@@ -67,14 +67,16 @@ export class CrewReportIntake implements CrewReports {
     const isProven = deliverableOf({ intent, shape }) === 'change' || shape?.review_of !== undefined;
     return {
       ...(isProven && { keepsValidation: true }),
-      onReport: ({ text, summary, declaration }) => this.take(id, text, summary, declaration),
-      onProgress: async ({ text, plan }) => {
-        tasks.noteProgress(id, text, 'crewmate', plan);
-        const stands = plan === undefined && tasks.get(id)?.plan != null;
-        return stands
-          ? "Noted on your task's timeline; your last plan stands."
-          : "Noted on your task's timeline.";
-      },
+      onReport: ({ text, summary, declaration }, { alongside }) =>
+        this.take(id, text, summary, declaration, alongside),
+      onProgress: async ({ text, plan }, { alongside }) =>
+        tasks.atomic(() => {
+          tasks.noteProgress(id, text, 'crewmate', plan);
+          const stands = plan === undefined && tasks.get(id)?.plan != null;
+          const answer = `Noted on your task's timeline${stands ? '; your last plan stands' : ''}.`;
+          alongside(answer);
+          return answer;
+        }),
     };
   }
 
@@ -83,6 +85,7 @@ export class CrewReportIntake implements CrewReports {
     text: string,
     summary: string | undefined,
     declared: ReportDeclaration = {},
+    alongside: (answer: string) => void = () => {},
   ): Promise<string> {
     const { tasks, cards, proofs } = this.#host;
     const refusal = isUnsafeDataReader(this.#liveTask(taskId)) ? readerReportRefusal(declared) : undefined;
@@ -97,10 +100,13 @@ export class CrewReportIntake implements CrewReports {
     const report = { at: this.#host.now(), text, declared };
     const asksNow = declared.needsSteerwright !== undefined && turn !== undefined && !turn.relay;
     const isHeld = asksNow && cards.snapshot().some((card) => awaitsCrewmate(card, taskId));
+    const steps = declared.finished ? this.#stepsLeft(task) : [];
+    const answer = ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []), ...steps].join(' ');
     tasks.atomic(() => {
       recordProof?.();
       this.#record(taskId, report, summary, wait);
       if (asksNow && !isHeld) this.#sort(taskId, report, false, turn);
+      alongside(answer);
     });
     if (turn) turn.report = report;
     if (turn && asksNow && !isHeld) {
@@ -108,8 +114,7 @@ export class CrewReportIntake implements CrewReports {
       const told = { filed: turn.filed.size, withdrawn: turn.withdrawn.size };
       turn.relay = { request, report: text, at: report.at, ...told };
     }
-    const steps = declared.finished ? this.#stepsLeft(task) : [];
-    return ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []), ...steps].join(' ');
+    return answer;
   }
 
   /** Work that was to answer the captain isn't finished before its answer is up. */

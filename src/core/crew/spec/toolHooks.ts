@@ -6,26 +6,25 @@ import type { CrewmateToolDelegate } from '../../tools/crewmateToolDelegate.ts';
 import { CREWMATE_TOOLS } from '../../tools/crewmateTools.ts';
 import type { CrewToolPart } from '../crewCore.ts';
 import { isPanelWork } from '../starting/workShape.ts';
-import { isReaderTool, withPlainCards } from './unsafeReader.ts';
+import { readersCallbacks } from './unsafeReader.ts';
 
-/** A task's crewmate is served the tools that the crew's members can answer for it, and no other. */
-export function crewmateToolsFor(task: TaskRecord, parts: readonly CrewToolPart[]): readonly BoundTool[] {
+/** What the app answers a task's crewmate, wherever its conversation is held: what the crew's members serve it, and no more. */
+export function crewmateCallbacksFor(task: TaskRecord, parts: readonly CrewToolPart[]): CrewmateToolDelegate {
   const { id: taskId, worktreeDir, repoDir } = task;
-  const delegate: CrewmateToolDelegate = Object.assign(
-    { taskId, cwd: worktreeDir || repoDir },
-    ...parts.map((part) => part(task)),
-  );
-  if (isPanelWork(task)) return bindTools(CREWMATE_TOOLS, delegate).filter((tool) => !isChangeTool(tool));
-  if (!isUnsafeDataReader(task)) return bindTools(CREWMATE_TOOLS, delegate);
-  return bindTools(CREWMATE_TOOLS, withPlainCards(delegate)).filter(isReaderTool);
+  let served: CrewmateToolDelegate = { taskId, cwd: worktreeDir || repoDir };
+  for (const part of parts) served = { ...served, ...part(task, served) };
+  if (isPanelWork(task)) return withoutChanges(served);
+  return isUnsafeDataReader(task) ? readersCallbacks(served) : served;
 }
 
-/** What publishes a change of a project: panels have no code host, and nobody merges them. */
-const CHANGE_TOOLS: ReadonlySet<string> = new Set([
-  ...['check_change', 'prepare_change', 'open_change', 'show_merge_card'],
-  ...['read_workflow', 'download_artifact'],
-]);
+/** The tools of a crewmate on this computer. */
+export function crewmateToolsFor(task: TaskRecord, parts: readonly CrewToolPart[]): readonly BoundTool[] {
+  return bindTools(CREWMATE_TOOLS, crewmateCallbacksFor(task, parts));
+}
 
-function isChangeTool({ name }: Pick<BoundTool, 'name'>): boolean {
-  return CHANGE_TOOLS.has(name);
+/** Panels have no code host, and nobody merges them: what publishes a change of a project isn't for them. */
+function withoutChanges(served: CrewmateToolDelegate): CrewmateToolDelegate {
+  const { onCheckChange: _check, onPrepareChange: _story, onOpenChange: _open, ...rest } = served;
+  const { onShowMergeCard: _card, onReadWorkflow: _workflow, onDownloadArtifact: _artifact, ...own } = rest;
+  return own;
 }

@@ -1,34 +1,34 @@
+import { givenFields } from '../../../shared/common/givenFields.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../../tools/crewmateToolDelegate.ts';
+
+type OnCard = NonNullable<CrewmateToolDelegate['onCard']>;
 
 /*
  * Work that reads words which strangers can write. Its crewmate may be talked into anything, so it is kept apart: it has
  * the app's tools alone, and what it says reaches other agents as data.
  */
 
-/** All that such a crewmate is served. */
-const READER_TOOLS: ReadonlySet<string> = new Set([
-  ...['emit_card', 'close_card', 'reply_in_thread', 'report', 'note_progress', 'keep_build_row'],
-  ...['github_read', 'github_write', 'web_read'],
-]);
-
-export function isReaderTool({ name }: { readonly name: string }): boolean {
-  return READER_TOOLS.has(name);
+/** All that such a crewmate is served. Its cards only ask: a stranger could have worded a button that does more than it says. */
+export function readersCallbacks(served: CrewmateToolDelegate): CrewmateToolDelegate {
+  const { taskId, cwd, picturesDir, mediaProbe, cardBodiesDir, keepsValidation } = served;
+  const { onCard, onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow } = served;
+  const { onGithubRead, onGithubWrite, onWebRead } = served;
+  return givenFields({
+    ...{ taskId, cwd, picturesDir, mediaProbe, cardBodiesDir, keepsValidation },
+    ...{ onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow },
+    ...{ onGithubRead, onGithubWrite, onWebRead },
+    onCard: onCard && plainCards(onCard),
+  });
 }
 
-/** The same calls, whose cards only ask: a stranger could have worded a button that does more than it says. */
-export function withPlainCards(delegate: CrewmateToolDelegate): CrewmateToolDelegate {
-  const { onCard } = delegate;
-  if (onCard === undefined) return delegate;
-  return {
-    ...delegate,
-    onCard: async (card, signal) => {
-      if (card.actions.some(({ effect }) => effect)) {
-        throw new Error(
-          "Card refused: your task reads words strangers can write, so your cards only ask: leave each action's effect out.",
-        );
-      }
-      return onCard(card, signal);
-    },
+function plainCards(onCard: OnCard): OnCard {
+  return async (card, call) => {
+    if (card.actions.some(({ effect }) => effect)) {
+      throw new Error(
+        "Card refused: your task reads words strangers can write, so your cards only ask: leave each action's effect out.",
+      );
+    }
+    return onCard(card, call);
   };
 }
 

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { commit, git, repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
+import { crewCall } from '../../tools/crewCall.ts';
 import { defaultTaskBranch } from '../../workspace/workspace.ts';
 import { followupTools } from '../reports/followups.ts';
 
@@ -299,7 +300,7 @@ test('a follow-up is handed what its origin found, and a pictures of a message g
   home.tasks.file('t1', { intent, repoId: 'r1' });
   const { onFollowup } = followupTools('t1', { tasks: service, runtimeOf: () => undefined });
   const found = { title: 'Clear the cache', goal: 'Empty it', why: 'It is stale.', blocksMe: false };
-  const answer = await onFollowup?.(found, new AbortController().signal);
+  const answer = await onFollowup?.(found, crewCall(new AbortController().signal));
   assert.equal(answer, 'Filed PRJ-2 "Clear the cache". The steerwright decides when it starts.');
   service.turns.recordReport('t1', 'The cache holds old names.');
   const { id } = service.byKey('PRJ-2') ?? assert.fail();

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { MergeCardHome, readyAt } from '../../../../test/standins/mergeCardHome.ts';
 import type { ChangeCheck } from '../../../shared/records/changeChecks.ts';
 import { approvalsOf, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
+import { crewCall } from '../../tools/crewCall.ts';
 
 const CARD = 'card-t1-meter';
 const RED: ChangeCheck[] = [{ name: 'lint', state: 'failure' }];
@@ -276,7 +277,8 @@ test('a crewmate can neither hold a merge nor give itself one', async (t) => {
   const copied = home.cards.get(CARD)?.body ?? '';
   const { onCard } = home.crewmateCards.toolsOf('t1', () => 'crewmate 1');
   const body = `${copied}<p data-zw-merge-held="[]">The meter reads true.</p><div class="amx-facts" data-facts>Checks passed</div>`;
-  const id = (await onCard?.({ id: 'note', title: 'N', body, actions: [] }, AbortSignal.any([]))) ?? '';
+  const id =
+    (await onCard?.({ id: 'note', title: 'N', body, actions: [] }, crewCall(AbortSignal.any([])))) ?? '';
   await home.ends();
   const note = home.cards.shown(id) ?? assert.fail();
   assert.match(note.body, /<p>The meter reads true\.<\/p>$/);
@@ -295,12 +297,12 @@ test('a merge after which the task goes on is held behind its change as well, an
     presentationRevision: 1,
     actions: [merge],
   };
-  await onCard?.(card, AbortSignal.any([]));
+  await onCard?.(card, crewCall(AbortSignal.any([])));
   await home.ends();
   home.walk = readyAt('v2', 2);
   await home.push('v2');
   assert.deepEqual([home.cards.shown(CARD)?.actions, home.told.length], [[], 1]);
-  await onCard?.(card, AbortSignal.any([]));
+  await onCard?.(card, crewCall(AbortSignal.any([])));
   await home.ends();
   assert.deepEqual(home.cards.shown(CARD)?.actions[0]?.effect, merge.effect);
 });
@@ -315,8 +317,10 @@ test('a card that a crewmate writes itself offers a merge under the same rules',
     effect: { kind: 'merge', after: 'close' },
   } as const;
   const emit = () =>
-    onCard?.({ id: 'meter', title: 'Done', body: '<p>So.</p>', actions: [merge] }, AbortSignal.any([])) ??
-    assert.fail();
+    onCard?.(
+      { id: 'meter', title: 'Done', body: '<p>So.</p>', actions: [merge] },
+      crewCall(AbortSignal.any([])),
+    ) ?? assert.fail();
   home.checks = RUNNING;
   await assert.rejects(emit(), { name: 'CardRefusedError', reason: 'checks', running: true });
   home.checks = [{ name: 'lint', state: 'success' }];
@@ -331,9 +335,12 @@ test('a card that a crewmate writes itself offers a merge under the same rules',
     sinceSeen: 'One digit less.',
   };
   home.walk = { did: [], stop: { step: 'push', missing: 'Push it.', by: 'crewmate' } };
-  await assert.rejects(async () => onCard?.({ ...told, actions: [merge] }, AbortSignal.any([])), /Push it/);
+  await assert.rejects(
+    async () => onCard?.({ ...told, actions: [merge] }, crewCall(AbortSignal.any([]))),
+    /Push it/,
+  );
   home.walk = readyAt('v1', 2);
-  await onCard?.({ ...told, actions: [merge] }, AbortSignal.any([]));
+  await onCard?.({ ...told, actions: [merge] }, crewCall(AbortSignal.any([])));
   await home.ends();
   assert.match(home.cards.shown(CARD)?.body ?? '', /Since you looked: One digit less\..*Story 2/);
   await home.press(CARD);
