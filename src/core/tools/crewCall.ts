@@ -10,8 +10,8 @@ export interface CrewCall {
   /** Aborted when the crewmate no longer waits for the answer. */
   readonly signal: AbortSignal;
   /**
-   * Takes the answer within the write that holds what the call did: both are kept, or neither. A call that only reads, or
-   * whose effect lies outside the record, never calls it.
+   * Takes the answer within the write that holds what the call did: both are kept, or neither. Reads don't call it, and neither
+   * does what spans several writes or leaves for the outside world: of that a lost answer stays unknown.
    */
   readonly alongside: (answer: string) => void;
 }
