@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { buildKindClassifierInstruction } from '../../src/core/crew/spec/promptKind.ts';
 import { CORRECTION_QUESTION } from '../../src/core/knowledge/corrections/correctionQuestion.ts';
-import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/toolKinds.ts';
+import { EMOTE_TOOL_NAME } from '../../src/core/steerwright/tools/emoteToolName.ts';
 import { dialectOf, dialects, type ModelDialect, type ModelReply, type SaidTurn } from './modelDialects.ts';
 
 const [KIND_OPENING = ''] = buildKindClassifierInstruction().split('\n');

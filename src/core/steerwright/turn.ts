@@ -9,7 +9,7 @@ import { renderWake } from '../wakes/renderWake.ts';
 import { factsOf } from '../wakes/wakeWords.ts';
 import { takenBackRefusal } from './answers/askEnding.ts';
 import { askIdOf } from './lane.ts';
-import { EMOTE_TOOL_NAME } from './tools/toolKinds.ts';
+import { EMOTE_TOOL_NAME } from './tools/emoteToolName.ts';
 
 /** Why a turn runs: for the captain, or for the first of the wakes that it serves. */
 export type TurnOrigin = 'captain-turn' | ServedWakeOrigin;

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
-import { boundTool, type Tool } from './boundTool.ts';
 import { CLOSE_CARD_TOOL_NAME } from './cardFields.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import { optionalText, required } from './fields.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 export interface ClosedCard {
   readonly cardId: string;
@@ -24,8 +24,9 @@ const words = {
 /** The tool for an author whose calls know more than when they are cancelled. */
 export function createCloseCardTool<Call>(
   onClose: (end: ClosedCard, call: Call) => Promise<string> | string,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'shows',
     ...words,
     run: async ({ card_id: cardId, reason }, call: Call) => onClose(givenFields({ cardId, reason }), call),
   });

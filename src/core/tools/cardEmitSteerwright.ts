@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
-import { boundTool, type Tool } from './boundTool.ts';
 import {
   cardFields,
   cardFrom,
@@ -12,6 +11,7 @@ import {
 import { type CardLintContext, lintSteerwrightCard } from './cardLint.ts';
 import type { EmittedCardInput } from './crewmateToolDelegate.ts';
 import { answeredMessage, optionalText } from './fields.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 /** A line under a card, without a change of the card. */
 export interface CardLine {
@@ -51,9 +51,10 @@ const parameters = z.object({
 });
 
 /** The steerwright's tool for its cards. */
-export function createEmitCardTool<Call>(delegate: SteerwrightCardDelegate<Call>): Tool<Call> {
+export function createEmitCardTool<Call>(delegate: SteerwrightCardDelegate<Call>): ToolOfKind<Call> {
   const { onReply, onCardRefused } = delegate;
-  const tool = boundTool({
+  const tool = toolOfKind({
+    kind: 'shows',
     name: EMIT_CARD_TOOL_NAME,
     label: 'Emit card',
     description: `Shows the captain a card of yours: ${EMIT_CARD_WORDS}`,

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
-import { boundTool, type Tool } from './boundTool.ts';
 import { closingSentenceMissing } from './closingSentence.ts';
 import {
   type CrewDelegate,
@@ -11,6 +10,7 @@ import {
 } from './crewToolDelegate.ts';
 import { optionalText, required } from './fields.ts';
 import { spawnCrewmateTool } from './spawnCrewmate.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 const taskId = required('task_id').describe("The task's id or key.");
 const closingSentence = optionalText.describe(
@@ -18,7 +18,7 @@ const closingSentence = optionalText.describe(
 );
 
 /** The tools for the crew whose operations are there. */
-export function createCrewTools<Call>(delegate: CrewDelegate<Call>): readonly Tool<Call>[] {
+export function createCrewTools<Call>(delegate: CrewDelegate<Call>): readonly ToolOfKind<Call>[] {
   const { crewStatus } = delegate;
   return [
     spawnCrewmateTool(delegate),
@@ -30,10 +30,11 @@ export function createCrewTools<Call>(delegate: CrewDelegate<Call>): readonly To
   ].filter((tool) => tool !== undefined);
 }
 
-function steerTool<Call>({ steerCrewmate, heldSteerText }: CrewDelegate<Call>): Tool<Call> | undefined {
+function steerTool<Call>({ steerCrewmate, heldSteerText }: CrewDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     steerCrewmate &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'steer_crewmate',
       label: 'Steer crewmate',
       description:
@@ -68,10 +69,11 @@ const STEERED: Readonly<Record<SteerWord, (task: string) => string>> = {
     `The crewmate of task ${task} reads it right after your earlier message with files. Do not resend it.`,
 };
 
-function interruptTool<Call>({ interruptCrewmate }: CrewDelegate<Call>): Tool<Call> | undefined {
+function interruptTool<Call>({ interruptCrewmate }: CrewDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     interruptCrewmate &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'interrupt_crewmate',
       label: 'Interrupt crewmate',
       description: "Stops a crewmate's turn, after which it can be steered on, or cancels its task for good.",
@@ -93,10 +95,11 @@ function interruptTool<Call>({ interruptCrewmate }: CrewDelegate<Call>): Tool<Ca
   );
 }
 
-function moveTool<Call>({ moveTask }: CrewDelegate<Call>): Tool<Call> | undefined {
+function moveTool<Call>({ moveTask }: CrewDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     moveTask &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'move_task',
       label: 'Move task',
       description:
@@ -124,11 +127,12 @@ function moveTool<Call>({ moveTask }: CrewDelegate<Call>): Tool<Call> | undefine
 /** Closes as done that say by themselves what became of the work. */
 const SPEAKS_FOR_ITSELF: readonly string[] = ['answered', 'carried_on'];
 
-function settleTool<Call>({ settleTask, closeDone }: CrewDelegate<Call>): Tool<Call> | undefined {
+function settleTool<Call>({ settleTask, closeDone }: CrewDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     settleTask &&
     closeDone &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'settle_task',
       label: 'Settle task',
       description:
@@ -178,8 +182,9 @@ function settleTool<Call>({ settleTask, closeDone }: CrewDelegate<Call>): Tool<C
 
 export function createCrewStatusTool<Call>(
   status: (taskId: string | undefined, call: Call) => Promise<readonly CrewStatusEntry[]>,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'looks',
     name: 'crew_status',
     label: 'Crew status',
     description:

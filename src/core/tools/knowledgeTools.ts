@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { boundTool, type Tool } from './boundTool.ts';
 import { crewmateTool } from './crewmateTool.ts';
 import { optionalText, required } from './fields.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 /** What an agent asks of saved knowledge, as it was sent: its owner words what doesn't fit. */
 export interface AskedKnowledge {
@@ -96,8 +96,9 @@ export const RECORD_KNOWLEDGE_TOOL = crewmateTool({
 /** The steerwright's, which reads and writes with one tool. */
 export function createRecordKnowledgeTool<Call>(
   answer: (asked: AskedKnowledge, call: Call) => Promise<string>,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'acts',
     name: 'record_knowledge',
     label: 'Knowledge',
     description: `Keeps a fact that the user tells you, for all later work: record adds an entry, revise, assess and retire change one. search and get read what is kept. ${RETIRE_MANY} How work is to be done is no fact: keep that as a direction, with app_change.`,

@@ -2,10 +2,11 @@ import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { DELIVERIES, RIGORS } from '../../shared/records/workShape.ts';
 import { OPERATIONAL } from '../wakes/kindWords.ts';
-import { boundTool, type Tool, type ToolRefusal, type ToolResult } from './boundTool.ts';
+import type { ToolRefusal, ToolResult } from './boundTool.ts';
 import type { CommissionedCrewmate, CrewDelegate, ReviewAssigned, StartAfter } from './crewToolDelegate.ts';
 import { isoTime, optionalText } from './fields.ts';
 import { filedFields, filedWork } from './filing.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 const flag = z.boolean().optional();
 
@@ -62,11 +63,12 @@ const parameters = z.object({
   shape: shapeSchema.optional().describe('What is asked of the work. Give only what somebody said.'),
 });
 
-export function spawnCrewmateTool<Call>(delegate: CrewDelegate<Call>): Tool<Call> | undefined {
+export function spawnCrewmateTool<Call>(delegate: CrewDelegate<Call>): ToolOfKind<Call> | undefined {
   const { commission, isCaptainTurn } = delegate;
   return (
     commission &&
-    boundTool({
+    toolOfKind({
+      kind: 'files',
       name: 'spawn_crewmate',
       label: 'Spawn crewmate',
       description:

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { boundTool, type Tool } from './boundTool.ts';
 import { required } from './fields.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 /** What became of a flag: "flagged" when it took. */
 export interface FlagResult {
@@ -21,8 +21,9 @@ const USUAL_ROWS = 20;
 export function createFlagMissedEscalationTool<Call>(
   flag: (missed: MissedEscalation, call: Call) => Promise<FlagResult>,
   isCaptainTurn: (call: Call) => boolean,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'acts',
     name: 'flag_missed_escalation',
     label: 'Flag missed escalation',
     description:
@@ -50,8 +51,9 @@ export interface DuplicateCard {
 /** Records that a card said again what an earlier one had said. */
 export function createFlagDuplicateTool<Call>(
   flag: (duplicate: DuplicateCard, call: Call) => Promise<FlagResult>,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'acts',
     name: 'flag_duplicate',
     label: 'Flag duplicate',
     description:
@@ -70,8 +72,9 @@ export function createFlagDuplicateTool<Call>(
 
 export function createSupervisionLogTool<Call>(
   recent: (limit: number, call: Call) => Promise<readonly object[]>,
-): Tool<Call> {
-  return boundTool({
+): ToolOfKind<Call> {
+  return toolOfKind({
+    kind: 'looks',
     name: 'supervision_log',
     label: 'Supervision log',
     description: "How the crew's latest reports were sorted, and by which rule, the newest first.",

@@ -1,22 +1,24 @@
 import { z } from 'zod';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { START_POLICIES } from '../../shared/records/task.ts';
-import { boundTool, type Tool, type ToolRefusal } from './boundTool.ts';
+import type { ToolRefusal } from './boundTool.ts';
 import { optionalText, required } from './fields.ts';
 import { filedFields, filedWork } from './filing.ts';
 import { renderTasksQueryResult, TASKS_QUERY } from './tasksQuery.ts';
 import type { TaskToolDelegate } from './taskToolDelegate.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 import { updateTaskTool } from './updateTask.ts';
 
 /** The task tools whose operations are there. */
-export function createTaskTools<Call>(delegate: TaskToolDelegate<Call>): readonly Tool<Call>[] {
+export function createTaskTools<Call>(delegate: TaskToolDelegate<Call>): readonly ToolOfKind<Call>[] {
   const { query } = delegate;
   return [
     createTaskTool(delegate),
     updateTaskTool(delegate),
     linkTasksTool(delegate),
     query &&
-      boundTool({
+      toolOfKind({
+        kind: 'looks',
         ...TASKS_QUERY,
         run: async (asked, call: Call) => renderTasksQueryResult(await query(asked, call)),
       }),
@@ -28,10 +30,11 @@ const UNDECLARED_PREREQUISITES: ToolRefusal = {
   text: 'Nothing was planned: work that starts when it is ready needs blocked_by. Name the tasks that it waits for, or give an empty list when it waits for none.',
 };
 
-function createTaskTool<Call>({ plan }: TaskToolDelegate<Call>): Tool<Call> | undefined {
+function createTaskTool<Call>({ plan }: TaskToolDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     plan &&
-    boundTool({
+    toolOfKind({
+      kind: 'files',
       name: 'create_task',
       label: 'Create task',
       description:
@@ -68,10 +71,11 @@ function createTaskTool<Call>({ plan }: TaskToolDelegate<Call>): Tool<Call> | un
   );
 }
 
-function linkTasksTool<Call>({ link }: TaskToolDelegate<Call>): Tool<Call> | undefined {
+function linkTasksTool<Call>({ link }: TaskToolDelegate<Call>): ToolOfKind<Call> | undefined {
   return (
     link &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'link_tasks',
       label: 'Link tasks',
       description:

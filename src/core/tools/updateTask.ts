@@ -3,9 +3,9 @@ import { fieldNames } from '../../shared/common/fieldNames.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
 import { START_POLICIES } from '../../shared/records/task.ts';
 import { DELIVERIES, RIGORS } from '../../shared/records/workShape.ts';
-import { boundTool, type Tool } from './boundTool.ts';
 import { isoTime, optionalText, required, wholeValue } from './fields.ts';
 import type { HoldAsk, OverrideAsk, TaskFieldEdits, TaskToolDelegate } from './taskToolDelegate.ts';
+import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 const PROJECT = 'project';
 const flag = z.boolean().optional();
@@ -126,18 +126,19 @@ const OPERATIONS = {
 } as const satisfies Partial<Record<keyof Asked, keyof TaskToolDelegate<unknown>>>;
 
 /** The tool with the fields that the home can answer. */
-export function updateTaskTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Call> | undefined {
+export function updateTaskTool<Call>(delegate: TaskToolDelegate<Call>): ToolOfKind<Call> | undefined {
   const tool = wholeTool(delegate);
   const missing = new Set<string>(fieldNames(OPERATIONS).filter((name) => !delegate[OPERATIONS[name]]));
   const served = Object.entries(parameters.shape).filter(([name]) => !missing.has(name));
   return tool && { ...tool, parameters: z.object(Object.fromEntries(served)) };
 }
 
-function wholeTool<Call>(delegate: TaskToolDelegate<Call>): Tool<Call> | undefined {
+function wholeTool<Call>(delegate: TaskToolDelegate<Call>): ToolOfKind<Call> | undefined {
   const { update, startNow, withdrawMerge } = delegate;
   return (
     update &&
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'update_task',
       label: 'Update task',
       description:

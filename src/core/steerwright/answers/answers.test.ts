@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { z } from 'zod';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
-import { boundTool } from '../../tools/boundTool.ts';
+import { type ToolKind, toolOfKind } from '../../tools/toolOfKind.ts';
 import type { SteerwrightCall, SteerwrightTool } from '../tools/steerwrightTool.ts';
 
 const { signal } = new AbortController();
@@ -14,8 +14,13 @@ const UNDO = /^\[zw-op\] The user took back their message (\S+), sent/;
 function steerwright(t: TestContext) {
   const home = new TestSteerwright(t);
   const { tasks, stack } = home;
-  const tool = (name: string, run: (on: string, call: SteerwrightCall) => void): SteerwrightTool =>
-    boundTool({
+  const tool = (
+    kind: ToolKind,
+    name: string,
+    run: (on: string, call: SteerwrightCall) => void,
+  ): SteerwrightTool =>
+    toolOfKind({
+      kind,
       name,
       label: name,
       description: name,
@@ -26,7 +31,7 @@ function steerwright(t: TestContext) {
       },
     });
   home.tools = [
-    tool('emit_card', (title, { took, turn }) => {
+    tool('shows', 'emit_card', (title, { took, turn }) => {
       const id = `card-zw-${title}`;
       const card = {
         author: 'steerwright',
@@ -39,13 +44,13 @@ function steerwright(t: TestContext) {
       took({ kind: 'card', ref: id });
       turn.showsCard({ id: title, title });
     }),
-    tool('emote', (_, { took }) => took({ kind: 'reaction' })),
-    tool('refused_card', (_, { cardRefused }) => cardRefused('card-refused')),
-    tool('spawn_crewmate', (id, { took }) => {
+    tool('shows', 'emote', (_, { took }) => took({ kind: 'reaction' })),
+    tool('shows', 'refused_card', (_, { cardRefused }) => cardRefused('card-refused')),
+    tool('files', 'spawn_crewmate', (id, { took }) => {
       tasks.file(id);
       took({ kind: 'work', ref: id, work: [id], started: true });
     }),
-    tool('steer_crewmate', (id, { tie, took }) => {
+    tool('acts', 'steer_crewmate', (id, { tie, took }) => {
       const { request } = home.inbox.requestResponse(id, 'How far?', {});
       tie(id, request.id);
       took({ kind: 'work', ref: id });

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { z } from 'zod';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
-import { boundTool } from '../../tools/boundTool.ts';
+import { type ToolKind, toolOfKind } from '../../tools/toolOfKind.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import type { SteerwrightCall } from '../tools/steerwrightTool.ts';
 
@@ -13,21 +13,21 @@ const { signal } = new AbortController();
 function filing(t: TestContext) {
   const home = new TestSteerwright(t);
   const { tasks } = home;
-  const tool = (name: string, act: (call: SteerwrightCall, id: string) => void) =>
-    boundTool({
-      ...{ name, label: name, description: name, parameters: z.object({ id: z.string().optional() }) },
+  const tool = (kind: ToolKind, name: string, act: (call: SteerwrightCall, id: string) => void) =>
+    toolOfKind({
+      ...{ kind, name, label: name, description: name, parameters: z.object({ id: z.string().optional() }) },
       run: async ({ id = '' }, call: SteerwrightCall) => {
         act(call, id);
         return 'done';
       },
     });
   home.tools = [
-    tool('create_task', ({ took }, id) => {
+    tool('files', 'create_task', ({ took }, id) => {
       tasks.file(id);
       took({ kind: 'work', ref: id, work: [id], started: true });
     }),
-    tool('emote', ({ took }) => took({ kind: 'reaction' })),
-    tool('emit_card', () => {}),
+    tool('shows', 'emote', ({ took }) => took({ kind: 'reaction' })),
+    tool('shows', 'emit_card', () => {}),
   ];
   home.start();
   const ask = (text: string) =>

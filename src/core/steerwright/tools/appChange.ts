@@ -10,8 +10,8 @@ import type { RepoMoveTarget, RepoSetupSpec } from '../../../shared/records/repo
 import { repoMoveTargetSchema, repoSetupSpecSchema } from '../../../shared/records/repo.ts';
 import { wholePath } from '../../common/wholePath.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required, wholeValue } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import { appActor, isTyped, messageTyped } from './appActor.ts';
 import type { AppRequests } from './appRequests.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
@@ -55,7 +55,8 @@ interface AskedChange {
 /** Changes what the captain could change in Settings, once they ask for it. */
 export function createAppChangeTool(owners: AppChangeOwners): SteerwrightTool {
   const { capture } = owners.tasks;
-  return boundTool({
+  return toolOfKind({
+    kind: 'acts',
     name: 'app_change',
     label: 'Change the app',
     description:

@@ -1,16 +1,17 @@
 import { z } from 'zod';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { EMOTE_WORDS_MAX, emoteWords, STEERWRIGHT_EMOTES } from '../../../shared/words/emotes.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
+import { EMOTE_TOOL_NAME } from './emoteToolName.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
-import { EMOTE_TOOL_NAME } from './toolKinds.ts';
 
 export const EMOTE_SHOWN = 'Shown. The user reads the words that you end the turn with.';
 
 /** The steerwright's motions, each beside the words that a turn closes with. */
 export function createEmoteTool(emit: (event: ZwEvent) => void): SteerwrightTool {
-  return boundTool({
+  return toolOfKind({
+    kind: 'shows',
     name: EMOTE_TOOL_NAME,
     label: 'Emote',
     description: 'Shows a motion of yours with your answer.',

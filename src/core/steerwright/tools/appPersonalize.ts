@@ -5,8 +5,8 @@ import { CREATE_PANEL_ID } from '../../../shared/panels/panelId.ts';
 import type { PersonalSnapshot } from '../../../shared/panels/snapshot.ts';
 import type { Layout } from '../../../shared/records/layout.ts';
 import type { PluginInstaller } from '../../plugins/pluginInstaller.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText, required } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import { isAppSurface, type Surface, surfacesNow } from '../context/surfaces.ts';
 import { appActor, isTyped } from './appActor.ts';
 import type { AppChangeOwners } from './appChange.ts';
@@ -28,7 +28,8 @@ const ONLY_REMOVES =
 
 /** Takes away a surface that the captain no longer wants. */
 export function createPersonalizeTool(owners: PersonalizeOwners): SteerwrightTool {
-  return boundTool({
+  return toolOfKind({
+    kind: 'acts',
     name: 'personalize',
     label: 'Personalize',
     description:

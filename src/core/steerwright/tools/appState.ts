@@ -9,9 +9,9 @@ import { type RunbookWork, runbookWorkSchema } from '../../../shared/records/run
 import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import type { HostApp } from '../../host.ts';
 import type { Runbooks } from '../../runbooks/runbooks.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText } from '../../tools/fields.ts';
 import { parameterSchema } from '../../tools/parameterSchema.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import { appActor } from './appActor.ts';
 import type { AppRequests } from './appRequests.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
@@ -48,7 +48,8 @@ export function createAppStateTool({ appRequests, host, runbooks }: AppStateOwne
     const value = await presentValue(line, actor).catch((error: unknown) => ({ unavailable: String(error) }));
     return { action: name, does: line.lineOn?.(host.app.platform) ?? line.line, value };
   };
-  return boundTool({
+  return toolOfKind({
+    kind: 'looks',
     name: 'app_state',
     label: 'Look at the app',
     description:

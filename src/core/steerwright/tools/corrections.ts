@@ -4,8 +4,8 @@ import type {
   CorrectionCases,
   CorrectionRequest,
 } from '../../knowledge/corrections/correctionCases.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface CorrectionToolOwners {
@@ -31,7 +31,8 @@ const parameters = z.object({
 /** Makes a standing direction of what the captain corrected, once they chose to keep it. */
 export function correctionTools({ corrections }: CorrectionToolOwners): readonly SteerwrightTool[] {
   return [
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'keep_correction',
       label: 'Keep a correction',
       description:

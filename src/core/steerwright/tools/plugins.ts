@@ -2,8 +2,8 @@ import { z } from 'zod';
 import type { PluginInstaller } from '../../plugins/pluginInstaller.ts';
 import { PLUGIN_SOURCES } from '../../plugins/pluginSource.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { required } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import { isTyped } from './appActor.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
@@ -20,7 +20,8 @@ const parameters = z.object({
 
 /** Adds panels and runbooks that others made. */
 export function pluginTools({ homePlugins, tasks }: PluginToolOwners): readonly SteerwrightTool[] {
-  const installPlugin = boundTool({
+  const installPlugin = toolOfKind({
+    kind: 'acts',
     name: 'install_plugin',
     label: 'Add a panel or a runbook',
     description:

@@ -2,9 +2,9 @@ import { z } from 'zod';
 import { crewStartedLine } from '../../../shared/i18n/messages.ts';
 import { titleAndKey } from '../../../shared/records/task.ts';
 import type { ProgramStarts } from '../../programs/programStarts.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { optionalText } from '../../tools/fields.ts';
 import { programFields } from '../../tools/startProgram.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
 
 export interface ProgramToolOwners {
@@ -14,7 +14,8 @@ export interface ProgramToolOwners {
 /** Has a script run many crewmates. */
 export function programTools({ programStarts }: ProgramToolOwners): readonly SteerwrightTool[] {
   return [
-    boundTool({
+    toolOfKind({
+      kind: 'files',
       name: 'start_program',
       label: 'Start program',
       description:

@@ -8,8 +8,8 @@ import type { AutomationSpec } from '../../../shared/records/automation.ts';
 import type { Scheduler } from '../../automations/scheduler.ts';
 import type { ScheduleRule } from '../../storage/schedules/ruleRow.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { boundTool } from '../../tools/boundTool.ts';
 import { isoTime, optionalText, required } from '../../tools/fields.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import { appActor } from './appActor.ts';
 import type { AppRequests } from './appRequests.ts';
 import type { SteerwrightCall, SteerwrightTool } from './steerwrightTool.ts';
@@ -59,7 +59,8 @@ export function scheduleTools({
   appRequests,
 }: ScheduleToolOwners): readonly SteerwrightTool[] {
   return [
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'schedule_prompt',
       label: 'Schedule',
       description:
@@ -77,7 +78,8 @@ export function scheduleTools({
         return JSON.stringify(recordOf(await scheduler.armed(made), scheduler));
       },
     }),
-    boundTool({
+    toolOfKind({
+      kind: 'acts',
       name: 'cancel_schedule',
       label: 'Cancel schedule',
       description:

@@ -3,14 +3,15 @@ import { test } from 'node:test';
 import { z } from 'zod';
 import { settled } from '../../../../test/standins/seatSession.ts';
 import { TestSteerwright } from '../../../../test/standins/testSteerwright.ts';
-import { boundTool } from '../../tools/boundTool.ts';
+import { toolOfKind } from '../../tools/toolOfKind.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
 
 const { signal } = new AbortController();
 
 /** A tool that ties the message it acts for to a task, and says so on the turn. */
 function starting(name = 'start_work', description = 'Starts work.'): SteerwrightTool {
-  return boundTool({
+  return toolOfKind({
+    kind: 'acts',
     name,
     label: 'Start work',
     description,

@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import type { SavedOrigin } from '../../../shared/records/taskOrigin.ts';
-import type { BoundTool, Tool } from '../../tools/boundTool.ts';
+import type { BoundTool } from '../../tools/boundTool.ts';
+import type { ToolOfKind } from '../../tools/toolOfKind.ts';
 import type { AskEnding } from '../answers/askEnding.ts';
 import type { AskCapture } from '../asks.ts';
 import type { SteerwrightTurn } from '../turn.ts';
 import { turnOriginOf } from '../turnOrigin.ts';
 import { type CallSteps, callSteps, type StepsHost } from './callSteps.ts';
-import { ANSWER_ONLY_REFUSED_TOOLS, FILING_TOOLS, LOOKING_TOOLS } from './toolKinds.ts';
 
 /**
  * What a tool of the steerwright's knows beside its arguments. One that acts goes three steps: it `ties` the message to
@@ -25,7 +25,7 @@ export interface SteerwrightCall extends CallSteps {
   readonly signal: AbortSignal;
 }
 
-export type SteerwrightTool = Tool<SteerwrightCall>;
+export type SteerwrightTool = ToolOfKind<SteerwrightCall>;
 
 export interface CallingAgent extends StepsHost {
   readonly asks: AskCapture;
@@ -50,34 +50,35 @@ export function bindSteerwrightTools(
   agent: CallingAgent,
 ): readonly BoundTool[] {
   return tools.map((tool) => {
-    const { name, parameters } = tool;
+    const { kind, parameters } = tool;
     const added = {
-      ...(!LOOKING_TOOLS.has(name) && { ask_id: ASK_ID }),
-      ...(FILING_TOOLS.has(name) && { automation_id: AUTOMATION_ID }),
+      ...(kind !== 'looks' && { ask_id: ASK_ID }),
+      ...(kind === 'files' && { automation_id: AUTOMATION_ID }),
     };
     return agent.asks.withAskAttribution({
       ...tool,
       parameters: parameters.extend(added),
       run: async (args, signal) =>
-        tool.run(without(Object.keys(added), args), admitted(name, args, signal, agent)),
+        tool.run(without(Object.keys(added), args), admitted(tool, args, signal, agent)),
     });
   });
 }
 
 /** Every call passes here before it has done anything. One that may not run throws why, in words for the model. */
-function admitted(tool: string, args: unknown, signal: AbortSignal, agent: CallingAgent): SteerwrightCall {
+function admitted(
+  { name, kind }: SteerwrightTool,
+  args: unknown,
+  signal: AbortSignal,
+  agent: CallingAgent,
+): SteerwrightCall {
   const { asks, runningTurn, ending } = agent;
   const turn = runningTurn();
   if (turn === undefined) throw new Error('The turn of this call has ended, so nothing was done.');
   const named = asks.namedBy(args);
   const why =
-    named === undefined
-      ? LOOKING_TOOLS.has(tool)
-        ? undefined
-        : turn.stoppedFor()
-      : ending.nameRefusal(named);
+    named === undefined ? (kind === 'looks' ? undefined : turn.stoppedFor()) : ending.nameRefusal(named);
   if (why !== undefined) throw new Error(why);
-  if (turn.retryOf !== undefined && ANSWER_ONLY_REFUSED_TOOLS.has(tool)) {
+  if (turn.retryOf !== undefined && (kind === 'acts' || kind === 'files')) {
     throw new Error(
       `Nothing was done: this turn may only show the answer to message ${turn.retryOf}, or look something up. ` +
         'Show it with a card, or say on one what keeps you from answering.',
@@ -89,7 +90,7 @@ function admitted(tool: string, args: unknown, signal: AbortSignal, agent: Calli
     signal,
     origin: () => turnOriginOf(turn.rows, asks.current(), automationIn(args)),
     answeredOn: (cardId) => ending.answeredOn(cardId),
-    ...callSteps(tool, turn, agent),
+    ...callSteps(name, turn, agent),
   };
 }
 
