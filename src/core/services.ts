@@ -113,7 +113,7 @@ export function createServices(ground: CoreGround) {
     .with(createSteerwright, startSteerwright)
     .with(createHomeQuota, startHomeQuota)
     .with(createFirstRun, startFirstRun);
-  home.start();
+  home.start(home.services);
   return home.services;
 }
 

@@ -3,55 +3,78 @@ type OnlyNew<Area, Above> = [keyof Area & keyof Above] extends [never]
   ? unknown
   : { readonly publishedBefore: keyof Area & keyof Above };
 
-/** Areas that are built, and wait to be set going. */
-export interface BuiltAreas<Services extends object> {
-  readonly services: Services;
-  /** Begins every area, in the order in which they were built. */
-  start(): void;
-}
-
 /**
  * Puts areas together. Each is created from the ground and what stands above it, and publishes services to those below.
- * Once all are built, each is started: it registers its passes and hands areas above it the halves that they were built
- * without.
+ * What an area needs of a later one it awaits: the type of its second argument, `later`, names it, and `later()` answers
+ * it once all areas are built. Only then is each started.
  */
-export class Areas<Ground extends object, Services extends object> implements BuiltAreas<Services> {
+export class Areas<Ground extends object, Services extends object, Awaited = unknown> {
   readonly services: Services;
   readonly #ground: Ground;
+  readonly #joins: readonly ((all: Awaited) => void)[];
   readonly #starts: readonly (() => void)[];
 
-  private constructor(ground: Ground, services: Services, starts: readonly (() => void)[]) {
+  private constructor(
+    ground: Ground,
+    services: Services,
+    joins: readonly ((all: Awaited) => void)[],
+    starts: readonly (() => void)[],
+  ) {
     this.#ground = ground;
     this.services = services;
+    this.#joins = joins;
     this.#starts = starts;
   }
 
   static over<Ground extends object>(ground: Ground): Areas<Ground, object> {
-    return new Areas(ground, {}, []);
+    return new Areas(ground, {}, [], []);
   }
 
-  with<Area extends object>(
-    create: (above: Ground & Services) => Area & OnlyNew<Area, Ground & Services>,
+  with<Area extends object, Late = unknown>(
+    create: (above: Ground & Services, later: () => Late) => Area & OnlyNew<Area, Ground & Services>,
     start: (all: Ground & Services & NoInfer<Area>) => void = () => {},
-  ): Areas<Ground, Services & Area> {
+  ): Areas<Ground, Services & Area, Awaited & Late> {
     const above = { ...this.#ground, ...this.services };
-    const area = create(above);
+    const { join, later } = awaited<Late>();
+    const area = create(above, later);
     const begin = () => start({ ...above, ...area });
-    return new Areas(this.#ground, { ...this.services, ...area }, [...this.#starts, begin]);
+    return new Areas<Ground, Services & Area, Awaited & Late>(
+      this.#ground,
+      { ...this.services, ...area },
+      [...this.#joins, join],
+      [...this.#starts, begin],
+    );
   }
 
   /** Adds areas that another kind of computer is put together from as well. */
-  withAll<Group extends object>(
-    build: (above: Ground & Services) => BuiltAreas<Group>,
-  ): Areas<Ground, Services & Group> {
+  withAll<Group extends object, Late>(
+    build: (above: Ground & Services) => Areas<object, Group, Late>,
+  ): Areas<Ground, Services & Group, Awaited & Late> {
     const group = build({ ...this.#ground, ...this.services });
-    return new Areas(this.#ground, { ...this.services, ...group.services }, [
-      ...this.#starts,
-      () => group.start(),
-    ]);
+    return new Areas<Ground, Services & Group, Awaited & Late>(
+      this.#ground,
+      { ...this.services, ...group.services },
+      [...this.#joins, ...group.#joins],
+      [...this.#starts, ...group.#starts],
+    );
   }
 
-  start(): void {
+  /** Sets all areas going. They are handed their own `services`, and the compiler names what one awaits and none has. */
+  start(all: Awaited): void {
+    for (const join of this.#joins) join(all);
     for (const begin of this.#starts) begin();
   }
+}
+
+function awaited<Late>() {
+  let built: { readonly all: Late } | undefined;
+  return {
+    join: (all: Late): void => {
+      built = { all };
+    },
+    later: (): Late => {
+      if (!built) throw new Error('Not all areas are built yet: call later() when the other area is needed.');
+      return built.all;
+    },
+  };
 }

@@ -6,7 +6,6 @@ import { taskHandle } from '../../shared/records/task.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
-import type { ProjectBatches } from '../settling/settlingCore.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import { Batches } from './batches.ts';
 import { batchesView } from './batchesView.ts';
@@ -17,7 +16,6 @@ import { batchStatus, standing } from './record/places.ts';
 
 export interface BatchesGround {
   readonly settling: SettleServiceHost;
-  readonly joinsBatches: (batches: ProjectBatches) => void;
   readonly repoRegistry: Pick<RepoRegistry, 'foundChecks' | 'get'>;
   readonly repos: RepoStore;
   readonly events: Pick<CoreEventBus, 'emit'>;
@@ -26,7 +24,7 @@ export interface BatchesGround {
 const SUFFIX_BYTES = 4;
 
 /** Combines the approved changes of projects that merge in batches. */
-export function createBatches({ settling, joinsBatches, repoRegistry, repos, events }: BatchesGround) {
+export function createBatches({ settling, repoRegistry, repos, events }: BatchesGround) {
   const tasks = memberTasks(settling, repoRegistry);
   const view = (projectId: string, record: BatchRecord) => {
     const repo = repoRegistry.get(projectId);
@@ -57,7 +55,6 @@ export function createBatches({ settling, joinsBatches, repoRegistry, repos, eve
     now: settling.now,
     suffix: () => randomBytes(SUFFIX_BYTES).toString('hex'),
   });
-  joinsBatches(batches);
   const savedView = (id: string): readonly BatchesView[] => {
     try {
       return [view(id, batches.record(id))];

@@ -37,8 +37,15 @@ export interface CardsGround {
   readonly closing: AsyncDisposableStack;
 }
 
+/** What cards show that is known to those who are built over them. */
+export interface CardsAwaits {
+  readonly mergeCardParts: { readonly shown: ChangeOnCards };
+  /** Adds what the card's buttons would send. */
+  readonly writeAskSends: { readonly withCalls: (card: Card) => Card };
+}
+
 /** The stack of cards, and what a choice on one sets off. */
-export function createCards(ground: CardsGround) {
+export function createCards(ground: CardsGround, later: () => CardsAwaits) {
   const {
     host,
     db,
@@ -57,23 +64,17 @@ export function createCards(ground: CardsGround) {
   const cardResponses = new Listeners<[card: Card, how: 'choice' | 'close']>();
   /** Told of all that the captain types, wherever they do. */
   const captainWords = new Listeners<[said: CaptainWords]>();
-  const changes: ChangeOnCards = {
-    withChange: (card) => card,
-    holdsUntilMerge: () => false,
-    onceMerged: (card) => card,
-    reworkVerdict: () => 'returns',
-  };
-  const calls = { withCalls: (card: Card): Card => card };
+  const changes = () => later().mergeCardParts.shown;
   const cards: CardService = new CardService({
     now: ticker.now,
     tasks,
     cardStore,
     syncCaptainGate: (taskId) => tasks.placement.settleGate(taskId),
     closeAnsweredTask: (...choice) => closeAnsweredTask(tasks, ...choice),
-    withChange: (card) => changes.withChange(calls.withCalls(card)),
-    holdsUntilMerge: (card) => changes.holdsUntilMerge(card),
-    onceMerged: (card) => changes.onceMerged(card),
-    reworkVerdict: (card) => changes.reworkVerdict(card),
+    withChange: (card) => changes().withChange(later().writeAskSends.withCalls(card)),
+    holdsUntilMerge: (card) => changes().holdsUntilMerge(card),
+    onceMerged: (card) => changes().onceMerged(card),
+    reworkVerdict: (card) => changes().reworkVerdict(card),
     crewmateCardClosed: (...closed) => cardActions.crewmateCardClosed(...closed),
     captainResponded: cardResponses.tell,
     isServed: (cardId) => cardActions.isServed(cardId),
@@ -106,9 +107,5 @@ export function createCards(ground: CardsGround) {
   return {
     ...{ cards, cardActions, cardDrafts, putOffs, cardResponses, captainWords, crewmateCards },
     cardFiles: new KeptCardFiles(paths),
-    /** Whoever sends held calls says from now on what a card's buttons would send. */
-    cardsShowCalls: (withCalls: (card: Card) => Card): void => void Object.assign(calls, { withCalls }),
-    /** Whoever settles tasks says from now on what cards show of their changes. */
-    cardsShowChanges: (shown: ChangeOnCards): void => void Object.assign(changes, shown),
   };
 }

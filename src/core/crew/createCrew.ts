@@ -6,6 +6,7 @@ import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { Attachments } from '../attachments/attachments.ts';
 import { composeView } from '../board/composeView.ts';
 import type { CaptainWords } from '../cards/captainWords.ts';
+import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { CrewmateCards } from '../cards/crewmateCards.ts';
 import type { PutOffs } from '../cards/putOffs.ts';
@@ -40,7 +41,8 @@ import type { WorkspaceService } from '../workspace/workspace.ts';
 import {
   type CrewBriefPart,
   type CrewToolPart,
-  type SteerwrightHooks,
+  type SettlingForCrew,
+  type SteerwrightForCrew,
   SUPERVISOR_STEER,
   type TaskRuntime,
 } from './crewCore.ts';
@@ -89,6 +91,7 @@ export interface CrewGround extends StartsGround {
   readonly inbox: InboxStore;
   readonly attachments: Attachments;
   readonly cards: CardService;
+  readonly cardActions: Pick<CardActions, 'act'>;
   readonly captainWords: Pick<Listeners<[said: CaptainWords]>, 'tell'>;
   readonly cardStore: StartsGround['cardStore'] &
     CrewFactsHost['cards'] &
@@ -123,8 +126,14 @@ export interface CrewGround extends StartsGround {
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
+/** What the crew needs of those who are built over it. */
+export interface CrewAwaits {
+  readonly steerwrightForCrew: SteerwrightForCrew;
+  readonly settlingForCrew: SettlingForCrew;
+}
+
 /** The home's crew: every crewmate's conversation, its turns, and what reaches it. */
-export function createCrew(ground: CrewGround) {
+export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const { paths, ticker, tasks, inbox, cards, settings, usage, workspace, jobs, accounts } = ground;
   const { broadcastEvent: broadcast } = ground;
   const { now } = ticker;
@@ -170,10 +179,11 @@ export function createCrew(ground: CrewGround) {
     runtimes: live,
     serveLane: (taskId) => turns.serveLane(taskId),
   });
-  const steerwright: SteerwrightHooks = { steerwrightCannotAnswer: () => undefined, answerSteps: () => [] };
+  const steerwright = () => later().steerwrightForCrew;
+  const settling = () => later().settlingForCrew;
   const reports = new CrewReportIntake({
     ...witnessed,
-    answerSteps: (taskId) => steerwright.answerSteps(taskId),
+    answerSteps: (taskId) => steerwright().answerSteps(taskId),
     inbox,
     decisions: ground.decisions,
     broadcast,
@@ -217,6 +227,7 @@ export function createCrew(ground: CrewGround) {
     broadcast,
     leftRunning,
     closedCopies: ground.closedCopies,
+    settling,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
     panelsLeft: async (taskId) => panelWork?.ended(taskId),
@@ -307,6 +318,7 @@ export function createCrew(ground: CrewGround) {
     holds,
     turns,
     wake,
+    settling,
     keepPictures: (images) => ground.attachments.keepImages(images),
     captainWrote: ground.captainWords.tell,
   });
@@ -340,7 +352,8 @@ export function createCrew(ground: CrewGround) {
   const holdRules = new HoldRules({ tasks, now });
   const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
   const operations = new HostOperations({
-    ...{ tasks, cards, starts, heldStarts, sessions, steer, ending },
+    ...{ tasks, cards, starts, heldStarts, sessions, steer, ending, settling },
+    pressCard: async (...choice) => (await ground.cardActions.act(...choice)).refusal,
     viewOf: (task) =>
       composeView(task, {
         tasks,
@@ -398,8 +411,6 @@ export function createCrew(ground: CrewGround) {
     crewCardReaders,
     crewLiveText,
     crewmateTab,
-    /** The steerwright is there: from now on the captain's Starts go through it. */
-    crewAsks: (hooks: SteerwrightHooks): void => void Object.assign(steerwright, hooks),
   };
 }
 

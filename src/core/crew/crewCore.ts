@@ -273,12 +273,26 @@ export interface CrewStarting {
   >;
 }
 
-/** What the crew asks of the steerwright; handed over once there is one. */
-export interface SteerwrightHooks {
+/** What the crew awaits of the steerwright. */
+export interface SteerwrightForCrew {
   /** Why the steerwright can't take a turn now, in the captain's words. */
   steerwrightCannotAnswer(): string | undefined;
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   answerSteps(taskId: string): readonly string[];
+}
+
+/** What the crew awaits of those who settle work. */
+export interface SettlingForCrew {
+  /** Closes begun work as done in the captain's name, and answers why that can't be. */
+  closeDone(taskId: string): Promise<string | undefined>;
+  /** Drops work with all its parts in the captain's name, and answers why that can't be. */
+  dropWhole(taskId: string): Promise<string | undefined>;
+  /** The captain's words hold the merges that they approved; answers the number that they go by there. */
+  holdForGuidance(taskId: string): number | undefined;
+  /** Nothing merges any more under an approval of the closed task's. */
+  endApprovals(task: TaskRecord): void;
+  /** Tells the captain what became of closed work, where nothing else does. */
+  placeOutcome(task: TaskRecord): void;
 }
 
 /** The captain's Starts that the steerwright reads first. */

@@ -31,7 +31,7 @@ export interface StartedCrew {
   readonly panelWork?: Pick<PanelWork, 'watch'> | undefined;
   readonly crewCardReaders: CrewCardReaders;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
-  readonly cardActions: Pick<CardActions, 'act' | 'crewReads' | 'serves'>;
+  readonly cardActions: Pick<CardActions, 'crewReads' | 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'isPaused' | 'resetInFlight'>;
   readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
@@ -50,8 +50,7 @@ export function startCrew(services: StartedCrew): void {
   const { watch, watchdog, ladder, facts, postures, gates, nextMove, starting, reports, turns, heldStarts } =
     supervisor.members;
   services.cardActions.crewReads(services.crewCardReaders);
-  const { costLimits, inPlaceWork, operations } = supervisor.members;
-  operations.pressesCards(async (...choice) => (await services.cardActions.act(...choice)).refusal);
+  const { costLimits, inPlaceWork } = supervisor.members;
   services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
   inbox.resetInFlight();

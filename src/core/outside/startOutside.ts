@@ -7,19 +7,11 @@ export interface StartedOutside {
   readonly writeAskSends: WriteAskSends;
   readonly outsideTools: CrewToolPart;
   readonly crewServes: (part: CrewToolPart) => void;
-  readonly cardsShowCalls: (withCalls: WriteAskSends['withCalls']) => void;
   readonly cardActions: Pick<CardActions, 'carriesOut' | 'serves'>;
 }
 
 /** Serves crewmates the tools that reach outside, and has the captain's clicks send what they held. */
-export function startOutside({
-  writeAskSends,
-  outsideTools,
-  crewServes,
-  cardsShowCalls,
-  cardActions,
-}: StartedOutside): void {
-  cardsShowCalls(writeAskSends.withCalls);
+export function startOutside({ writeAskSends, outsideTools, crewServes, cardActions }: StartedOutside): void {
   crewServes(outsideTools);
   cardActions.carriesOut('request_write', writeAskSends.requestWrite);
   cardActions.serves(READER_CARD, ({ taskId = '' }) => writeAskSends.cardOf(taskId));

@@ -291,6 +291,7 @@ function steering({ inbox, tasks: { service: tasks } }: StartingCrew): CrewSteer
     holds: { laneHold: () => undefined },
     turns: { handOver: async () => false, serveLane: async () => {} },
     keepPictures: async () => [],
+    settling: () => ({ holdForGuidance: () => undefined }),
     wake: (taskId) => inbox.resume(taskId),
   });
 }

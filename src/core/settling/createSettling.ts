@@ -1,6 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
-import type { ChangeOnCards } from '../cards/cardHost.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
@@ -29,6 +28,7 @@ import { KeptMerge } from './merging/keptMerge.ts';
 import { ChangeReviewing } from './reviews/changeReviewing.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import type { ProjectBatches } from './settlingCore.ts';
+import { settlingForCrew } from './settlingForCrew.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
 import { onItsWayIn } from './verdict/onItsWayIn.ts';
@@ -44,20 +44,22 @@ export interface SettlingGround {
   readonly repoRegistry: Pick<RepoRegistry, 'declareNoChecks' | 'get'>;
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly supervisor: CrewSupervisor;
-  readonly cardsShowChanges: (shown: ChangeOnCards) => void;
   readonly namingRule: () => NamingRule | null;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
+/** What settling needs of those who are built over it. */
+export interface SettlingAwaits {
+  readonly batches: ProjectBatches;
+}
+
 /** Ends finished work: merges, lands, discards and closes it. */
-export function createSettling(ground: SettlingGround) {
+export function createSettling(ground: SettlingGround, later: () => SettlingAwaits) {
   const { paths, ticker, tasks, cards, inbox, workspace, repoRegistry, forges, supervisor } = ground;
   const { broadcastEvent: broadcast } = ground;
-  let batches: ProjectBatches | undefined;
   const settling: SettleServiceHost = {
     get batches() {
-      if (!batches) throw new Error('Batches are not there yet.');
-      return batches;
+      return later().batches;
     },
     ...{ tasks, cards, inbox, workspace, crew: supervisor.members },
     repoOf: ({ repoId }) => (repoId === null ? undefined : repoRegistry.get(repoId)),
@@ -130,14 +132,11 @@ export function createSettling(ground: SettlingGround) {
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   const reviewing = new ChangeReviewing(settling);
   const mergeCardParts = createMergeCards(settling);
-  ground.cardsShowChanges(mergeCardParts.shown);
+  const closingNotes = new ClosingNotes(settling);
   return {
-    /** Batches are built over settling, and hand themselves over. */
-    joinsBatches: (own: ProjectBatches) => {
-      batches = own;
-    },
     settling,
-    closingNotes: new ClosingNotes(settling),
+    closingNotes,
+    settlingForCrew: settlingForCrew(settling, closingNotes),
     changeChecks: checks,
     mergeCardParts,
     /** For whoever would ask the crewmate for more: its change may go in without it. */

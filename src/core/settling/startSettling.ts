@@ -1,17 +1,13 @@
-import { standingAuthorization } from '../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { CrewToolPart } from '../crew/crewCore.ts';
-import type { HostOperations } from '../crew/ending/operations.ts';
-import type { CrewEnding } from '../crew/ending/taskEnding.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { MergeCardParts } from './cards/createMergeCards.ts';
 import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
 import { mergeClick } from './cards/mergeClick.ts';
 import { type ChecksStart, startChecks } from './checks/startChecks.ts';
-import type { ClosingNotes } from './closing/closingNotes.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { CHANGE_COMMENTS, ChangeComments } from './comments/changeComments.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
@@ -19,45 +15,18 @@ import { followAssessments } from './reviews/followAssessments.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
 import { storyTools } from './story/storyTools.ts';
 
-/** What a close keeps that the captain pressed on the task's record. */
-const CLOSED_BY_CAPTAIN = 'The captain closed it as done.';
-
 export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksStart {
   readonly settling: SettleServiceHost;
   readonly mergeCardParts: MergeCardParts;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
-  readonly supervisor: {
-    readonly members: { readonly operations: Pick<HostOperations, 'closesDone' | 'dropsWhole'> };
-  };
   readonly crewServes: (part: CrewToolPart) => void;
-  readonly crewEnding: Pick<CrewEnding, 'settledBy'>;
-  readonly closingNotes: Pick<ClosingNotes, 'place'>;
   readonly runbooks: Pick<Runbooks, 'wakes'>;
 }
 
 /** Takes up what the last run left, and has the captain's choices on cards settle work. */
 export function startSettling(services: StartedSettling): void {
-  const { settling, mergeCardParts, cardActions, crewEnding, closingNotes, supervisor } = services;
-  crewEnding.settledBy({
-    endApprovals({ id, delivery }) {
-      if (standingAuthorization(delivery)) {
-        settling.approvals.endAuthorization(id, 'invalidated', 'its task was closed');
-      }
-    },
-    placeOutcome: (task) => closingNotes.place(task),
-  });
-  const { operations } = supervisor.members;
-  operations.dropsWhole(async (taskId) => {
-    const { ok, text } = await settling.drops.drop(taskId, { actor: 'captain', confirm: true });
-    return ok ? undefined : text;
-  });
-  operations.closesDone(async (taskId) => {
-    const ask = { actor: 'captain', why: 'finished', evidence: CLOSED_BY_CAPTAIN } as const;
-    const { ok, text } = await settling.doneCloses.close(taskId, ask);
-    return ok ? undefined : text;
-  });
+  const { settling, mergeCardParts, cardActions } = services;
   resumePendingSettles(settling);
-  settling.crew.steer.holdsMergesBy((taskId) => settling.approvals.holdForGuidance(taskId));
   followMerges(settling, services);
   services.closing.defer(followAssessments(settling));
   services.crewServes(storyTools(settling));

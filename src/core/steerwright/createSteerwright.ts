@@ -12,6 +12,7 @@ import type { CaptainWords } from '../cards/captainWords.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
+import type { SteerwrightForCrew } from '../crew/crewCore.ts';
 import type { ResetWeigher } from '../decisions/savedResets/resetWeigher.ts';
 import type { HostApp } from '../host.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
@@ -151,8 +152,13 @@ export function createSteerwright(ground: SteerwrightGround) {
       agent.steerwrightCannotAnswer() === undefined &&
       (isSeated() || accounts.list().some(({ id }) => flagship.isEligible(id))),
   };
+  const steerwrightForCrew: SteerwrightForCrew = {
+    steerwrightCannotAnswer: () => agent.steerwrightCannotAnswer(),
+    answerSteps: (taskId) => agent.asksEnding.crewmateStep(taskId),
+  };
   return {
     steerwright: agent,
+    steerwrightForCrew,
     appRequests,
     localSeat,
     thinking,

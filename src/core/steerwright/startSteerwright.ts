@@ -6,7 +6,6 @@ import { STEERWRIGHT_PICTURES_CARD_ID } from '../cards/hostCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
-import type { SteerwrightHooks } from '../crew/crewCore.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
 import type { ClosingNotes } from '../settling/closing/closingNotes.ts';
@@ -27,7 +26,6 @@ export interface StartedSteerwright {
   readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
   readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
   readonly ticker: SessionClock;
-  readonly crewAsks: (hooks: SteerwrightHooks) => void;
   readonly closingNotes: Pick<ClosingNotes, 'answersGoBy'>;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
@@ -40,10 +38,6 @@ export interface StartedSteerwright {
 export function startSteerwright(services: StartedSteerwright): void {
   const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
   const { modelsChanged, accounts, jobExits, closing } = services;
-  services.crewAsks({
-    steerwrightCannotAnswer: () => steerwright.steerwrightCannotAnswer(),
-    answerSteps: (taskId) => steerwright.asksEnding.crewmateStep(taskId),
-  });
   services.closingNotes.answersGoBy((taskId) => steerwright.asksEnding.closingPlace(taskId));
   accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
   cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));

@@ -76,7 +76,7 @@ class PressedHome extends StartingCrew {
       inbox,
       cards: this.#cards(),
       starts: members.starts,
-      steerwright: { steerwrightCannotAnswer: () => this.cannotAnswer },
+      steerwright: () => ({ steerwrightCannotAnswer: () => this.cannotAnswer }),
       tellCaptain: (text) => void this.notes.push(text),
       now: () => tasks.now,
     });
@@ -114,6 +114,11 @@ class PressedHome extends StartingCrew {
       ending: {
         end: async (id, close) => service.close(id, close),
       },
+      pressCard: async (cardId, actionId) => `${cardId}: ${actionId}`,
+      settling: () => ({
+        closeDone: async (id) => void calls.push(`close ${id}`),
+        dropWhole: async (id) => void calls.push(`drop all of ${id}`),
+      }),
       tellCaptain: (text) => void this.notes.push(text),
     });
   }
@@ -205,7 +210,6 @@ test('each press does its one thing or says why not, and the feed says the same'
     { id: 'no', label: 'No', declines: true },
   ] as const;
   stack.push({ id: 'card-asks', taskId: 'asks', author: 'steerwright', actions: [...choices] });
-  operations.pressesCards(async (cardId, actionId) => `${cardId}: ${actionId}`);
   assert.equal(await press('asks', 'dismiss-question'), 'card-asks: no');
   stack.pop();
   assert.equal(await press('b', 'unqueue-task'), undefined);
@@ -248,7 +252,6 @@ test('each press does its one thing or says why not, and the feed says the same'
   assert.equal(await press('nobody', 'start-task'), 'There is no task nobody.');
 
   // A drop takes the parts along that the captain was shown.
-  operations.dropsWhole(async (id) => void calls.push(`drop all of ${id}`));
   const drop = async (id: string, ...parts: string[]) => {
     await operations.runTaskOp(id, 'stop-task', { review: { parts, waiting: [], underway: [] } });
     return calls.at(-1);

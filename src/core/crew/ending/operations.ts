@@ -17,6 +17,7 @@ import {
   type CrewStarting,
   type CrewSteering,
   type InterruptSource,
+  type SettlingForCrew,
   SUPERVISOR_STEER,
   type TaskEnding,
 } from '../crewCore.ts';
@@ -33,6 +34,9 @@ export interface HostOperationsHost {
   readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;
   readonly steer: Pick<CrewSteering, 'steerInternal'>;
   readonly ending: TaskEnding;
+  /** Presses a choice of a card in the captain's name, and answers why that came to nothing. */
+  readonly pressCard: (cardId: string, actionId: string) => Promise<string | undefined>;
+  readonly settling: () => Pick<SettlingForCrew, 'closeDone' | 'dropWhole'>;
   readonly tellCaptain: (text: string, taskId?: string) => void;
 }
 
@@ -42,15 +46,6 @@ export interface TaskPress {
   readonly panel?: string | undefined;
 }
 
-/** Presses a choice of a card, and answers why that came to nothing. */
-export type CardPress = (cardId: string, actionId: string) => Promise<string | undefined>;
-
-/** Closes begun work as done in the captain's name, and answers why that can't be. */
-export type DonePress = (taskId: string) => Promise<string | undefined>;
-
-/** Drops work with all its parts in the captain's name, and answers why that can't be. */
-export type DropPress = (taskId: string) => Promise<string | undefined>;
-
 /** How presses on tasks are recorded. */
 const PRESSED = 'task-card' as const;
 const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it up where you left it.';
@@ -58,27 +53,9 @@ const TAKEN_UP_WORDS = 'Your task had been put aside, and goes on now. Take it u
 /** Does what the captain asks of a task with one press. What it can't do it answers in words, which the feed carries too. */
 export class HostOperations {
   readonly #host: HostOperationsHost;
-  #press: CardPress | undefined;
-  #closeDone: DonePress = () => Promise.reject(new Error('Nothing closes work as done yet.'));
-  #dropWhole: DropPress = () => Promise.reject(new Error('Nothing drops work with its parts yet.'));
 
   constructor(host: HostOperationsHost) {
     this.#host = host;
-  }
-
-  /** Takes what presses a choice of a card in the captain's name. */
-  pressesCards(press: CardPress): void {
-    this.#press = press;
-  }
-
-  /** Takes what closes work as done, once it has read what that would leave behind. */
-  closesDone(close: DonePress): void {
-    this.#closeDone = close;
-  }
-
-  /** Takes what drops work with its parts. */
-  dropsWhole(drop: DropPress): void {
-    this.#dropWhole = drop;
   }
 
   /** Answers nothing when the operation took effect or is under way. */
@@ -149,7 +126,7 @@ export class HostOperations {
         return again.ok ? undefined : again.text;
       }
       case 'stop-task':
-        if (this.#isWholeReviewed(task, press.review)) return this.#dropWhole(id);
+        if (this.#isWholeReviewed(task, press.review)) return this.#host.settling().dropWhole(id);
         // To the captain it reads "Drop task", as it does for work that never started.
         await sessions.interruptCrewmate(id, 'cancel', { ...source, decision: null });
         return undefined;
@@ -162,7 +139,7 @@ export class HostOperations {
         );
         return undefined;
       case 'drop-task': {
-        if (this.#isWholeReviewed(task, press.review)) return this.#dropWhole(id);
+        if (this.#isWholeReviewed(task, press.review)) return this.#host.settling().dropWhole(id);
         const dropped = tasks.starts.dropUnstarted(id, {
           ...source,
           review: press.review ?? this.#touchedByDrop(id),
@@ -186,11 +163,11 @@ export class HostOperations {
         const { waitingCardId } = this.#host.viewOf(task);
         const card = cards.snapshot().find(({ id: cardId }) => cardId === waitingCardId);
         const decline = card?.actions.find(({ declines }) => declines);
-        if (!card || !decline || !this.#press) return taskCannotNoCard();
-        return this.#press(card.id, decline.id);
+        if (!card || !decline) return taskCannotNoCard();
+        return this.#host.pressCard(card.id, decline.id);
       }
       case 'close-done':
-        return this.#closeDone(id);
+        return this.#host.settling().closeDone(id);
       case 'answer-done':
         if (!this.#hasAnswer(task)) return taskCannotNoAnswer();
         await ending.end(id, { status: 'done', reason: 'answered', actor: 'captain' });

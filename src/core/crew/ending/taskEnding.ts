@@ -8,7 +8,7 @@ import type { ClosedCopies } from '../../tasks/closedCopies.ts';
 import { closedTasks } from '../../tasks/closedTasks.ts';
 import type { TaskClose } from '../../tasks/closes.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import type { TaskEnding } from '../crewCore.ts';
+import type { SettlingForCrew, TaskEnding } from '../crewCore.ts';
 import { attempt } from '../starting/attempt.ts';
 import type { CrewSessions } from '../turns/sessions.ts';
 import type { LeftRunning } from './leftRunning.ts';
@@ -25,18 +25,11 @@ export interface CrewEndingHost {
   readonly broadcast: (event: ZwEvent) => void;
   /** Ends the building of panels, where the task was on those. */
   readonly panelsLeft?: ((taskId: string) => Promise<void>) | undefined;
+  readonly settling: () => Pick<SettlingForCrew, 'endApprovals' | 'placeOutcome'>;
   /** Whatever waited on the task may go on. */
   readonly sweepGates: () => void;
   /** Times the steps of a close, so that one that holds the others up can be named. */
   readonly steps?: PassSteps | undefined;
-}
-
-/** What the end of a task means to those who settle work; handed over once they are there. */
-export interface SettledEnds {
-  /** Nothing merges any more under an approval of the task's. */
-  readonly endApprovals: (task: TaskRecord) => void;
-  /** Tells the captain what became of the work, where nothing else does. */
-  readonly placeOutcome: (task: TaskRecord) => void;
 }
 
 /**
@@ -47,7 +40,6 @@ export interface SettledEnds {
 export class CrewEnding implements TaskEnding {
   readonly #host: CrewEndingHost;
   #isClosing = false;
-  #settled: SettledEnds | undefined;
   readonly #left = singleFlight((taskId: string) => this.#leave(taskId));
 
   constructor(host: CrewEndingHost) {
@@ -64,10 +56,6 @@ export class CrewEnding implements TaskEnding {
     const isClosed = this.#step('close-record', () => tasks.atomic(write));
     if (isClosed) await this.#left(taskId);
     return isClosed;
-  }
-
-  settledBy(ends: SettledEnds): void {
-    this.#settled = ends;
   }
 
   /** From now on every close of started work ends its crewmate, and what asks about other work goes with it. */
@@ -101,7 +89,7 @@ export class CrewEnding implements TaskEnding {
     });
     // What runs for the task ends also where the record can't take this now.
     this.#step('close-approvals', () => {
-      attempt(`the end of task ${taskId}'s approvals`, () => this.#settled?.endApprovals(task));
+      attempt(`the end of task ${taskId}'s approvals`, () => this.#host.settling().endApprovals(task));
     });
     this.#step('close-cards', () => {
       attempt(`the end of task ${taskId}'s cards`, () => this.#endCards(task));
@@ -125,7 +113,7 @@ export class CrewEnding implements TaskEnding {
     const { cards } = this.#host;
     const isDone = task.status === 'done';
     cards.retireTaskCards(task.id, task.closedReason ?? task.status, { keepNotes: isDone });
-    this.#settled?.placeOutcome(task);
+    this.#host.settling().placeOutcome(task);
     if (!isDone) return;
     cards.releaseNotes(task.id);
     // The turn that wrote what else stays has no end any more that would show it.

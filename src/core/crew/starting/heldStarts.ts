@@ -6,7 +6,7 @@ import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { keyedTask } from '../../wakes/tasks.ts';
 import { factsOf } from '../../wakes/wakeWords.ts';
-import type { CaptainStarts, SteerwrightHooks } from '../crewCore.ts';
+import type { CaptainStarts, SteerwrightForCrew } from '../crewCore.ts';
 import type { CrewStarts } from './starts.ts';
 
 export interface HeldStartsHost {
@@ -14,7 +14,7 @@ export interface HeldStartsHost {
   readonly inbox: Pick<InboxStore, 'ack' | 'allFor' | 'enqueue' | 'get'>;
   readonly cards: Pick<CardService, 'snapshot' | 'offeredAt'>;
   readonly starts: Pick<CrewStarts, 'refusal' | 'startQueuedNow'>;
-  readonly steerwright: Pick<SteerwrightHooks, 'steerwrightCannotAnswer'>;
+  readonly steerwright: () => Pick<SteerwrightForCrew, 'steerwrightCannotAnswer'>;
   readonly tellCaptain: (text: string, taskId: string) => void;
   readonly now: () => number;
 }
@@ -58,7 +58,7 @@ export class HeldStarts implements CaptainStarts {
   /** Starts the task once the steerwright has read that the captain wants it, and at once where it can't. */
   press(task: TaskRecord): void {
     const { tasks, inbox, steerwright, now } = this.#host;
-    const why = steerwright.steerwrightCannotAnswer();
+    const why = steerwright().steerwrightCannotAnswer();
     if (why !== undefined) {
       this.#carryOut(task.id, why);
       return;
@@ -110,7 +110,7 @@ export class HeldStarts implements CaptainStarts {
       const row = inbox.get(rows.get(taskId) ?? 0);
       if (row?.deliveredAt !== undefined) continue;
       const why =
-        row && (steerwright.steerwrightCannotAnswer() ?? (row.failures > 0 ? TURN_FAILED : undefined));
+        row && (steerwright().steerwrightCannotAnswer() ?? (row.failures > 0 ? TURN_FAILED : undefined));
       if (row && why === undefined) continue;
       if (row) inbox.ack([row.id]);
       this.#carryOut(taskId, why);

@@ -18,6 +18,7 @@ import {
   type CrewHolds,
   type CrewSteering,
   type LaneHold,
+  type SettlingForCrew,
   type SteerDelivery,
   type SteerOptions,
   type SteerRequest,
@@ -40,6 +41,7 @@ export interface CrewSteerHost {
   readonly keepPictures: (images: readonly TurnImage[]) => Promise<readonly AttachmentRef[]>;
   /** Somebody spoke to the crewmate: it goes on. */
   readonly wake: (taskId: string) => void;
+  readonly settling: () => Pick<SettlingForCrew, 'holdForGuidance'>;
   readonly captainWrote?: HearsCaptain;
 }
 
@@ -51,15 +53,9 @@ export class CrewSteer implements CrewSteering {
   readonly #host: CrewSteerHost;
   /** Who said the rows that aren't on the timeline yet. */
   readonly #sources = new Map<number, SteerSource>();
-  #holdForGuidance: (taskId: string) => number | undefined = () => undefined;
 
   constructor(host: CrewSteerHost) {
     this.#host = host;
-  }
-
-  /** The captain's words hold the merges that they approved; answers the number that they go by there. */
-  holdsMergesBy(holdForGuidance: (taskId: string) => number | undefined): void {
-    this.#holdForGuidance = holdForGuidance;
   }
 
   async steerCrewmate(
@@ -228,7 +224,10 @@ export class CrewSteer implements CrewSteering {
 
   #enqueue(taskId: string, said: WakeBody, { actor }: SteerSource): number {
     const { inbox } = this.#host;
-    const body = actor === 'captain' ? withGuidanceMark(said, () => this.#holdForGuidance(taskId)) : said;
+    const body =
+      actor === 'captain'
+        ? withGuidanceMark(said, () => this.#host.settling().holdForGuidance(taskId))
+        : said;
     if (typeof body !== 'string' && body.once !== undefined) {
       return inbox.enqueueSteerOnce(taskId, { ...body, once: body.once });
     }

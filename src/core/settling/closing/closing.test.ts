@@ -54,6 +54,7 @@ class Settled {
       closedCopies: { remove: async () => true },
       broadcast: () => {},
       sweepGates: () => {},
+      settling: () => ({ endApprovals: () => {}, placeOutcome: (task: TaskRecord) => notes.place(task) }),
     } as unknown as ConstructorParameters<typeof CrewEnding>[0]);
     const forge = {
       place: 'GitHub',
@@ -108,7 +109,6 @@ class Settled {
       settles: new SettleService(this.host, drops),
     });
     const notes = new ClosingNotes(this.host);
-    ending.settledBy({ endApprovals: () => {}, placeOutcome: (task) => notes.place(task) });
     t.after(ending.watch());
   }
 

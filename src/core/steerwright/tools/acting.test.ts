@@ -27,6 +27,7 @@ function acting(t: TestContext) {
     holds: costLimits,
     turns: { handOver: async () => false, serveLane: async () => {} },
     keepPictures: async () => [],
+    settling: () => ({ holdForGuidance: () => undefined }),
     wake: () => {},
   });
   const supervisor = { members: { steer, costLimits, intake: {}, sessions: {}, facts: {} } };
