@@ -1,14 +1,13 @@
 // Everything that can be told about the code without running it. Prints only what is wrong.
 
 import { execFile } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { readImportGraph } from './importGraph.ts';
-import { falselyWaiting } from './unreached.ts';
-import { breaches } from './walls.ts';
+import { existsSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { FoundRight, fileStates, INSTALLED } from './foundRight.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const TOOLS = join(ROOT, 'node_modules');
+const OUT = join(ROOT, 'out/check');
 const PROJECTS = [
   'tsconfig.shared.json',
   'tsconfig.core.json',
@@ -18,28 +17,17 @@ const PROJECTS = [
 const COLOURED = process.stderr.isTTY === true;
 const NO_FILES_YET = 'TS18003';
 
-const faults = await Promise.all([
-  ...PROJECTS.map(async (project) => {
-    const text = await faultsFrom(join(TOOLS, 'typescript/bin/tsc'), [
-      '-p',
-      project,
-      '--pretty',
-      String(COLOURED),
-      // What hasn't changed since the last check isn't checked again.
-      '--incremental',
-      '--tsBuildInfoFile',
-      `out/check/${project}`,
-    ]);
-    return text.includes(NO_FILES_YET) ? '' : text;
-  }),
-  faultsFrom(join(TOOLS, '@biomejs/biome/bin/biome'), [
-    'check',
-    '--error-on-warnings',
-    '--diagnostic-level=warn',
-    `--colors=${COLOURED ? 'force' : 'off'}`,
-  ]),
-  ...graphFaults(),
-]);
+const BIOME = 'biome.json';
+const CHECKED_BY_COMPILER = /\.(?:tsx?|m?js)$/;
+
+const states = fileStates(ROOT);
+const faults = (
+  await Promise.all([
+    ...PROJECTS.map(compilerFaults),
+    unlessUnchanged('biome', biomeFaults),
+    unlessUnchanged('imports', graphFaults),
+  ])
+).flat();
 const found = [...new Set(faults.flatMap(eachFault))].filter((text) => text !== '');
 if (found.length > 0) {
   console.error(found.join('\n'));
@@ -51,7 +39,67 @@ function eachFault(text: string): readonly string[] {
   return text.split(/\n(?=\S+\(\d+,\d+\): )/);
 }
 
-function graphFaults(): readonly string[] {
+/** What hasn't changed since a check found it right isn't checked again. */
+async function unlessUnchanged(
+  name: string,
+  faultsOf: (right: FoundRight) => Promise<readonly string[]>,
+): Promise<readonly string[]> {
+  const right = new FoundRight(join(OUT, `${name}.right.json`), states);
+  if (right.changed().length === 0) return [];
+  const faults = await faultsOf(right);
+  if (faults.length === 0) right.keep();
+  return faults;
+}
+
+function compilerFaults(project: string): Promise<readonly string[]> {
+  const buildInfo = join(OUT, project);
+  return unlessUnchanged(project, async (right) => {
+    const read = filesOfProject(buildInfo);
+    const isRead = (file: string) =>
+      read?.has(file) || file === INSTALLED || file.startsWith('tsconfig.') || file === 'package.json';
+    // A new file can belong to any project.
+    const isForProject = (file: string) =>
+      isRead(file) || (right.isNew(file) && CHECKED_BY_COMPILER.test(file));
+    if (read && !right.changed().some(isForProject)) return [];
+    const text = await faultsFrom(join(TOOLS, 'typescript/bin/tsc'), [
+      '-p',
+      project,
+      '--pretty',
+      String(COLOURED),
+      '--incremental',
+      '--tsBuildInfoFile',
+      buildInfo,
+    ]);
+    return text === '' || text.includes(NO_FILES_YET) ? [] : [text];
+  });
+}
+
+/** The files that the compiler read for a project when it last did. */
+function filesOfProject(buildInfo: string): ReadonlySet<string> | undefined {
+  if (!existsSync(buildInfo)) return undefined;
+  const { fileNames = [] }: { fileNames?: readonly string[] } = JSON.parse(readFileSync(buildInfo, 'utf8'));
+  return new Set(fileNames.map((file) => relative(ROOT, join(OUT, file))));
+}
+
+async function biomeFaults(right: FoundRight): Promise<readonly string[]> {
+  const changed = right.changed();
+  const isAnew = changed.includes(BIOME) || changed.includes(INSTALLED);
+  const text = await faultsFrom(join(TOOLS, '@biomejs/biome/bin/biome'), [
+    'check',
+    '--error-on-warnings',
+    '--diagnostic-level=warn',
+    `--colors=${COLOURED ? 'force' : 'off'}`,
+    ...(isAnew ? [] : ['--no-errors-on-unmatched', ...changed.filter((file) => states.has(file))]),
+  ]);
+  return text === '' ? [] : [text];
+}
+
+async function graphFaults(): Promise<readonly string[]> {
+  const [{ readImportGraph }, { falselyWaiting }, { breaches }] = await Promise.all([
+    import('./importGraph.ts'),
+    import('./unreached.ts'),
+    import('./walls.ts'),
+  ]);
   const graph = readImportGraph(ROOT);
   return [...breaches(graph), ...falselyWaiting(graph, (file) => readFileSync(join(ROOT, file), 'utf8'))];
 }

@@ -6,6 +6,7 @@ import { corePartMissing } from '../shared/i18n/messages.ts';
 import type { CoreInvokeChannel, InvokeResponse } from '../shared/ipc.ts';
 import type { JoinResult, ThisMac } from '../shared/records/thisMac.ts';
 import { Attendance, type PresenceWatch } from './attendance.ts';
+import type { RequestDoor } from './requestDoor.ts';
 import type { ShellPush } from './windowEvents.ts';
 
 export interface ShellOptions {
@@ -23,7 +24,7 @@ export interface ShellOptions {
  * Owns where the steerwright lives that the windows show. So far that is always this computer: the windows ask its own
  * core, and hear it.
  */
-export class Shell {
+export class Shell implements RequestDoor {
   readonly #options: ShellOptions;
   readonly #attendance: Attendance | undefined;
   #core: Core | null = null;
@@ -58,7 +59,6 @@ export class Shell {
     });
   }
 
-  /** Asks whoever answers the windows now, as the captain. */
   async dispatch<Channel extends CoreInvokeChannel>(
     channel: Channel,
     args: readonly unknown[],

@@ -14,7 +14,7 @@ import {
 import type { CardMedia } from '../../shared/cards/files.ts';
 import { parseUrl } from '../../shared/common/parseUrl.ts';
 import { FRAME_LIB_HOST } from '../../shared/plugins/frameAddresses.ts';
-import type { Shell } from '../shell.ts';
+import type { RequestDoor } from '../requestDoor.ts';
 import type { AddressAnswer, AddressHandler, AddressRequest } from '../webview/webview.ts';
 import {
   CARD_MOUNT_HOST_PREFIX,
@@ -31,7 +31,7 @@ const FONT_HOST = 'fonts';
 export interface FrameHosts {
   readonly mounts: FrameMountRegistry;
   /** Reads what cards carry from whoever keeps it. */
-  readonly shell: Pick<Shell, 'dispatch'>;
+  readonly shell: RequestDoor;
   readonly lib: HostFrameLib;
   /** Where the design kit's typefaces lie. */
   readonly fontsDir: string;

@@ -2,14 +2,14 @@ import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { PictureSaveSource, SavedCardFile } from '../../shared/cards/files.ts';
 import { downloadIncomplete, downloadPictureGone } from '../../shared/i18n/messages.ts';
-import type { Shell } from '../shell.ts';
+import type { RequestDoor } from '../requestDoor.ts';
 import { markDownload } from './downloadMark.ts';
 import { makeFreeFolder, saveInto } from './downloads.ts';
 import { hostHandlers } from './hostHandlers.ts';
 import type { SavedCardFileStore, SystemShell } from './savedCardFiles.ts';
 
 export interface CardFileHandlersOptions {
-  readonly shell: Pick<Shell, 'dispatch'>;
+  readonly shell: RequestDoor;
   readonly saved: SavedCardFileStore;
   readonly system: SystemShell;
   readonly downloads: () => Promise<string>;
@@ -68,7 +68,7 @@ export function cardFileHandlers(options: CardFileHandlersOptions) {
 }
 
 /** A card's file in pieces, so that a large one never passes through whole. Its name comes with the first. */
-async function readCardFile(shell: Pick<Shell, 'dispatch'>, cardId: string, fileId: string) {
+async function readCardFile(shell: RequestDoor, cardId: string, fileId: string) {
   const pieceAt = async (offset: number) => {
     const { name, data, last } = await shell.dispatch('amx:cards:file', [cardId, fileId, offset]);
     const bytes = Buffer.from(data, 'base64');
@@ -88,7 +88,7 @@ async function readCardFile(shell: Pick<Shell, 'dispatch'>, cardId: string, file
   return { name: first.name, pieces: pieces() };
 }
 
-async function readPicture(shell: Pick<Shell, 'dispatch'>, source: PictureSaveSource) {
+async function readPicture(shell: RequestDoor, source: PictureSaveSource) {
   if (source.kind === 'drawn') {
     return { ending: PICTURE_ENDINGS[source.mimeType] ?? 'png', bytes: Buffer.from(source.data, 'base64') };
   }

@@ -7,15 +7,12 @@ import {
   chooseSecretsExport,
 } from '../../shared/i18n/messages.ts';
 import { CHOSEN_FILES_MAX, type ChosenFile } from '../../shared/records/attachment.ts';
-import type { Shell } from '../shell.ts';
+import type { RequestDoor } from '../requestDoor.ts';
 import type { WebView } from '../webview/webview.ts';
 import { hostHandlers } from './hostHandlers.ts';
 
 /** What needs a dialog of the system, owned by the window that asks. */
-export function chooseHandlers(
-  shell: Pick<Shell, 'dispatch'>,
-  webView: Pick<WebView, 'chooseFiles' | 'chooseSavePath'>,
-) {
+export function chooseHandlers(shell: RequestDoor, webView: Pick<WebView, 'chooseFiles' | 'chooseSavePath'>) {
   return hostHandlers({
     'amx:app:choose-file': async (owner, startAt) => {
       const start = startAt ? { startAt } : {};

@@ -5,7 +5,7 @@ import {
   isWorkInvokeChannel,
   parseInvokeRequest,
 } from '../../shared/ipc.ts';
-import type { Shell } from '../shell.ts';
+import type { RequestDoor } from '../requestDoor.ts';
 import type { PageRequest, RequestHandler, WebWindow } from '../webview/webview.ts';
 import type { HostHandlers } from './hostHandlers.ts';
 import { readableError } from './readableError.ts';
@@ -14,7 +14,7 @@ import { readableError } from './readableError.ts';
  * Answers the requests of the windows' pages: what only this program can, itself, and everything else through the
  * shell. What reaches a page of a refusal is a sentence; the whole error stays in the log where it tells of a fault.
  */
-export function answerPages(shell: Pick<Shell, 'dispatch'>, handlers: HostHandlers): RequestHandler {
+export function answerPages(shell: RequestDoor, handlers: HostHandlers): RequestHandler {
   const viewers = new WeakMap<WebWindow, BrowserViewer>();
   const viewerOf = (window: WebWindow) => {
     const viewer = viewers.get(window) ?? viewerFor(window);

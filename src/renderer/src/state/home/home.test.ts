@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { coreBehindPage } from '../../../../../test/standins/coreBehindPage.mjs';
 import { type HomeAnswers, standInHome } from '../../../../../test/standins/standInHome.ts';
-import { testCore } from '../../../../../test/standins/testCore.ts';
 import { createApi } from '../../../../preload/createApi.ts';
 import type { Card } from '../../../../shared/cards/card.ts';
 import { EMPTY_FIRST_RUN, type FirstRunView } from '../../../../shared/records/firstRun.ts';
@@ -236,20 +236,13 @@ test('the answers picked in a card outlive a restart, and go with the card', () 
 });
 
 test('the store runs on a real core', async (t: TestContext) => {
-  const core = await testCore(t);
-  const api = createApi({
-    request: async (channel, args) => Reflect.apply(core.dispatch, undefined, [channel, args]),
-    listen: (channel, listener) =>
-      core.events.subscribe((pushed, payload) => {
-        if (pushed === channel) listener(payload);
-      }),
-    pathOf: async () => null,
-  });
+  const core = await coreBehindPage(t);
+  const api = createApi(core.host);
   const store = createShellStore({ api, keySystem: 'ctrl', storage: storageOver(new Map()) });
   t.after(followHome(store, api));
   await store.getState().resync();
   assert.equal(store.getState().firstRunSettled, true);
-  core.events.emit('amx:event', { type: 'user_turn', text: 'Hello' });
+  core.tell({ type: 'user_turn', text: 'Hello' });
   assert.equal(store.getState().lastTurn?.you, 'Hello');
 });
 
