@@ -1,44 +1,50 @@
-import type { ErrorObject } from 'ajv';
-import { errorWords } from '../../shared/common/errorWords.ts';
+import { type SchemaMisfit, schemaThread } from '../common/schemaThread.ts';
 
 type JsonSchema = Readonly<Record<string, unknown>>;
 
-/** Answers what of a reported result doesn't fit, such as "result.summary is missing"; nothing when all of it does. */
-export type ResultCheck = (result: unknown) => string | undefined;
+/** Throws why a schema can't be used: no report could ever fit it. What it refers to must stand in it. */
+export async function checkResultSchema(schema: unknown): Promise<void> {
+  const verdict = await schemaThread.judge({ schema: objectSchema(schema) });
+  if (verdict.kind === 'unusable') throw unusable(verdict.reason);
+  if (verdict.kind === 'endless') throw unusable('checking it takes too long');
+}
 
 /**
- * The check of results against the schema that a task was filed with. Throws why a schema can't be used: no report could
- * ever fit it. What it refers to must stand in it, since nothing is fetched.
+ * What of a reported result doesn't fit the schema that its task was filed with, such as "result.summary is missing";
+ * nothing when all of it does.
  */
-export async function compileResultSchema(schema: unknown): Promise<ResultCheck> {
-  if (!isObjectSchema(schema)) {
-    throw new Error('result_schema must have an object at its root: give it "type": "object".');
+export async function resultMisfit(schema: unknown, result: unknown): Promise<string | undefined> {
+  const rules = objectSchema(schema);
+  if (result === undefined) return 'result is missing';
+  const verdict = await schemaThread.judge({ schema: rules, value: result });
+  switch (verdict.kind) {
+    case 'fits':
+      return undefined;
+    case 'misfit':
+      return misfitWords(verdict.misfit);
+    case 'unusable':
+      throw unusable(verdict.reason);
+    case 'endless':
+      return 'result takes too long to check against its schema, so give it shorter texts';
   }
-  const { $schema: dialect, ...rules } = schema;
-  // Schemas of the older drafts say for a list's first places what newer ones say for all of them.
-  const isOlder = typeof dialect === 'string' && dialect.includes('draft-0');
-  const Ajv = isOlder ? (await import('ajv')).Ajv : (await import('ajv/dist/2020.js')).Ajv2020;
-  let fits: import('ajv').ValidateFunction;
-  try {
-    fits = new Ajv({ strict: false, logger: false }).compile(rules);
-  } catch (error) {
-    const reason = errorWords(error);
-    throw new Error(`result_schema can't be used, so no report could ever fit it: ${reason}.`);
-  }
-  return (result) => {
-    if (result === undefined) return 'result is missing';
-    return fits(result) ? undefined : misfit(fits.errors?.[0]);
-  };
+}
+
+function objectSchema(schema: unknown): JsonSchema {
+  if (isObjectSchema(schema)) return schema;
+  throw new Error('result_schema must have an object at its root: give it "type": "object".');
 }
 
 function isObjectSchema(schema: unknown): schema is JsonSchema {
   return typeof schema === 'object' && schema !== null && 'type' in schema && schema.type === 'object';
 }
 
-function misfit({ instancePath = '', keyword, params, message }: Partial<ErrorObject> = {}): string {
-  const place = `result${instancePath.replace(/\/(\d+)(?=\/|$)/g, '[$1]').replaceAll('/', '.')}`;
-  if (keyword === 'required') return `${place}.${params?.missingProperty} is missing`;
-  if (keyword === 'additionalProperties')
-    return `${place}.${params?.additionalProperty} is not in its schema`;
-  return `${place} ${message ?? 'does not fit its schema'}`;
+function unusable(reason: string): Error {
+  return new Error(`result_schema can't be used, so no report could ever fit it: ${reason}.`);
+}
+
+function misfitWords({ place: path, keyword, params, message }: SchemaMisfit): string {
+  const place = `result${path.replace(/\/(\d+)(?=\/|$)/g, '[$1]').replaceAll('/', '.')}`;
+  if (keyword === 'required') return `${place}.${params.missingProperty} is missing`;
+  if (keyword === 'additionalProperties') return `${place}.${params.additionalProperty} is not in its schema`;
+  return `${place} ${message}`;
 }

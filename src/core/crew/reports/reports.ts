@@ -12,7 +12,7 @@ import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { isUnsafeDataReader, toldToAgents } from '../../tasks/readerWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../../tools/crewmateToolDelegate.ts';
-import { compileResultSchema } from '../../tools/resultSchema.ts';
+import { resultMisfit } from '../../tools/resultSchema.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import { wakeBuiltOn } from '../../wakes/reports.ts';
 import { CUT_TURN_WORDS, keptReportNote } from '../../wakes/turns.ts';
@@ -333,7 +333,7 @@ function joined({ text, declared }: TurnReport, closing: TurnReport): TurnReport
 /** A report that hands the task to the steerwright may lack the result that was asked for. */
 async function refuseMisfit({ shape }: TaskRecord, declared: ReportDeclaration): Promise<void> {
   if (shape?.result_schema === undefined || declared.needsSteerwright !== undefined) return;
-  const misfit = (await compileResultSchema(shape.result_schema))(declared.result);
+  const misfit = await resultMisfit(shape.result_schema, declared.result);
   if (misfit !== undefined) throw new Error(`Report refused: ${misfit}.`);
 }
 

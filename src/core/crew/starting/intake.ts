@@ -18,7 +18,7 @@ import { TaskGraphRefusal } from '../../tasks/refusals.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { CommissionedCrewmate, CommissionInput, StartAfter } from '../../tools/crewToolDelegate.ts';
 import type { FiledWork } from '../../tools/filing.ts';
-import { compileResultSchema } from '../../tools/resultSchema.ts';
+import { checkResultSchema } from '../../tools/resultSchema.ts';
 import type { PlannedWork, TaskFieldEdits } from '../../tools/taskToolDelegate.ts';
 import type { DescribedWork } from '../brief/taskBrief.ts';
 import type { AssignedReview } from '../reports/review.ts';
@@ -127,7 +127,7 @@ export class CrewIntake {
           'A reader of what strangers wrote reports in words alone: it has no typed result.',
         );
       }
-      await asRefusal(() => compileResultSchema(resultSchema));
+      await asRefusal(() => checkResultSchema(resultSchema));
     }
     if (branchFrom) await asRefusal(() => branchFromSource(this.#host.tasks, branchFrom, repoId));
   }
@@ -144,7 +144,7 @@ export class CrewIntake {
     }
     refuseWhatCannotRun(work);
     const repoId = isPanelWork(work) ? await this.#panelProject() : named;
-    if (shape.result_schema !== undefined) await compileResultSchema(shape.result_schema);
+    if (shape.result_schema !== undefined) await checkResultSchema(shape.result_schema);
     const escalation = shape.escalate_from && this.#escalate(shape.escalate_from, shape);
     const source = shape.branch_from && branchFromSource(this.#host.tasks, shape.branch_from, repoId);
     const builder = shape.review_of && this.#named(shape.review_of, 'review_of');
