@@ -14,6 +14,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
+import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
@@ -40,6 +41,7 @@ import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import {
   type CrewBriefPart,
+  type CrewShellPart,
   type CrewToolPart,
   type SettlingForCrew,
   type SteerwrightForCrew,
@@ -205,6 +207,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     () => taskReads(ground),
     (task) => (ground.knowledge ? knowledgeTools(task, ground.knowledge) : {}),
   ];
+  const shellParts: CrewShellPart[] = [
+    async (_, cwd) => ({ env: withCommitName({}, await resolveCommitName(cwd)), path: [] }),
+  ];
 
   const stands: CrewStands = new CrewStands({
     bind: (accountId, providerId) => sessionBinding(ground, accountId, providerId),
@@ -246,7 +251,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       recordServedWakes(task, { tasks, runbooks: ground.runbooks });
       return crewmateSessionSpec(task, stand, {
         ...{ paths, settings, tasks, runbooks: ground.runbooks },
-        commands: jobs,
+        ...{ commands: jobs, shellParts },
         toolsFor: (of) => crewmateToolsFor(of, toolParts),
         instructionsFor: (tools) => buildCrewmateSystemPrompt(stand.binding.backend, tools),
         folderMissing: (of) => inPlaceWork.folderMissing(of.repoId ?? '', 'start', of),
@@ -401,6 +406,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewTurnEnds,
     /** Serves crewmates further tools, from their next conversation on. */
     crewServes: (part: CrewToolPart): void => void toolParts.push(part),
+    /** Gives the shells of crewmates something more, from their next conversation on. */
+    crewShells: (part: CrewShellPart): void => void shellParts.push(part),
     /** What the app answers a task's crewmate, for whoever holds its conversation elsewhere. */
     crewCallbacks: (task: TaskRecord) => crewmateCallbacksFor(task, toolParts),
     /** Adds to the briefs of tasks from now on. */

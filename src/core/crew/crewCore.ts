@@ -1,5 +1,6 @@
 import type { TurnImage } from '../../shared/records/attachment.ts';
 import type { PendingSettle, TaskActor, TaskRecord } from '../../shared/records/task.ts';
+import type { TaskShell } from '../processes/hostEnv.ts';
 import type { CrewmateSpec, ModelSession, SessionEvent } from '../session/contract.ts';
 import type { TaskClose } from '../tasks/closes.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
@@ -251,6 +252,9 @@ export interface CrewHolds {
  * parts before this one gave, which it can stand before.
  */
 export type CrewToolPart = (task: TaskRecord, served: CrewmateToolDelegate) => CrewmateToolDelegate;
+
+/** What another area gives the shell of a task's crewmate, which works in the folder; asked as its conversation opens. */
+export type CrewShellPart = (task: TaskRecord, cwd: string) => TaskShell | Promise<TaskShell>;
 
 /** What another area adds to the brief of a task; nothing where it has nothing to say. */
 export type CrewBriefPart = (taskId: string) => string | undefined;

@@ -66,6 +66,14 @@ export function installerDirs(env: Readonly<Record<string, string | undefined>>)
   ];
 }
 
+/** What several owners give a task's shell. Of one variable the last counts, and the first one's folders come first. */
+export function joinedShell(shells: readonly TaskShell[]): TaskShell {
+  return {
+    env: Object.assign({}, ...shells.map(({ env }) => env)),
+    path: shells.flatMap(({ path }) => path),
+  };
+}
+
 /** A task's own shell laid over an environment: its variables added, its folders first on the search path. */
 export function withTaskShell(base: ChildEnvironment, shell?: TaskShell): ChildEnvironment {
   if (shell === undefined) return base;

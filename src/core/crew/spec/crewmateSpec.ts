@@ -1,15 +1,16 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { SaidCrewmate } from '../../../shared/records/saidCrewmate.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { type AppPaths, crewmateSessionsDir, crewmateTempDir } from '../../common/paths.ts';
-import { resolveCommitName, withCommitName } from '../../git/commitName.ts';
 import type { CommandRunner } from '../../jobs/jobManager.ts';
-import { compactionRule } from '../../session/compaction.ts';
-import type { CrewmateSpec, SessionBackend } from '../../session/contract.ts';
+import { joinedShell } from '../../processes/hostEnv.ts';
+import type { CrewmateSpec } from '../../session/contract.ts';
+import { type CrewmateHere, crewmateSpecOf } from '../../session/crewmateSpec.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
-import { serveAnswerFiles } from '../../tools/answerFiles.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
+import type { CrewShellPart } from '../crewCore.ts';
 import type { CrewStand } from '../starting/stand.ts';
 import { type GuidanceSources, runbookGuidance } from './guidance.ts';
 import { personalGiven } from './personal.ts';
@@ -18,60 +19,82 @@ export interface CrewmateSpecSources extends GuidanceSources {
   readonly paths: AppPaths;
   readonly settings: Pick<SettingsStore, 'getSummaryPoint' | 'getPersonalResourcesEnabled'>;
   readonly commands: CommandRunner;
+  readonly shellParts: readonly CrewShellPart[];
   readonly toolsFor: (task: TaskRecord) => readonly BoundTool[];
-  readonly instructionsFor: (tools: readonly BoundTool[]) => string;
+  readonly instructionsFor: (tools: readonly Pick<BoundTool, 'name'>[]) => string;
   /** Has a project's missing folder brought back; answers why nobody can work in it. */
   readonly folderMissing: (task: TaskRecord) => Promise<string>;
+}
+
+/** What a crewmate's session on this computer is opened with. */
+export async function crewmateSessionSpec(
+  task: TaskRecord,
+  stand: CrewStand,
+  sources: CrewmateSpecSources,
+): Promise<CrewmateSpec> {
+  const tools = sources.toolsFor(task);
+  const said = saidToCrewmate(task, stand, tools, sources);
+  return crewmateSpecOf(task.id, said, await givenHere(task, stand, tools, sources));
+}
+
+/** What is said to a task's crewmate, on whatever computer it works. */
+export function saidToCrewmate(
+  task: TaskRecord,
+  { binding: { backend }, model, thinking, speed }: CrewStand,
+  tools: readonly Pick<BoundTool, 'name'>[],
+  sources: GuidanceSources & Pick<CrewmateSpecSources, 'settings' | 'instructionsFor'>,
+): SaidCrewmate {
+  const apart = isUnsafeDataReader(task);
+  const guidance = apart ? '' : runbookGuidance(task, backend, sources).text;
+  return {
+    ...{ backend, model },
+    ...(thinking && { thinking }),
+    ...(speed && { speed }),
+    instructions: [sources.instructionsFor(tools), guidance].filter(Boolean).join('\n\n'),
+    tools: tools.map(({ name }) => name),
+    ...(apart && { apart }),
+    summaryPoint: sources.settings.getSummaryPoint(),
+  };
+}
+
+async function givenHere(
+  task: TaskRecord,
+  { binding }: CrewStand,
+  tools: readonly BoundTool[],
+  sources: CrewmateSpecSources,
+): Promise<CrewmateHere> {
+  const { paths, settings, commands, shellParts } = sources;
+  const cwd = await workFolder(task, sources);
+  const personal = personalGiven(settings, binding.backend);
+  const runbooks = runbookGuidance(task, binding.backend, sources);
+  return {
+    ...{ binding, cwd, commands, tools },
+    shell: joinedShell(await Promise.all(shellParts.map((part) => part(task, cwd)))),
+    sessionsDir: crewmateSessionsDir(paths, task.id),
+    answersDir: join(crewmateTempDir(paths, task.id), 'answers'),
+    summaryPoint: () => settings.getSummaryPoint(),
+    ...(isUnsafeDataReader(task)
+      ? { instructions: '' }
+      : {
+          instructions: personal.text,
+          skills: () => [...personal.skills(), ...runbooks.skills()],
+          plugins: personal.plugins,
+        }),
+  };
+}
+
+async function workFolder(
+  task: TaskRecord,
+  { folderMissing }: Pick<CrewmateSpecSources, 'folderMissing'>,
+): Promise<string> {
+  const { worktreeDir, repoDir, shape } = task;
+  const cwd = worktreeDir || (shape?.in_place ? standingFolder(repoDir) : repoDir);
+  // Opened in the folder above it, a crewmate would do to that what it was told to do here.
+  if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
+  return cwd;
 }
 
 /** The folder, or the nearest above it that is there: whoever brings a folder back has to begin somewhere. */
 function standingFolder(folder: string): string {
   return existsSync(folder) || dirname(folder) === folder ? folder : standingFolder(dirname(folder));
-}
-
-/** What a crewmate's session is opened with. */
-export async function crewmateSessionSpec(
-  task: TaskRecord,
-  { binding, model, thinking, speed }: CrewStand,
-  sources: CrewmateSpecSources,
-): Promise<CrewmateSpec> {
-  const { paths, settings, commands, toolsFor, instructionsFor, folderMissing } = sources;
-  const { id, worktreeDir, repoDir, shape } = task;
-  const cwd = worktreeDir || (shape?.in_place ? standingFolder(repoDir) : repoDir);
-  // Opened in the folder above it, a crewmate would do to that what it was told to do here.
-  if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
-  const tools = toolsFor(task);
-  const apart = isUnsafeDataReader(task);
-  const given = apart ? undefined : resourcesOf(task, binding.backend, sources);
-  return {
-    role: 'crewmate',
-    owner: id,
-    binding,
-    model,
-    ...(thinking && { thinking }),
-    ...(speed && { speed }),
-    instructions: { base: [instructionsFor(tools), ...(given?.texts ?? [])].filter(Boolean).join('\n\n') },
-    ...given?.resources,
-    cwd,
-    shell: { env: withCommitName({}, await resolveCommitName(cwd)), path: [] },
-    // A reader can't open files, so the owners of its reads refuse what is too long.
-    tools: apart ? tools : serveAnswerFiles(tools, join(crewmateTempDir(paths, id), 'answers')),
-    ...(apart && { apart }),
-    sessionsDir: crewmateSessionsDir(paths, id),
-    commands,
-    compaction: () => compactionRule(settings.getSummaryPoint()),
-  };
-}
-
-/** What a crewmate reads and can call up beside its own instructions: the person's resources, then those of runbooks. */
-function resourcesOf(task: TaskRecord, backend: SessionBackend, sources: CrewmateSpecSources) {
-  const personal = personalGiven(sources.settings, backend);
-  const runbooks = runbookGuidance(task, backend, sources);
-  return {
-    texts: [runbooks.text, personal.text],
-    resources: {
-      skills: () => [...personal.skills(), ...runbooks.skills()],
-      plugins: personal.plugins,
-    },
-  };
 }
