@@ -338,6 +338,24 @@ test('nothing but a word sets going whom the captain stopped, and a wait that en
   assert.deepEqual([held.prompts.length, world.heard('held').length], [3, heard], 'it goes on at its time');
 });
 
+test('a crewmate rests while somebody reads its work, and no longer than that', async (t) => {
+  const world = new IdleHome(t);
+  await world.start();
+  const builder = await world.crewmate('built');
+  await builder.answer('Done with step one.');
+  const repo = repository(join(world.folder, 'read'));
+  await world.home.commission('review', 'Read it.', repo, undefined, { review_of: 'built' });
+  await world.home.until(() => world.home.activity('review') === 'running');
+  const reader = world.sessions.last;
+  await world.until(40);
+  assert.deepEqual([builder.prompts.length, world.heard('built'), world.rung('built')], [1, [], 0]);
+  await reader.answer('Pass.');
+  await world.until(49);
+  assert.equal(builder.prompts.length, 1, 'the steerwright has time to act on the verdict');
+  await world.until(51);
+  assert.match(builder.prompts[1] ?? '', /^Your turn has ended/, 'nobody reads it any more');
+});
+
 test('a running turn that says nothing, or goes on for hours, is told once', async (t) => {
   const world = new IdleHome(t);
   await world.start();

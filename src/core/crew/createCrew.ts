@@ -60,6 +60,7 @@ import { CaptainOverrides, type OverridesHost } from './holds/overrides.ts';
 import { followupTools } from './reports/followups.ts';
 import { CrewProofs, unreadProof } from './reports/proofs.ts';
 import { CrewReportIntake } from './reports/reports.ts';
+import { reviewsOf } from './reports/review.ts';
 import { CrewCardReaders } from './spec/cardReaders.ts';
 import { crewmateSessionSpec } from './spec/crewmateSpec.ts';
 import { recordServedWakes } from './spec/guidance.ts';
@@ -159,6 +160,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id),
       servesTurn: (task: TaskRecord): boolean => facts.servesTurn(task.id, now()),
       unreadProof: (task: TaskRecord) => unreadProof(tasks, task),
+      reviewsOf: (task: TaskRecord) => reviewsOf(tasks, task, now()),
     },
   };
   const postures = new WorkPostures({ ...witnessed, inbox, accounts });

@@ -334,13 +334,17 @@ export class TaskGraph {
     };
   }
 
-  /** Whether another task is reviewing this one's work now. */
-  hasOpenReview(taskId: string): boolean {
+  /** The open tasks that review this one's work. */
+  openReviews(taskId: string): readonly TaskRecord[] {
     const { references } = this.#writer.tasks;
-    return references.naming(taskId, 'review-of').some(({ taskId: id }) => {
+    return references.naming(taskId, 'review-of').flatMap(({ taskId: id }) => {
       const review = this.#writer.tasks.get(id);
-      return review !== undefined && !isClosedTask(review);
+      return review === undefined || isClosedTask(review) ? [] : review;
     });
+  }
+
+  hasOpenReview(taskId: string): boolean {
+    return this.openReviews(taskId).length > 0;
   }
 
   /** The review whose verdict a task's change records. */

@@ -2,8 +2,10 @@ import { joinedWords } from '../../../shared/common/joinedWords.ts';
 import { standingOverride } from '../../../shared/records/holdOverride.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { passedPhrases } from '../../../shared/words/overrides.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
 import type { WorkspaceService } from '../../workspace/workspace.ts';
 import type { BriefedReview } from '../brief/intentBrief.ts';
+import { STALL_WAKE_MS } from '../standing/ladderRungs.ts';
 
 /** The version of another task's work that a review is given. */
 export interface AssignedReview extends BriefedReview {
@@ -37,4 +39,24 @@ export async function assignReview(
       }),
     uncommitted: status?.dirty ?? null,
   };
+}
+
+/** What the open reviews of a task's work mean for its builder. */
+export function reviewsOf(
+  tasks: { readonly graph: Pick<TaskService['graph'], 'openReviews'> },
+  { id, delivery }: TaskRecord,
+  now: number,
+): { readonly open: boolean; readonly toReread: boolean } {
+  const reviews = tasks.graph.openReviews(id);
+  const findings = delivery?.reviewVerdict === 'findings' ? delivery.reviewFrom : undefined;
+  return {
+    open: reviews.some((review) => isUnderWay(review, now)),
+    toReread: reviews.some((review) => review.id === findings),
+  };
+}
+
+/** Until its verdict is there, and the steerwright has had time to act on it: nobody else would move the builder then. */
+function isUnderWay({ status, backlogSince, outcome, idleSince }: TaskRecord, now: number): boolean {
+  if (status !== 'active' || backlogSince !== null) return false;
+  return outcome === null || now - (idleSince ?? now) < STALL_WAKE_MS;
 }
