@@ -46,7 +46,7 @@ export interface SteerwrightGround extends Omit<ToolOwners, 'appRequests'> {
     readonly members: Pick<SteerwrightOptions, 'heldStarts'>;
   };
   readonly tasks: SteerwrightOptions['tasks'] & ToolOwners['tasks'];
-  readonly inbox: SteerwrightOptions['inbox'];
+  readonly inbox: SteerwrightOptions['inbox'] & ToolOwners['inbox'];
   readonly cards: SteerwrightOptions['cards'] & ToolOwners['cards'];
   readonly attachments: Attachments;
   readonly captainWords: Pick<Listeners<[said: CaptainWords]>, 'tell'>;

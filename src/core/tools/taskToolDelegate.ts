@@ -1,3 +1,4 @@
+import type { CostLimit } from '../../shared/records/costLimit.ts';
 import type { StartPolicy } from '../../shared/records/task.ts';
 import type { Delivery, Rigor } from '../../shared/records/workShape.ts';
 import type { FiledWork } from './filing.ts';
@@ -29,6 +30,8 @@ export interface TaskFieldEdits {
   };
   /** How many tasks a program may file. */
   readonly programBound?: number;
+  /** What it may cost, with everything that it belongs to, before the captain is asked. */
+  readonly costLimit?: CostLimit;
   /** A computer's id, or "this-mac". */
   readonly runsOn?: string | null;
   readonly verdict?: string;
@@ -81,6 +84,10 @@ export interface TaskToolDelegate<Call> {
     call: Call,
   ) => Words;
   readonly withdrawMerge?: (task: string, call: Call) => Words;
+  /** Takes back what the steerwright asked the task's crewmate and has no answer to. */
+  readonly withdrawQuestion?: (task: string, call: Call) => Words;
+  /** The captain wants unstarted work left alone. */
+  readonly captainStop?: (task: string, call: Call) => Words;
   readonly pin?: (task: string, pinned: boolean, call: Call) => Words;
   readonly override?: (task: string, override: OverrideAsk, call: Call) => Words;
   readonly withdrawOverride?: (task: string, call: Call) => Words;

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { fieldNames } from '../../shared/common/fieldNames.ts';
 import { givenFields } from '../../shared/common/givenFields.ts';
+import type { CostLimit } from '../../shared/records/costLimit.ts';
 import { START_POLICIES } from '../../shared/records/task.ts';
 import { DELIVERIES, RIGORS } from '../../shared/records/workShape.ts';
 import { isoTime, optionalText, required, wholeValue } from './fields.ts';
@@ -8,6 +9,7 @@ import type { HoldAsk, OverrideAsk, TaskFieldEdits, TaskToolDelegate } from './t
 import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 
 const PROJECT = 'project';
+const NO_LIMIT = 'none';
 const flag = z.boolean().optional();
 /** Here an empty text says something: it takes the field's value away. */
 const clearable = z.string().trim().optional();
@@ -84,8 +86,17 @@ const parameters = z.object({
     .min(1)
     .optional()
     .describe("How many tasks a program may file at most. Only on the captain's word."),
+  cost_limit: z
+    .union([z.number().positive(), z.literal(NO_LIMIT)])
+    .optional()
+    .describe(
+      'What it may cost in US dollars, with everything that it belongs to, before the captain is asked; "none" for as much as it takes. Only on the captain\'s word.',
+    ),
   start_now: flag.describe('True starts it, after the edits of the same call.'),
   start_again: flag.describe('True starts a closed task again as a new one. Goes alone.'),
+  captain_stop: flag.describe(
+    'True when the captain wants work left alone that has not started, with its parts: nothing asks about its next move any more. A start_policy ends that. Goes alone.',
+  ),
   pinned: flag.describe('Whether it stands at the top of Tasks. Goes alone.'),
   hold: holdSchema.nullable().optional().describe('Holds a started task; null lifts the hold. Goes alone.'),
   drop: flag.describe('True drops the task, for a reason.'),
@@ -95,6 +106,9 @@ const parameters = z.object({
     'With drop: the task that does this work, which has not started, instead.',
   ),
   withdraw_merge: flag.describe("True takes back the captain's kept merge approval."),
+  withdraw_question: flag.describe(
+    'True takes back what you asked its crewmate and have no answer to. Goes alone.',
+  ),
   override: overrideSchema.optional().describe("Records the captain's word that passes holds."),
   withdraw_override: flag.describe('True takes that word back.'),
   withdraw_allowance: optionalText.describe("Takes back the captain's yes on a card, by the card's id."),
@@ -104,18 +118,21 @@ type Asked = Omit<z.output<typeof parameters>, 'task'>;
 /** Each is an act of its own: beside anything else the call does nothing at all. */
 const ALONE = [
   'start_again',
+  'captain_stop',
   'pinned',
   'hold',
   'drop',
   'override',
   'withdraw_override',
   'withdraw_allowance',
+  'withdraw_question',
 ] as const satisfies readonly (keyof Asked)[];
 
 /** The operation behind each field that does one thing. */
 const OPERATIONS = {
   start_now: 'startNow',
   start_again: 'startAgain',
+  captain_stop: 'captainStop',
   pinned: 'pin',
   hold: 'hold',
   drop: 'drop',
@@ -123,6 +140,7 @@ const OPERATIONS = {
   withdraw_merge: 'withdrawMerge',
   withdraw_override: 'withdrawOverride',
   withdraw_allowance: 'withdrawAllowance',
+  withdraw_question: 'withdrawQuestion',
 } as const satisfies Partial<Record<keyof Asked, keyof TaskToolDelegate<unknown>>>;
 
 /** The tool with the fields that the home can answer. */
@@ -184,6 +202,8 @@ async function actOn<Call>(
 ): Promise<string> {
   const { pinned, hold, override, withdraw_allowance: card } = asked;
   if (asked.start_again) return offered(delegate.startAgain, 'start_again')(task, call);
+  if (asked.captain_stop) return offered(delegate.captainStop, 'captain_stop')(task, call);
+  if (asked.withdraw_question) return offered(delegate.withdrawQuestion, 'withdraw_question')(task, call);
   if (pinned !== undefined) return offered(delegate.pin, 'pinned')(task, pinned, call);
   if (hold !== undefined) return offered(delegate.hold, 'hold')(task, hold && holdOf(hold), call);
   if (asked.drop) {
@@ -215,9 +235,13 @@ function overrideOf({ holds, until, from, direction }: z.output<typeof overrideS
   return givenFields({ holds, until, from, direction: cited });
 }
 
+function limitOf(asked: number | typeof NO_LIMIT): CostLimit {
+  return asked === NO_LIMIT ? { none: true } : { usd: asked };
+}
+
 function editsOf(asked: Asked): TaskFieldEdits {
   const { title, goal, parent, project, priority, reasoning, verdict, branch } = asked;
-  const { autonomy, rigor, delivery, runs_on } = asked;
+  const { autonomy, rigor, delivery, runs_on, cost_limit } = asked;
   const policies = givenFields({
     autonomy: autonomy && (autonomy === PROJECT ? null : autonomy === 'on'),
     rigor: rigor && (RIGORS.find((choice) => choice === rigor) ?? null),
@@ -233,5 +257,6 @@ function editsOf(asked: Asked): TaskFieldEdits {
     resultSchema: asked.result_schema,
     branchFrom: asked.branch_from,
     programBound: asked.program_bound,
+    costLimit: cost_limit === undefined ? undefined : limitOf(cost_limit),
   });
 }

@@ -27,7 +27,7 @@ export const NEXT_MOVE_WORDS = {
       waitedMs: z.number(),
     },
     ({ task, waitedMs, ...facts }) =>
-      `${aboutTask(task)} is begun work${reasonOf(facts)}. It has waited on request for ${formatDurationShort(waitedMs)}, and nothing starts it by itself. Give it its next move: start it, have it start when ready, or drop it. Else the captain is asked about it on a card.`,
+      `${aboutTask(task)} is begun work${reasonOf(facts)}. It has waited on request for ${formatDurationShort(waitedMs)}, and nothing starts it by itself. Give it its next move: start it, have it start when ready, or drop it; where the captain wants it left alone, say so with captain_stop. Else the captain is asked about it on a card.`,
   ),
 };
 

@@ -259,6 +259,11 @@ export const batchStatusSchema = z.looseObject({
 });
 export type BatchStatus = z.infer<typeof batchStatusSchema>;
 
+/** A change whose batch failed moves only once its crewmate has mended it. */
+export function waitsInLine(status: BatchStatus | undefined): boolean {
+  return status !== undefined && status.kind !== 'failed';
+}
+
 interface HostedProject {
   /** The kind of its code host; "git" for a plain Git server, null where there is none. */
   readonly forgeKind: string | null;

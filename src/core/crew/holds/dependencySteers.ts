@@ -1,3 +1,4 @@
+import { waitsInLine } from '../../../shared/records/batch.ts';
 import { candidateHead } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
@@ -9,6 +10,7 @@ import {
   baseClosedUnmergedWake,
   baseMovedWake,
   dependencyClosedWake,
+  mergeLineWake,
   waitMovedWake,
 } from '../../wakes/dependencies.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
@@ -66,7 +68,8 @@ function baseNews({ tasks }: DependencySteersHost, task: TaskRecord): readonly T
   if (approval === undefined) return [];
   if (approval.status !== 'standing') return [baseApprovalEndedWake(base, candidateHead(approval))];
   const head = candidateHead(approval);
-  return head === builtOn.head ? [] : [baseMovedWake(base, head)];
+  if (head !== builtOn.head) return [baseMovedWake(base, head)];
+  return waitsInLine(base.delivery?.queueStatus) ? [mergeLineWake(base, head)] : [];
 }
 
 /** What had closed before the work began is in its brief. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { approval } from '../../../../test/standins/approvals.ts';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
@@ -59,6 +60,24 @@ test('started work is told once of what it waits for, also where another task to
   const last = lane('waits').slice(2);
   assert.equal(last.length, 1);
   assert.match(last[0] ?? '', /"Task two".* is done\. It had taken over the work of SCR-/);
+});
+
+test('work built on an approved change hears once that it waits in line, and goes on in the meantime', (t) => {
+  const { tasks, start, sweep, lane } = crew(t);
+  start('base');
+  start('above');
+  const { delivery, placement } = tasks.service;
+  const head = 'v1';
+  placement.setBuiltOn('above', { key: tasks.task('base').key, branch: 'zw/task-base', head });
+  delivery.recordApprovedChangeReading('base', { mergeAuthorization: approval() });
+  sweep();
+  assert.deepEqual(lane('above'), []);
+  delivery.recordCourse('base', { queueStatus: { kind: 'waiting', words: 'Waits for the next batch.' } });
+  sweep();
+  sweep(600);
+  const [told = '', ...more] = lane('above');
+  assert.match(told, /"Task base", which your change is built on, is approved and waits in line/);
+  assert.deepEqual(more, []);
 });
 
 test('a hold stands until its time, and a refused one leaves nothing', async (t) => {

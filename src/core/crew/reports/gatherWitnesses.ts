@@ -1,6 +1,6 @@
 import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
-import type { BatchStatus } from '../../../shared/records/batch.ts';
+import { waitsInLine } from '../../../shared/records/batch.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import { authorKey, respondentOf } from '../../cards/cardWriter.ts';
@@ -89,7 +89,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
       pendingSettle: task.pendingSettle !== null,
       // Each stands until whoever ends it in its time has done so, and then the crewmate hears of it.
       timedWait: putOff === 'wait' || gate?.kind === 'at-time' || delivery?.checkBack !== undefined,
-      mergeInLine: wayIn?.inLine === true || isInBatch(delivery?.queueStatus),
+      mergeInLine: wayIn?.inLine === true || waitsInLine(delivery?.queueStatus),
       waitsOnUnderway: underway.length > 0,
       accountHeld: host.isAccountHeld(task),
       outOfReach: owners.isOutOfReach?.(task) === true,
@@ -105,11 +105,6 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
 /** The program itself moves what waits there for a part of it. */
 function isOfSameProgram(part: TaskRecord, waiter: TaskRecord): boolean {
   return [part, waiter].every(({ shape }) => shape?.program_part) && part.parentId === waiter.parentId;
-}
-
-/** A change whose batch failed moves only once its crewmate has mended it. */
-function isInBatch(status: BatchStatus | undefined): boolean {
-  return status !== undefined && status.kind !== 'failed';
 }
 
 /** Whether the captain's words under the card wait for this task's crewmate. */

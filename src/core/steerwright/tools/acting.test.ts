@@ -9,6 +9,7 @@ import { turnOriginOf } from '../turnOrigin.ts';
 import { cardTools } from './cards.ts';
 import { type CrewToolOwners, crewTools } from './crew.ts';
 import { supervisionTools } from './supervision.ts';
+import { taskTools } from './tasks.ts';
 
 const { signal } = new AbortController();
 
@@ -37,9 +38,19 @@ function acting(t: TestContext) {
     cards: stack.cards,
     cardActions: { isCarriedOut: () => true },
     cardStore: stack.store,
+    inbox,
+    settling: {},
     broadcastEvent: (event: (typeof events)[number]) => void events.push(event),
-  } as unknown as CrewToolOwners & Parameters<typeof cardTools>[0] & Parameters<typeof supervisionTools>[0];
-  home.tools = [...crewTools(owners), ...cardTools(owners), ...supervisionTools(owners)];
+  } as unknown as CrewToolOwners &
+    Parameters<typeof cardTools>[0] &
+    Parameters<typeof supervisionTools>[0] &
+    Parameters<typeof taskTools>[0];
+  home.tools = [
+    ...crewTools(owners),
+    ...cardTools(owners),
+    ...supervisionTools(owners),
+    ...taskTools(owners),
+  ];
   void home.agent.dispose();
   home.start();
   const call = async (name: string, args: object) => {
@@ -86,6 +97,26 @@ test('a question to a crewmate holds its message until the answer comes, and gui
   await say('Tell it to hurry');
   await call('steer_crewmate', { task_id: 't1', message: 'Hurry', response_mode: 'guidance-only' });
   assert.deepEqual([ask().requestId, ask().taskId], [null, 't1']);
+});
+
+test('a message whose question was taken back is asked for its answer again', async (t) => {
+  const { home, call, say, ask } = acting(t);
+  await say('Which port does it use?');
+  await call('steer_crewmate', { task_id: 't1', message: 'Which port?' });
+  await home.sessions.newest.answer('I asked.');
+  home.agent.sweepAnswers();
+  assert.equal(ask().delivery, 'covered');
+  home.agent.notifyOp('The port is in its settings: 80.', 'agent');
+  home.tasks.now += 60_000;
+  home.agent.pokeInbox();
+  await settled();
+  const withdraw = () => call('update_task', { task: 't1', withdraw_question: true });
+  assert.match(await withdraw(), /wait for no answer of the crewmate of SCR-1 any more\.$/);
+  assert.match(await withdraw(), /^Nothing that you asked/);
+  assert.deepEqual(home.inbox.allFor('t1'), [], 'its crewmate never reads it');
+  await home.sessions.newest.answer('');
+  home.agent.sweepAnswers();
+  assert.equal(ask().delivery, 'retrying');
 });
 
 test('what answers a message late, and a further question for it, belong to it without being told so', async (t) => {

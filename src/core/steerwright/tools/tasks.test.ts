@@ -5,8 +5,10 @@ import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
+import { CostLimits, type CostLimitsHost } from '../../crew/holds/costs.ts';
 import { HoldRules } from '../../crew/holds/holds.ts';
 import { CaptainOverrides, type OverridesHost } from '../../crew/holds/overrides.ts';
+import { CostStore } from '../../storage/costStore.ts';
 import type { ToolEffect } from './callSteps.ts';
 import type { SteerwrightCall } from './steerwrightTool.ts';
 import { type TaskToolOwners, taskTools } from './tasks.ts';
@@ -14,6 +16,7 @@ import { type TaskToolOwners, taskTools } from './tasks.ts';
 const intent = { goal: 'Mend it', userWords: '' };
 const home = new StartingCrew(join(repositoriesFolder(), 'home'));
 const { service } = home.tasks;
+const costs = new CostStore(home.tasks.db, () => home.tasks.now);
 const stack: Card[] = [];
 const aside: string[] = [];
 const kept: string[] = [];
@@ -36,6 +39,13 @@ const owners = {
   supervisor: {
     members: {
       ...home.members,
+      costLimits: new CostLimits({
+        tasks: service,
+        costs,
+        repos: { get: () => undefined },
+        asksByDefault: () => true,
+        runtimes: new Map(),
+      } as unknown as CostLimitsHost),
       holdRules: new HoldRules({ tasks: service, now: () => home.tasks.now }),
       overrides: new CaptainOverrides({
         tasks: service,
@@ -112,11 +122,32 @@ test('an edit changes what it names, says so, and counts for the message only wh
   assert.deepEqual(service.graph.waitingOn(id), []);
 });
 
-test('only the captain has a program file more', async () => {
+test('only the captain has a program file more, and work cost more', async () => {
   home.tasks.file('program', { shape: { program: { script: 'return 1', bound: 2 } } });
   const edit = { task: 'program', program_bound: 3 };
   assert.match((await call('update_task', edit, false)).text, /only the captain says how many tasks/);
   assert.match((await call('update_task', edit)).text, /^Updated SCR-\d+: bound 3\.$/);
+  const limit = { task: 'program', cost_limit: 75 };
+  assert.match((await call('update_task', limit, false)).text, /only the captain says what SCR-\d+ may cost/);
+  assert.equal(costs.limitOf('task', 'program'), undefined);
+  assert.match((await call('update_task', limit)).text, /^Updated SCR-\d+: a cost limit of \$75\.$/);
+  assert.deepEqual(costs.limitOf('task', 'program'), { usd: 75 });
+  await call('update_task', { ...limit, cost_limit: 'none' });
+  assert.deepEqual(costs.limitOf('task', 'program'), { none: true });
+});
+
+test('work that the captain wants left alone keeps still with its parts, until it is to start', async () => {
+  home.tasks.file('whole', { startPolicy: 'on-request' });
+  home.tasks.file('part', { parentId: 'whole' });
+  const stop = (task: string) => call('update_task', { task, captain_stop: true }, false);
+  const isStopped = () => ['whole', 'part'].map((id) => service.starts.stoppedByCaptain(home.tasks.task(id)));
+  assert.match((await stop('whole')).text, /stays as it is, with every part/);
+  assert.deepEqual([isStopped(), home.tasks.task('part').startPolicy], [[true, true], 'on-request']);
+  assert.match((await stop('whole')).text, /stands on SCR-\d+ already/);
+  await call('update_task', { task: 'part', start_policy: 'when-ready' });
+  assert.deepEqual(isStopped(), [true, false]);
+  service.starts.claimForDispatch('part');
+  assert.match((await stop('part')).text, /^Nothing was changed: SCR-\d+ has started/);
 });
 
 test('links are made and removed, and a circle is refused in words', async () => {

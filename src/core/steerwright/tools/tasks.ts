@@ -8,6 +8,7 @@ import {
   crewStartedAgainLine,
   crewStartedLine,
 } from '../../../shared/i18n/messages.ts';
+import type { CostLimit } from '../../../shared/records/costLimit.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
 import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
@@ -15,10 +16,12 @@ import { RUNS_ON_THIS_MAC } from '../../../shared/records/taskPolicies.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
 import type { CrewConversations, CrewStarting } from '../../crew/crewCore.ts';
 import type { HostOperations } from '../../crew/ending/operations.ts';
+import type { CostLimits } from '../../crew/holds/costs.ts';
 import type { HoldRules } from '../../crew/holds/holds.ts';
 import type { CaptainOverrides } from '../../crew/holds/overrides.ts';
 import type { CrewIntake } from '../../crew/starting/intake.ts';
 import type { SettlingMembers } from '../../settling/settlingCore.ts';
+import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { TaskEdits } from '../../tasks/edits.ts';
 import { FieldPages } from '../../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../../tasks/queryTasks.ts';
@@ -42,8 +45,10 @@ export interface TaskToolOwners extends QueriedTasks {
       >;
       readonly sessions: Pick<CrewConversations, 'conversationHeld'>;
       readonly holdRules: Pick<HoldRules, 'hold'>;
+      readonly costLimits: Pick<CostLimits, 'setTaskLimit'>;
     };
   };
+  readonly inbox: Pick<InboxStore, 'withdrawQuestions'>;
   readonly settling: Pick<SettlingMembers, 'approvals' | 'drops' | 'exclusion' | 'kept'>;
   readonly tasks: TaskService;
   readonly cards: { snapshot(): readonly Card[] };
@@ -52,9 +57,9 @@ export interface TaskToolOwners extends QueriedTasks {
 
 /** Files, edits, joins and starts tasks, and reads them. Each call finds its task afresh. */
 export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
-  const { supervisor, settling, tasks, cards, broadcastEvent } = owners;
+  const { supervisor, settling, tasks, inbox, cards, broadcastEvent } = owners;
   const { approvals, exclusion, drops } = settling;
-  const { intake, starting, operations, overrides, sessions, holdRules } = supervisor.members;
+  const { intake, starting, operations, overrides, sessions, holdRules, costLimits } = supervisor.members;
   const pages = new FieldPages();
   /** Answers what to say besides where the merge has left already; nothing where no approval stood. */
   const revoke = (taskId: string, reason: string) => {
@@ -84,12 +89,20 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
           const text = `Nothing was changed: only the captain says how many tasks ${taskHandle(task)} may file. Ask them.`;
           return { ok: false, text };
         }
+        if (edits.costLimit !== undefined && call.turn.heardByNow.length === 0) {
+          const text = `Nothing was changed: only the captain says what ${taskHandle(task)} may cost. Ask them.`;
+          return { ok: false, text };
+        }
         await intake.checkHandOff(task, edits);
         const changed = tasks.atomic(() => [
           ...tasks.updateFields(task.id, editsOf(edits), 'steerwright'),
           ...(edits.blockedBy ? changeWaits(tasks, task, edits.blockedBy) : []),
           ...(edits.verdict === undefined ? [] : changeVerdict(tasks, task, edits.verdict)),
         ]);
+        if (edits.costLimit) {
+          costLimits.setTaskLimit(task.id, edits.costLimit);
+          changed.push(limitWords(edits.costLimit));
+        }
         if (edits.startPolicy === 'on-request' && task.startedAt !== null && task.backlogSince === null) {
           const { decision } = call.turn;
           const source = { actor: 'steerwright', via: 'tool', decision } as const;
@@ -132,6 +145,27 @@ export function taskTools(owners: TaskToolOwners): readonly SteerwrightTool[] {
         return answer;
       });
       return text;
+    },
+    async captainStop(reference, { tie, took }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      const handle = taskHandle(task);
+      const { ok, changed } = tasks.starts.declareCaptainStop(task.id, 'steerwright');
+      if (!ok)
+        return `Nothing was changed: ${handle} has started or is closed. Put begun work aside with start_policy "on-request".`;
+      if (!changed) return `The captain's stop stands on ${handle} already.`;
+      took({ kind: 'work', ref: task.id, work: [task.id] });
+      return `${handle} stays as it is, with every part of it that has not started, until its start_policy is set again.`;
+    },
+    async withdrawQuestion(reference, { tie, took }) {
+      const task = tasks.graph.mustResolve(reference);
+      tie(task.id);
+      const { asked, read } = inbox.withdrawQuestions(task.id);
+      const handle = taskHandle(task);
+      if (asked === 0) return `Nothing that you asked the crewmate of ${handle} waits for an answer.`;
+      took({ kind: 'record', ref: task.id });
+      const late = read > 0 ? ' Its crewmate has read it, and may still answer.' : '';
+      return `You wait for no answer of the crewmate of ${handle} any more.${late}`;
     },
     async withdrawMerge(reference, { tie, took }) {
       const task = tasks.graph.mustResolve(reference);
@@ -296,6 +330,10 @@ function editsOf(edits: TaskFieldEdits): TaskEdits {
       branch: branch === '' ? null : branch,
     }),
   };
+}
+
+function limitWords(limit: CostLimit): string {
+  return 'usd' in limit ? `a cost limit of $${limit.usd}` : 'no cost limit';
 }
 
 function isEmpty(schema: object | null): boolean {

@@ -133,6 +133,15 @@ export class CrewResponses {
     prepared(this.#db, sql).run(this.#now(), requestId);
   }
 
+  /** The questions put to a task's crewmate whose answers are still to come, each with the row that carries it. */
+  awaitedFrom(taskId: string): readonly { readonly id: string; readonly inboxId: number }[] {
+    const sql = 'SELECT id, inbox_id FROM crew_requests WHERE task_id = ? ORDER BY created_at';
+    return prepared(this.#db, sql)
+      .all(taskId)
+      .map((row) => ({ id: textColumn(row, 'id'), inboxId: Number(row.inbox_id) }))
+      .filter(({ id }) => this.awaits(id));
+  }
+
   /** Whether the answer is still to come: "not-yet-answered" is none. */
   awaits(requestId: string): boolean {
     const sql = `SELECT 1 FROM crew_requests WHERE id = ? AND cancelled_at IS NULL AND NOT EXISTS (

@@ -407,6 +407,18 @@ export class InboxStore {
     this.#responses.cancel(requestId);
   }
 
+  /** Takes back what the steerwright asked a task's crewmate. Answers how many it was, and how many the crewmate had read. */
+  withdrawQuestions(taskId: string): { readonly asked: number; readonly read: number } {
+    return this.#db.transaction(() => {
+      const awaited = this.#responses.awaitedFrom(taskId);
+      const waiting = new Set(this.allFor(taskId).map(({ id }) => id));
+      const unread = awaited.filter(({ inboxId }) => waiting.has(inboxId));
+      for (const { id } of awaited) this.cancelResponse(id);
+      this.takeBack(unread.map(({ inboxId }) => inboxId));
+      return { asked: awaited.length, read: awaited.length - unread.length };
+    });
+  }
+
   #insert(
     recipient: string,
     envelope: WakeEnvelope,
