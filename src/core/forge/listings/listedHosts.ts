@@ -1,5 +1,3 @@
-// Waits for the steerwright's look for a project that the captain named.
-
 import type { HomeForges } from '../homeForges.ts';
 import type { ListedHost } from './remoteProjectsText.ts';
 

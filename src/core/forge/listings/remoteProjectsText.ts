@@ -1,5 +1,3 @@
-// Waits for the steerwright's look for a project that the captain named.
-
 import type { ForgeProject } from '../../../shared/forge/forgeKinds.ts';
 import { ForgeError } from '../failures.ts';
 import { newestFirst } from './newestFirst.ts';

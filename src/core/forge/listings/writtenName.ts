@@ -1,5 +1,3 @@
-// Waits for the steerwright's look for a project that the captain named.
-
 import { parseUrl } from '../../../shared/common/parseUrl.ts';
 import { hostOfAddress } from '../../../shared/forge/forgeOf.ts';
 import { decodedSegment } from '../api/apiRequest.ts';

@@ -5,6 +5,7 @@ import { type CrewToolOwners, crewTools } from './crew.ts';
 import { type KnowledgeToolOwners, knowledgeTools } from './knowledge.ts';
 import { type PluginToolOwners, pluginTools } from './plugins.ts';
 import { type ProgramToolOwners, programTools } from './programs.ts';
+import { type ProjectToolOwners, projectTools } from './projects.ts';
 import { type ScheduleToolOwners, scheduleTools } from './schedules.ts';
 import { type SettlingToolOwners, settlingTools } from './settling.ts';
 import type { SteerwrightTool } from './steerwrightTool.ts';
@@ -21,6 +22,7 @@ export type ToolOwners = CrewToolOwners &
   CorrectionToolOwners &
   KnowledgeToolOwners &
   SupervisionOwners &
+  ProjectToolOwners &
   AppToolOwners &
   PluginToolOwners;
 
@@ -32,6 +34,7 @@ export function buildSteerwrightTools(owners: ToolOwners): readonly SteerwrightT
     ...taskTools(owners),
     ...cardTools(owners),
     ...programTools(owners),
+    ...projectTools(owners),
     ...scheduleTools(owners),
     ...correctionTools(owners),
     ...knowledgeTools(owners),
