@@ -6,6 +6,7 @@ import type { TaskView } from '../../shared/records/taskBoard.ts';
 import type { DropEffects, NamedTask, TaskDetail } from '../../shared/records/taskDetail.ts';
 import { INTELLIGENCE_LEVELS } from '../../shared/records/workShape.ts';
 import { taskMovesOf } from '../../shared/taskWords/taskMoves.ts';
+import type { ModelReason } from '../../shared/words/modelReason.ts';
 import { plainProblem } from '../../shared/words/plainProblem.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
 import { condenseActivity } from '../tasks/recordActivity.ts';
@@ -19,6 +20,7 @@ export interface DetailSources {
   readonly cardStore: Pick<CardStore, 'forTask'>;
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
+  readonly modelReason: (task: TaskRecord) => ModelReason | undefined;
   readonly owners: Pick<ViewOwners, 'cost' | 'waitFacts'>;
 }
 
@@ -27,7 +29,7 @@ export function composeDetail(
   task: TaskRecord,
   view: TaskView,
   actions: readonly TaskActionLine[],
-  { tasks, cardStore, isOpenCard, labels, owners }: DetailSources,
+  { tasks, cardStore, isOpenCard, labels, modelReason, owners }: DetailSources,
 ): TaskDetail {
   const { id, plan, closing, startNotice, outcome } = task;
   const events = tasks.timeline(id);
@@ -48,6 +50,7 @@ export function composeDetail(
   });
   const waitChain = tasks.graph.waitChain(task);
   const cost = owners.cost?.(task);
+  const reason = modelReason(task);
   return {
     ...view,
     ...(outcome && { outcome: withoutFences(outcome) }),
@@ -75,6 +78,7 @@ export function composeDetail(
     ...(task.branch !== '' && { branch: task.branch }),
     ...(task.shape?.issue && { issue: issueOf(task.shape.issue) }),
     ...askedOfWork(task),
+    ...(reason && { modelReason: reason }),
     ...(task.delivery?.captainWait !== undefined && { captainWait: true }),
     ...(waits.length > 0 && { waits: [...waits] }),
     ...(waitChain && { waitChain }),

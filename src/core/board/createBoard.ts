@@ -1,4 +1,5 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
+import { taskHandle } from '../../shared/records/task.ts';
 import type { AccountReader, OfferedModel } from '../accounts/accountReader.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -6,7 +7,9 @@ import type { CoreEventBus } from '../events.ts';
 import { projectViews } from '../projects/projectViews.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { RecordReader } from '../recordReads/recordReader.ts';
+import { modelReasonOf } from '../routing/modelReason.ts';
 import type { CardStore } from '../storage/cards/cardStore.ts';
+import type { DecisionStore } from '../storage/decisionStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { CrewActions } from '../tasks/transcript/crewActions.ts';
 import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
@@ -21,6 +24,7 @@ export interface BoardGround {
   readonly cardStore: CardStore;
   readonly recordReader: RecordReader;
   readonly keptSessions: KeptSessions;
+  readonly decisions: Pick<DecisionStore, 'chosenModel'>;
   readonly accounts: Pick<AccountReader<unknown>, 'availableModels'>;
   readonly repoRegistry: Pick<RepoRegistry, 'list'>;
   readonly ticker: Pick<SessionClock, 'now'>;
@@ -32,7 +36,7 @@ export interface BoardGround {
 /** What windows and panels are shown of the tasks, kept in step with the record. */
 export function createBoard(ground: BoardGround) {
   const { tasks, cards, repoRegistry, ticker, events, broadcastEvent, closing } = ground;
-  const { cardStore, recordReader, keptSessions, accounts } = ground;
+  const { cardStore, recordReader, keptSessions, accounts, decisions } = ground;
   const owners: ViewOwners = {};
   const taskBoard = new TaskProtocol({
     tasks,
@@ -56,6 +60,14 @@ export function createBoard(ground: BoardGround) {
     board: taskBoard,
     isOpenCard: (cardId) => cards.has(cardId),
     actionsOf: (task) => crewActions.of(task),
+    modelReason: (task) =>
+      modelReasonOf(task, {
+        decisions,
+        keyOf: (basis) => {
+          const found = tasks.resolve(basis);
+          return found && taskHandle(found);
+        },
+      }),
     labels: { model: (model) => modelLabel(accounts.availableModels(), model) },
     now: ticker.now,
   });

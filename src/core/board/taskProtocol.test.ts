@@ -129,6 +129,7 @@ function detailOf({ tasks, store, cards }: TestCards, row: TaskView): TaskDetail
     cardStore: store,
     isOpenCard: (cardId) => cards.has(cardId),
     labels: { model: (model) => model },
+    modelReason: () => undefined,
     owners: {},
   });
 }

@@ -55,3 +55,22 @@ test("a task's record tells what a drop takes along, why it was filed and how it
   assert.equal(tasks.timeline('found').length, lines);
   assert.equal(await core.dispatch('amx:tasks:detail', ['nobody']), null);
 });
+
+test("a task's record says why it runs on its model, as long as that was what chose it", async (t) => {
+  const core = await testCore(t);
+  const { tasks, decisions } = core.services;
+  const reason = async () => (await core.dispatch('amx:tasks:detail', ['fix']))?.modelReason;
+  tasks.create({ id: 'found', title: 'Find it', prompt: '', repoId: null, startPolicy: 'on-request' });
+  const shape = { basis: 'found', basis_verified: true };
+  tasks.create({ id: 'fix', title: 'Mend it', prompt: '', repoId: null, shape, startPolicy: 'on-request' });
+  const runsOn = (model: string) => tasks.turns.goOnWith('fix', { model, accountId: 'a1' });
+  runsOn('xai/grok-9');
+  assert.equal(await reason(), undefined);
+  const level = { bucket: 'medium', served: 'medium' } as const;
+  const choice = { provider: 'xai', id: 'grok-9' };
+  decisions.recordRouting({ taskId: 'fix', choice, ...level, rule: 'R6', reasons: [] });
+  const { key = '' } = tasks.get('found') ?? {};
+  assert.deepEqual(await reason(), { rule: 'R6', asked: 'medium', served: 'medium', basis: key });
+  runsOn('xai/grok-8');
+  assert.equal(await reason(), undefined);
+});

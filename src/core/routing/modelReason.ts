@@ -1,5 +1,3 @@
-// Waits for a task's record to say why the task runs on its model.
-
 import { modelOfKey, offeringKey } from '../../shared/modelNames.ts';
 import type { WorkShape } from '../../shared/records/workShape.ts';
 import type { ModelReason } from '../../shared/words/modelReason.ts';

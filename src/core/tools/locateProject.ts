@@ -6,7 +6,8 @@ import { type ToolOfKind, toolOfKind } from './toolOfKind.ts';
 export function createLocateProjectTool<Call>(
   locate: (name: string, call: Call) => Promise<string>,
 ): ToolOfKind<Call> {
-  return toolOfKind('looks', {
+  return toolOfKind({
+    kind: 'looks',
     name: 'locate_project',
     label: 'Locate project',
     description:

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { CARD_AUTHORS } from '../cards/card.ts';
+import { modelReasonSchema } from '../words/modelReason.ts';
 import { taskCostSchema } from './costLimit.ts';
 import { REASONING_LEVELS } from './crewChoices.ts';
 import { startAttemptSchema, startNoticeSchema, taskClosingSchema, taskPlanSchema } from './task.ts';
@@ -63,6 +64,8 @@ export const taskDetailSchema = taskViewSchema.extend({
   issue: z.object({ number: z.number(), url: z.string().optional() }).optional(),
   /** How hard its work is, as routing read it. */
   difficulty: z.enum(INTELLIGENCE_LEVELS).optional(),
+  /** Why it runs on its model, as far as the choice was recorded. */
+  modelReason: modelReasonSchema.optional(),
   /** How hard its model thinks, where that was chosen for it. */
   reasoning: z.enum(REASONING_LEVELS).optional(),
   /** Why the work began without a plan. */

@@ -1,5 +1,3 @@
-// Waits for the choice of a model for each task.
-
 import { z } from 'zod';
 import {
   modelReasonAsked,

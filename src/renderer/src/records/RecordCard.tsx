@@ -21,6 +21,7 @@ import { recordStartOf } from '../../../shared/taskWords/recordStart.ts';
 import type { TaskStatusReading } from '../../../shared/taskWords/taskPresentation.ts';
 import { reasoningWord } from '../../../shared/words/crewChoices.ts';
 import { levelWord } from '../../../shared/words/levelWords.ts';
+import { modelFootnote } from '../../../shared/words/modelReason.ts';
 import { BodyNotice } from '../cards/body/HtmlCardBody.tsx';
 import { CardCorner } from '../cards/frame/CardCorner.tsx';
 import { ResponseCard } from '../cards/frame/ResponseCard.tsx';
@@ -161,7 +162,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
   const { facts, project } = useTaskFacts(detail);
   // How a closed task ended is said above already.
   const { now: _, ...lasting } = facts;
-  const { cost, tags = [], difficulty, reasoning } = detail;
+  const { cost, tags = [], difficulty, reasoning, modelReason } = detail;
   const isSpent = cost !== undefined && (cost.usd > 0 || cost.unpriced > 0);
   return (
     <div className="record-info">
@@ -176,6 +177,7 @@ function RecordInfo({ detail, now }: { readonly detail: TaskDetail; readonly now
         now={now}
         plan="list"
         project={project}
+        modelNote={modelReason && modelFootnote(modelReason)}
         cells={
           (tags.length > 0 || isSpent || difficulty || reasoning) && (
             <>

@@ -93,7 +93,10 @@ async function show(detail: TaskDetail): Promise<void> {
 
 test('a record opens at the word of the home, follows its task, and leads to the tasks that it names', async () => {
   const issue = { number: 65, url: 'https://code.example/issues/65' };
-  await show({ ...WORKING, issue });
+  const modelReason = { rule: 'R10', asked: 'low', served: 'low' } as const;
+  await show({ ...WORKING, issue, model: 'xai/grok-9', modelReason });
+  const why = `document.querySelector('${SHOWN} [data-task-fact=model] .fact-note')?.textContent`;
+  await page.until(`${why} === 'Looking up or explaining from what is here'`);
   await press(`${SHOWN} [data-record-fact=issue] button`);
   await page.until(`document.querySelector('${SHOWN} [data-record-fact=issue]').textContent === 'Issue#65'`);
   assert.deepEqual(asked.splice(0), [[issue.url]]);

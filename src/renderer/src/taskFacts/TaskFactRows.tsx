@@ -23,6 +23,8 @@ export interface TaskFactRowsProps extends Pick<NowWordsProps, 'words' | 'onOpen
   /** A summary shows the plan as dots, the record whole. */
   readonly plan: 'dots' | 'list';
   readonly project?: string | undefined;
+  /** Why the task runs on its model. */
+  readonly modelNote?: string | undefined;
   /** More rows over the strip. */
   readonly rows?: ReactNode;
   /** More cells at the strip's end. */
@@ -30,7 +32,17 @@ export interface TaskFactRowsProps extends Pick<NowWordsProps, 'words' | 'onOpen
 }
 
 /** What is known of a task, drawn alike wherever it is shown: rows, and under them a strip of small facts. */
-export function TaskFactRows({ facts, now, plan, project, rows, cells, words, onOpen }: TaskFactRowsProps) {
+export function TaskFactRows({
+  facts,
+  now,
+  plan,
+  project,
+  modelNote,
+  rows,
+  cells,
+  words,
+  onOpen,
+}: TaskFactRowsProps) {
   const { change, checks, review, model } = facts;
   const isRecord = plan === 'list';
   const current = facts.plan?.items.find(({ state }) => state === 'current');
@@ -108,6 +120,7 @@ export function TaskFactRows({ facts, now, plan, project, rows, cells, words, on
           {model !== undefined && (
             <Cell label={factModel()} fact="model" title={model}>
               {model}
+              {modelNote !== undefined && <span className="fact-note">{modelNote}</span>}
             </Cell>
           )}
           {cells}
