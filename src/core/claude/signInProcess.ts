@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { stripVTControlCharacters } from 'node:util';
+import { afterLastWords } from '../common/lastWords.ts';
 import { directEnvironment } from './client/environment.ts';
 import { primeClaudeExecutable } from './client/find.ts';
 import type { ClaudeRun } from './client/run.ts';
@@ -60,9 +61,8 @@ export const startClaudeSignIn: StartClaudeSignIn = async ({ configDir, opensBro
     // It ended before it read the code; its end tells the rest.
   });
   client.on('error', ended.reject);
-  const end = (code: number | null) => ended.resolve({ code: code ?? 1, ...said });
   // The browser can keep its output open for as long as it runs.
-  client.on('close', end).on('exit', (code) => setTimeout(end, LAST_WORDS_MS, code));
+  void afterLastWords(client, LAST_WORDS_MS).then(({ code }) => ended.resolve({ code: code ?? 1, ...said }));
   const over = () => {
     signal.removeEventListener('abort', stop);
     link.resolve(undefined);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -58,6 +59,21 @@ test('a command within the cap answers with its output and leaves no row', async
   process.kill(Number(/\d+$/.exec(leftBehind.output)?.[0]));
   assert.deepEqual(rows.takeInterrupted(new Set()), []);
   await assert.rejects(manager.run({ ...OWNER, cwd: join(folder, 'gone'), command: 'true' }), /gone/);
+});
+
+test('what a command printed is answered also when its end is heard before its words, in a core that is held up', async () => {
+  const { manager } = jobs();
+  const hold = (ms: number) => {
+    for (const end = performance.now() + ms; performance.now() < end; );
+  };
+  const outcome = manager.run({ ...OWNER, command: 'touch held; sleep 1; echo second' });
+  await untilThere('held');
+  const other = spawn('echo', ['first'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  // The other's end is told after its words, and tells of every program that has ended by then.
+  other.stdout.once('data', () => hold(1_500));
+  other.once('exit', () => hold(500));
+  hold(500);
+  assert.deepEqual(await outcome, { kind: 'done', exitCode: 0, output: 'second' });
 });
 
 test("a command sees the session's shell, its cap and when it started on the wall clock", async () => {

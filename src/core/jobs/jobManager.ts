@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { constants } from 'node:os';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { afterLastWords } from '../common/lastWords.ts';
 import { settledWithin } from '../common/settledWithin.ts';
 import { atUtilityQos } from '../common/utilityPriority.ts';
 import { type AgentProgram, AgentPrograms } from '../processes/agentPrograms.ts';
@@ -249,21 +250,13 @@ async function startFailure(child: ReadableChild, cwd: string): Promise<Error> {
 }
 
 /** The exit code, as a shell tells it for a program that a signal ended, once the output is read. */
-function exitOf(child: ReadableChild, output: CapturedOutput): Promise<number> {
+async function exitOf(child: ReadableChild, output: CapturedOutput): Promise<number> {
   const stopReading = [child.stdout, child.stderr].map((stream) =>
     readText(stream, (text) => output.append(text)),
   );
-  return new Promise((resolve) => {
-    child.once('exit', (code, signal) => {
-      const settle = () => {
-        clearTimeout(late);
-        for (const stop of stopReading) stop();
-        resolve(code ?? 128 + (signal === null ? 0 : constants.signals[signal]));
-      };
-      const late = setTimeout(settle, DRAIN_MS);
-      child.once('close', settle);
-    });
-  });
+  const { code, signal } = await afterLastWords(child, DRAIN_MS);
+  for (const stop of stopReading) stop();
+  return code ?? 128 + (signal === null ? 0 : constants.signals[signal]);
 }
 
 /** Decodes a stream as one text, so that a character that lies across two pieces stays whole. */
