@@ -368,7 +368,7 @@ test('a running turn that says nothing, or goes on for hours, is told once', asy
   await world.until(21);
   assert.deepEqual(world.heard('t1'), []);
   jobs.killForOwner('t1');
-  while (jobs.hasRunningJobs('t1')) await settled();
+  while (jobs.runningJobs('t1').length > 0) await settled();
   const { steer } = world.services.supervisor.members;
   await steer.steerCrewmate('t1', 'and the comma', 'steerwright');
   await world.until(125);

@@ -17,11 +17,11 @@ export class ReportingCrew {
   readonly world: TestCards;
   readonly inbox: InboxStore;
   readonly intake: CrewReportIntake;
-  readonly crewmate: { label: string; clientJobs: number; turn?: CrewTurn } = {
+  readonly crewmate: { label: string; turn?: CrewTurn } = {
     label: 'crewmate 1',
-    clientJobs: 0,
   };
   isJobRunning = false;
+  readonly backgroundWork = () => (this.isJobRunning ? [{ jobId: 'job', startedAt: 0 }] : []);
   /** The version that the crewmate has committed. */
   head = 'v1';
   readonly paths;
@@ -41,7 +41,7 @@ export class ReportingCrew {
       inbox: this.inbox,
       decisions: new DecisionStore(db, now),
       broadcast: (event) => world.events.push(event),
-      jobs: { hasRunningJobs: () => this.isJobRunning },
+      backgroundWork: this.backgroundWork,
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
       proofs: new CrewProofs({

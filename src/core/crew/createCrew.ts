@@ -39,6 +39,7 @@ import { keyedTask } from '../wakes/tasks.ts';
 import { modelMovedWake } from '../wakes/turns.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
+import { backgroundWorkOf } from './backgroundWork.ts';
 import {
   type CrewBriefPart,
   type CrewShellPart,
@@ -151,8 +152,9 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   const serves = (accountId: string) => accounts.servesSync(accountId);
 
   const isCutOff = (accountId: string) => accounts.cutOff(accountId) !== undefined;
+  const backgroundWork = backgroundWorkOf(jobs, (taskId) => live.get(taskId));
   const witnessed = {
-    ...{ tasks, cards, jobs, now },
+    ...{ tasks, cards, now, backgroundWork },
     runtimeOf: (taskId: string) => live.get(taskId),
     isAccountHeld: (task: TaskRecord): boolean =>
       task.accountId !== null && isCutOff(task.accountId) && !stands.isServedElsewhere(task),
@@ -330,7 +332,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     captainWrote: ground.captainWords.tell,
   });
   const watch = new CrewWatch({ inbox, tasks, turns, notify, tell });
-  const watchdog = new CrewWatchdog({ live, tasks, jobs, turns, notify });
+  const watchdog = new CrewWatchdog({ live, tasks, backgroundWork, turns, notify });
   const { decisions } = ground;
   const ladder = new IdleLadder({
     ...witnessed,

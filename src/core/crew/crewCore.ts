@@ -5,6 +5,7 @@ import type { CrewmateSpec, ModelSession, SessionEvent } from '../session/contra
 import type { TaskClose } from '../tasks/closes.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../tools/crewmateToolDelegate.ts';
 import type { WakeBody } from '../wakes/wake.ts';
+import type { BackgroundJob } from './backgroundWork.ts';
 
 /*
  * What the crew's members share: the live record of each crewmate, and the calls that they make to one another. A member
@@ -90,10 +91,8 @@ export interface TaskRuntime {
   readonly accountId: string | undefined;
   readonly unread: UnreadSteer[];
   turn?: CrewTurn;
-  /** What the client itself says it still runs, where background work is the client's. */
-  clientJobs: number;
-  /** Since when it has run some without a break. */
-  clientJobsSince?: number;
+  /** What its runtime says that it runs in the background, without a break since its start. */
+  clientJob?: BackgroundJob;
   /** The conversation knows nothing of an earlier one, until a turn has told it. One that was renewed follows on work. */
   fresh?: 'first' | 'renewed';
   /** An abort is under way: nothing is served and nobody opens another conversation. */

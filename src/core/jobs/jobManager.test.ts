@@ -105,8 +105,8 @@ test('a command past the cap is a job: told, found, and its exit reported once',
   assert(outcome.kind === 'job');
   assert.equal(outcome.outputSoFar, 'begun');
   const { jobId } = outcome;
-  assert.deepEqual(manager.oldestRunningJob('t1'), { jobId, command, startedAt: 1_000_000 });
-  assert.deepEqual([manager.hasRunningJobs('t1'), manager.hasRunningJobs('t2')], [true, false]);
+  assert.deepEqual(manager.runningJobs('t1'), [{ jobId, command, startedAt: 1_000_000 }]);
+  assert.deepEqual(manager.runningJobs('t2'), []);
   now += 90_000;
   const exit = nextExit();
   await manager.run({ ...OWNER, command: 'echo > gate' });
@@ -118,7 +118,7 @@ test('a command past the cap is a job: told, found, and its exit reported once',
     durationMs: 90_000,
     tail: 'begun\ndone',
   });
-  assert.equal(manager.oldestRunningJob('t1'), undefined);
+  assert.deepEqual(manager.runningJobs('t1'), []);
   assert.deepEqual(rows.takeInterrupted(new Set()), []);
 });
 
@@ -156,7 +156,7 @@ test('an interrupted call ends its command, and an ended owner all of them with 
   await untilThere('ready');
   const exit = nextExit();
   manager.killForOwner('t2');
-  assert(manager.hasRunningJobs('t1'));
+  assert.equal(manager.runningJobs('t1').length, 1);
   manager.killForOwner('t1');
   assert.equal((await exit).exitCode, 143);
   assert(existsSync(join(folder, 'ended')));
@@ -214,7 +214,7 @@ test('a full disk loses no exit, no memory and no command', async (t) => {
 
   t.mock.method(rows, 'add', full, { times: 1 });
   await assert.rejects(manager.run({ ...OWNER, command: 'sleep 30', background: true }), /no space left/);
-  assert.equal(manager.hasRunningJobs('t1'), false);
+  assert.deepEqual(manager.runningJobs('t1'), []);
   t.mock.method(rows, 'remove', full, { times: 1 });
   const exit = nextExit();
   await manager.run({ ...OWNER, command: 'echo done', background: true });

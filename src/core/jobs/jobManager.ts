@@ -119,18 +119,10 @@ export class JobManager implements CommandRunner {
     return { kind: 'done', exitCode: await command.exited, output: command.output.read() };
   }
 
-  /** The owner's job that runs the longest, of those that began after a time. */
-  oldestRunningJob(ownerId: string, after = 0): RunningJob | undefined {
-    const jobs = this.#jobsOf(ownerId).filter(({ startedAt }) => startedAt > after);
-    const oldest = jobs.reduce<Command | undefined>(
-      (first, job) => (first === undefined || job.startedAt < first.startedAt ? job : first),
-      undefined,
+  runningJobs(ownerId: string): readonly RunningJob[] {
+    return [...this.#jobs].flatMap(({ id: jobId, request, startedAt }) =>
+      request.ownerId === ownerId ? { jobId, command: request.command, startedAt } : [],
     );
-    return oldest && { jobId: oldest.id, command: oldest.request.command, startedAt: oldest.startedAt };
-  }
-
-  hasRunningJobs(ownerId: string): boolean {
-    return this.#jobsOf(ownerId).length > 0;
   }
 
   /** Ends every command of an owner whose work is over. */
@@ -230,10 +222,6 @@ export class JobManager implements CommandRunner {
     } catch (error) {
       console.error('[jobs] The end of a job could not be saved:', error);
     }
-  }
-
-  #jobsOf(ownerId: string): readonly Command[] {
-    return [...this.#jobs].filter((job) => job.request.ownerId === ownerId);
   }
 
   /** Ends the command with all it started. */

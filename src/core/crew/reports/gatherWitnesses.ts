@@ -5,18 +5,19 @@ import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import { authorKey, respondentOf } from '../../cards/cardWriter.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import type { BackgroundWork } from '../backgroundWork.ts';
 import type { TaskRuntime, TurnReport } from '../crewCore.ts';
 import type { Witnesses } from './witnesses.ts';
 
 /** What is read of a crewmate whose conversation is open. */
-export type LiveCrewmate = Pick<TaskRuntime, 'label' | 'turn' | 'clientJobs' | 'clientJobsSince'>;
+export type LiveCrewmate = Pick<TaskRuntime, 'label' | 'turn'>;
 
 export interface WitnessHost {
   readonly tasks: Pick<TaskService, 'policiesOf'> & {
     readonly graph: Pick<TaskService['graph'], 'blockers' | 'liveWaiters'>;
   };
   readonly cards: Pick<CardService, 'about'>;
-  readonly jobs: { readonly hasRunningJobs: (taskId: string) => boolean };
+  readonly backgroundWork: BackgroundWork;
   readonly runtimeOf: (taskId: string) => LiveCrewmate | undefined;
   /** Whether the task's account is cut off, and no other goes on in its place. */
   readonly isAccountHeld: (task: TaskRecord) => boolean;
@@ -82,7 +83,7 @@ export function gatherWitnesses(host: WitnessHost, task: TaskRecord, report?: We
     programPart: shape?.program_part !== undefined,
     internalStep: shape?.internal_step === true,
     moving: {
-      jobsRunning: host.jobs.hasRunningJobs(task.id) || (runtime?.clientJobs ?? 0) > 0,
+      jobsRunning: host.backgroundWork(task.id).length > 0,
       guidanceDue: owners.servesTurn?.(task) === true,
       checksWatched: delivery?.ciWatch !== undefined && delivery.ciWatch.head === delivery.headSha,
       deliverable: wayIn?.delivering === true,

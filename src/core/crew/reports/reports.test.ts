@@ -94,8 +94,6 @@ test('what still moves keeps a report quiet, but not the follow-ups that were fi
   const crew = new ReportingCrew(t);
   crew.isJobRunning = true;
   crew.end('The build runs.');
-  crew.isJobRunning = false;
-  crew.crewmate.clientJobs = 1;
   crew.begin();
   crew.end('The build still runs.');
   assert.deepEqual(crew.heard(), []);

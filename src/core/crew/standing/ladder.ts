@@ -1,6 +1,5 @@
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { CardService } from '../../cards/cardService.ts';
-import type { JobManager } from '../../jobs/jobManager.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { LadderAsk } from '../../tasks/turns.ts';
@@ -14,7 +13,7 @@ import { LadderNews, type LadderNewsHost } from './ladderNews.ts';
 import { dueRung, isStalled, STALL_WAKE_MS } from './ladderRungs.ts';
 
 export interface LadderHost
-  extends Omit<WitnessHost, 'tasks' | 'cards' | 'jobs' | 'runtimeOf'>,
+  extends Omit<WitnessHost, 'tasks' | 'cards' | 'runtimeOf'>,
     Omit<LadderActsHost, 'tasks' | 'sessions'>,
     LadderNewsHost {
   readonly tasks: Pick<
@@ -22,7 +21,6 @@ export interface LadderHost
     'get' | 'graph' | 'listActive' | 'onChange' | 'policiesOf' | 'readProjection' | 'turns'
   >;
   readonly cards: Pick<CardService, 'about' | 'has' | 'hostCards'>;
-  readonly jobs: Pick<JobManager, 'hasRunningJobs' | 'oldestRunningJob'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
   readonly inbox: LadderActsHost['inbox'] & LadderNewsHost['inbox'] & Pick<InboxStore, 'isPaused'>;
   readonly sessions: Pick<CrewConversations, 'conversationBusy' | 'interruptCrewmate'>;

@@ -1,6 +1,5 @@
 import type { Card } from '../../../shared/cards/card.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
-import type { JobManager } from '../../jobs/jobManager.ts';
 import type { DecisionStore } from '../../storage/decisionStore.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
@@ -12,6 +11,7 @@ import { stillDownOnce, stillDownWake } from '../../wakes/outages.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import { keyedTask } from '../../wakes/tasks.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import type { BackgroundJob, BackgroundWork } from '../backgroundWork.ts';
 import { type CrewHolds, type CrewSteering, SUPERVISOR_STEER, type TaskRuntime } from '../crewCore.ts';
 
 const MINUTE_MS = 60_000;
@@ -25,7 +25,7 @@ export const STILL_DOWN_MS = 15 * MINUTE_MS;
 const FINISHED_OPEN_MS = 60 * MINUTE_MS;
 
 export interface LadderNewsHost {
-  readonly jobs: Pick<JobManager, 'oldestRunningJob'>;
+  readonly backgroundWork: BackgroundWork;
   readonly inbox: Pick<InboxStore, 'deliverable' | 'enqueueWake' | 'outage' | 'woken'>;
   readonly decisions: Pick<DecisionStore, 'recordSupervision'>;
   readonly runtimeOf: (taskId: string) => TaskRuntime | undefined;
@@ -43,29 +43,27 @@ export class LadderNews {
 
   /** Whether a background job moves the task. One that runs past its bound is told, and no longer does. */
   jobsMove(task: TaskRecord, now: number): boolean {
-    const { jobs, inbox, decisions, runtimeOf } = this.#host;
-    const began = now - JOB_BOUND_MS;
-    const { clientJobsSince } = runtimeOf(task.id) ?? {};
-    const clients = clientJobsSince === undefined ? [] : [{ jobId: 'client', startedAt: clientJobsSince }];
-    for (const job of [jobs.oldestRunningJob(task.id) ?? [], clients].flat()) {
-      if (job.startedAt > began) continue;
-      const wake = jobBoundWake(task, job, now);
-      if (inbox.woken(task.id, wake.once)) continue;
+    const { backgroundWork, inbox, decisions } = this.#host;
+    const running = backgroundWork(task.id);
+    const isWithin = ({ startedAt }: BackgroundJob) => startedAt > now - JOB_BOUND_MS;
+    const [oldest] = running;
+    const wake = oldest && !isWithin(oldest) && jobBoundWake(task, oldest, now);
+    if (wake && !inbox.woken(task.id, wake.once)) {
       const summary = 'a background job no longer counts as the task moving.';
       decisions.recordSupervision(
         { taskId: task.id, rule: 'job-bound', verdict: 'captain', summary, wake: asServed(wake) },
         () => this.#tell(task, wake),
       );
     }
-    return jobs.oldestRunningJob(task.id, began) !== undefined || (clientJobsSince ?? 0) > began;
+    return running.some(isWithin);
   }
 
   /** Asks a crewmate whose task only a long job moves when to look at it again. */
   askAboutJob(task: TaskRecord, now: number): void {
-    const { jobs, inbox, steer } = this.#host;
-    const job = jobs.oldestRunningJob(task.id, now - JOB_BOUND_MS);
-    if (job === undefined || now - job.startedAt < CHECK_BACK_ASK_MS) return;
-    const ask = checkBackAsk(job, now, JOB_BOUND_MS);
+    const { backgroundWork, inbox, steer } = this.#host;
+    const job = backgroundWork(task.id).find(({ startedAt }) => startedAt > now - JOB_BOUND_MS);
+    if (job?.command === undefined || now - job.startedAt < CHECK_BACK_ASK_MS) return;
+    const ask = checkBackAsk({ ...job, command: job.command }, now, JOB_BOUND_MS);
     if (!inbox.woken(task.id, ask.once)) void steer.keep(task.id, ask, SUPERVISOR_STEER)(true);
   }
 

@@ -12,7 +12,7 @@ test('a posture says what goes on, and else whom the work waits for', (t) => {
     tasks: service,
     cards: world.cards,
     inbox,
-    jobs: { hasRunningJobs: () => crew.isJobRunning, oldestRunningJob: () => undefined },
+    backgroundWork: crew.backgroundWork,
     runtimeOf: () => crewmate,
     isAccountHeld: () => cutOff !== undefined,
     accounts: { cutOff: () => cutOff, get: () => ({ providerId: 'xai' }) },
@@ -60,7 +60,7 @@ test('a program runs as its script does, and waits with what holds it', (t) => {
   const { service } = world.tasks;
   const postures = new WorkPostures({
     ...{ tasks: service, cards: world.cards, inbox },
-    jobs: { hasRunningJobs: () => false, oldestRunningJob: () => undefined },
+    backgroundWork: () => [],
     runtimeOf: () => undefined,
     isAccountHeld: () => false,
     accounts: { cutOff: () => undefined, get: () => undefined },

@@ -4,7 +4,6 @@ import type { BatchStatus } from '../../../shared/records/batch.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkPosture } from '../../../shared/records/workPosture.ts';
 import type { CardService } from '../../cards/cardService.ts';
-import type { JobManager } from '../../jobs/jobManager.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX, STUCK_REFUSAL_LIMIT } from '../../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -57,7 +56,6 @@ export interface WorkPosturesHost extends WitnessHost {
   readonly tasks: Pick<TaskService, 'get' | 'graph' | 'policiesOf' | 'refreshPresentation'>;
   readonly cards: Pick<CardService, 'about' | 'offeredAt'>;
   readonly inbox: Pick<InboxStore, 'deliverable' | 'isPaused' | 'outage' | 'stuck'>;
-  readonly jobs: Pick<JobManager, 'hasRunningJobs' | 'oldestRunningJob'>;
   readonly accounts: {
     readonly cutOff: (accountId: string) => HeldCutOff | undefined;
     readonly get: (accountId: string) => { readonly providerId: string } | undefined;
@@ -95,14 +93,14 @@ export class WorkPostures {
 
   /** What its record doesn't tell of a task's waits. */
   waitFacts(task: TaskRecord): TaskWaitFacts {
-    const { accounts, cards, jobs, runtimeOf } = this.#host;
+    const { accounts, backgroundWork, cards } = this.#host;
     const { id, accountId, gate } = task;
     const { moving } = gatherWitnesses(this.#host, task);
     const cutOff = accountId !== null && moving.accountHeld ? accounts.cutOff(accountId) : undefined;
-    const jobSince = jobs.oldestRunningJob(id)?.startedAt ?? runtimeOf(id)?.clientJobsSince;
+    const [job] = backgroundWork(id);
     return {
       timerOwned: moving.timedWait,
-      ...(jobSince !== undefined && { job: { since: jobSince } }),
+      ...(job && { job: { since: job.startedAt } }),
       ...(accountId !== null &&
         cutOff && { hold: { provider: this.#providerOf(accountId) ?? accountId, since: cutOff.since } }),
       ...(gate?.kind === 'captain' && gate.ref !== undefined && { askedAt: cards.offeredAt(gate.ref) }),

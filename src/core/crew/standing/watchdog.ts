@@ -1,6 +1,6 @@
-import type { JobManager } from '../../jobs/jobManager.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
+import type { BackgroundWork } from '../backgroundWork.ts';
 import type { CrewTasks, CrewTurn, TaskRuntime } from '../crewCore.ts';
 import { attempt } from '../starting/attempt.ts';
 import type { CrewTurns } from '../turns/turns.ts';
@@ -18,7 +18,7 @@ export const UNHEARD_END_NOTE =
 export interface WatchdogHost {
   readonly live: CrewTasks;
   readonly tasks: Pick<TaskService, 'get' | 'note'>;
-  readonly jobs: Pick<JobManager, 'hasRunningJobs'>;
+  readonly backgroundWork: BackgroundWork;
   readonly turns: Pick<CrewTurns, 'endUnheard'>;
   readonly notify: (wake: TypedWake, taskId: string) => void;
 }
@@ -48,10 +48,10 @@ export class CrewWatchdog {
   }
 
   #quiet(runtime: TaskRuntime, turn: CrewTurn, now: number): void {
-    const { jobs, tasks, turns } = this.#host;
-    const { taskId, clientJobs, session, label: crewmate } = runtime;
+    const { backgroundWork, tasks, turns } = this.#host;
+    const { taskId, session, label: crewmate } = runtime;
     // A crewmate may well wait for what it runs.
-    if (clientJobs > 0 || jobs.hasRunningJobs(taskId)) return;
+    if (backgroundWork(taskId).length > 0) return;
     if (!session.isStreaming()) {
       void turns.endUnheard(runtime);
       tasks.note(taskId, UNHEARD_END_NOTE);

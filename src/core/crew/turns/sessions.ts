@@ -247,7 +247,6 @@ export class CrewSessions implements CrewConversations {
       spec,
       accountId: stand.binding.accountId,
       unread: [],
-      clientJobs: 0,
       ...(tokenOf(session) !== sessionFile && { fresh: isRenewed ? 'renewed' : 'first' }),
     };
     runtimes.set(taskId, runtime);

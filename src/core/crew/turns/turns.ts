@@ -2,7 +2,7 @@ import type { ZwEvent } from '../../../shared/records/event.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { ZwUsage } from '../../../shared/records/usage.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
-import type { PromptPicture, SessionEvent } from '../../session/contract.ts';
+import type { BackgroundJobName, PromptPicture, SessionEvent } from '../../session/contract.ts';
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../../storage/inbox/retryLadder.ts';
@@ -11,6 +11,7 @@ import { laneTurnText } from '../../wakes/renderWake.ts';
 import type { WakeKind } from '../../wakes/wakeWords.ts';
 import { factsOf } from '../../wakes/wakeWords.ts';
 import type { InstallResult } from '../../workspace/workspace.ts';
+import type { BackgroundJob } from '../backgroundWork.ts';
 import {
   BRIEF_REF,
   type CrewConversations,
@@ -165,9 +166,8 @@ export class CrewTurns implements CrewTurnTaking {
         }
         break;
       case 'background_work_changed':
-        runtime.clientJobs = event.count ?? 0;
-        if (runtime.clientJobs === 0) delete runtime.clientJobsSince;
-        else runtime.clientJobsSince ??= now();
+        if (event.count) runtime.clientJob = jobNow(runtime.clientJob, event.job, now());
+        else delete runtime.clientJob;
         break;
       case 'model_served':
         if (event.fallback) this.#host.modelMoved(runtime, event);
@@ -330,6 +330,17 @@ export class CrewTurns implements CrewTurnTaking {
       }
     }
   }
+}
+
+/** A runtime that names no job runs one and the same for as long as it runs any. */
+function jobNow(
+  before: BackgroundJob | undefined,
+  named: BackgroundJobName | undefined,
+  startedAt: number,
+): BackgroundJob {
+  const jobId = named?.id ?? 'client';
+  if (before?.jobId === jobId) return before;
+  return { jobId, startedAt, ...(named && { command: named.command }) };
 }
 
 /** What the crewmate's own work brings it, and nobody said to it. */
