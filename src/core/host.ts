@@ -81,7 +81,9 @@ export type CustodySlot = 'root' | 'authority-head';
 export type CustodyRead =
   /** The bytes are the caller's, who fills them with zeros after use. */
   | { readonly kind: 'value'; readonly bytes: Uint8Array }
-  | { readonly kind: 'absent' | 'locked' | 'unavailable' };
+  | { readonly kind: 'absent' }
+  | { readonly kind: 'locked' }
+  | { readonly kind: 'unavailable' };
 
 /** No call opens a dialog that the person didn't ask for, and nothing is ever written anywhere else. */
 export interface SecretCustody {

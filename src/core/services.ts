@@ -48,6 +48,8 @@ import { createRecordReader } from './recordReads/createRecordReader.ts';
 import { createRouting } from './routing/createRouting.ts';
 import { startRouting } from './routing/startRouting.ts';
 import { createRunbooks } from './runbooks/createRunbooks.ts';
+import { createSecrets } from './secrets/createSecrets.ts';
+import { startSecrets } from './secrets/startSecrets.ts';
 import { createSettling } from './settling/createSettling.ts';
 import { startSettling } from './settling/startSettling.ts';
 import { createSql } from './sql/createSql.ts';
@@ -97,6 +99,7 @@ export function createServices(ground: CoreGround) {
     .with(createTagging, startTagging)
     .with(createResetWeigher)
     .with(createCards)
+    .with(createSecrets, startSecrets)
     .with(createProjects, startProjects)
     .with(createKnowledge)
     .with(createPersonal, startPersonal)

@@ -1,4 +1,5 @@
 import type { CardAction } from '../../shared/cards/actions.ts';
+import type { SecretForm } from '../../shared/cards/secretForm.ts';
 import type { CardWords } from '../../shared/cards/words.ts';
 import type { ClickOwner } from './cardClick.ts';
 
@@ -24,4 +25,5 @@ export interface HostCard {
   readonly actions: readonly HostCardAction[];
   /** The task's crewmate answers what the captain writes under it. */
   readonly answeredBy?: 'crewmate';
+  readonly secretForm?: SecretForm;
 }

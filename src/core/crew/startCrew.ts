@@ -39,6 +39,8 @@ export interface StartedCrew {
   readonly boardShows: (owners: ViewOwners) => void;
   readonly events: Pick<CoreEventBus, 'subscribe'>;
   readonly ticker: SessionClock;
+  /** The tasks that were told what became of a secret. */
+  readonly secretNews: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly jobs: Pick<JobManager, 'reportInterrupted'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
@@ -66,6 +68,7 @@ export function startCrew(services: StartedCrew): void {
     queueWait: (task) => queueWaitLine(task, tasks.graph),
     isStopped: ({ id }) => inbox.isPaused(id),
   });
+  closing.defer(services.secretNews.subscribe((taskId) => void turns.serveLane(taskId)));
   costLimits.checkAll();
   const follow: CoreEventSink = (...push) => {
     if (push[0] !== 'amx:event') return;

@@ -8,13 +8,4 @@ export const AWAITED_CHANNELS = [
   'amx:cards:typeface',
   'amx:cards:log',
   'amx:cards:file',
-  'amx:secrets:view',
-  'amx:secrets:action',
-  'amx:secrets:put',
-  'amx:secrets:history',
-  'amx:secrets:approvals',
-  'amx:secrets:decide',
-  'amx:secrets:enroll',
-  'amx:secrets:keep',
-  'amx:secrets:bring',
 ] as const satisfies readonly CoreInvokeChannel[];

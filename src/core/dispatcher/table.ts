@@ -24,6 +24,7 @@ import { quotaHandlers } from '../quota/handlers.ts';
 import { usageHandlers } from '../recordReads/handlers.ts';
 import { crewModelHandlers } from '../routing/handlers.ts';
 import { runbookHandlers } from '../runbooks/handlers.ts';
+import { secretHandlers } from '../secrets/handlers.ts';
 import type { CoreServices } from '../services.ts';
 import { sqlHandlers } from '../sql/sqlReader.ts';
 import { seatHandlers } from '../steerwright/handlers.ts';
@@ -68,6 +69,7 @@ export function coreHandlers(
       accountHandlers(services),
       customApiHandlers(services),
       crewModelHandlers(services.crewModels),
+      secretHandlers(services),
       decisionHandlers(services.decisionModels),
       knowledgeHandlers(services),
       quotaHandlers(services.quota),

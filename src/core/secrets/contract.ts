@@ -1,5 +1,3 @@
-// Waits for secrets and their approval.
-
 import type { SecretAskAnswer, SecretAskInput } from '../../shared/records/secretAsk.ts';
 import type { SecretBringAnswer, SecretBringRequest } from '../../shared/records/secretBring.ts';
 import type { SecretEntry } from '../../shared/records/secretsView.ts';

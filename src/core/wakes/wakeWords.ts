@@ -20,6 +20,7 @@ import { REPORT_WORDS } from './reports.ts';
 import { RETIRED_WORDS } from './retired.ts';
 import { SCHEDULED_WORDS } from './scheduled.ts';
 import { SEAT_WORDS } from './seat.ts';
+import { SECRET_WORDS } from './secrets.ts';
 import { SETTLING_WORDS } from './settling.ts';
 import { START_WORDS } from './starts.ts';
 import { TURN_WORDS } from './turns.ts';
@@ -46,6 +47,7 @@ const families = {
   ...REPORT_WORDS,
   ...SCHEDULED_WORDS,
   ...SEAT_WORDS,
+  ...SECRET_WORDS,
   ...SETTLING_WORDS,
   ...START_WORDS,
   ...TURN_WORDS,

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { saidPartSchema, saidSchema } from '../i18n/saidSchema.ts';
 import { cardActionSchema, taskBrowserHandleSchema } from './actions.ts';
 import { LIVE_ATTACHMENT_LABEL_MAX } from './limits.ts';
+import { secretFormSchema } from './secretForm.ts';
 
 /** The author line of the steerwright's cards, and of the notes that the app raises in its name. */
 export const STEERWRIGHT_CARD_META = 'steerwright';
@@ -152,6 +153,8 @@ export const cardSchema = z.strictObject({
   width: z.enum(CARD_WIDTHS).optional(),
   pictures: z.array(cardPictureSchema).optional(),
   attachment: liveAttachmentSchema.optional(),
+  /** Only on the app's own cards. */
+  secretForm: secretFormSchema.optional(),
   risk: riskDeclarationSchema.optional(),
   /** The named reads and the query views that the body uses. */
   reads: z.array(z.string()).optional(),

@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto';
+import type { SecretEntry } from '../../shared/records/secretsView.ts';
+import type { AppKeys, ReleasedKey } from './contract.ts';
+import { newReference } from './newReference.ts';
+import { intentKey } from './secretRequests.ts';
+import type { NotReady, SecretsOwner } from './secretsOwner.ts';
+
+/** Not now, but the key is still there. */
+const LATER: ReadonlySet<NotReady> = new Set(['locked', 'unavailable']);
+
+/** The keys that the app keeps for its own services. The person gave each to the app itself, so no use asks them again. */
+export function appKeysOf(owner: SecretsOwner, now: () => number): AppKeys {
+  return {
+    offered: () => owner.isOffered,
+    keepHidden: async (label, value, { keptFor, replaces }) => {
+      const opened = await owner.ready(true);
+      if (typeof opened === 'string') return;
+      const { secrets } = opened;
+      const bytes = typeof value === 'string' ? Buffer.from(value) : value;
+      const ref = replaces ?? newReference(label, secrets.takenReferences());
+      try {
+        return secrets.put(ref, { label, keptFor, discoverable: false }, bytes).ref;
+      } finally {
+        if (typeof value === 'string') bytes.fill(0);
+      }
+    },
+    forgetHidden: async (ref) => {
+      const opened = await owner.ready();
+      if (typeof opened === 'string') return;
+      if (isKept(opened.secrets.vault.entry(ref))) opened.secrets.vault.forget(ref);
+    },
+    programKeys: async () => {
+      const opened = await owner.ready();
+      if (typeof opened === 'string') return [];
+      const entries = opened.secrets.vault.entries();
+      return entries.filter(({ keptFor }) => keptFor === 'program').map(({ ref }) => ref);
+    },
+    release: async (ref, purpose): Promise<ReleasedKey> => {
+      const opened = await owner.ready();
+      if (typeof opened === 'string') return { kind: LATER.has(opened) ? 'locked' : 'gone' };
+      const { vault, journal } = opened.secrets;
+      const secret = isKept(vault.entry(ref)) ? vault.open(ref) : undefined;
+      if (!secret) return { kind: 'gone' };
+      const request = randomUUID();
+      journal.note({
+        ...{ request, intent: intentKey({ id: request }), program: purpose, secrets: [ref], reason: '' },
+        ...{ requestedAt: now(), state: 'completed', approval: 'sign-in' },
+      });
+      return { kind: 'value', bytes: secret.value };
+    },
+  };
+}
+
+function isKept(entry: SecretEntry | undefined): boolean {
+  return entry?.keptFor !== undefined;
+}

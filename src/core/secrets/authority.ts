@@ -1,0 +1,170 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { type SecretRule, secretRuleSchema } from '../../shared/records/secretsView.ts';
+import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import type { SecretCustody } from '../host.ts';
+import type { RootKeys } from './sealing.ts';
+import { readCustody } from './secretHome.ts';
+
+const FILE = /^authority-(\d{1,15})\.json$/;
+
+const approverSchema = z.object({
+  device: z.string(),
+  label: z.string(),
+  /** Raised each time the device is enrolled anew. */
+  generation: z.int().positive(),
+  /** SubjectPublicKeyInfo in DER form, as base64. */
+  publicKey: z.string(),
+  paired: z.string().optional(),
+});
+export type Approver = Readonly<z.infer<typeof approverSchema>>;
+
+const decidedSchema = z.object({
+  revision: z.int().nonnegative(),
+  rules: z.array(secretRuleSchema),
+  approvers: z.array(approverSchema),
+});
+/** What the captain decided for good: rules, and whose keys approve uses. */
+export type Decided = Readonly<z.infer<typeof decidedSchema>>;
+
+const savedSchema = z.object({ decided: z.string(), mark: z.string() });
+const headSchema = z.object({ revision: z.int().positive(), digest: z.string() });
+
+const NOTHING_DECIDED: Decided = { revision: 0, rules: [], approvers: [] };
+
+export type AuthoritySaved = 'saved' | 'changed' | 'locked' | 'unavailable';
+
+/**
+ * The saved decisions. The system's own store names the one file that counts, so that an older or altered one is refused.
+ * A new file is there before the store names it, and the old one until after: a kill in between leaves one that holds.
+ */
+export class Authority {
+  readonly #dir: string;
+  readonly #keys: RootKeys;
+  readonly #custody: SecretCustody;
+  #decided: Decided;
+  /** Nobody knows which file the store names. The next opening reads it; until then nothing is written over either. */
+  #isUnknown = false;
+
+  private constructor(dir: string, keys: RootKeys, custody: SecretCustody, decided: Decided) {
+    this.#dir = dir;
+    this.#keys = keys;
+    this.#custody = custody;
+    this.#decided = decided;
+  }
+
+  static async open(
+    dir: string,
+    keys: RootKeys,
+    custody: SecretCustody,
+  ): Promise<Authority | 'locked' | 'unavailable' | 'tampered'> {
+    const read = await readCustody(custody, 'authority-head');
+    if (read.kind === 'locked' || read.kind === 'unavailable') return read.kind;
+    const revisions = savedRevisions(dir);
+    if (read.kind === 'absent') {
+      // A first file that nothing names yet never took effect. A later one was named once, and somebody took that away.
+      if (revisions.some((revision) => revision > 1)) return 'tampered';
+      dropAllBut(dir, undefined);
+      return new Authority(dir, keys, custody, NOTHING_DECIDED);
+    }
+    const decided = decidedBy(dir, keys, read.bytes);
+    if (!decided) return 'tampered';
+    dropAllBut(dir, decided.revision);
+    return new Authority(dir, keys, custody, decided);
+  }
+
+  get decided(): Decided {
+    return this.#decided;
+  }
+
+  /** Saves what was decided since `revision`, of which the captain saw the outcome. */
+  async save(revision: number, change: Pick<Decided, 'rules' | 'approvers'>): Promise<AuthoritySaved> {
+    if (this.#isUnknown) return 'unavailable';
+    if (revision !== this.#decided.revision) return 'changed';
+    const next = { revision: revision + 1, rules: change.rules, approvers: change.approvers };
+    const decided = JSON.stringify(next);
+    const mark = this.#keys.mark('authority', decided);
+    writeOwnerOnlyFile(fileOf(this.#dir, next.revision), JSON.stringify({ decided, mark }));
+    const head = Buffer.from(JSON.stringify({ revision: next.revision, digest: sha256(decided) }));
+    const written = await this.#name(head);
+    if (written === 'unknown') {
+      this.#isUnknown = true;
+      return 'unavailable';
+    }
+    if (written !== 'stored') {
+      rmSync(fileOf(this.#dir, next.revision), { force: true });
+      return written;
+    }
+    this.#decided = next;
+    dropAllBut(this.#dir, next.revision);
+    return 'saved';
+  }
+
+  /** An answer that was lost is looked up, and nothing is written again. */
+  async #name(head: Buffer): Promise<'stored' | 'locked' | 'unavailable' | 'unknown'> {
+    try {
+      return await this.#custody.write('authority-head', head);
+    } catch {
+      const read = await readCustody(this.#custody, 'authority-head');
+      if (read.kind === 'locked' || read.kind === 'unavailable') return 'unknown';
+      return read.kind === 'value' && head.equals(read.bytes) ? 'stored' : 'unavailable';
+    }
+  }
+}
+
+export function hasDecisions(dir: string): boolean {
+  return savedRevisions(dir).length > 0;
+}
+
+function decidedBy(dir: string, keys: RootKeys, head: Uint8Array): Decided | undefined {
+  try {
+    const { revision, digest } = headSchema.parse(JSON.parse(Buffer.from(head).toString('utf8')));
+    const { decided, mark } = savedSchema.parse(JSON.parse(readFileSync(fileOf(dir, revision), 'utf8')));
+    if (sha256(decided) !== digest || !keys.isMarked('authority', decided, mark)) return;
+    return decidedSchema.parse(JSON.parse(decided));
+  } catch {
+    return;
+  }
+}
+
+function savedRevisions(dir: string): readonly number[] {
+  return existsSync(dir) ? readdirSync(dir).flatMap((name) => revisionIn(name) ?? []) : [];
+}
+
+function dropAllBut(dir: string, kept: number | undefined): void {
+  for (const revision of savedRevisions(dir)) {
+    if (revision !== kept) rmSync(fileOf(dir, revision), { force: true });
+  }
+}
+
+function revisionIn(name: string): number | undefined {
+  const [, digits] = FILE.exec(name) ?? [];
+  return digits === undefined ? undefined : Number(digits);
+}
+
+function fileOf(dir: string, revision: number): string {
+  return join(dir, `authority-${revision}.json`);
+}
+
+function sha256(words: string): string {
+  return createHash('sha256').update(words).digest('hex');
+}
+
+/** What the rules say of one exact run with these secrets. The strictest one counts. */
+export function ruleFor(
+  rules: readonly SecretRule[],
+  secrets: readonly string[],
+  operation: string,
+): SecretRule['effect'] {
+  const effects = secrets.map((secret) => {
+    const about = rules.filter(
+      (rule) => rule.secret === secret && (rule.operation === undefined || rule.operation === operation),
+    );
+    const has = (effect: SecretRule['effect']) => about.some((rule) => rule.effect === effect);
+    return has('never') ? 'never' : has('ask') || !has('allow') ? 'ask' : 'allow';
+  });
+  if (effects.includes('never')) return 'never';
+  return effects.length > 0 && effects.every((effect) => effect === 'allow') ? 'allow' : 'ask';
+}

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { canonicalJson } from '../../shared/common/canonicalJson.ts';
+import { type SecretEntry, secretEntrySchema } from '../../shared/records/secretsView.ts';
+import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { type RootKeys, sealedSchema } from './sealing.ts';
+
+const FILE = /^([a-z0-9-]{1,64})\.json$/;
+const ENTRY_MARK = 'entry';
+
+const savedEntrySchema = z.object({
+  entry: secretEntrySchema,
+  /** What only the root can write about the entry, so that a list needn't open its value. */
+  mark: z.string(),
+  value: sealedSchema,
+});
+type SavedEntry = z.infer<typeof savedEntrySchema>;
+
+/** What is said of a value as it is saved. */
+export type EntryFacts = Pick<
+  SecretEntry,
+  'label' | 'environment' | 'discoverable' | 'keptFor' | 'broughtFrom'
+>;
+
+/** A value with what is known of it. Whoever asked for it fills it with zeros after use. */
+export interface OpenedSecret {
+  readonly entry: SecretEntry;
+  readonly value: Uint8Array;
+}
+
+/** The sealed values, one file each. Nothing is ever written in any other form. */
+export class SecretVault {
+  readonly #folder: string;
+  readonly #keys: RootKeys;
+  readonly #entries: Map<string, SavedEntry>;
+
+  constructor(dir: string, keys: RootKeys) {
+    this.#folder = vaultFolder(dir);
+    this.#keys = keys;
+    this.#entries = new Map(
+      fileNames(this.#folder).flatMap((name) => {
+        const saved = this.#read(name);
+        return saved ? [[saved.entry.ref, saved] as const] : [];
+      }),
+    );
+  }
+
+  /** Every entry, in the order of their labels. */
+  entries(): readonly SecretEntry[] {
+    return [...this.#entries.values()]
+      .map(({ entry }) => entry)
+      .toSorted((one, other) => one.label.localeCompare(other.label) || (one.ref < other.ref ? -1 : 1));
+  }
+
+  entry(ref: string): SecretEntry | undefined {
+    return this.#entries.get(ref)?.entry;
+  }
+
+  /** Also those whose file can't be read: it is never written over. */
+  references(): readonly string[] {
+    return fileNames(this.#folder).map((name) => name.slice(0, -'.json'.length));
+  }
+
+  open(ref: string): OpenedSecret | undefined {
+    const saved = this.#entries.get(ref);
+    if (!saved) return;
+    const { entry, value } = saved;
+    return { entry, value: this.#keys.open(purposeOf(entry), entry, value) };
+  }
+
+  /** Saves a value as the next version of its reference. */
+  put(ref: string, facts: EntryFacts, value: Uint8Array): SecretEntry {
+    const before = this.#entries.get(ref)?.entry;
+    if (!before && this.references().includes(ref)) {
+      throw new Error(`The saved secret ${ref} can't be read, so it was left as it is.`);
+    }
+    return this.#write({ ...facts, ref, version: (before?.version ?? 0) + 1, revision: randomUUID() }, value);
+  }
+
+  /** Says something more of an entry, whose value and version stay. */
+  note(ref: string, facts: Partial<Pick<SecretEntry, 'copiedAt'>>): void {
+    const opened = this.open(ref);
+    if (!opened) return;
+    try {
+      this.#write({ ...opened.entry, ...facts }, opened.value);
+    } finally {
+      opened.value.fill(0);
+    }
+  }
+
+  forget(ref: string): void {
+    rmSync(join(this.#folder, `${ref}.json`), { force: true });
+    this.#entries.delete(ref);
+  }
+
+  #write(said: SecretEntry, value: Uint8Array): SecretEntry {
+    // As it will be read: a field without a value would otherwise change what the seal is bound to.
+    const entry = secretEntrySchema.parse(JSON.parse(JSON.stringify(said)));
+    const saved = {
+      entry,
+      mark: this.#keys.mark(ENTRY_MARK, canonicalJson(entry)),
+      value: this.#keys.seal(purposeOf(entry), entry, value),
+    };
+    writeOwnerOnlyFile(join(this.#folder, `${entry.ref}.json`), JSON.stringify(saved));
+    this.#entries.set(entry.ref, saved);
+    return entry;
+  }
+
+  /** What somebody changed, or put under another name, is refused, and left as it is. */
+  #read(name: string): SavedEntry | undefined {
+    try {
+      const saved = savedEntrySchema.parse(JSON.parse(readFileSync(join(this.#folder, name), 'utf8')));
+      const isWhole =
+        name === `${saved.entry.ref}.json` &&
+        this.#keys.isMarked(ENTRY_MARK, canonicalJson(saved.entry), saved.mark);
+      if (isWhole) return saved;
+    } catch {
+      // Told below: nothing that stands in the file may get into a log.
+    }
+    console.error(`[secrets] ${name} can't be read, so it was left as it is.`);
+    return;
+  }
+}
+
+export function vaultFolder(dir: string): string {
+  return join(dir, 'values');
+}
+
+export function hasValues(dir: string): boolean {
+  return fileNames(vaultFolder(dir)).length > 0;
+}
+
+function fileNames(folder: string): readonly string[] {
+  return existsSync(folder) ? readdirSync(folder).filter((name) => FILE.test(name)) : [];
+}
+
+/** Each value has a key of its own. */
+function purposeOf({ ref, revision }: SecretEntry): string {
+  return `value ${ref} ${revision}`;
+}

@@ -1,0 +1,51 @@
+import type { Card } from '../../shared/cards/card.ts';
+import type { CardActions } from '../cards/cardActions.ts';
+import { closedTasks } from '../tasks/closedTasks.ts';
+import type { TaskService } from '../tasks/taskService.ts';
+import { ENROLL_CARD } from './approvers.ts';
+import type { SecretsArea } from './createSecrets.ts';
+import { SECRET_ASK_CARD } from './secretAsks.ts';
+import { SECRET_BRING_CARD } from './secretBrings.ts';
+import { SECRET_USE_CARD } from './useCard.ts';
+
+export interface StartedSecrets extends Pick<SecretsArea, 'secrets'> {
+  readonly cardActions: Pick<CardActions, 'serves'>;
+  readonly cards: { readonly snapshot: () => readonly Pick<Card, 'id' | 'taskId'>[] } & {
+    readonly hostCards: { readonly withdrawHostCard: (id: string, reason: string) => void };
+  };
+  readonly tasks: TaskService;
+  readonly closing: AsyncDisposableStack;
+}
+
+/** Serves the buttons of these cards, takes down those of the last run, and asks again for what is still missing. */
+export function startSecrets({ secrets, cardActions, cards, tasks, closing }: StartedSecrets): void {
+  const { owner, uses, asks, brings, approvers } = secrets;
+  cardActions.serves(SECRET_USE_CARD, (card) => uses.cardOf(card));
+  cardActions.serves(SECRET_ASK_CARD, ({ id }) => asks.cardOf(id));
+  cardActions.serves(SECRET_BRING_CARD, ({ id }) => brings.cardOf(id));
+  cardActions.serves(ENROLL_CARD, ({ id }) => approvers.cardOf(id.slice(ENROLL_CARD.length)));
+  for (const card of cards.snapshot()) {
+    if (!ENDED_WITH_THE_RUN.some((start) => card.id.startsWith(start))) continue;
+    cards.hostCards.withdrawHostCard(card.id, 'the app started again');
+    if (card.id.startsWith(SECRET_BRING_CARD)) brings.endedWithRun(card);
+  }
+  closing.defer(
+    tasks.onChange((change) => {
+      for (const taskId of closedTasks(change)) {
+        asks.taskClosed(taskId);
+        brings.taskClosed(taskId);
+      }
+    }),
+  );
+  asks.resumeAsks().catch((error: unknown) => {
+    console.error('[secrets] What was asked of the captain could not be taken up:', error);
+  });
+  if (!owner.hasHistory) return;
+  // Crewmates may wait to hear what became of the last run's uses.
+  const look = setTimeout(() => void owner.ready().catch(() => {}), LOOK_AFTER_MS);
+  closing.defer(() => clearTimeout(look));
+}
+
+/** The window and the crew come first. */
+const LOOK_AFTER_MS = 5_000;
+const ENDED_WITH_THE_RUN = [SECRET_USE_CARD, SECRET_BRING_CARD, ENROLL_CARD];
