@@ -45,7 +45,7 @@ test('a request is refused whole before anything runs', async (t) => {
       { kind: 'steerwright', wake: 'other' },
       /needs the captain's asking/,
     ],
-    ['amx:secrets:history', [], undefined, /^This part of Ambrovex isn't here yet\.$/],
+    ['amx:cards:typeface', ['a'], undefined, /^This part of Ambrovex isn't here yet\.$/],
   ];
   for (const [channel, args, actor, message] of refusals) {
     await assert.rejects(core.dispatch(channel, args, actor), { message }, channel);

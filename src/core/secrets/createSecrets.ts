@@ -50,7 +50,9 @@ export function createSecrets(ground: SecretsGround) {
   const secretNews = new Listeners<[taskId: string]>();
   let isClosing = false;
   // What ends with the app is told by the next start.
-  closing.defer(() => void (isClosing = true));
+  closing.defer(() => {
+    isClosing = true;
+  });
   const tell = (taskId: string, wake: OnceWake) => {
     if (isClosing) return;
     if (inbox.woken(taskId, wake.once)) return;

@@ -118,11 +118,12 @@ test('marks are found as a browser finds them', () => {
 });
 
 test('a body made to be slow takes no longer than its length', () => {
-  const started = performance.now();
+  const started = process.cpuUsage();
   for (const piece of ['<a ', '<a="', '<!--', '<script>', "<a b='c' ", '<a  /  ']) {
     wordSaidBody(`data-amx-said${piece.repeat(30_000)}`);
   }
-  assert.ok(performance.now() - started < 5_000);
+  // On a busy computer the clock tells of the others.
+  assert.ok(process.cpuUsage(started).user < 5_000_000);
 });
 
 test('saved and received facts are checked', () => {
