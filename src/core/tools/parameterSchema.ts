@@ -12,6 +12,9 @@ export function parameterSchema(parameters: z.ZodObject): z.core.JSONSchema.Base
     override: ({ zodSchema, jsonSchema }) => {
       const { def } = zodSchema._zod;
       if (def.type === 'object' && def.catchall === undefined) jsonSchema.additionalProperties = false;
+      // Every whole number lies within these, and a model pays for reading them.
+      if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
     },
   });
   schemas.set(parameters, published);
