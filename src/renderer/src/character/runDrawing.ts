@@ -41,6 +41,8 @@ export interface StageLook {
 
 /** Nothing moves on a still: it is looked at less often whether something has changed. */
 const STILL_MS = 100;
+/** Behind a screen models only move on. A longer wait than the clock's longest step would slow them down. */
+const HIDDEN_MS = 30;
 
 /**
  * Draws a canvas of the stage once for each of the browser's frames, until the returned function is called. What fails in
@@ -98,7 +100,8 @@ export function runDrawing(clock: StageClock, canvas: HTMLCanvasElement, drawing
       holdsPicture = false;
     }
     if (hasEnded) return;
-    if (prefersReducedMotion()) pause = setTimeout(request, STILL_MS);
+    const waitMs = prefersReducedMotion() ? STILL_MS : skipHiddenPaint(holdsPicture) ? HIDDEN_MS : 0;
+    if (waitMs > 0) pause = setTimeout(request, waitMs);
     else request();
   }
 
