@@ -22,6 +22,8 @@ export interface BlankPage {
   readonly targetId: string;
   readonly sessionId: string;
   readonly session: DevToolsSession;
+  /** Resolves when it was closed, also before anybody here could look at it. */
+  readonly gone: Promise<void>;
 }
 
 type AttachedTarget = Events['Target.attachedToTarget'];
@@ -127,12 +129,22 @@ export class Browser {
     const session = this.pipe.session(sessionId);
     const { targetId, url: address } = targetInfo;
     if (this.#awaited?.address === address) {
-      this.#awaited.resolve({ address, targetId, sessionId, session });
+      this.#awaited.resolve({ address, targetId, sessionId, session, gone: this.#goneOf(sessionId) });
       this.#awaited = null;
       return;
     }
     ignoreEnd(this.pipe.browser.send('Target.closeTarget', { targetId }));
     this.#options.onStrayPage(address, targetInfo.openerId);
+  }
+
+  #goneOf(sessionId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const end = this.pipe.browser.on('Target.detachedFromTarget', (closed) => {
+        if (closed.sessionId !== sessionId) return;
+        end();
+        resolve();
+      });
+    });
   }
 
   #fail(why: string): void {

@@ -55,6 +55,16 @@ const scripts: Readonly<Record<string, string>> = {
   'app-frame://lib/library.mjs': `export const word = 'the library runs';`,
 };
 
+/** A browser that says in one breath that its window is there, and that it was closed. */
+const CLOSED_AT_ONCE = `#!${process.execPath}
+const targetInfo = { targetId: 't', type: 'page', url: process.argv.at(-1).replace('--app=', '') };
+const messages = [
+  { method: 'Target.attachedToTarget', params: { sessionId: 's', waitingForDebugger: true, targetInfo } },
+  { method: 'Target.detachedFromTarget', params: { sessionId: 's' } },
+];
+require('node:fs').writeSync(4, messages.map((message) => JSON.stringify(message) + '\\0').join(''));
+`;
+
 function serve({ address }: AddressRequest): AddressAnswer | null {
   if (documents[address]) return { headers: { 'Content-Type': 'text/html' }, body: documents[address] };
   const headers = { 'Content-Type': 'text/javascript' };
@@ -309,6 +319,26 @@ test('a killed browser is started again with its windows, but not twice within a
     assert.deepEqual(view.windows, []);
   } finally {
     await close();
+  }
+});
+
+test('a window that the person closes while the program is busy stays closed', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ambrovex-closed-'));
+  const browser = join(folder, 'browser');
+  writeFileSync(browser, CLOSED_AT_ONCE, { mode: 0o700 });
+  const lines: string[] = [];
+  const view = new ChromiumWebView({
+    profile: join(folder, 'profile'),
+    env: { ...process.env, AMBROVEX_BROWSER: browser },
+    log: (line) => lines.push(line),
+  });
+  try {
+    const window = await view.openWindow({ address: PAGE, title: 'Ambrovex' });
+    if (!window.closed) await next(window, 'closed');
+    assert.deepEqual([view.windows, lines], [[], []]);
+  } finally {
+    await view.dispose();
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   }
 });
 

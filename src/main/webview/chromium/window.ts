@@ -177,17 +177,15 @@ export class ChromiumWindow implements WebWindow {
 
   async #fill(): Promise<void> {
     const { pipe } = this.#browser;
-    const { session, sessionId, targetId } = this.#page;
+    const { session, sessionId, targetId, gone } = this.#page;
     this.#topContexts.clear();
     this.#crashed = false;
     this.#isFilled = false;
     const endCrashes = pipe.browser.on('Target.targetCrashed', (crash) => {
       if (crash.targetId === targetId) this.#crash(crash.status);
     });
-    const endCloses = pipe.browser.on('Target.detachedFromTarget', (closed) => {
-      if (closed.sessionId !== sessionId) return;
+    gone.then(() => {
       endCrashes();
-      endCloses();
       this.end();
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
