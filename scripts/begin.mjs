@@ -20,7 +20,8 @@ const LOCK_STALE_MS = 10_000;
 
 /**
  * Runs `file` with `words` as its arguments once each file of `preparations` has ended well; all are paths in the
- * clone. On the project's own Node.js they run in this process, so none may ask whether it is the main module.
+ * clone. They run in one process, so none may ask whether it is the main module. On another Node.js than the project's
+ * the whole command begins anew on that one.
  * @param {string} file
  * @param {string[]} words
  * @param {string[]} [preparations]
@@ -28,15 +29,17 @@ const LOCK_STALE_MS = 10_000;
 export async function begin(file, words, preparations = []) {
   await installPackages();
   const node = projectNode();
+  if (node !== process.execPath) {
+    process.exitCode = await run(node, process.argv.slice(1));
+    return;
+  }
+  // What an older Node.js doesn't know is loaded here, and not before.
+  const { keepCompiledCode } = await import('../src/main/keepCompiledCode.mjs');
+  keepCompiledCode();
   for (const step of new Set(['scripts/messages.ts', ...preparations, file])) {
     const path = join(ROOT, step);
-    const stepWords = step === file ? words : [];
-    if (node === process.execPath) {
-      process.argv = [node, path, ...stepWords];
-      await import(pathToFileURL(path).href);
-    } else {
-      process.exitCode = await run(node, [path, ...stepWords]);
-    }
+    process.argv = [node, path, ...(step === file ? words : [])];
+    await import(pathToFileURL(path).href);
     if (process.exitCode) return;
   }
 }

@@ -71,14 +71,13 @@ test('the lock of a start that died holds nobody up', async (context) => {
 
 test('on another Node.js the project goes on with its own, and passes signals and the exit code on', async (context) => {
   const clone = makeClone(context);
-  const own = `node_modules/node-${process.platform}-${process.arch}/bin/node`;
-  clone.write(own, `#!/bin/sh\nOWN=own exec "${process.execPath}" "$@"\n`);
-  chmodSync(join(clone.root, own), 0o755);
+  const own = join(clone.root, `node_modules/node-${process.platform}-${process.arch}/bin/node`);
+  cpSync(process.execPath, own);
   const { child, done } = clone.run('waits');
   await once(child.stdout ?? assert.fail(), 'readable');
   child.kill('SIGTERM');
   const { code, out } = await done;
-  assert.deepEqual([code, out], [7, 'waiting on own\nSIGTERM\n']);
+  assert.deepEqual([code, out], [7, `waiting on ${own}\nSIGTERM\n`]);
 });
 
 const STARTED_FILE = `
@@ -89,7 +88,7 @@ if (word === 'waits') {
     process.exit(7);
   });
   setInterval(() => {}, 1_000);
-  console.log('waiting on', process.env.OWN);
+  console.log('waiting on', process.execPath);
 } else {
   console.log('ran', word);
 }
@@ -118,8 +117,8 @@ function makeClone(context: TestContext) {
   write('scripts/started.ts', STARTED_FILE);
   write('bin/npm', NPM_STAND_IN);
   chmodSync(join(root, 'bin/npm'), 0o755);
-  for (const file of ['begin.mjs', 'aptInstall.mjs']) {
-    cpSync(join(import.meta.dirname, file), join(root, 'scripts', file));
+  for (const file of ['scripts/begin.mjs', 'scripts/aptInstall.mjs', 'src/main/keepCompiledCode.mjs']) {
+    cpSync(join(import.meta.dirname, '..', file), join(root, file));
   }
 
   const run = (word: string) => {

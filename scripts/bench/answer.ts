@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { ModelServer } from '../../test/standins/modelServer.ts';
 import { TalkingHome } from '../../test/standins/talkingHome.ts';
 import { atMost, type Figure, median } from '../figures.ts';
+import { promptFigure } from './crew/promptFigure.ts';
 
 const STARTS = 10;
 const MESSAGES = 30;
@@ -39,6 +40,7 @@ export default async function* (): AsyncGenerator<Figure> {
     const exchanges = [];
     for (let turn = 1; turn <= MESSAGES; turn += 1) exchanges.push(await exchange(home, turn));
     await home.core.dispose();
+    yield promptFigure('answer: what the steerwright is told', server.requests.at(-1), 55_000);
     yield atMost('answer: message to the model', median(exchanges.map(({ toModel }) => toModel)), 'ms', 50);
     yield atMost(
       "answer: model's answer to the window",

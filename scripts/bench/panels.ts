@@ -8,7 +8,7 @@ import { openWindow } from '../../test/standins/homeWindow.ts';
 import { ModelServer } from '../../test/standins/modelServer.ts';
 import { TalkingHome } from '../../test/standins/talkingHome.ts';
 import { atMost, type Figure, median } from '../figures.ts';
-import { firstFrameMs } from './window/firstFrameMs.ts';
+import { paints } from './window/observedStart.ts';
 
 const TASKS = 500;
 const ROUNDS = 15;
@@ -57,12 +57,12 @@ export default async function* (): AsyncGenerator<Figure> {
       const hiddenPanels = name === 'bare' ? ({ activity: true, now: true } as const) : {};
       await core.dispatch('amx:settings:layout:set', [{ ...DEFAULT_LAYOUT, hiddenPanels }]);
       await core.dispose();
-      await firstFrameMs(join(root, name));
+      await paints(join(root, name));
     }
     const ratios: number[] = [];
     for (let start = 0; start < STARTS; start += 1) {
-      const bare = await firstFrameMs(join(root, 'bare'));
-      ratios.push((await firstFrameMs(join(root, 'railed'))) / bare);
+      const bare = await paints(join(root, 'bare'));
+      ratios.push((await paints(join(root, 'railed'))).frameMs / bare.frameMs);
     }
     yield atMost(
       'panels: first frame of the window with rails',

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -8,7 +8,7 @@ import { ChromiumWebView } from '../../src/main/webview/chromium/webView.ts';
 import { Person } from '../../test/standins/person.ts';
 import { atMost, type Figure, median } from '../figures.ts';
 import { makePages } from '../pages.ts';
-import { firstFrameMs } from './window/firstFrameMs.ts';
+import { kilobytesBeforePage, paints } from './window/observedStart.ts';
 
 const STARTS = 7;
 const REQUESTS = 500;
@@ -49,16 +49,31 @@ export default async function* (): AsyncGenerator<Figure> {
   const root = mkdtempSync(join(tmpdir(), 'ambrovex-bench-'));
   const [emptyProfile, dataFolder] = [join(root, 'empty'), join(root, 'data')];
   try {
-    await makePages();
+    const pages = await makePages();
+    // No busy computer changes these two. Whoever must raise one says why.
+    yield atMost(
+      'window modules before its page is served',
+      await kilobytesBeforePage(dataFolder),
+      'kB',
+      1_600,
+    );
+    const sizes = ['index.html', 'main.js'].map((file) => statSync(join(pages, 'window', file)).size);
+    yield atMost('window page and script', sizes.reduce((sum, size) => sum + size, 0) / 1_000, 'kB', 1_250);
+
     // The first start of each makes its profile.
     await emptyPageMs(emptyProfile);
-    await firstFrameMs(dataFolder);
-    const ratios: number[] = [];
+    await paints(dataFolder);
+    const ratios: Record<'frame' | 'content' | 'npm', number[]> = { frame: [], content: [], npm: [] };
     for (let start = 0; start < STARTS; start++) {
       const empty = await emptyPageMs(emptyProfile);
-      ratios.push((await firstFrameMs(dataFolder)) / empty);
+      const { frameMs, contentMs } = await paints(dataFolder);
+      ratios.frame.push(frameMs / empty);
+      ratios.content.push(contentMs / empty);
+      ratios.npm.push((await paints(dataFolder, 'npm')).contentMs / empty);
     }
-    yield atMost('window first frame', median(ratios), 'times an empty page', 1.4);
+    yield atMost('window first frame', median(ratios.frame), 'times an empty page', 1.5);
+    yield atMost('window first content', median(ratios.content), 'times an empty page', 2.4);
+    yield atMost('window first content after npm start', median(ratios.npm), 'times an empty page', 3.5);
 
     const { view, window, person } = await openWindow(join(root, 'app'));
     const times = await person.read(REQUEST_TIMES);

@@ -3,7 +3,7 @@ import { speakLanguage } from '../shared/i18n/speakLanguage.ts';
 
 /** The language that the computer itself speaks. */
 export function computerLanguage(): string {
-  return new Intl.NumberFormat().resolvedOptions().locale;
+  return navigator.language;
 }
 
 /** What the pages are told of it in their address, so that they speak as the program does. */

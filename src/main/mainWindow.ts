@@ -3,23 +3,29 @@ import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
 import { languageForPages } from './computerLanguage.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
+import { followRendererRecovery } from './rendererRecovery.ts';
 import type { AddressAnswer, AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import type { Theme } from './windowTheme.ts';
 
 const FIRST_SIZE = { width: 1280, height: 840 } as const;
 
-/** Opens the app's one main window. Its page waits for the answers of whoever comes to answer it. */
-export function openMainWindow(
+/**
+ * Opens the app's one main window. Its page waits for the answers of whoever comes to answer it, and comes back from a
+ * crash before that as well.
+ */
+export async function openMainWindow(
   webView: Pick<WebView, 'openWindow'>,
   pages: string,
   packaged: boolean,
 ): Promise<WebWindow> {
-  return webView.openWindow({
+  const window = await webView.openWindow({
     address: WINDOW_PAGE + languageForPages(packaged),
     title: OWN_IDENTITY.name,
     size: FIRST_SIZE,
     pageScript: readFileSync(join(pages, 'preload.js'), 'utf8'),
   });
+  followRendererRecovery(window);
+  return window;
 }
 
 /**

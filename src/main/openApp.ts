@@ -1,8 +1,9 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { HostCapabilities } from '../core/host.ts';
 import { openMainWindow, serveOwnAddresses } from './mainWindow.ts';
 import type { OpenPage } from './openOutside.ts';
 import { WINDOW_SCRIPT } from './pageFiles.ts';
-import type { AddressHandler, WebView } from './webview/webview.ts';
+import type { AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import type { WindowApp } from './windowApp.ts';
 import type { Theme } from './windowTheme.ts';
 
@@ -26,10 +27,12 @@ export interface OpenedApp extends Pick<WindowApp, 'shell' | 'quitAsked' | 'rela
   readonly close: () => Promise<void>;
 }
 
+/** For a page that doesn't come: the program is there all the same, to tell why or to try again. */
+const PAGE_WAIT_MS = 2_000;
+
 /**
- * Opens the app's window, and the core behind it. The browser starts first: while it does, there is time to load
- * everything else. The core starts once the page has its script, which runs meanwhile: earlier, it would take the time
- * that the first frame needs.
+ * Opens the app's window, and the core behind it. The page comes first, since loading the program holds the thread that
+ * serves it: the rest begins once the browser has the page's script, and is there by the time that it asks for anything.
  */
 export async function openApp({
   webView,
@@ -40,30 +43,39 @@ export async function openApp({
   theme = 'dark',
 }: OpenAppOptions): Promise<OpenedApp> {
   const frames = Promise.withResolvers<AddressHandler>();
-  const scriptServed = Promise.withResolvers<void>();
+  const scriptTaken = Promise.withResolvers<void>();
   const serve = serveOwnAddresses(pages, frames.promise, theme);
   webView.serveAddresses(async (request) => {
     const answer = await serve(request);
-    if (request.address === WINDOW_SCRIPT) scriptServed.resolve();
-    return answer;
+    return answer && request.address === WINDOW_SCRIPT ? { ...answer, taken: scriptTaken.resolve } : answer;
   });
   const opening = openMainWindow(webView, pages, packaged);
-  // Whoever waits for the window hears that it did not open.
-  opening.catch(() => {});
-  const { createWindowApp } = await import('./windowApp.ts');
-  const app = createWindowApp({ webView, host: await host(), openPage, pages });
-  frames.resolve(app.serveFrames);
-  const started = scriptServed.promise.then(() => app.shell.start());
-  started.catch(() => {});
-  const close = async () => {
-    await webView.dispose();
-    await app.shell.dispose();
-  };
   try {
+    await Promise.race([
+      scriptTaken.promise,
+      closed(opening),
+      delay(PAGE_WAIT_MS, undefined, { ref: false }),
+    ]);
+    const { createWindowApp } = await import('./windowApp.ts');
+    const app = createWindowApp({ webView, host: await host(), openPage, pages });
+    frames.resolve(app.serveFrames);
     app.follow(await opening);
+    const started = app.shell.start();
+    // Whoever waits for the core hears that it did not start.
+    started.catch(() => {});
+    const close = async () => {
+      await webView.dispose();
+      await app.shell.dispose();
+    };
+    return { ...app, started, close };
   } catch (error) {
-    await close();
+    await webView.dispose();
     throw error;
   }
-  return { ...app, started, close };
+}
+
+/** Resolves when the window is gone; rejects when it never opened. */
+async function closed(opening: Promise<WebWindow>): Promise<void> {
+  const window = await opening;
+  if (!window.closed) await new Promise<void>((resolve) => window.on('closed', resolve));
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { RecordingWebView, type RecordingWindow } from '../../test/standins/recordingWebView.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
 import type { ZwEvent } from '../shared/records/event.ts';
@@ -9,17 +10,16 @@ import { savedKeymapReadSchema } from '../shared/records/keymap.ts';
 import { openApp } from './openApp.ts';
 import { lastTheme } from './windowTheme.ts';
 
-/** The app with its own core, before a web view in which the test plays the page and the person. */
-async function openedApp(t: TestContext) {
+/** The app on its way, before a web view in which the test plays the page and the person. */
+function openingApp(t: TestContext, webView = new RecordingWebView()) {
   const folder = testFolder(t);
   const pages = join(folder, 'pages');
   mkdirSync(join(pages, 'window'), { recursive: true });
   writeFileSync(join(pages, 'preload.js'), '');
   writeFileSync(join(pages, 'lib.json'), '{}');
   writeFileSync(join(pages, 'window/index.html'), '<!doctype html>');
-  const webView = new RecordingWebView();
   const outside: string[] = [];
-  const app = await openApp({
+  const opening = openApp({
     webView,
     packaged: true,
     pages,
@@ -29,9 +29,16 @@ async function openedApp(t: TestContext) {
       outside.push(address);
     },
   });
-  t.after(() => app.close());
-  // The core starts with the page.
+  return { opening, webView, outside, folder };
+}
+
+/** The app with its own core. */
+async function openedApp(t: TestContext) {
+  const { opening, webView, outside, folder } = openingApp(t);
+  // It is loaded once its page has begun.
   await webView.load('app-page://window/main.js');
+  const app = await opening;
+  t.after(() => app.close());
   await app.started;
   const [window] = webView.windows;
   assert(window);
@@ -158,6 +165,28 @@ test('outside addresses open by the rule of whoever asks, and a page never leave
     window.tell('open', { address });
   }
   assert.deepEqual(outside, ['https://github.com/a/b']);
+});
+
+test('what becomes of a window before there is an app behind it is not missed', async (t) => {
+  const closed = openingApp(t);
+  const focused = openingApp(t);
+  await nextTurn();
+  closed.webView.windows[0]?.end();
+  focused.webView.windows[0]?.focus();
+  const app = await closed.opening;
+  assert.equal(await app.quitAsked, null);
+  await app.close();
+
+  // This page never takes its script: the app comes all the same.
+  const late = await focused.opening;
+  await late.started;
+  assert.equal(late.shell.core?.services.someoneHere.any, true);
+  await late.close();
+
+  const unopened = new RecordingWebView();
+  unopened.openWindow = () => Promise.reject(new Error('no screen'));
+  await assert.rejects(openingApp(t, unopened).opening, /no screen/);
+  assert.equal(unopened.disposed, true);
 });
 
 test('the app ends with its last window, and the page can ask for it', async (t) => {

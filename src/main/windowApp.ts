@@ -24,7 +24,6 @@ import { followWindowCommands, type WindowCommands } from './keyboard/windowComm
 import { isSizeCommand, windowSizeCommands } from './keyboard/windowSize.ts';
 import type { OpenPage } from './openOutside.ts';
 import type { RelaunchOptions } from './relaunch.ts';
-import { followRendererRecovery } from './rendererRecovery.ts';
 import { lockdownNavigation } from './security/lockdownNavigation.ts';
 import { Shell } from './shell.ts';
 import { startHome } from './startHome.ts';
@@ -44,7 +43,7 @@ export interface WindowAppOptions {
 export interface WindowApp {
   readonly shell: Shell;
   readonly serveFrames: AddressHandler;
-  /** Gives a new window of the app everything that belongs to it. */
+  /** Gives a window of the app everything that belongs to it. */
   readonly follow: (window: WebWindow) => void;
   /** Resolves when the person has closed the last window or asked the app to quit; with how to start it again, if so. */
   readonly quitAsked: Promise<RelaunchOptions | null>;
@@ -103,7 +102,6 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
 
   const follow = (window: WebWindow) => {
     lockdownNavigation(window, openPage);
-    followRendererRecovery(window);
     frames.followPage(window);
     const keys = {
       bindings,
@@ -112,13 +110,17 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     };
     commands.set(window, followWindowCommands(window, keys));
     const tellFront = () => shell.windowFront(webView.windows.some(({ focused }) => focused));
-    window.on('focus', tellFront);
-    window.on('blur', tellFront);
-    window.on('closed', () => {
+    const end = () => {
       tellFront();
       // Whoever hears that the windows were lost, not closed, hears it first.
       if (webView.windows.every((other) => other === window)) setImmediate(quit);
-    });
+    };
+    window.on('focus', tellFront);
+    window.on('blur', tellFront);
+    window.on('closed', end);
+    // The person may have come to it, or closed it, before there was anybody to follow it.
+    if (window.closed) end();
+    else if (window.focused) tellFront();
   };
 
   const openPath = (path: string) => openPage(pathToFileURL(path).href);

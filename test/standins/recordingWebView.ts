@@ -115,7 +115,9 @@ export class RecordingWebView implements WebView {
   /** Loads an own address as a document does. */
   async load(address: string, request: Partial<AddressRequest> = {}): Promise<AddressAnswer | null> {
     const serve = await this.#addressHandler.promise;
-    return serve({ method: 'GET', headers: {}, ...request, address });
+    const answer = await serve({ method: 'GET', headers: {}, ...request, address });
+    answer?.taken?.();
+    return answer;
   }
 
   /** Loses every window, as when the engine can't go on. */

@@ -1,5 +1,7 @@
 import { harbourHome } from '../../../test/standins/harbourHome.ts';
+import type { ModelRequest } from '../../../test/standins/modelServer.ts';
 import { atMost, type Figure, median } from '../../figures.ts';
+import { promptFigure } from './promptFigure.ts';
 
 const STARTS = 9;
 
@@ -24,20 +26,22 @@ export async function* measureStart(): AsyncGenerator<Figure> {
       Object.assign(workspace, { [name]: timed<never[], unknown>(workspace[name]) });
     }
     const times: number[] = [];
+    let told: ModelRequest | undefined;
     for (let start = 0; start < STARTS; start += 1) {
-      const asked = Promise.withResolvers<void>();
-      server.answer(() => {
-        asked.resolve();
+      const asked = Promise.withResolvers<ModelRequest>();
+      server.answer((request) => {
+        asked.resolve(request);
         return 'Done.';
       });
       apart = 0;
       const began = performance.now();
       const intent = { goal: `Look at ${start}`, userWords: '' };
       await supervisor.members.intake.commission({ title: `Look at ${start}`, intent });
-      await asked.promise;
+      told = await asked.promise;
       times.push(performance.now() - began - apart);
     }
     // The first one loads the runtime.
+    yield promptFigure('crew: what a crewmate is told', told, 40_000);
     yield atMost('crew start beyond git and install', median(times.slice(1)), 'ms', 500);
   } finally {
     for (const end of ends.toReversed()) await end();

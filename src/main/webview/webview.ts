@@ -186,6 +186,8 @@ export interface AddressAnswer {
    */
   readonly headers: Readonly<Record<string, string>>;
   readonly body: string | Uint8Array;
+  /** Called once the engine has all of it. Until then it is on its way, which needs this program's thread. */
+  readonly taken?: () => void;
 }
 
 export interface MessageBox {

@@ -8,6 +8,7 @@ export interface ServedAnswer {
   /** By their names in lower case. */
   readonly headers: Readonly<Record<string, string>>;
   readonly body: string | Uint8Array;
+  readonly taken?: (() => void) | undefined;
 }
 
 const COMMON_HEADERS: Readonly<Record<string, string>> = {
@@ -25,7 +26,7 @@ export async function answerAddress(
 ): Promise<ServedAnswer> {
   try {
     const answer = await serve(request);
-    return answer ? servedAnswer(answer) : { status: 404, headers: {}, body: '' };
+    return answer ? { ...servedAnswer(answer), taken: answer.taken } : { status: 404, headers: {}, body: '' };
   } catch (error) {
     log(`${request.address} was not served: ${error}`);
     return { status: 500, headers: {}, body: '' };

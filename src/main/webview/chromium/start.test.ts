@@ -96,12 +96,19 @@ test('the bounce-tracking store is switched off beside what was switched off bef
 });
 
 test("the person's own switches are kept, and the sandbox is off only for root", () => {
-  const options = { profile: '/p', headless: false, extra: ['--disable-features=A', '--ozone-platform=x11'] };
+  const extra = ['--disable-features=A', '--js-flags=--expose-gc', '--ozone-platform=x11'];
+  const options = { profile: '/p', headless: false, extra };
   const switches = browserSwitches({ ...options, asRoot: false });
-  assert.equal(
-    switches.findLast((each) => each.startsWith('--disable-features=')),
+  for (const whole of [
     '--disable-features=A,DIPS',
-  );
+    '--js-flags=--expose-gc --no-enable-lazy-source-positions',
+  ]) {
+    const name = whole.slice(0, whole.indexOf('=') + 1);
+    assert.equal(
+      switches.findLast((each) => each.startsWith(name)),
+      whole,
+    );
+  }
   assert(switches.includes('--ozone-platform=x11'));
   assert(!switches.includes('--no-sandbox'));
   assert(switches.includes('--test-type'), 'the browser warns of its switches in the window');

@@ -29,17 +29,29 @@ const ENABLED_FEATURES = [
 
 /** Switches the bounce-tracking store off and keeps what was switched off before. */
 export function disableChromiumFeatures(commandLine: CommandLine): void {
-  const before = commandLine.getSwitchValue('disable-features');
-  commandLine.appendSwitch('disable-features', before ? `${before},DIPS` : 'DIPS');
+  appendToSwitch(commandLine, 'disable-features', 'DIPS', ',');
+}
+
+/** The first error that a page makes would have all of its script parsed again, for the places that the error names. */
+function keepSourcePositions(commandLine: CommandLine): void {
+  appendToSwitch(commandLine, 'js-flags', '--no-enable-lazy-source-positions', ' ');
+}
+
+/** The browser keeps only the last switch of a name: this one holds what the others did. */
+function appendToSwitch(commandLine: CommandLine, name: string, value: string, between: string): void {
+  const before = commandLine.getSwitchValue(name);
+  commandLine.appendSwitch(name, before ? `${before}${between}${value}` : value);
 }
 
 export function browserSwitches({ profile, headless, asRoot, extra }: SwitchOptions): readonly string[] {
   const switches = [...extra];
-  disableChromiumFeatures({
+  const commandLine: CommandLine = {
     getSwitchValue: (name) =>
       switches.findLast((each) => each.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
     appendSwitch: (name, value) => switches.push(`--${name}=${value}`),
-  });
+  };
+  disableChromiumFeatures(commandLine);
+  keepSourcePositions(commandLine);
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,

@@ -74,15 +74,20 @@ export class ChromiumWebView implements WebView {
    */
   readonly #ending = new AbortController();
 
-  constructor({ launched = null, ...options }: ChromiumOptions) {
+  constructor({
+    launched = null,
+    log = (line) => console.error(`[window] ${line}`),
+    ...options
+  }: ChromiumOptions) {
     this.#launched = launched;
     this.#options = {
       env: process.env,
       platform: process.platform,
       switches: [],
       headless: false,
-      log: (line) => console.error(`[window] ${line}`),
       ...options,
+      // What breaks off because the windows are closed for good is no fault.
+      log: (line) => this.#disposed || log(line),
     };
   }
 
@@ -262,14 +267,14 @@ export class ChromiumWebView implements WebView {
       },
       this.#options.log,
     );
-    ignoreEnd(
-      pipe.browser.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: answer.status,
-        responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({ name, value })),
-        body: Buffer.from(answer.body).toString('base64'),
-      }),
-    );
+    const { status, headers, body, taken } = answer;
+    const fulfilled = pipe.browser.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(body).toString('base64'),
+    });
+    ignoreEnd(fulfilled.then(taken));
   }
 
   #refusePage(address: string, opener: string | undefined): void {
