@@ -46,7 +46,7 @@ export class ReportingCrew {
       isAccountHeld: () => false,
       proofs: new CrewProofs({
         ...{ tasks: service, cards: world.cards, inbox: this.inbox, paths: this.paths, now },
-        workspace: { branchHead: async () => this.head },
+        taskCopies: { branchHead: async () => this.head },
       }),
     });
     world.tasks.file('t1', task);

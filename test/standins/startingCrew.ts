@@ -109,6 +109,7 @@ export class StartingCrew {
           get: (id) => this.#repo(id),
           list: () => [...tasks.repos.keys()].flatMap((id) => this.#repo(id) ?? []),
         },
+        taskCopies: tasks.copies,
         cardStore: this.cards,
         cardFiles: new KeptCardFiles(appPathsFor(this.#folder)),
         workspace: {

@@ -1,8 +1,11 @@
+import { appPathsFor } from '../../src/core/common/paths.ts';
 import { openInMemoryDatabase } from '../../src/core/storage/database.ts';
 import type { NewTask } from '../../src/core/tasks/filing.ts';
 import type { TaskRepo, TaskRepos } from '../../src/core/tasks/policies.ts';
+import { TaskCopies } from '../../src/core/tasks/taskCopies.ts';
 import { TaskService, type TaskServiceOptions } from '../../src/core/tasks/taskService.ts';
 import type { TaskChange } from '../../src/core/tasks/taskWriter.ts';
+import { workspaceService } from '../../src/core/workspace/workspaceService.ts';
 import type { TaskRecord } from '../../src/shared/records/task.ts';
 
 /** A task service on a record of its own, with a clock that the test moves and the changes that it told. */
@@ -11,6 +14,8 @@ export class TestTasks {
   readonly changes: TaskChange[] = [];
   readonly repos = new Map<string, TaskRepo>();
   readonly options: TaskServiceOptions;
+  /** What the tasks' crewmates work in, wherever on this computer a test puts that. */
+  readonly copies = new TaskCopies(workspaceService(appPathsFor('/nowhere')));
   service: TaskService;
   now = 1_000_000;
 

@@ -193,7 +193,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     inbox,
     decisions: ground.decisions,
     broadcast,
-    proofs: new CrewProofs({ tasks, cards, inbox, workspace, paths, now }),
+    proofs: new CrewProofs({ tasks, cards, inbox, paths, now, taskCopies: ground.taskCopies }),
   });
   const { panelBuilding: building } = ground;
   const panelWork =

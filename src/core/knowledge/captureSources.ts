@@ -1,6 +1,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
+import { errorWords } from '../../shared/common/errorWords.ts';
 import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
 import type { SourceCheck } from '../../shared/records/knowledgeView.ts';
 import { pathWithin } from '../common/pathWithin.ts';
@@ -36,8 +37,16 @@ async function captured(
     const { text, citation } = source;
     return { text, origin: citation === undefined ? {} : { citation } };
   }
-  if (actor.kind !== 'crewmate' || actor.workingCopy === undefined) throw staysWithProject(source.path);
-  return capturedFile(actor.workingCopy, actor.project, source);
+  if (actor.kind !== 'crewmate' || !actor.workingCopy) throw staysWithProject(source.path);
+  return capturedFile(folderOf(actor.workingCopy), actor.project, source);
+}
+
+function folderOf(workingCopy: () => string): string {
+  try {
+    return workingCopy();
+  } catch (error) {
+    throw new KnowledgeRefusal(errorWords(error), { cause: error });
+  }
 }
 
 async function capturedFile(

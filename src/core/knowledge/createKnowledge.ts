@@ -5,6 +5,7 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
+import { copyPlaceOf } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { checkSource } from './captureSources.ts';
 import { KnowledgeService } from './knowledgeService.ts';
@@ -25,10 +26,10 @@ export function createKnowledge({ paths, repos, tasks, ticker, events, closing }
     return repos.list().flatMap((repo) => (repo.projectId === projectId ? repo.id : []));
   };
   const foldersOf = ({ origin, actor }: KnowledgeSource) => {
-    const copy = tasks.get(actor.replace(/^task:/, ''))?.worktreeDir;
-    return [repos.get(origin.project ?? '')?.path, copy].filter(
-      (folder): folder is string => folder !== undefined && folder !== '',
-    );
+    const task = tasks.get(actor.replace(/^task:/, ''));
+    const place = task && copyPlaceOf(task);
+    const copy = place?.at === 'copy' ? place.folder : undefined;
+    return [repos.get(origin.project ?? '')?.path, copy].filter((folder) => folder !== undefined);
   };
   const knowledge = new KnowledgeService({
     folder: join(paths.userData, 'knowledge'),

@@ -39,7 +39,12 @@ function world(t: TestContext) {
     t.after(() => service.close());
     return service;
   };
-  const crewmate: KnowledgeActor = { kind: 'crewmate', taskId: 't1', workingCopy: copy, project: 'web' };
+  const crewmate: KnowledgeActor = {
+    kind: 'crewmate',
+    taskId: 't1',
+    workingCopy: () => copy,
+    project: 'web',
+  };
   let service = open();
   return {
     ...{ data, copy, crewmate },
@@ -174,7 +179,7 @@ test('what may not be kept is refused in words, and nothing of it stays', async 
   write(join(copy, '.gitignore'), '*.log\n');
   write(join(copy, 'run.log'), 'it failed');
   symlinkSync(copy, join(data, 'copy'));
-  const linked: KnowledgeActor = { kind: 'crewmate', taskId: 't1', workingCopy: join(data, 'copy') };
+  const linked: KnowledgeActor = { kind: 'crewmate', taskId: 't1', workingCopy: () => join(data, 'copy') };
   const log = await say(linked, cites(join(copy, 'run.log')));
   const logged = ready(await home.service.window.entry({ id: log.ids[0] ?? '' })).entry?.sources[0];
   assert.deepEqual([logged?.origin.path, logged?.origin.changed], ['run.log', true]);

@@ -9,8 +9,9 @@ export type KnowledgeActor =
   | {
       readonly kind: 'crewmate';
       readonly taskId: string;
-      /** The folder of its working copy, and the project that this is of. */
-      readonly workingCopy?: string;
+      /** The folder that it works in; throws in words where that can't be read. */
+      readonly workingCopy?: () => string;
+      /** The project that this is of. */
       readonly project?: string;
     };
 

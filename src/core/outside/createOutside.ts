@@ -42,7 +42,7 @@ export function createOutside(ground: OutsideGround) {
   };
   const presentAsks = (taskId: string) => sends.present(taskId);
   const gateway = new GithubGatewayService({
-    ...{ tasks, forges, forgeFor, presentAsks, now, sleep },
+    ...{ tasks, forges, forgeFor, presentAsks, now, sleep, taskCopies: settling.taskCopies },
     heardDirections: ({ repoId }) => ground.knowledge?.directions.standing(repoId ?? undefined) ?? [],
     // Settling's members are asked for when they are called.
     checks: {

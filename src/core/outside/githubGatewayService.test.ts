@@ -32,6 +32,7 @@ async function gatewayHome(t: TestContext, around: Partial<GatewayHost> = {}) {
   const presented: string[] = [];
   const gateway = new GithubGatewayService({
     tasks: tasks.service,
+    taskCopies: tasks.copies,
     forgeFor: ({ repoId }) => (repoId === null ? undefined : forgeAt('acme', 'web')),
     forges: {
       accountForge: () => forgeAt('', ''),

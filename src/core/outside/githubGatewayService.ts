@@ -13,11 +13,11 @@ import { refusal } from '../forge/api/apiRequest.ts';
 import type { ApiAnswer, ApiRoute, ForgeApi } from '../forge/api/forgeApi.ts';
 import { guardWrite } from '../forge/api/writeGuard.ts';
 import { ForgeError } from '../forge/failures.ts';
-import { takeReleaseFile } from '../forge/files/releaseFile.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
 import type { Checks } from '../settling/settlingCore.ts';
 import { isUnsafeDataReader } from '../tasks/readerWords.ts';
+import type { TaskCopies } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewmateToolDelegate } from '../tools/crewmateToolDelegate.ts';
 import { type Allowance, API_CALLS_PER_TASK, CallBudget } from './callBudget.ts';
@@ -40,6 +40,7 @@ export interface ApiRead {
 
 export interface GatewayHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get'>;
+  readonly taskCopies: Pick<TaskCopies, 'takeFile'>;
   /** The standing directions in the captain's own words that hold for the task; absent where none are kept. */
   readonly heardDirections?: (task: TaskRecord) => readonly { readonly id: string }[];
   /** The code host of the task's project; nothing for a task without one, or whose project lies on none. */
@@ -108,7 +109,7 @@ export class GithubGatewayService {
       const route = await this.#placed(task, api, write);
       if (file !== undefined) {
         if (isReader) throw refusal('an unsafe data reader sends no files');
-        (await takeReleaseFile(task.worktreeDir || task.repoDir, file)).stream.destroy();
+        (await this.#host.taskCopies.takeFile(task, file)).stream.destroy();
       }
       // What strangers wrote can name a yes as well, so none of them counts for their reader.
       const stopped = () => this.#stopped(taskId, isReader ? undefined : allowance);
@@ -259,7 +260,7 @@ export class GithubGatewayService {
 
   async #sendFile(task: TaskRecord, api: ForgeApi, route: ApiRoute, file: string): Promise<ApiAnswer> {
     if (api.sendFile === undefined) throw refusal(`${api.place} takes no release files here`);
-    return api.sendFile(route, await takeReleaseFile(task.worktreeDir || task.repoDir, file));
+    return api.sendFile(route, await this.#host.taskCopies.takeFile(task, file));
   }
 
   /** The task's own comments are never read back to it as somebody else's. */

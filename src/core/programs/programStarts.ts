@@ -1,9 +1,9 @@
 import { errorWords } from '../../shared/common/errorWords.ts';
 import { isClosedTask, type TaskRecord, taskHandle, titleAndKey } from '../../shared/records/task.ts';
 import type { CrewIntake, FiledFrom } from '../crew/starting/intake.ts';
-import { isPanelWork } from '../crew/starting/workShape.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
+import { isPanelWork } from '../tasks/workInPlace.ts';
 import type { CrewmateToolDelegate, StartProgramInput } from '../tools/crewmateToolDelegate.ts';
 import type { PlannedWork } from '../tools/taskToolDelegate.ts';
 import { scriptRefusal } from './readScript.ts';

@@ -11,6 +11,7 @@ import { repoLocation } from '../projects/repoLocation.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
+import type { TaskCopies } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { createMergeCards } from './cards/createMergeCards.ts';
@@ -41,6 +42,7 @@ export interface SettlingGround {
   readonly cards: CardService;
   readonly inbox: InboxStore;
   readonly workspace: WorkspaceService;
+  readonly taskCopies: TaskCopies;
   readonly repoRegistry: Pick<RepoRegistry, 'declareNoChecks' | 'get'>;
   readonly forges: Pick<HomeForges, 'forgeAt'>;
   readonly supervisor: CrewSupervisor;
@@ -61,7 +63,7 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
     get batches() {
       return later().batches;
     },
-    ...{ tasks, cards, inbox, workspace, crew: supervisor.members },
+    ...{ tasks, cards, inbox, workspace, taskCopies: ground.taskCopies, crew: supervisor.members },
     repoOf: ({ repoId }) => (repoId === null ? undefined : repoRegistry.get(repoId)),
     forgeOf: (repo) => {
       const location = repoLocation(repo);

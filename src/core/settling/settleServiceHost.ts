@@ -5,6 +5,7 @@ import type { CrewMembers } from '../crew/crewSupervisor.ts';
 import type { Forge } from '../forge/forge.ts';
 import type { NamingRule } from '../git/naming.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
+import type { TaskCopies } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { TypedWake } from '../wakes/wake.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
@@ -16,6 +17,7 @@ export interface SettleServiceHost extends SettlingMembers {
   readonly cards: CardService;
   readonly inbox: InboxStore;
   readonly workspace: WorkspaceService;
+  readonly taskCopies: TaskCopies;
   /** The project that a task works on. */
   readonly repoOf: (task: Pick<TaskRecord, 'repoId'>) => RepoView | undefined;
   /** The code host of a project; nothing for one that lies on none with change requests. */

@@ -4,6 +4,7 @@ import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
 import { type TaskCopy, UnsavedCopyError, type WorkspaceService } from '../workspace/workspace.ts';
+import { copyPlaceOf } from './taskCopies.ts';
 import type { TaskService } from './taskService.ts';
 
 export interface ClosedCopiesOptions {
@@ -83,6 +84,9 @@ export class ClosedCopies {
       const task = tasks.get(taskId);
       // What the record knows lets another run finish a removal whose folder has gone already.
       if (found && task && task.workspaceState !== 'present') tasks.placement.setWorkspace(taskId, found);
+      if (!found && task && copyPlaceOf(task).at === 'elsewhere') {
+        throw new UnsavedCopyError(taskId, 'it lies on another computer');
+      }
       const copy = found ?? recorded(task);
       if (copy && task) this.#refuseMissingProject(task);
       if (copy) await workspace.removeTaskWorktree(copy, { keepBranch });
@@ -118,8 +122,9 @@ function isClosed(task: TaskRecord | undefined): boolean {
 
 /** The copy on this computer that the record names. */
 function recorded(task: TaskRecord | undefined): TaskCopy | undefined {
-  if (task?.workspaceState !== 'present' || task.worktreeDir === '' || task.deviceId !== null)
-    return undefined;
-  const { id: taskId, worktreeDir: cwd, branch, repoDir } = task;
-  return { taskId, cwd, branch, repoDir };
+  if (task === undefined) return undefined;
+  const place = copyPlaceOf(task);
+  if (place.at !== 'copy') return undefined;
+  const { id: taskId, branch, repoDir } = task;
+  return { taskId, cwd: place.folder, branch, repoDir };
 }

@@ -10,6 +10,7 @@ import { operationTrail } from './activity.ts';
 import { ClosedCopies, type ClosedCopiesOptions } from './closedCopies.ts';
 import { ClosedTaskFiles } from './leftovers.ts';
 import type { TaskRepos } from './policies.ts';
+import { TaskCopies, type TaskCopiesGround, workedIn } from './taskCopies.ts';
 import { TaskService } from './taskService.ts';
 import { TaskTimeline } from './timeline.ts';
 import { KeptSessions } from './transcript/keptSessions.ts';
@@ -21,7 +22,9 @@ export interface TasksGround {
   readonly repos: TaskRepos & ClosedCopiesOptions['repos'];
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly overflow: Pick<OverflowFiles, 'capWithOverflow'>;
-  readonly workspace: ClosedCopiesOptions['workspace'] & Pick<WorkspaceService, 'deleteInBackground'>;
+  readonly workspace: ClosedCopiesOptions['workspace'] &
+    TaskCopiesGround &
+    Pick<WorkspaceService, 'deleteInBackground'>;
   readonly paths: AppPaths;
   readonly cardStore: CardStore;
   readonly claudeTranscripts: Pick<ClaudeTranscriptLookup, 'find'>;
@@ -44,6 +47,7 @@ export function createTasks(ground: TasksGround) {
     closed: (taskId) => inbox.purgeTask(taskId),
   });
   const closedCopies = new ClosedCopies({ tasks, workspace, repos, worktreesDir: paths.worktreesDir });
+  const taskCopies = new TaskCopies(workspace);
   const closedTaskFiles = new ClosedTaskFiles({
     tasks,
     crewmatesDir: paths.crewmatesDir,
@@ -52,13 +56,16 @@ export function createTasks(ground: TasksGround) {
   });
   const keptSessions = new KeptSessions({
     folderOf: (taskId) => crewmateSessionsDir(paths, taskId),
-    currentSession: ({ sessionFile, worktreeDir, repoDir }) =>
-      sessionFile === null ? undefined : claudeTranscripts.find(sessionFile, worktreeDir || repoDir),
+    currentSession: (task) => {
+      const folder = workedIn(task);
+      return folder && task.sessionFile ? claudeTranscripts.find(task.sessionFile, folder) : undefined;
+    },
   });
   const taskTimeline = new TaskTimeline({ tasks, cards: cardStore, sessions: keptSessions });
   return {
     tasks,
     activityTrail: operationTrail(tasks),
+    taskCopies,
     closedCopies,
     closedTaskFiles,
     keptSessions,

@@ -85,7 +85,7 @@ test('a data file is kept as a copy, and a path that leads out of the working co
   for (const [name, text] of Object.entries(files)) writeFileSync(join(cwd, name), text);
   writeFileSync(join(home, 'secret.json'), GOOD);
   symlinkSync(join(home, 'secret.json'), join(cwd, 'link.json'));
-  const place = { taskId: 't1', cwd, picturesDir };
+  const place = { taskId: 't1', workingCopy: () => cwd, picturesDir };
   const named = (src: string) => PART.replace('data-map>', `data-map src="${src}">`);
   for (const [src, refusal] of [
     ['link.json', /stay inside/],

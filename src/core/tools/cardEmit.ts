@@ -128,7 +128,7 @@ async function emit(given: GivenCard, delegate: Emitting, call: CrewCall): Promi
 async function readyCard(
   given: GivenCard,
   card: Omit<EmittedCardInput, 'body'>,
-  { taskId, cwd, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
+  { taskId, workingCopy, picturesDir, cardBodiesDir, contributionNotes, mediaProbe: probe }: Emitting,
 ): Promise<EmittedCardInput> {
   const { body, body_file: file, presentation, since_seen: sinceSeen, risk, answering } = given;
   const { allows, validationDecision } = given;
@@ -156,9 +156,13 @@ async function readyCard(
   };
   const problem = lintCrewmateCard(written);
   if (problem !== undefined) throw cardRefused(problem);
-  if (isStory || taskId === undefined || cwd === undefined || picturesDir === undefined) return written;
+  if (isStory || taskId === undefined || workingCopy === undefined || picturesDir === undefined)
+    return written;
   try {
-    return { ...written, ...(await verifyCardImages(written.body, { taskId, cwd, picturesDir, probe })) };
+    return {
+      ...written,
+      ...(await verifyCardImages(written.body, { taskId, workingCopy, picturesDir, probe })),
+    };
   } catch (error) {
     throw error instanceof Error ? cardRefused(error.message) : error;
   }

@@ -10,8 +10,8 @@ import type { MediaProbe } from '../media/mediaProbe.ts';
 /** Where the files that a card's body names are read, and where their copies are kept. */
 export interface CardFilesPlace {
   readonly taskId: string;
-  /** The working copy, in which the body names them. */
-  readonly cwd: string;
+  /** The working copy, in which the body names them; throws in words where it can't be read. */
+  readonly workingCopy: () => string;
   readonly picturesDir: string;
   /** Plays a recording; absent where nothing can. */
   readonly probe?: MediaProbe | undefined;
@@ -30,7 +30,7 @@ export interface NamedFile<Facts> {
 export async function fileAt(
   source: string,
   kept: CardFile | '' | undefined,
-  { taskId, cwd, picturesDir }: CardFilesPlace,
+  { taskId, workingCopy, picturesDir }: CardFilesPlace,
   mostBytes = Number.POSITIVE_INFINITY,
 ): Promise<{ readonly bytes: Uint8Array; readonly copy?: string }> {
   if (kept && kept.taskId === taskId) {
@@ -42,7 +42,8 @@ export async function fileAt(
   if (isAbsolute(source) || win32.isAbsolute(source) || /^[a-z][a-z\d+.-]*:/i.test(source)) {
     refuse(`${source} must be relative: a path within your working copy`);
   }
-  const found = await unlessMissing(pathWithin(cwd, source).then((path) => ({ path })));
+  const copy = workingCopy();
+  const found = await unlessMissing(pathWithin(copy, source).then((path) => ({ path })));
   if (found === undefined) return refuse(`file not found: ${source}`);
   const { path } = found;
   if (path === undefined)

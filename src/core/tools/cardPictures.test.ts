@@ -44,7 +44,8 @@ function workingCopy(
     writeFileSync(join(home, name), name.endsWith('png') ? PNG : MP4);
     symlinkSync(join(home, name), join(cwd, 'shots', name));
   }
-  const verify = (body: string) => verifyCardImages(body, { taskId: 't1', cwd, picturesDir, probe });
+  const verify = (body: string) =>
+    verifyCardImages(body, { taskId: 't1', workingCopy: () => cwd, picturesDir, probe });
   const kept = () => (readdirSync(home).includes('kept') ? readdirSync(picturesDir) : []);
   return { cwd, home, picturesDir, verify, kept };
 }
@@ -148,7 +149,7 @@ test('a recording is shown only where a player finds what the file states', asyn
   }
   const { cwd, picturesDir } = workingCopy(t);
   await assert.rejects(
-    verifyCardImages(demo('wide.png'), { taskId: 't1', cwd, picturesDir }),
+    verifyCardImages(demo('wide.png'), { taskId: 't1', workingCopy: () => cwd, picturesDir }),
     /nothing that plays recordings/,
   );
 });

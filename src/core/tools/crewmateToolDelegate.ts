@@ -190,7 +190,8 @@ export interface CrewmateToolDelegate {
   readonly onKnowledge?: (asked: AskedKnowledge, call: CrewCall) => Promise<string>;
 
   readonly taskId?: string;
-  readonly cwd?: string;
+  /** The folder that its files are named in; throws in words where that can't be read. */
+  readonly workingCopy?: () => string;
   readonly picturesDir?: string;
   /** Plays a recording before a card shows it; absent where nothing can. */
   readonly mediaProbe?: MediaProbe | undefined;

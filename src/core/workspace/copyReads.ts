@@ -3,8 +3,18 @@ import { commitAt, git, gitFields, gitFound } from '../git/gitProcess.ts';
 import { markedBranches } from '../git/taskRemotes.ts';
 import { newsOf } from './folderTree.ts';
 import { unlandedCommits } from './savedWork.ts';
-import { defaultTaskBranch, type TaskCopy, type TaskWorkStatus } from './workspace.ts';
+import { type CheckedOut, defaultTaskBranch, type TaskCopy, type TaskWorkStatus } from './workspace.ts';
 import { worktreeLink } from './worktreeFolder.ts';
+
+export async function readCheckedOut(cwd: string): Promise<CheckedOut | null> {
+  // Without its link, git would answer for a repository that the folder happens to lie in.
+  if ((await worktreeLink(cwd)) === undefined) return null;
+  const [head, branch] = await Promise.all([
+    commitAt(cwd, 'HEAD'),
+    gitFound(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
+  ]);
+  return head === null ? null : { head, branch };
+}
 
 export async function readWorkStatus({ cwd, repoDir }: TaskCopy): Promise<TaskWorkStatus | null> {
   try {

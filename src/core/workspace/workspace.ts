@@ -79,6 +79,14 @@ export interface TaskWorkStatus {
   readonly unlandedCommits: number;
 }
 
+/** What a working copy is at. */
+export interface CheckedOut {
+  /** The full id of the commit. */
+  readonly head: string;
+  /** Null while no branch is checked out, as in the middle of a rebase. */
+  readonly branch: string | null;
+}
+
 export interface LandResult {
   /** The project's branch that has the work now. */
   readonly into: string;
@@ -118,6 +126,8 @@ export interface WorkspaceService {
   branchHead(repoDir: string, branch: string): Promise<string | null>;
   /** The paths that a head's own commits changed, or null when the repository doesn't know the head. */
   reviewChangedFiles(repoDir: string, headSha: string): Promise<readonly string[] | null>;
+  /** Null when the copy can't be read. */
+  checkedOut(cwd: string): Promise<CheckedOut | null>;
   /** Null when the copy can't be read. */
   taskWorkStatus(copy: TaskCopy): Promise<TaskWorkStatus | null>;
   /**

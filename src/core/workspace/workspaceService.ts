@@ -3,7 +3,13 @@ import { singleFlight } from '../common/singleFlight.ts';
 import { defaultBranchOf, fetchDefaultBranch } from '../git/defaultBranch.ts';
 import { commitAt, gitSays } from '../git/gitProcess.ts';
 import { findCopy } from './copyPlaces.ts';
-import { freeBranchName, readChangedFiles, readTaskBranches, readWorkStatus } from './copyReads.ts';
+import {
+  freeBranchName,
+  readChangedFiles,
+  readCheckedOut,
+  readTaskBranches,
+  readWorkStatus,
+} from './copyReads.ts';
 import { makeDefaultRepo } from './defaultRepo.ts';
 import { deleteWhole } from './deleteWhole.ts';
 import { installPackages } from './install.ts';
@@ -45,6 +51,7 @@ export function workspaceService(paths: WorkspacePaths, options: WorkspaceOption
     keptHead,
     branchHead: (repoDir, branch) => commitAt(repoDir, `refs/heads/${branch}`),
     reviewChangedFiles: readChangedFiles,
+    checkedOut: readCheckedOut,
     taskWorkStatus: readWorkStatus,
     landTaskWork: (copy, { subject } = {}) => landings.run(() => landBranch(copy, namingRule(), subject)),
     listTaskBranches: readTaskBranches,

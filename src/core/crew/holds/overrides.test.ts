@@ -241,12 +241,12 @@ test("the captain's choice on a card approves the check that it asks about, at w
 
 test('a choice approves what the card asked as the captain saw it, also where it was revised around the question', async (t) => {
   const { core, tasks, cards, cardActions, crewmateCards, delivery } = await home(t);
-  const { inbox, workspace } = core.services;
+  const { inbox, taskCopies } = core.services;
   const proofs = new CrewProofs({
     tasks,
     cards,
     inbox,
-    workspace,
+    taskCopies,
     paths: appPathsFor(testFolder(t)),
     now: () => 1,
   });

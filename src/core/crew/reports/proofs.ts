@@ -7,6 +7,7 @@ import { proofAwaitingReader } from '../../../shared/words/liveValidation.ts';
 import type { CardService } from '../../cards/cardService.ts';
 import { type AppPaths, crewmateEvidenceDir, crewmateProofDir } from '../../common/paths.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { CopyOutOfReachError, type TaskCopies } from '../../tasks/taskCopies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { requireApprovedEffect } from '../../tasks/validation/checkApprovals.ts';
 import { acceptedValidation } from '../../tasks/validation/readValidation.ts';
@@ -17,13 +18,12 @@ import {
   validationInputSchema,
 } from '../../tasks/validation/validationInput.ts';
 import { keepValidationEvidence } from '../../tools/validationEvidence.ts';
-import type { WorkspaceService } from '../../workspace/workspace.ts';
 
 export interface ProofsHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get' | 'resolve'>;
   readonly cards: Pick<CardService, 'get' | 'isHeldBack'>;
   readonly inbox: Pick<InboxStore, 'enqueue'>;
-  readonly workspace: Pick<WorkspaceService, 'branchHead'>;
+  readonly taskCopies: Pick<TaskCopies, 'branchHead'>;
   readonly paths: AppPaths;
   readonly now: () => number;
 }
@@ -59,8 +59,11 @@ export class CrewProofs {
     const { tasks } = this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) throw new Error(GONE);
-    const head = await this.#committed(task).catch(() => undefined);
-    if (head === undefined) {
+    const head = await this.#host.taskCopies.branchHead(task).catch((error: unknown) => {
+      if (error instanceof CopyOutOfReachError) throw error;
+      return null;
+    });
+    if (head === null) {
       throw new Error("The task's committed version cannot be read; validation remains held.");
     }
     // The plan, or the captain's yes, may have changed meanwhile.
@@ -70,13 +73,8 @@ export class CrewProofs {
     requireApprovedEffect(now.delivery?.liveValidation, effect, allowances);
   }
 
-  async #committed({ repoDir, branch }: TaskRecord): Promise<string | undefined> {
-    if (branch === '') return undefined;
-    return (await this.#host.workspace.branchHead(repoDir, branch)) ?? undefined;
-  }
-
   async #headOf(task: TaskRecord): Promise<string> {
-    const known = (await this.#committed(task)) ?? task.delivery?.headSha;
+    const known = (await this.#host.taskCopies.branchHead(task)) ?? task.delivery?.headSha;
     if (known !== undefined) return known;
     throw new Error(
       "The task's committed version cannot be read, so nothing of its validation was recorded.",

@@ -2,6 +2,7 @@ import { joinedWords } from '../../../shared/common/joinedWords.ts';
 import { standingOverride } from '../../../shared/records/holdOverride.ts';
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { passedPhrases } from '../../../shared/words/overrides.ts';
+import type { TaskCopies } from '../../tasks/taskCopies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { WorkspaceService } from '../../workspace/workspace.ts';
 import type { BriefedReview } from '../brief/intentBrief.ts';
@@ -13,19 +14,21 @@ export interface AssignedReview extends BriefedReview {
   readonly uncommitted: boolean | null;
 }
 
-type ReviewedCopies = Pick<WorkspaceService, 'branchHead' | 'reviewChangedFiles' | 'taskWorkStatus'>;
+export interface ReviewedCopies {
+  readonly taskCopies: Pick<TaskCopies, 'branchHead' | 'heldWork'>;
+  readonly workspace: Pick<WorkspaceService, 'reviewChangedFiles'>;
+}
 
 /** Gives a review what its builder has committed by now, or the version that it was given before. */
 export async function assignReview(
-  workspace: ReviewedCopies,
+  { taskCopies, workspace }: ReviewedCopies,
   builder: TaskRecord,
   assigned?: string,
 ): Promise<AssignedReview> {
-  const { id: taskId, repoDir, branch, worktreeDir, delivery } = builder;
-  const head = assigned ?? (branch === '' ? null : await workspace.branchHead(repoDir, branch));
+  const { repoDir, branch, delivery } = builder;
+  const head = assigned ?? (await taskCopies.branchHead(builder));
   if (head === null) throw new Error(`${taskHandle(builder)} has committed nothing that could be reviewed.`);
-  const status =
-    worktreeDir === '' ? null : await workspace.taskWorkStatus({ taskId, cwd: worktreeDir, branch, repoDir });
+  const status = await taskCopies.heldWork(builder);
   const override = standingOverride(delivery, head);
   const phrases = passedPhrases(override?.holds ?? []);
   return {

@@ -9,6 +9,8 @@ import type { CrewmateSpec } from '../../session/contract.ts';
 import { type CrewmateHere, crewmateSpecOf } from '../../session/crewmateSpec.ts';
 import type { SettingsStore } from '../../storage/settings/settingsStore.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
+import { copyFolderOf } from '../../tasks/taskCopies.ts';
+import { isInPlace } from '../../tasks/workInPlace.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
 import type { CrewShellPart } from '../crewCore.ts';
 import type { CrewStand } from '../starting/stand.ts';
@@ -87,10 +89,10 @@ async function workFolder(
   task: TaskRecord,
   { folderMissing }: Pick<CrewmateSpecSources, 'folderMissing'>,
 ): Promise<string> {
-  const { worktreeDir, repoDir, shape } = task;
-  const cwd = worktreeDir || (shape?.in_place ? standingFolder(repoDir) : repoDir);
+  const folder = copyFolderOf(task);
+  const cwd = task.shape?.in_place ? standingFolder(folder) : folder;
   // Opened in the folder above it, a crewmate would do to that what it was told to do here.
-  if (worktreeDir === '' && !existsSync(cwd)) throw new Error(await folderMissing(task));
+  if (isInPlace(task) && !existsSync(cwd)) throw new Error(await folderMissing(task));
   return cwd;
 }
 

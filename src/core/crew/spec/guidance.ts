@@ -5,7 +5,8 @@ import type { Runbooks } from '../../runbooks/runbooks.ts';
 import { stageRunbookSkills } from '../../runbooks/stageRunbookSkills.ts';
 import type { CrewmateSpec, SessionBackend } from '../../session/contract.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
-import { deliverableOf, isPanelWork } from '../starting/workShape.ts';
+import { isPanelWork } from '../../tasks/workInPlace.ts';
+import { deliverableOf } from '../starting/workShape.ts';
 
 export interface GuidanceSources {
   readonly paths: Pick<AppPaths, 'crewmatesDir'>;

@@ -2,6 +2,7 @@ import type { TaskRecord } from '../../../shared/records/task.ts';
 import { answerCall } from '../../knowledge/answerCall.ts';
 import type { KnowledgeActor } from '../../knowledge/knowledgeActor.ts';
 import type { KnowledgeService } from '../../knowledge/knowledgeService.ts';
+import { copyFolderOf } from '../../tasks/taskCopies.ts';
 import type { CrewmateToolDelegate } from '../../tools/crewmateToolDelegate.ts';
 import type { CaptainOverrides } from '../holds/overrides.ts';
 
@@ -11,11 +12,11 @@ export function knowledgeTools(task: TaskRecord, knowledge: KnowledgeService): C
 }
 
 /** It cites files of the folder that it works in. */
-function crewmateOn({ id: taskId, worktreeDir, repoDir, repoId }: TaskRecord): KnowledgeActor {
-  const workingCopy = worktreeDir || repoDir;
+function crewmateOn(task: TaskRecord): KnowledgeActor {
+  const { id: taskId, repoId } = task;
   return {
     ...{ kind: 'crewmate', taskId },
-    ...(workingCopy !== '' && { workingCopy }),
+    workingCopy: () => copyFolderOf(task),
     ...(repoId !== null && { project: repoId }),
   };
 }

@@ -1,17 +1,17 @@
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
+import { copyFolderOf } from '../../tasks/taskCopies.ts';
+import { isPanelWork } from '../../tasks/workInPlace.ts';
 import type { BoundTool } from '../../tools/boundTool.ts';
 import { bindTools } from '../../tools/crewmateTool.ts';
 import type { CrewmateToolDelegate } from '../../tools/crewmateToolDelegate.ts';
 import { CREWMATE_TOOLS } from '../../tools/crewmateTools.ts';
 import type { CrewToolPart } from '../crewCore.ts';
-import { isPanelWork } from '../starting/workShape.ts';
 import { readersCallbacks } from './unsafeReader.ts';
 
 /** What the app answers a task's crewmate, wherever its conversation is held: what the crew's members serve it, and no more. */
 export function crewmateCallbacksFor(task: TaskRecord, parts: readonly CrewToolPart[]): CrewmateToolDelegate {
-  const { id: taskId, worktreeDir, repoDir } = task;
-  let served: CrewmateToolDelegate = { taskId, cwd: worktreeDir || repoDir };
+  let served: CrewmateToolDelegate = { taskId: task.id, workingCopy: () => copyFolderOf(task) };
   for (const part of parts) served = { ...served, ...part(task, served) };
   if (isPanelWork(task)) return withoutChanges(served);
   return isUnsafeDataReader(task) ? readersCallbacks(served) : served;

@@ -10,11 +10,11 @@ type OnCard = NonNullable<CrewmateToolDelegate['onCard']>;
 
 /** All that such a crewmate is served. Its cards only ask: a stranger could have worded a button that does more than it says. */
 export function readersCallbacks(served: CrewmateToolDelegate): CrewmateToolDelegate {
-  const { taskId, cwd, picturesDir, mediaProbe, cardBodiesDir, keepsValidation } = served;
+  const { taskId, workingCopy, picturesDir, mediaProbe, cardBodiesDir, keepsValidation } = served;
   const { onCard, onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow } = served;
   const { onGithubRead, onGithubWrite, onWebRead } = served;
   return givenFields({
-    ...{ taskId, cwd, picturesDir, mediaProbe, cardBodiesDir, keepsValidation },
+    ...{ taskId, workingCopy, picturesDir, mediaProbe, cardBodiesDir, keepsValidation },
     ...{ onCardRefused, onCloseCard, onReply, onReport, onProgress, onBuildRow },
     ...{ onGithubRead, onGithubWrite, onWebRead },
     onCard: onCard && plainCards(onCard),

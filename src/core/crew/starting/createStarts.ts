@@ -14,6 +14,7 @@ import type { CardStore } from '../../storage/cards/cardStore.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import type { RepoStore } from '../../storage/repoStore.ts';
 import type { ClosedCopies } from '../../tasks/closedCopies.ts';
+import type { TaskCopies } from '../../tasks/taskCopies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
 import type { WorkspaceService } from '../../workspace/workspace.ts';
@@ -36,6 +37,7 @@ export interface StartsGround {
   readonly cardStore: Pick<CardStore, 'newestAnswerForTask' | 'messages'>;
   readonly cardFiles: Pick<KeptCardFiles, 'filesIn'>;
   readonly workspace: WorkspaceService;
+  readonly taskCopies: TaskCopies;
   readonly closedCopies: Pick<ClosedCopies, 'remove'>;
   readonly taskRouter: TaskRouter;
   readonly taskAccounts: TaskAccounts;
@@ -60,7 +62,18 @@ export interface StartsHost {
 
 /** The way of work into the crew: filed, queued until its wait ends, and started. */
 export function createStarts(ground: StartsGround, host: StartsHost) {
-  const { tasks, inbox, repos, cardStore, cardFiles, workspace, closedCopies, quotaGates, ticker } = ground;
+  const {
+    tasks,
+    inbox,
+    repos,
+    cardStore,
+    cardFiles,
+    workspace,
+    taskCopies,
+    closedCopies,
+    quotaGates,
+    ticker,
+  } = ground;
   const { panelBuilding: building, knowledge } = ground;
   const { taskRouter: router, taskAccounts: accounts, routeOrder: order, forgeSignIns } = ground;
   const sources = {
@@ -77,7 +90,8 @@ export function createStarts(ground: StartsGround, host: StartsHost) {
   const shared = {
     tasks,
     brief: (work: DescribedWork, review?: AssignedReview) => taskBrief(work, sources, review),
-    assignReview: (builder: TaskRecord, assigned?: string) => assignReview(workspace, builder, assigned),
+    assignReview: (builder: TaskRecord, assigned?: string) =>
+      assignReview({ taskCopies, workspace }, builder, assigned),
     tellSteerwright: host.tellSteerwright,
   };
   const starts = new CrewStarts({

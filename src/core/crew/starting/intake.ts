@@ -16,6 +16,7 @@ import type { NewTask } from '../../tasks/filing.ts';
 import type { TaskRepo } from '../../tasks/policies.ts';
 import { TaskGraphRefusal } from '../../tasks/refusals.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import { isPanelWork } from '../../tasks/workInPlace.ts';
 import type { CommissionedCrewmate, CommissionInput, StartAfter } from '../../tools/crewToolDelegate.ts';
 import type { FiledWork } from '../../tools/filing.ts';
 import { checkResultSchema } from '../../tools/resultSchema.ts';
@@ -23,7 +24,7 @@ import type { PlannedWork, TaskFieldEdits } from '../../tools/taskToolDelegate.t
 import type { DescribedWork } from '../brief/taskBrief.ts';
 import type { AssignedReview } from '../reports/review.ts';
 import type { PanelBuilding } from './panelWork.ts';
-import { branchFromSource, isPanelWork, issueFromBasis, refuseOtherProject } from './workShape.ts';
+import { branchFromSource, issueFromBasis, refuseOtherProject } from './workShape.ts';
 
 export interface IntakeHost {
   readonly tasks: Pick<

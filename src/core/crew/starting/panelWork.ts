@@ -3,8 +3,8 @@ import type { Listeners } from '../../common/listeners.ts';
 import type { LiveBuilds } from '../../personal/building/liveBuilds.ts';
 import { placeWords } from '../../personal/building/placeWords.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import { isPanelWork } from '../../tasks/workInPlace.ts';
 import type { CrewmateToolDelegate } from '../../tools/crewmateToolDelegate.ts';
-import { isPanelWork } from './workShape.ts';
 
 /** The workspace of the captain's own panels, and the panels that are being built there. */
 export interface PanelBuilding

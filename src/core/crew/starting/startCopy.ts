@@ -3,9 +3,10 @@ import type { KnownForgeHost } from '../../../shared/forge/forgeKinds.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { forgeAuthRequired } from '../../forge/signInRequired.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
+import { isInPlace, isPanelWork } from '../../tasks/workInPlace.ts';
 import type { TaskWorkspace, WorkspaceService } from '../../workspace/workspace.ts';
 import type { PanelBuilding } from './panelWork.ts';
-import { branchFromSource, isInPlace, isPanelWork } from './workShape.ts';
+import { branchFromSource } from './workShape.ts';
 
 export interface StartCopyHost {
   readonly tasks: Pick<TaskService, 'graph' | 'placement' | 'resolve'>;

@@ -21,16 +21,6 @@ export function deliverableOf({ shape, intent }: Pick<TaskRecord, 'shape' | 'int
   return deliverableFor(intent, shape?.review_of === undefined ? shape?.kind : 'review');
 }
 
-/** Whether the work happens where the captain keeps the project, not in a copy. */
-export function isInPlace({ shape, intent }: Pick<TaskRecord, 'shape' | 'intent'>): boolean {
-  return Boolean(shape?.in_folder || shape?.in_place) || isPanelWork({ intent });
-}
-
-/** Whether the work is on the captain's own panels, in the one workspace that these have. */
-export function isPanelWork({ intent }: Pick<TaskRecord, 'intent'>): boolean {
-  return intent?.kind === 'personal-ui';
-}
-
 /** The outside issue of the task that work is built on, which the work knows of and doesn't close by itself. */
 export function issueFromBasis(basis: Pick<TaskRecord, 'shape'> | undefined): WorkShape['issue'] {
   return basis?.shape?.issue;

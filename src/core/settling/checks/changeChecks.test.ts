@@ -32,7 +32,7 @@ async function world(t: TestContext) {
   const checks = new ChangeChecks({
     ...places,
     now: () => tasks.now,
-    changes: new ChangeContext(places),
+    changes: new ChangeContext({ ...places, taskCopies: tasks.copies }),
     inbox: new InboxStore(tasks.db, () => tasks.now),
     approvals: { coveredRefusal: () => undefined, promoteQueued: (id) => promoted.push(id) },
     merges: { reconcileMerged: absent },

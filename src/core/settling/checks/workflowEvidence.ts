@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { pathWithin } from '../../common/pathWithin.ts';
 import { ForgeError } from '../../forge/failures.ts';
@@ -12,6 +13,7 @@ import {
 } from '../../forge/files/zippedArtifact.ts';
 import type { Forge, ForgeArtifact, ForgeWorkflows, WorkflowRun } from '../../forge/forge.ts';
 import { writeEvidenceFile } from '../../tasks/evidenceFile.ts';
+import { copyFolderOf } from '../../tasks/taskCopies.ts';
 import { signInWords } from '../signInWords.ts';
 import type { ChecksHost } from './checksHost.ts';
 
@@ -67,11 +69,7 @@ export class WorkflowEvidenceService {
       if ([list || undefined, files, file].filter((asked) => asked !== undefined).length > 1) {
         throw refusal('ask for one of list, files and file');
       }
-      if (!list && task.deviceId !== null) {
-        throw refusal(
-          'the computer that holds this task takes no files of artifacts yet: it would need an update',
-        );
-      }
+      if (!list) requireCopy(task);
       const isWhole = !list && files === undefined && file === undefined;
       const artifact = await workflows.artifact(runId, artifactId, isWhole ? 'whole' : 'parts');
       try {
@@ -123,13 +121,12 @@ export class WorkflowEvidenceService {
   }
 
   async #saveArchive(
-    { worktreeDir, repoDir }: TaskRecord,
+    task: TaskRecord,
     { name }: ForgeArtifact,
     artifactId: number,
     bytes: () => AsyncIterable<Uint8Array>,
   ): Promise<string> {
-    const copy = worktreeDir || repoDir;
-    if (copy === '') throw refusal('this task has no working copy to save it in');
+    const copy = requireCopy(task);
     const folder = join(copy, ARTIFACTS_FOLDER);
     await mkdir(folder, { recursive: true });
     if ((await pathWithin(copy, ARTIFACTS_FOLDER)) === undefined) {
@@ -173,6 +170,14 @@ async function* begunLate(
 async function* partsOf(archive: ArchiveRanges): AsyncGenerator<Buffer> {
   for (let at = 0; at < archive.size; at += ZIP_FILE_CHUNK_BYTES) {
     yield await archive.bytes(at, Math.min(at + ZIP_FILE_CHUNK_BYTES, archive.size));
+  }
+}
+
+function requireCopy(task: TaskRecord): string {
+  try {
+    return copyFolderOf(task);
+  } catch (error) {
+    throw refusal(errorWords(error));
   }
 }
 

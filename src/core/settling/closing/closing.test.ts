@@ -7,6 +7,7 @@ import type { WorkShape } from '../../../shared/records/workShape.ts';
 import { CrewEnding } from '../../crew/ending/taskEnding.ts';
 import type { ForgeChange, ForgePull } from '../../forge/forge.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
+import { TaskCopies } from '../../tasks/taskCopies.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
 import type { TaskWorkStatus } from '../../workspace/workspace.ts';
 import { KeptApproval } from '../merging/keptApproval.ts';
@@ -81,10 +82,12 @@ class Settled {
     };
     const host = {
       ...{ tasks, cards, inbox: this.inbox, now, crew: members },
-      workspace: {
-        taskWorkStatus: async ({ taskId }: { taskId: string }) =>
-          this.work.has(taskId) ? this.work.get(taskId) : CLEAN,
-      },
+      taskCopies: new TaskCopies({
+        taskWorkStatus: async ({ taskId }) =>
+          this.work.has(taskId) ? (this.work.get(taskId) ?? null) : CLEAN,
+        branchHead: async () => 'v1',
+        checkedOut: async () => ({ head: 'v1', branch: 'zw/own' }),
+      }),
       repoOf: ({ repoId }: { repoId: string | null }) => home.repos.get(repoId ?? ''),
       forgeOf: () => ({ ...forge, ...(this.namesNoVersion && { mergeNamesNoVersion: true }) }),
       notify: (wake: object) => void this.told.push(renderWake(wake as never)),
@@ -381,13 +384,13 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
   const { workspace, repoOf } = home.host;
   Object.assign(home.host, {
     repoOf: (task: TaskRecord) => ({ ...repoOf(task), path: import.meta.dirname }),
-    workspace: {
-      taskWorkStatus: async () => {
+    taskCopies: {
+      heldWork: async () => {
         service.updateFields('landing', { policies: { autonomy: false } }, 'steerwright');
         return CLEAN;
       },
-      branchHead: async () => 'v1',
     },
+    workspace: { branchHead: async () => 'v1' },
   });
   assert.match(
     (await merge('landing', {}, 'land')).text,

@@ -9,10 +9,11 @@ import {
 import { isAnswerTask } from '../../cards/answerTasks.ts';
 import type { TaskClose } from '../../tasks/closes.ts';
 import { isUnsafeDataReader } from '../../tasks/readerWords.ts';
+import type { HeldWork } from '../../tasks/taskCopies.ts';
 import type { DoneReason } from '../../tools/crewToolDelegate.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { DoneAsk, DoneCloses, SettleOutcome } from '../settlingCore.ts';
-import { type HeldWork, heldWorkOf, heldWorkWords } from './heldWork.ts';
+import { heldWorkWords, unreadCopyWords } from './heldWork.ts';
 import { OwnPulls, type ReadPull } from './ownPulls.ts';
 import { askingCard, closedRefusal, heldBySettle, refused } from './settleChecks.ts';
 import { waitingGuidance, waitingLine } from './waitingGuidance.ts';
@@ -20,7 +21,7 @@ import { waitingGuidance, waitingLine } from './waitingGuidance.ts';
 type Host = ConstructorParameters<typeof OwnPulls>[0] &
   Pick<
     SettleServiceHost,
-    'cards' | 'closings' | 'crew' | 'exclusion' | 'inbox' | 'now' | 'tasks' | 'workspace'
+    'cards' | 'closings' | 'crew' | 'exclusion' | 'inbox' | 'now' | 'taskCopies' | 'tasks'
   >;
 
 type Facts = NonNullable<TaskClosing['facts']>;
@@ -65,14 +66,14 @@ export class DoneClose implements DoneCloses {
   }
 
   async #close(task: TaskRecord, ask: DoneAsk): Promise<SettleOutcome> {
-    const { tasks, workspace, closings } = this.#host;
+    const { tasks, taskCopies, closings } = this.#host;
     const early = this.#holds(task, ask);
     if (early) return early;
     const forge = this.#pulls.forgeOf(task);
     const number = task.delivery?.prNumber;
     const evidence: Evidence = {
       own: forge && number !== undefined ? await this.#pulls.read(forge, number) : undefined,
-      work: await heldWorkOf(workspace, task),
+      work: await taskCopies.heldWork(task),
     };
     const accepted = await this.#accept(task, ask, evidence);
     // Whatever was read, the task may have moved on since.
@@ -222,7 +223,7 @@ export class DoneClose implements DoneCloses {
     const reason = { reason: 'finished', text: `Closed ${handle} as finished.` } as const;
     // What an operation leaves in its copy was never meant for the project.
     if (own?.pull?.merged || task.shape?.deliverable === 'operation') return reason;
-    if (work === null) return refused(`Cannot close ${handle}: its working copy can not be read now.`);
+    if (work === null) return refused(`Cannot close ${handle}: ${unreadCopyWords(task)}.`);
     if (work === undefined || heldWorkWords(work) === '') return reason;
     return refused(
       `Cannot close ${handle}: its working copy holds work that is not merged, and the close names nowhere else it went ` +

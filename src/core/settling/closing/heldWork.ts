@@ -1,20 +1,7 @@
 import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { named, type SettleRefusal } from '../../tasks/refusals.ts';
-import type { TaskWorkStatus, WorkspaceService } from '../../workspace/workspace.ts';
-
-/** What a task's working copy holds that the project doesn't have; null where it can't be read, nothing without a copy. */
-export type HeldWork = TaskWorkStatus | null | undefined;
-
-export async function heldWorkOf(
-  workspace: Pick<WorkspaceService, 'taskWorkStatus'>,
-  task: TaskRecord,
-): Promise<HeldWork> {
-  const { id: taskId, workspaceState, worktreeDir: cwd, branch, repoDir, deviceId } = task;
-  if (workspaceState !== 'present') return undefined;
-  // Nobody here can look into a copy on another computer.
-  if (deviceId !== null) return null;
-  return cwd === '' ? undefined : workspace.taskWorkStatus({ taskId, cwd, branch, repoDir });
-}
+import { copyPlaceOf, type HeldWork } from '../../tasks/taskCopies.ts';
+import type { TaskWorkStatus } from '../../workspace/workspace.ts';
 
 /** Such as "2 commits not on the main branch and uncommitted edits"; empty where it holds nothing. */
 export function heldWorkWords({ unlandedCommits: commits, dirty }: TaskWorkStatus): string {
@@ -22,6 +9,13 @@ export function heldWorkWords({ unlandedCommits: commits, dirty }: TaskWorkStatu
     ...(commits > 0 ? [`${commits} commit${commits === 1 ? '' : 's'} not on the main branch`] : []),
     ...(dirty ? ['uncommitted edits'] : []),
   ].join(' and ');
+}
+
+/** Why nobody can say what the copy of a task holds. */
+export function unreadCopyWords(task: TaskRecord): string {
+  return copyPlaceOf(task).at === 'elsewhere'
+    ? "its working copy lies on another computer, and can't be reached from here"
+    : 'its working copy can not be read now';
 }
 
 /** Why the steerwright may not drop the task without the captain's yes: work would go that is nowhere else. */
@@ -32,7 +26,7 @@ export function heldWorkRefusal(task: TaskRecord, work: HeldWork): SettleRefusal
   const handle = taskHandle(task);
   const why =
     work === null
-      ? 'its working copy can not be read now, so nobody can say that it holds nothing'
+      ? `${unreadCopyWords(task)}, so nobody can say that it holds nothing`
       : `its working copy holds ${holds}`;
   const args = { task_id: handle, mode: 'discard', confirm: true };
   return {

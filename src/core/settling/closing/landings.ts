@@ -2,15 +2,17 @@ import { existsSync } from 'node:fs';
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
+import { copyPlaceOf } from '../../tasks/taskCopies.ts';
 import { firstGitError } from '../../workspace/landing.ts';
 import type { TaskCopy } from '../../workspace/workspace.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { SettleOutcome } from '../settlingCore.ts';
+import { unreadCopyWords } from './heldWork.ts';
 import { closeActor, refused } from './settleChecks.ts';
 
 type Host = Pick<
   SettleServiceHost,
-  'changes' | 'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'tasks' | 'workspace'
+  'changes' | 'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'taskCopies' | 'tasks' | 'workspace'
 >;
 
 /** Brings finished work into the folder where the captain keeps its project, and closes its task. */
@@ -23,23 +25,28 @@ export class Landings {
 
   /** Where `agreed` names a version, the work is brought in only while it is at that. */
   async land(task: TaskRecord, actor: MergeActor, agreed?: string): Promise<SettleOutcome> {
-    const { tasks, workspace, repoOf, crew } = this.#host;
-    const { id: taskId, branch, worktreeDir: cwd, repoId } = task;
+    const { tasks, taskCopies, workspace, repoOf, crew } = this.#host;
+    const { id: taskId, branch, repoId } = task;
     const handle = taskHandle(task);
     const { generation } = tasks.policiesOf(task);
     const repoDir = repoOf(task)?.path ?? task.repoDir;
     if (branch === '') return refused(`Cannot merge: ${handle} has no branch of its own.`);
     if (!existsSync(repoDir))
       return refused(await crew.inPlaceWork.folderMissing(repoId ?? '', 'land', task));
-    const copy = { taskId, cwd, branch, repoDir };
-    const work = await workspace.taskWorkStatus(copy);
+    if (copyPlaceOf(task).at === 'elsewhere') {
+      return refused(`Cannot merge ${handle}: ${unreadCopyWords(task)}.`, {
+        plain: 'its work lies on another computer',
+      });
+    }
+    const copy = { branch, repoDir };
+    const work = await taskCopies.heldWork(task);
     if (work?.dirty && work.unlandedCommits === 0) {
       return refused(
         `Cannot merge: ${handle} has committed nothing that is not in the project yet, and its working copy holds uncommitted edits.`,
         { plain: 'its work is not committed' },
       );
     }
-    if (!(await this.#isOnBranch(copy))) {
+    if (!(await this.#isOnBranch(taskId, copy))) {
       return refused(
         `Cannot merge: the working copy of ${handle} is at a commit other than its branch ${branch}, which is all that would go in. Its crewmate brings its commits there first.`,
         { plain: 'its work lies on another branch' },
@@ -69,7 +76,10 @@ export class Landings {
   }
 
   /** Whether the task's branch is what its working copy has committed; a copy that is gone holds nothing else. */
-  async #isOnBranch({ taskId, repoDir, branch }: TaskCopy): Promise<boolean> {
+  async #isOnBranch(
+    taskId: string,
+    { repoDir, branch }: Pick<TaskCopy, 'branch' | 'repoDir'>,
+  ): Promise<boolean> {
     const { changes, workspace } = this.#host;
     const committed = await changes.committedHead(taskId).catch(() => undefined);
     return committed === undefined || committed === (await workspace.branchHead(repoDir, branch));

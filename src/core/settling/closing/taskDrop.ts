@@ -1,12 +1,12 @@
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { DropAsk, Drops, SettleOutcome } from '../settlingCore.ts';
-import { heldWorkOf, heldWorkRefusal } from './heldWork.ts';
+import { heldWorkRefusal } from './heldWork.ts';
 import { OwnPulls } from './ownPulls.ts';
 import { closedRefusal, heldBySettle, refused } from './settleChecks.ts';
 
 type Host = ConstructorParameters<typeof OwnPulls>[0] &
-  Pick<SettleServiceHost, 'closings' | 'exclusion' | 'tasks' | 'workspace'>;
+  Pick<SettleServiceHost, 'closings' | 'exclusion' | 'taskCopies' | 'tasks'>;
 
 /** Ends work that nobody wants any more, whoever says so. */
 export class TaskDrop implements Drops {
@@ -101,7 +101,7 @@ export class TaskDrop implements Drops {
   ): Promise<SettleOutcome | undefined> {
     if (actor !== 'steerwright' || confirm) return undefined;
     for (const task of dropped) {
-      const refusal = heldWorkRefusal(task, await heldWorkOf(this.#host.workspace, task));
+      const refusal = heldWorkRefusal(task, await this.#host.taskCopies.heldWork(task));
       if (refusal) return refused(refusal.text, { refusal });
     }
     return undefined;

@@ -1,9 +1,9 @@
-import { type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
-import { git } from '../../git/gitProcess.ts';
+import { taskHandle } from '../../../shared/records/task.ts';
+import type { CheckedOut } from '../../workspace/workspace.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { Changes, LocatedChange } from '../settlingCore.ts';
 
-type Host = Pick<SettleServiceHost, 'tasks' | 'repoOf' | 'forgeOf'>;
+type Host = Pick<SettleServiceHost, 'tasks' | 'taskCopies' | 'repoOf' | 'forgeOf'>;
 
 /** Where a task's change lies: its project, the code host, its branch and its working copy. */
 export class ChangeContext implements Changes {
@@ -31,22 +31,19 @@ export class ChangeContext implements Changes {
   }
 
   async committedHead(taskId: string): Promise<string> {
-    return git(this.#copyOf(taskId), ['rev-parse', '--verify', 'HEAD']);
+    return (await this.#checkedOut(taskId)).head;
   }
 
   async committedBranch(taskId: string): Promise<string> {
-    return git(this.#copyOf(taskId), ['symbolic-ref', '--short', 'HEAD']);
+    const { branch } = await this.#checkedOut(taskId);
+    if (branch !== null) return branch;
+    throw new Error('Your working copy is on no branch now: check out the branch of your change first.');
   }
 
-  #copyOf(taskId: string): string {
-    const task = this.#host.tasks.get(taskId);
-    if (task?.workspaceState !== 'present' || task.worktreeDir === '' || task.deviceId !== null) {
-      throw new Error(`The working copy of ${nameOf(task, taskId)} can't be read here.`);
-    }
-    return task.worktreeDir;
+  async #checkedOut(taskId: string): Promise<CheckedOut> {
+    const { tasks, taskCopies } = this.#host;
+    const task = tasks.get(taskId);
+    if (task === undefined) throw new Error(`There is no task ${taskId}.`);
+    return taskCopies.checkedOut(task);
   }
-}
-
-function nameOf(task: TaskRecord | undefined, taskId: string): string {
-  return task === undefined ? `task ${taskId}` : taskHandle(task);
 }

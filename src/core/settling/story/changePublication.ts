@@ -26,7 +26,7 @@ import { changeAround, replaceDescription } from './writtenDescription.ts';
 
 type Host = Pick<
   SettleServiceHost,
-  'changes' | 'forgeOf' | 'mediaDir' | 'namingRule' | 'repoOf' | 'tasks' | 'tell'
+  'changes' | 'forgeOf' | 'mediaDir' | 'namingRule' | 'repoOf' | 'taskCopies' | 'tasks' | 'tell'
 >;
 type Steps = Pick<MergeCardWalk, 'ready' | 'stop'>;
 
@@ -202,12 +202,12 @@ export class ChangePublication implements Publishing {
     located: LocatedChange | string,
     story: Readonly<Record<string, unknown>>,
   ): Promise<number> {
-    const { changes, mediaDir, namingRule, tasks } = this.#host;
+    const { changes, mediaDir, namingRule, taskCopies, tasks } = this.#host;
     const [head, branch] = [await changes.committedHead(taskId), await this.#branchOf(taskId)];
     if (typeof located !== 'string') await this.#requireOwnStory({ ...located, branch });
     const staged = await stageChangePresentation(story, {
       taskId,
-      workingCopy: tasks.graph.mustResolve(taskId).worktreeDir,
+      takeFile: (file) => taskCopies.takeFile(tasks.graph.mustResolve(taskId), file),
       mediaDir: mediaDir(taskId),
       head,
       probe: this.#probe,

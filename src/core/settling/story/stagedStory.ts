@@ -8,7 +8,7 @@ import type { ChangePresentation, StoryView } from '../../../shared/records/chan
 import { afterMergeStepSchema, afterMergeStepsSchema } from '../../../shared/records/taskAfterMerge.ts';
 import { BodyTooLargeError, readBoundedBody } from '../../common/boundedBody.ts';
 import { keepContentFile } from '../../common/keepContentFile.ts';
-import { takeReleaseFile, thenClosed } from '../../forge/files/releaseFile.ts';
+import { type ReleaseFile, thenClosed } from '../../forge/files/releaseFile.ts';
 import { checkedRecording } from '../../media/checkedRecording.ts';
 import type { MediaProbe } from '../../media/mediaProbe.ts';
 import { type Picture, readPicture } from '../../media/picture.ts';
@@ -63,7 +63,8 @@ export type StagedStory = Pick<
 
 export interface StoryPlace {
   readonly taskId: string;
-  readonly workingCopy: string;
+  /** Opens a file of the working copy. */
+  readonly takeFile: (file: string) => Promise<ReleaseFile>;
   /** Where the copies are kept, from which they are uploaded and shown. */
   readonly mediaDir: string;
   readonly head: string;
@@ -114,7 +115,7 @@ interface TakenFile {
 
 async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[]): Promise<StoryView> {
   const { file, poster: posterFile, map: mapFile, ...said } = draft;
-  const bytes = await bytesOf(place.workingCopy, file);
+  const bytes = await bytesOf(place, file);
   const take = (kind: string, content: Uint8Array) => {
     const name = `${place.taskId}-${randomBytes(16).toString('hex')}.${kind}`;
     taken.push({ name, bytes: content });
@@ -122,7 +123,7 @@ async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[])
   };
   const words = {
     ...said,
-    ...(mapFile && { map: take('json', await mapDataOf(place.workingCopy, mapFile)) }),
+    ...(mapFile && { map: take('json', await mapDataOf(place, mapFile)) }),
   };
   const picture = readPicture(bytes);
   if (picture) {
@@ -143,7 +144,7 @@ async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[])
       `${file} is no PNG, JPEG or WebP picture. For a recording, name in poster a picture of one of its moments.`,
     );
   }
-  const posterBytes = await bytesOf(place.workingCopy, posterFile);
+  const posterBytes = await bytesOf(place, posterFile);
   const still = pictureOf(posterFile, posterBytes);
   const { kind, durationMs } = await checkedRecording(file, bytes, still, place.probe);
   return {
@@ -159,8 +160,8 @@ async function takeView(draft: ViewDraft, place: StoryPlace, taken: TakenFile[])
   };
 }
 
-async function mapDataOf(workingCopy: string, file: string): Promise<Buffer> {
-  const data = await bytesOf(workingCopy, file);
+async function mapDataOf(place: StoryPlace, file: string): Promise<Buffer> {
+  const data = await bytesOf(place, file);
   const problem = mapDataProblem(data.toString());
   if (problem !== undefined) throw new Error(`${file} can't be drawn: ${problem}.`);
   return data;
@@ -172,8 +173,8 @@ function pictureOf(file: string, bytes: Uint8Array): Picture {
   return picture;
 }
 
-async function bytesOf(workingCopy: string, file: string): Promise<Buffer> {
-  const opened = await takeReleaseFile(workingCopy, file);
+async function bytesOf({ takeFile }: StoryPlace, file: string): Promise<Buffer> {
+  const opened = await takeFile(file);
   try {
     return await thenClosed(opened, () => readBoundedBody(opened.stream, MEDIA_MAX_BYTES));
   } catch (error) {

@@ -41,9 +41,9 @@ async function world(t: TestContext, { contributes = false } = {}) {
   const web = github.make('acme/web', { private: !contributes, members: { ada: 'write' } });
   const pushedTo = contributes ? github.make('ada/web', {}, web) : web;
   const folder = testFolder(t);
-  const [copy, mediaDir] = [join(folder, 'copy'), join(folder, 'media')];
-  git(folder, 'clone', '-q', pushedTo.dir, copy);
-  git(copy, 'checkout', '-q', '-b', BRANCH);
+  const [project, copy, mediaDir] = [join(folder, 'project'), join(folder, 'copy'), join(folder, 'media')];
+  git(folder, 'clone', '-q', pushedTo.dir, project);
+  git(project, 'worktree', 'add', '-q', '-b', BRANCH, copy);
   writeFileSync(join(copy, 'before.jpg'), JPEG);
   writeFileSync(join(copy, 'after.webp'), WEBP);
   const works = (text: string) => {
@@ -54,12 +54,12 @@ async function world(t: TestContext, { contributes = false } = {}) {
   const tasks = new TestTasks();
   tasks.addRepo('web', 'WEB');
   tasks.file('tax', { repoId: 'web' });
-  tasks.service.placement.setWorkspace('tax', { cwd: copy, branch: BRANCH, repoDir: copy });
+  tasks.service.placement.setWorkspace('tax', { cwd: copy, branch: BRANCH, repoDir: project });
   const origin = `https://github.com/${web.fullName}.git`;
   const { id, fullName } = pushedTo;
   const fork = { id, fullName, origin: `https://github.com/${fullName}.git` };
   const repo = {
-    ...{ id: 'web', name: 'Web', path: copy, origin, host: { kind: 'github', name: 'github.com' } },
+    ...{ id: 'web', name: 'Web', path: project, origin, host: { kind: 'github', name: 'github.com' } },
     ...(contributes && { contribution: { fork, destination: 'upstream' } }),
   } as RepoView;
   const forgeOf = (at: RepoView) =>
@@ -69,6 +69,7 @@ async function world(t: TestContext, { contributes = false } = {}) {
   const next = () => {
     const host = {
       tasks: tasks.restart(),
+      taskCopies: tasks.copies,
       repoOf: () => repo,
       forgeOf,
       mediaDir: () => mediaDir,

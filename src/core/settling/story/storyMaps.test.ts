@@ -6,6 +6,7 @@ import { JPEG } from '../../../../test/standins/smallMedia.ts';
 import { testFolder } from '../../../../test/standins/testCore.ts';
 import { parseHtml } from '../../../shared/common/html.ts';
 import { presentationCardBody } from '../../../shared/story/storyCardBody.ts';
+import { takeReleaseFile } from '../../forge/files/releaseFile.ts';
 import { mapPartProblem } from '../../tools/cardData.ts';
 import { discardStaged, stageChangePresentation } from './stagedStory.ts';
 import { drawnMap } from './storyMaps.ts';
@@ -19,7 +20,7 @@ test("a merge card draws a story's map, and its picture once the map can't be re
   const stage = (map: string) =>
     stageChangePresentation(
       { title: 'Move the web', views: [{ file: 'map.jpg', caption: 'How it hangs <together>', map }] },
-      { taskId: 't1', workingCopy: folder, mediaDir, head: 'h' },
+      { taskId: 't1', takeFile: (file) => takeReleaseFile(folder, file), mediaDir, head: 'h' },
     );
   await assert.rejects(stage('broken.json'), /broken.json can't be drawn: its "maps" name no place/);
   await assert.rejects(stage('../map.json'));
