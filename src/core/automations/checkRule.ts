@@ -2,6 +2,8 @@ import { type AutomationSpec, SHORTEST_INTERVAL_MINUTES } from '../../shared/rec
 import type { EventSources } from './eventSources.ts';
 import { isTimeZone } from './nextFire.ts';
 
+const MINUTE_MS = 60_000;
+
 /** Throws, in a sentence for whoever asks, why a rule can't be as it was asked for. */
 export function checkPrompt(prompt: string): void {
   if (prompt.trim() === '') throw new Error('An automation needs a prompt.');
@@ -11,11 +13,14 @@ export function checkPrompt(prompt: string): void {
 export function checkSpec(spec: AutomationSpec, now: number, sources: EventSources): void {
   switch (spec.kind) {
     case 'every':
-      if (spec.minutes >= SHORTEST_INTERVAL_MINUTES) return;
-      throw new Error(`An automation runs at most every ${SHORTEST_INTERVAL_MINUTES} minutes.`);
+      if (spec.minutes < SHORTEST_INTERVAL_MINUTES) {
+        throw new Error(`An automation runs at most every ${SHORTEST_INTERVAL_MINUTES} minutes.`);
+      }
+      if (isDate(now + spec.minutes * MINUTE_MS)) return;
+      throw new Error(`No calendar goes on for another ${spec.minutes} minutes.`);
     case 'once':
-      if (spec.at > now) return;
-      throw new Error('An automation that runs once needs a future time.');
+      if (spec.at > now && isDate(spec.at)) return;
+      throw new Error('An automation that runs once needs a future time that calendars know.');
     case 'daily':
     case 'weekly':
       if (spec.timeZone === undefined || isTimeZone(spec.timeZone)) return;
@@ -36,4 +41,8 @@ export function checkSpec(spec: AutomationSpec, now: number, sources: EventSourc
       if (refusal !== undefined) throw new Error(refusal);
     }
   }
+}
+
+function isDate(at: number): boolean {
+  return !Number.isNaN(new Date(at).getTime());
 }
