@@ -129,6 +129,8 @@ test('what can not be a rule is refused, and nothing is stored', () => {
   const refused: readonly (readonly [AutomationSpec, string, RegExp])[] = [
     [{ kind: 'every', minutes: 5 }, 'look', /at most every 15 minutes/],
     [{ kind: 'once', at: world.now }, 'look', /future time/],
+    [{ kind: 'once', at: 8.64e15 + 1 }, 'look', /that calendars know/],
+    [{ kind: 'every', minutes: 2e11 }, 'look', /No calendar goes on/],
     [HALF_HOUR, '  ', /needs a prompt/],
     [{ kind: 'daily', hour: 9, minute: 0, timeZone: 'Mars/Base' }, 'look', /"Mars\/Base" is no time zone/],
     [
