@@ -31,6 +31,7 @@ export function contributingHome(dataDir: string, token: string) {
     emit,
     now: Date.now,
     signal: new AbortController().signal,
+    beforeDelivery: async () => {},
     knownHosts: () => [],
     freshSignIn: async () => {},
   });

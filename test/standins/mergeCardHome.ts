@@ -102,8 +102,8 @@ export class MergeCardHome {
     this.crewmateCards = new CrewmateCards({
       ...{ cards, tasks, paths: appPathsFor('/data'), mediaProbe: undefined, now: () => home.now },
       isCarriedOut: () => true,
+      completions: () => this.parts.walks,
     });
-    this.crewmateCards.completionsGoThrough(this.parts.walks);
     this.read();
   }
 
@@ -123,9 +123,8 @@ export class MergeCardHome {
   follow(t: TestContext): void {
     const closing = new AsyncDisposableStack();
     t.after(() => closing.disposeAsync());
-    const { crewmateCards } = this;
     const crewTurnEnds = new Listeners<[taskId: string]>();
-    followMergeCards(this.#host, this.parts, { crewmateCards, crewServes: () => {}, crewTurnEnds, closing });
+    followMergeCards(this.#host, this.parts, { crewServes: () => {}, crewTurnEnds, closing });
   }
 
   /** The app reads the checks of the change as it is pushed now. */

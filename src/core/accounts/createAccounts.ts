@@ -13,6 +13,7 @@ import { codexList } from '../models/codexList.ts';
 import { ServedModels } from '../models/servedModels.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import type { PageOpener } from '../windows/openExternal.ts';
+import type { HeldAgainst } from './accountStandings.ts';
 import { AccountVault } from './accountVault.ts';
 import { CustomApiBackend } from './customApi/customApiBackend.ts';
 import { CustomConnections } from './customApi/customConnections.ts';
@@ -30,8 +31,18 @@ export interface AccountsGround {
   readonly closing: AsyncDisposableStack;
 }
 
+export interface AccountsAwaits {
+  /** Lets go of an account's login while it is signed in anew. */
+  readonly steerwright: { holdSeatFor(accountId: string): () => void };
+  /** Holds a spent allowance against the latest readings. */
+  readonly readingsHold: HeldAgainst;
+}
+
 /** The accounts on this computer, with what their providers serve them. */
-export function createAccounts({ host, paths, ticker: { now }, events, pages, closing }: AccountsGround) {
+export function createAccounts(
+  { host, paths, ticker: { now }, events, pages, closing }: AccountsGround,
+  later: () => AccountsAwaits,
+) {
   const opensHere = () => host.app.ownWindow && !askedFromAView();
   const configDir = defaultClaudeConfigDir(hostEnv());
   const catalogBaseUrl = settingFrom(process.env, 'MODEL_CATALOG_URL');
@@ -56,6 +67,8 @@ export function createAccounts({ host, paths, ticker: { now }, events, pages, cl
     }),
     claude: new ClaudeAuthBackend({ configDir, keychain: host.keychain, opensHere, now }),
   });
+  accounts.keepOffDuringSignIn((accountId) => later().steerwright.holdSeatFor(accountId));
+  accounts.holdAgainstReadings((...cutOff) => later().readingsHold(...cutOff));
   closing.defer(() => accounts.close());
   const customConnections = new CustomConnections({ backend: custom, accounts });
   closing.defer(() => customConnections.close());

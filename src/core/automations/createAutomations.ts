@@ -15,6 +15,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { createEventScreen } from './eventScreen.ts';
 import { EventSources } from './eventSources.ts';
 import { githubEvents } from './githubEvents.ts';
+import { holdEvents } from './holdEvents.ts';
 import { Scheduler } from './scheduler.ts';
 
 export interface AutomationsGround {
@@ -56,5 +57,5 @@ export function createAutomations(ground: AutomationsGround) {
       return project && `${project.key} "${project.name}"`;
     },
   });
-  return { eventSources, scheduler };
+  return { eventSources, scheduler, holdEvents: holdEvents(scheduler, eventSources) };
 }

@@ -25,8 +25,12 @@ function holding() {
     isHeld: (id) => tasks.task(id).hold?.kind === 'at-time',
     end: (id) => void service.placement.setHold(id, null),
   });
-  const rules = new HoldRules({ tasks: service, now: () => world.now });
-  rules.endsWith(holdEvents(scheduler, new EventSources([source])));
+  const events = holdEvents(scheduler, new EventSources([source]));
+  const rules = new HoldRules({
+    tasks: service,
+    events: () => events,
+    now: () => world.now,
+  });
   const hold = (hours: number, on: object = { onEvent }) =>
     rules.hold('held', {
       ...{ until: new Date(world.now + hours * 60 * MINUTE_MS).toISOString(), reason: 'the release' },

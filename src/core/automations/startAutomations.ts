@@ -3,16 +3,13 @@ import type { SessionClock } from '../clock/sessionClock.ts';
 import type { Listeners } from '../common/listeners.ts';
 import type { CrewBriefPart, CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
-import type { EventSources } from './eventSources.ts';
 import { type HeartbeatHost, heartbeat } from './heartbeat.ts';
-import { holdEvents } from './holdEvents.ts';
 import { RunNotes, type RunNotesHost } from './runNotes.ts';
 import type { Scheduler } from './scheduler.ts';
 
 export interface StartedAutomations extends HeartbeatHost, Pick<RunNotesHost, 'paths'> {
   readonly scheduler: Scheduler;
-  readonly eventSources: EventSources;
-  readonly supervisor: { readonly members: Pick<CrewSupervisor['members'], 'gates' | 'holdRules'> };
+  readonly supervisor: { readonly members: Pick<CrewSupervisor['members'], 'gates'> };
   readonly tasks: HeartbeatHost['tasks'] & RunNotesHost['tasks'];
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewReads: (part: CrewBriefPart) => void;
@@ -27,9 +24,8 @@ function isHeldUntil(task: TaskRecord | undefined): boolean {
 
 /** Fires what came due while the app was closed, and from then on goes by the clock. */
 export function startAutomations(services: StartedAutomations): void {
-  const { scheduler, eventSources, supervisor, tasks, ticker, closing } = services;
-  const { gates, holdRules } = supervisor.members;
-  holdRules.endsWith(holdEvents(scheduler, eventSources));
+  const { scheduler, supervisor, tasks, ticker, closing } = services;
+  const { gates } = supervisor.members;
   scheduler.holdsTasks({
     isHeld: (taskId) => isHeldUntil(tasks.get(taskId)),
     end(taskId) {

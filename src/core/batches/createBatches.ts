@@ -1,15 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import { sameValue } from '../../shared/common/sameValue.ts';
 import type { BatchRecord } from '../../shared/records/batch.ts';
+import { ownsBatches } from '../../shared/records/batch.ts';
 import type { BatchesView } from '../../shared/records/batchesView.ts';
 import { taskHandle } from '../../shared/records/task.ts';
 import type { CoreEventBus } from '../events.ts';
-import type { RepoRegistry } from '../projects/repoRegistry.ts';
+import type { BeforeDelivery, RepoRegistry } from '../projects/repoRegistry.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
 import { Batches } from './batches.ts';
 import { batchesView } from './batchesView.ts';
 import { savedBatches, UnreadableBatches } from './batchRecords.ts';
+import { CONTRIBUTION_WORDS } from './batchWords.ts';
 import { homeGit } from './homeGit.ts';
 import { memberTasks } from './memberTasks.ts';
 import { batchStatus, standing } from './record/places.ts';
@@ -64,7 +66,23 @@ export function createBatches({ settling, repoRegistry, repos, events }: Batches
       throw error;
     }
   };
-  return { batches, batchViews: () => repos.withBatches().flatMap(savedView) };
+  return {
+    batches,
+    beforeDelivery: beforeDelivery(batches),
+    batchViews: () => repos.withBatches().flatMap(savedView),
+  };
+}
+
+/** Ends the batches of a project whose changes go another way from now on. */
+function beforeDelivery(batches: Batches): BeforeDelivery {
+  return async (repo, { delivery, isMoved }) => {
+    const forgeKind = repo.host?.kind ?? null;
+    if (delivery === 'queue-pr' && repo.contribution?.destination && !isMoved) {
+      throw new Error(CONTRIBUTION_WORDS);
+    }
+    if (ownsBatches(repo.delivery, { forgeKind })) await batches.leave(repo.id, isMoved);
+    else if (ownsBatches(delivery, { forgeKind })) await batches.refuseSquashOnly(repo.id);
+  };
 }
 
 /** Each task keeps where its change stands, for whoever draws it. */

@@ -13,7 +13,7 @@ import { condenseActivity } from '../tasks/recordActivity.ts';
 import type { RecordLabels } from '../tasks/recordActivityWords.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { type HoldingTask, taskWaits } from '../tasks/taskWaits.ts';
-import { tasksHolding, type ViewOwners } from './composeView.ts';
+import { type CrewOnBoard, tasksHolding } from './composeView.ts';
 
 export interface DetailSources {
   readonly tasks: Pick<TaskService, 'get' | 'resolve' | 'timeline' | 'graph' | 'board' | 'filings'>;
@@ -21,7 +21,7 @@ export interface DetailSources {
   readonly isOpenCard: (cardId: string) => boolean;
   readonly labels: RecordLabels;
   readonly modelReason: (task: TaskRecord) => ModelReason | undefined;
-  readonly owners: Pick<ViewOwners, 'cost' | 'waitFacts'>;
+  readonly crew: () => Pick<CrewOnBoard, 'cost' | 'waitFacts'>;
 }
 
 /** A task's record, over the row that the board shows of it. Reading it writes nothing. */
@@ -29,7 +29,7 @@ export function composeDetail(
   task: TaskRecord,
   view: TaskView,
   actions: readonly TaskActionLine[],
-  { tasks, cardStore, isOpenCard, labels, modelReason, owners }: DetailSources,
+  { tasks, cardStore, isOpenCard, labels, modelReason, crew }: DetailSources,
 ): TaskDetail {
   const { id, plan, closing, startNotice, outcome } = task;
   const events = tasks.timeline(id);
@@ -44,12 +44,12 @@ export function composeDetail(
   const moves = taskMovesOf(view);
   const waits = taskWaits(task, {
     posture: view.workPosture,
-    facts: owners.waitFacts?.(task),
+    facts: crew().waitFacts(task),
     heldBy: holdingTasks(task, tasks),
     queueWait: view.queueWait,
   });
   const waitChain = tasks.graph.waitChain(task);
-  const cost = owners.cost?.(task);
+  const cost = crew().cost(task);
   const reason = modelReason(task);
   return {
     ...view,

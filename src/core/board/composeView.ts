@@ -23,18 +23,18 @@ export type BoardTasks = Pick<
   | 'refreshPresentation'
 >;
 
-/** What a row shows that others own; each stays away until its owner is there. */
-export interface ViewOwners {
-  readonly workPosture?: (task: TaskRecord) => WorkPosture;
+/** What a row shows of the crew's work. */
+export interface CrewOnBoard {
+  readonly workPosture: (task: TaskRecord) => WorkPosture | undefined;
   /** Somebody stopped its crewmate, which goes on only with a word. */
-  readonly isStopped?: (task: TaskRecord) => boolean;
-  /** The slot of the Models table that serves the task. */
-  readonly tier?: (task: TaskRecord) => string | undefined;
+  readonly isStopped: (task: TaskRecord) => boolean;
+  /** The level of the model that serves the task. */
+  readonly tier: (task: TaskRecord) => string | undefined;
   /** What the posture's owner knows of the task's waits. */
-  readonly waitFacts?: (task: TaskRecord) => TaskWaitFacts;
-  readonly cost?: (task: TaskRecord) => TaskCost | undefined;
+  readonly waitFacts: (task: TaskRecord) => TaskWaitFacts;
+  readonly cost: (task: TaskRecord) => TaskCost | undefined;
   /** What an unstarted task waits for, in words. */
-  readonly queueWait?: (task: TaskRecord) => TaskView['queueWait'];
+  readonly queueWait: (task: TaskRecord) => TaskView['queueWait'];
 }
 
 /** The cards about each task, as the captain sees them. */
@@ -46,8 +46,8 @@ export function composeView(
   {
     tasks,
     cards,
-    owners,
-  }: { readonly tasks: BoardTasks; readonly cards: CardsByTask; readonly owners: ViewOwners },
+    crew,
+  }: { readonly tasks: BoardTasks; readonly cards: CardsByTask; readonly crew: CrewOnBoard },
 ): TaskView {
   const { id, gate } = task;
   const isClosed = isClosedTask(task);
@@ -59,11 +59,11 @@ export function composeView(
   const { total, closedIds } = tasks.board.parts(id);
   const up = cardsUp(cards.get(id) ?? []);
   const tags = tasks.tagsOf(id);
-  const tier = owners.tier?.(task);
-  const queueWait = task.status === 'open' && !attempt ? owners.queueWait?.(task) : undefined;
-  const posture = isClosed ? undefined : owners.workPosture?.(task);
+  const tier = crew.tier(task);
+  const queueWait = task.status === 'open' && !attempt ? crew.queueWait(task) : undefined;
+  const posture = isClosed ? undefined : crew.workPosture(task);
   const reviewOf = task.shape?.review_of;
-  const isStopped = task.activity === 'idle' && owners.isStopped?.(task) === true;
+  const isStopped = task.activity === 'idle' && crew.isStopped(task);
   return {
     id,
     key: taskHandle(task),

@@ -14,7 +14,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { CrewActions } from '../tasks/transcript/crewActions.ts';
 import type { KeptSessions } from '../tasks/transcript/keptSessions.ts';
 import { CREWMATE_TOOLS } from '../tools/crewmateTools.ts';
-import type { ViewOwners } from './composeView.ts';
+import type { CrewOnBoard } from './composeView.ts';
 import { TaskProtocol } from './taskProtocol.ts';
 import { TaskRecords } from './taskRecords.ts';
 
@@ -33,15 +33,19 @@ export interface BoardGround {
   readonly closing: AsyncDisposableStack;
 }
 
+export interface BoardAwaits {
+  readonly crewOnBoard: CrewOnBoard;
+}
+
 /** What windows and panels are shown of the tasks, kept in step with the record. */
-export function createBoard(ground: BoardGround) {
+export function createBoard(ground: BoardGround, later: () => BoardAwaits) {
   const { tasks, cards, repoRegistry, ticker, events, broadcastEvent, closing } = ground;
   const { cardStore, recordReader, keptSessions, accounts, decisions } = ground;
-  const owners: ViewOwners = {};
+  const crew = () => later().crewOnBoard;
   const taskBoard = new TaskProtocol({
     tasks,
     cards,
-    owners,
+    crew,
     projects: () => projectViews(repoRegistry, tasks),
     broadcastEvent,
     emit: (push) => events.emit('amx:tasks:board', push),
@@ -54,7 +58,7 @@ export function createBoard(ground: BoardGround) {
   );
   const taskRecords = new TaskRecords({
     tasks,
-    owners,
+    crew,
     cardStore,
     recordReader,
     board: taskBoard,
@@ -71,15 +75,7 @@ export function createBoard(ground: BoardGround) {
     labels: { model: (model) => modelLabel(accounts.availableModels(), model) },
     now: ticker.now,
   });
-  return {
-    taskBoard,
-    taskRecords,
-    /** Adds what the rows show that others own. */
-    boardShows: (more: ViewOwners): void => {
-      Object.assign(owners, more);
-      taskBoard.cardsChanged();
-    },
-  };
+  return { taskBoard, taskRecords };
 }
 
 /** A model by the name that the captain knows; one that no account offers any more by its id. */

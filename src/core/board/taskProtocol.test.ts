@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { QUIET_CREW } from '../../../test/standins/quietOwners.ts';
 import { randomFrom, randomTasks } from '../../../test/standins/randomTasks.ts';
 import { TestCards } from '../../../test/standins/testCards.ts';
 import type { Card } from '../../shared/cards/card.ts';
@@ -34,7 +35,7 @@ function home(t: TestContext) {
           .list()
           .map(({ id, key, name }) => ({ id, key, name, repos: [], archived: false, tags: [] })),
       cards: world.cards,
-      owners: {},
+      crew: () => QUIET_CREW,
       broadcastEvent: (event) => event.type === 'task_changed' && told.push(event.taskId),
       emit: (push) => pushes.push(push),
       now: () => tasks.now,
@@ -130,7 +131,7 @@ function detailOf({ tasks, store, cards }: TestCards, row: TaskView): TaskDetail
     isOpenCard: (cardId) => cards.has(cardId),
     labels: { model: (model) => model },
     modelReason: () => undefined,
-    owners: {},
+    crew: () => QUIET_CREW,
   });
 }
 
@@ -192,7 +193,7 @@ test('a page takes pushes from between two changes, drops older ones, and knows 
 test('a row shows what waits for the captain, what its parts do and where its work stands', async (t) => {
   const { world, tasks, told, start, pushed } = home(t);
   let posture: WorkPosture = { state: 'active', reason: 'turn' };
-  const protocol = start({ owners: { workPosture: () => posture } });
+  const protocol = start({ crew: () => ({ ...QUIET_CREW, workPosture: () => posture }) });
   tasks.file('t1', { status: 'active' });
   for (const id of ['a', 'b', 'c']) tasks.file(id, { parentId: 't1' });
   for (const id of ['c', 'a']) {

@@ -15,7 +15,7 @@ import {
   type TaskView,
 } from '../../shared/records/taskBoard.ts';
 import type { TaskChange } from '../tasks/taskWriter.ts';
-import { type BoardTasks, type CardsByTask, cardsUp, composeView, type ViewOwners } from './composeView.ts';
+import { type BoardTasks, type CardsByTask, type CrewOnBoard, cardsUp, composeView } from './composeView.ts';
 
 /** How long the changes of a burst gather before the windows hear of them together. */
 export const BOARD_PUSH_COALESCE_MS = 50;
@@ -28,7 +28,7 @@ export interface TaskProtocolOptions {
   readonly tasks: BoardTasks;
   readonly projects: () => readonly ProjectView[];
   readonly cards: { snapshot(): readonly Card[] };
-  readonly owners: ViewOwners;
+  readonly crew: () => CrewOnBoard;
   readonly broadcastEvent: (event: ZwEvent) => void;
   readonly emit: (push: TaskBoardPush) => void;
   readonly now: () => number;
@@ -92,8 +92,8 @@ export class TaskProtocol {
 
   /** One task as the board shows it, on it or not. */
   viewOf(task: TaskRecord): TaskView {
-    const { tasks, owners } = this.#options;
-    return tasks.readProjection(() => composeView(task, { tasks, cards: this.#cards(), owners }));
+    const { tasks, crew } = this.#options;
+    return tasks.readProjection(() => composeView(task, { tasks, cards: this.#cards(), crew: crew() }));
   }
 
   projects(): readonly BoardProject[] {
@@ -176,10 +176,10 @@ export class TaskProtocol {
 
   /** Tells whoever follows one task of it, without waiting for the board. */
   #tell(taskId: string): void {
-    const { tasks, owners, broadcastEvent } = this.#options;
+    const { tasks, crew, broadcastEvent } = this.#options;
     const task = tasks.get(taskId);
     if (task === undefined) return;
-    const posture = isClosedTask(task) ? undefined : owners.workPosture?.(task);
+    const posture = isClosedTask(task) ? undefined : crew().workPosture(task);
     broadcastEvent({
       type: 'task_changed',
       taskId,
@@ -268,14 +268,14 @@ export class TaskProtocol {
   }
 
   #compose(id: string, rows: Map<string, Row>, cards: CardsByTask): void {
-    const { tasks, owners } = this.#options;
+    const { tasks, crew } = this.#options;
     const task = tasks.get(id);
     if (task === undefined) {
       rows.delete(id);
       return;
     }
     const links = tasks.board.links(id).map(({ fromId, toId, type }) => ({ fromId, toId, type }));
-    const row = { view: composeView(task, { tasks, cards, owners }), links };
+    const row = { view: composeView(task, { tasks, cards, crew: crew() }), links };
     const before = rows.get(id);
     // A row that shows the same stays the same, for whoever compares it.
     if (before === undefined || !sameValue(before, row)) rows.set(id, row);

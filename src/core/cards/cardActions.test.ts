@@ -320,6 +320,8 @@ test("accepting a crewmate's answer closes its task, and a click that nobody car
   cardActions.crewReads({
     steer: ({ action }) => ({ alongside: () => void steered.push(action.id) }),
     reply: () => ({}),
+    closed: () => {},
+    chosen: () => {},
   });
   await act(id, 'fine', 'chrome');
   assert.deepEqual([steered, tasks.get('t1')?.closedReason], [['fine'], 'answered']);

@@ -41,9 +41,9 @@ export interface CardActionsOptions extends CardRepliesOptions {
 export interface CrewCardReader {
   readonly steer: ChoiceTaker;
   readonly reply: ReplyReader;
-  readonly closed?: ((card: Card, isRead: boolean) => void) | undefined;
+  readonly closed: (card: Card, isRead: boolean) => void;
   /** Hears of every choice on them, also of one that the app carries out, within the write that keeps it. */
-  readonly chosen?: ((click: CardClick) => void) | undefined;
+  readonly chosen: (click: CardClick) => void;
 }
 
 /**
@@ -60,8 +60,8 @@ export class CardActions {
   readonly #asking = new Map<string, Promise<CardActResult>>();
   #putsOff: ChoiceTaker | undefined;
   #steerCrewmate: ChoiceTaker | undefined;
-  #crewmateCardClosed: CrewCardReader['closed'];
-  #crewmateCardChosen: CrewCardReader['chosen'];
+  #crewmateCardClosed: CrewCardReader['closed'] | undefined;
+  #crewmateCardChosen: CrewCardReader['chosen'] | undefined;
 
   constructor(options: CardActionsOptions) {
     this.#options = options;

@@ -14,11 +14,12 @@ import { STEERWRIGHT_RECIPIENT } from '../storage/inbox/recipients.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { closeAnsweredTask } from './answerTasks.ts';
 import type { CaptainWords } from './captainWords.ts';
-import { CardActions } from './cardActions.ts';
+import { CardActions, type CrewCardReader } from './cardActions.ts';
 import { CardDrafts } from './cardDrafts.ts';
 import type { ChangeOnCards } from './cardHost.ts';
+import type { ReplyReader } from './cardReplies.ts';
 import { CardService } from './cardService.ts';
-import { CrewmateCards } from './crewmateCards.ts';
+import { type CompletionCards, CrewmateCards } from './crewmateCards.ts';
 import { KeptCardFiles } from './keptFiles.ts';
 import { PutOffs } from './putOffs.ts';
 
@@ -37,11 +38,14 @@ export interface CardsGround {
   readonly closing: AsyncDisposableStack;
 }
 
-/** What cards show that is known to those who are built over them. */
+/** What cards need of those who are built over them. */
 export interface CardsAwaits {
-  readonly mergeCardParts: { readonly shown: ChangeOnCards };
+  readonly mergeCardParts: { readonly shown: ChangeOnCards; readonly walks: CompletionCards };
   /** Adds what the card's buttons would send. */
   readonly writeAskSends: { readonly withCalls: (card: Card) => Card };
+  /** Brings the captain's word on cards to their authors. */
+  readonly steerwright: { converseAboutCard: ReplyReader };
+  readonly crewCardReaders: CrewCardReader;
 }
 
 /** The stack of cards, and what a choice on one sets off. */
@@ -93,6 +97,13 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
     captainWrote: captainWords.tell,
     wakeSteerwright: (wake, origin, taskId) => inbox.enqueue(STEERWRIGHT_RECIPIENT, wake, taskId, origin),
   });
+  cardActions.steerwrightReads((reply) => later().steerwright.converseAboutCard(reply));
+  cardActions.crewReads({
+    steer: (click) => later().crewCardReaders.steer(click),
+    reply: (reply) => later().crewCardReaders.reply(reply),
+    closed: (...closed) => later().crewCardReaders.closed(...closed),
+    chosen: (click) => later().crewCardReaders.chosen(click),
+  });
   const putOffs = new PutOffs({ db, cards, tasks, now: ticker.now });
   cardActions.putsOff(putOffs.choice);
   const crewmateCards = new CrewmateCards({
@@ -101,6 +112,7 @@ export function createCards(ground: CardsGround, later: () => CardsAwaits) {
     isCarriedOut: (action) => cardActions.isCarriedOut(action),
     paths,
     mediaProbe: host.mediaProbe,
+    completions: () => later().mergeCardParts.walks,
     now: ticker.now,
   });
   const cardDrafts = new CardDrafts({ db, push: (draft) => events.emit('amx:cards:draft', draft) });

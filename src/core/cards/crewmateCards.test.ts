@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { ANY_COMPLETION } from '../../../test/standins/quietOwners.ts';
 import { TestCards } from '../../../test/standins/testCards.ts';
 import { appPathsFor } from '../common/paths.ts';
 import { crewCall } from '../tools/crewCall.ts';
@@ -17,6 +18,7 @@ function crewmate(t: TestContext) {
   for (const id of ['t1', 't2']) tasks.file(id);
   const own = new CrewmateCards({
     cards,
+    completions: () => ANY_COMPLETION,
     tasks: tasks.service,
     paths: appPathsFor('/data'),
     mediaProbe: undefined,

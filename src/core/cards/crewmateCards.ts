@@ -25,6 +25,7 @@ import type { CaptainResolution, CardService } from './cardService.ts';
 import { refuseAnsweredQuestions } from './crewmateQuestions.ts';
 
 export interface CrewmateCardsHost {
+  readonly completions: () => CompletionCards;
   readonly cards: CardService;
   readonly tasks: Pick<TaskService, 'delivery' | 'get' | 'list' | 'resolve'>;
   /** Whether somebody carries out what a click on the action asks for. */
@@ -58,15 +59,9 @@ type CrewmateReply = Parameters<NonNullable<CrewmateToolDelegate['onReply']>>[0]
 /** The cards that crewmates write about their tasks. They reach the captain at the end of their author's turn. */
 export class CrewmateCards {
   readonly #host: CrewmateCardsHost;
-  #completions: CompletionCards | undefined;
 
   constructor(host: CrewmateCardsHost) {
     this.#host = host;
-  }
-
-  /** Whoever settles work says from now on when a card may offer it. */
-  completionsGoThrough(completions: CompletionCards): void {
-    this.#completions = completions;
   }
 
   /**
@@ -140,7 +135,7 @@ export class CrewmateCards {
       ...({ id, taskId, author: 'crewmate', meta: label } as const),
     };
     const raised = cards.put(written, () => {
-      if (completion) this.#completions?.offers(taskId, id, completion);
+      if (completion) this.#host.completions().offers(taskId, id, completion);
       if (asked) tasks.delivery.recordCheckFacts(taskId, { liveValidation: asked });
       alongside(id);
     });
@@ -159,9 +154,9 @@ export class CrewmateCards {
   ): Promise<string> {
     this.#refuseMerges(taskId, card.actions);
     refuseIdleActions(card.actions, this.#host.isCarriedOut);
-    const admitted = await this.#completions?.admit(taskId, card);
+    const admitted = await this.#host.completions().admit(taskId, card);
     const cardId = this.emitCrewmateCard(taskId, admitted?.card ?? card, label(), admitted, alongside);
-    if (admitted) this.#completions?.shown(taskId, admitted);
+    if (admitted) this.#host.completions().shown(taskId, admitted);
     return cardId;
   }
 

@@ -4,7 +4,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { Attachments } from '../attachments/attachments.ts';
-import { composeView } from '../board/composeView.ts';
+import { type CrewOnBoard, composeView } from '../board/composeView.ts';
 import type { CaptainWords } from '../cards/captainWords.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
@@ -31,6 +31,7 @@ import type { UsageStore } from '../storage/usage/usageStore.ts';
 import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { FieldPages } from '../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../tasks/queryTasks.ts';
+import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { CrewTranscripts } from '../tasks/transcript/crewTranscripts.ts';
@@ -56,7 +57,7 @@ import { CrewEnding } from './ending/taskEnding.ts';
 import { CrewFacts, type CrewFactsHost } from './facts.ts';
 import { CostLimits, type CostLimitsHost } from './holds/costs.ts';
 import { CrewGates } from './holds/gate.ts';
-import { HoldRules } from './holds/holds.ts';
+import { type HoldEvents, HoldRules } from './holds/holds.ts';
 import { CaptainOverrides, type OverridesHost } from './holds/overrides.ts';
 import { followupTools } from './reports/followups.ts';
 import { CrewProofs, unreadProof } from './reports/proofs.ts';
@@ -113,7 +114,7 @@ export interface CrewGround extends StartsGround {
   readonly putOffs: PutOffs;
   readonly settings: SettingsStore;
   readonly runbooks: Pick<Runbooks, 'crew' | 'wakes'>;
-  readonly decisions: Pick<DecisionStore, 'lastSupervised' | 'recordSupervision'>;
+  readonly decisions: Pick<DecisionStore, 'chosenModel' | 'lastSupervised' | 'recordSupervision'>;
   readonly usage: Pick<UsageStore, 'record'>;
   readonly costs: CostStore;
   readonly workspace: WorkspaceService;
@@ -134,6 +135,7 @@ export interface CrewGround extends StartsGround {
 export interface CrewAwaits {
   readonly steerwrightForCrew: SteerwrightForCrew;
   readonly settlingForCrew: SettlingForCrew;
+  readonly holdEvents: HoldEvents;
 }
 
 /** The home's crew: every crewmate's conversation, its turns, and what reaches it. */
@@ -358,8 +360,16 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       if (!inbox.isPaused(taskId)) void handOver(true);
     },
   });
-  const holdRules = new HoldRules({ tasks, now });
+  const holdRules = new HoldRules({ tasks, events: () => later().holdEvents, now });
   const heldStarts = new HeldStarts({ tasks, inbox, cards, starts, steerwright, tellCaptain: tell, now });
+  const crewOnBoard: CrewOnBoard = {
+    workPosture: (task) => postures.workPosture(task),
+    waitFacts: (task) => postures.waitFacts(task),
+    cost: ({ id }) => holds.costOf(id),
+    queueWait: (task) => queueWaitLine(task, tasks.graph),
+    isStopped: ({ id }) => inbox.isPaused(id),
+    tier: ({ id, startedAt }) => (startedAt === null ? undefined : decisions.chosenModel(id)?.served),
+  };
   const operations = new HostOperations({
     ...{ tasks, cards, starts, heldStarts, sessions, steer, ending, settling },
     pressCard: async (...choice) => (await ground.cardActions.act(...choice)).refusal,
@@ -367,7 +377,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       composeView(task, {
         tasks,
         cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
-        owners: { isStopped: ({ id }) => inbox.isPaused(id) },
+        crew: crewOnBoard,
       }),
     tellCaptain: tell,
   });
@@ -420,6 +430,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     panelWork,
     leftRunning,
     crewCardReaders,
+    crewOnBoard,
     crewLiveText,
     crewmateTab,
   };

@@ -1,6 +1,5 @@
 import { LAST_PART_CARD, NEXT_MOVE_CARD } from '../../shared/cards/ids.ts';
 import type { AccountChange } from '../accounts/accountReader.ts';
-import type { ViewOwners } from '../board/composeView.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -10,14 +9,12 @@ import type { CoreEventBus, CoreEventSink } from '../events.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit, JobManager } from '../jobs/jobManager.ts';
 import type { InboxStore } from '../storage/inbox/inboxStore.ts';
-import { queueWaitLine } from '../tasks/queueWaitLine.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import type { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { CrewSupervisor } from './crewSupervisor.ts';
 import type { CrewEnding } from './ending/taskEnding.ts';
 import { COST_CARD } from './holds/costCard.ts';
-import type { CrewCardReaders } from './spec/cardReaders.ts';
 import { STALL_CARD } from './standing/ladderCard.ts';
 import { attempt } from './starting/attempt.ts';
 import type { PanelWork } from './starting/panelWork.ts';
@@ -29,14 +26,12 @@ export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
   readonly panelWork?: Pick<PanelWork, 'watch'> | undefined;
-  readonly crewCardReaders: CrewCardReaders;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
-  readonly cardActions: Pick<CardActions, 'crewReads' | 'serves'>;
+  readonly cardActions: Pick<CardActions, 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
   readonly inbox: Pick<InboxStore, 'isPaused' | 'resetInFlight'>;
   readonly tasks: Pick<TaskService, 'graph' | 'listActive' | 'placement'>;
   readonly cards: Pick<CardService, 'closeOut' | 'snapshot'>;
-  readonly boardShows: (owners: ViewOwners) => void;
   readonly events: Pick<CoreEventBus, 'subscribe'>;
   readonly ticker: SessionClock;
   /** The tasks that were told what became of a secret. */
@@ -51,7 +46,6 @@ export function startCrew(services: StartedCrew): void {
   const { supervisor, crewEnding, accounts, inbox, tasks, cards, ticker, jobs, jobExits, closing } = services;
   const { watch, watchdog, ladder, facts, postures, gates, nextMove, starting, reports, turns, heldStarts } =
     supervisor.members;
-  services.cardActions.crewReads(services.crewCardReaders);
   const { costLimits, inPlaceWork } = supervisor.members;
   services.cardActions.serves(COST_CARD, ({ id }) => costLimits.cardOf(id.slice(COST_CARD.length)));
   // What the last run's turns held is due again before anybody looks at a lane.
@@ -61,13 +55,6 @@ export function startCrew(services: StartedCrew): void {
   for (const { id: taskId } of tasks.listActive()) cards.closeOut({ actor: 'crewmate', taskId });
   // What the last run left starting went back to the queue before anybody had read the cards.
   for (const { taskId } of cards.snapshot()) if (taskId !== undefined) tasks.placement.settleGate(taskId);
-  services.boardShows({
-    workPosture: (task) => postures.workPosture(task),
-    waitFacts: (task) => postures.waitFacts(task),
-    cost: ({ id }) => costLimits.costOf(id),
-    queueWait: (task) => queueWaitLine(task, tasks.graph),
-    isStopped: ({ id }) => inbox.isPaused(id),
-  });
   closing.defer(services.secretNews.subscribe((taskId) => void turns.serveLane(taskId)));
   costLimits.checkAll();
   const follow: CoreEventSink = (...push) => {

@@ -10,7 +10,7 @@ import type { SettingsStore } from '../storage/settings/settingsStore.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { LiveBuilds } from './building/liveBuilds.ts';
 import { PanelMountsHolder } from './building/panelMountsHolder.ts';
-import { PersonalExtensions } from './extensions/personalExtensions.ts';
+import { type InstalledPanels, PersonalExtensions } from './extensions/personalExtensions.ts';
 import { panelLintOf } from './lint/lintPanelSources.ts';
 import { PersonalStore } from './personalStore.ts';
 import { createPanelServers, type PanelServersGround } from './runtimes/createPanelServers.ts';
@@ -29,8 +29,12 @@ export interface PersonalGround extends PanelServersGround {
   readonly namingRule: () => NamingRule | null;
 }
 
+export interface PersonalAwaits {
+  readonly homePlugins: InstalledPanels;
+}
+
 /** What belongs to panels that aren't the app's own, and what all panels keep. */
-export function createPersonal(ground: PersonalGround) {
+export function createPersonal(ground: PersonalGround, later: () => PersonalAwaits) {
   const { db, host, ticker, events, paths, settings, panelsSwitch, tasks, repoRegistry } = ground;
   const personalStore = new PersonalStore({
     db,
@@ -58,6 +62,10 @@ export function createPersonal(ground: PersonalGround) {
     isWorking: (taskId) => tasks.get(taskId)?.activity === 'running',
   });
   personalExtensions.followLiveTasks(liveBuilds);
+  personalExtensions.followInstalled({
+    installed: () => later().homePlugins.installed(),
+    remove: (id) => later().homePlugins.remove(id),
+  });
   /** The id of the workspace's project. Its folder is there afterwards. */
   const workspaceProject = async (): Promise<string> => {
     const { created } = await personalWorkspace.seed();

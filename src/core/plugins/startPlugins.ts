@@ -6,13 +6,12 @@ import type { PluginInstaller } from './pluginInstaller.ts';
 export interface StartedPlugins {
   readonly homePlugins: PluginInstaller;
   readonly cardActions: Pick<CardActions, 'serves'>;
-  readonly personalExtensions: Pick<PersonalExtensions, 'followInstalled' | 'refresh'>;
+  readonly personalExtensions: Pick<PersonalExtensions, 'refresh'>;
 }
 
 export function startPlugins({ homePlugins, cardActions, personalExtensions }: StartedPlugins): void {
   cardActions.serves(CONSENT_CARD, (card) => homePlugins.cardAgain(card));
   homePlugins.reconcile();
-  personalExtensions.followInstalled(homePlugins);
   homePlugins.subscribe(() => {
     personalExtensions.refresh().catch((error: unknown) => {
       console.error('[plugins] An added panel could not be shown:', error);

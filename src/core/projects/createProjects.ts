@@ -13,7 +13,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import { ProjectChanges } from './projectChanges.ts';
 import { ProjectContributions } from './projectContributions.ts';
 import { repoLocation } from './repoLocation.ts';
-import { RepoRegistry } from './repoRegistry.ts';
+import { type BeforeDelivery, RepoRegistry } from './repoRegistry.ts';
 
 export interface ProjectsGround {
   readonly repos: RepoStore;
@@ -30,8 +30,12 @@ export interface ProjectsGround {
   readonly closing: AsyncDisposableStack;
 }
 
+export interface ProjectsAwaits {
+  readonly beforeDelivery: BeforeDelivery;
+}
+
 /** The captain's projects on this computer. */
-export function createProjects(ground: ProjectsGround) {
+export function createProjects(ground: ProjectsGround, later: () => ProjectsAwaits) {
   const {
     repos,
     tasks,
@@ -51,6 +55,7 @@ export function createProjects(ground: ProjectsGround) {
   const { signal } = stopping;
   const repoRegistry = new RepoRegistry({
     ...{ repos, tasks, settings, ...paths, emit, namingRule, now: ticker.now, signal },
+    beforeDelivery: (...move) => later().beforeDelivery(...move),
     knownHosts: forgeSignIns.knownHosts,
     freshSignIn: forgeSignIns.freshen,
   });

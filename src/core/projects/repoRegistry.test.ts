@@ -33,6 +33,8 @@ function projects(name: string) {
   const repos = new RepoStore(db);
   const tasks = new TaskService({ db, repos, now: () => 5 });
   const events: ZwEvent[] = [];
+  /** The repositories whose open changes were settled first. */
+  const settled: string[] = [];
   const wakes: TypedWake[] = [];
   const emit = (event: ZwEvent) => events.push(event);
   const open = () =>
@@ -45,6 +47,7 @@ function projects(name: string) {
       emit,
       now: () => 5,
       signal: new AbortController().signal,
+      beforeDelivery: async ({ id }) => void settled.push(id),
       knownHosts: () => [],
       freshSignIn: async () => {},
     });
@@ -58,7 +61,7 @@ function projects(name: string) {
     tell: (wake) => wakes.push(wake),
   });
   const keyOf = (id: string) => tasks.projects.forRepo(id)?.key;
-  return { code, fleetDir, registry, open, tasks, changes, events, wakes, keyOf };
+  return { settled, code, fleetDir, registry, open, tasks, changes, events, wakes, keyOf };
 }
 
 const isLink = (path: string) => lstatSync(path).isSymbolicLink();
@@ -152,7 +155,7 @@ test('what can’t be set up is refused before anything is made, by the check as
 });
 
 test('a clone takes back the folder that a removed project left, and passes over everybody else’s', async () => {
-  const { code, fleetDir, registry, changes } = projects('clone');
+  const { settled, code, fleetDir, registry, changes } = projects('clone');
   write(join(fleetDir, 'web', 'mine.txt'), 'mine');
   const [first, second] = await Promise.all([
     registry.setup({ kind: 'clone', origin: source }),
@@ -164,8 +167,6 @@ test('a clone takes back the folder that a removed project left, and passes over
   await registry.configure(first.repo.id, { name: 'Renamed' });
   assert.deepEqual(await registry.check({ kind: 'clone', origin: source }), { existing: registry.list()[0] });
   assert.equal((await registry.setup({ kind: 'adopt', path: first.repo.path })).created, false);
-  const settled: string[] = [];
-  registry.beforeDelivery(async ({ id }) => void settled.push(id));
   await changes.remove(first.repo.id);
   assert.deepEqual(settled, [first.repo.id], 'what is open of it on its host ends first');
   write(join(fleetDir, '.other.ambrovex-clone', 'part'), '');

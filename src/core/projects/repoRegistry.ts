@@ -51,6 +51,7 @@ export interface RepoRegistryOptions extends SignedInHosts {
   /** Where the tasks' working copies lie. */
   readonly worktreesDir: string;
   readonly emit: (event: ZwEvent) => void;
+  readonly beforeDelivery: BeforeDelivery;
   /** How the app names the first commit of a project. */
   readonly namingRule?: () => NamingRule | null;
   readonly now: () => number;
@@ -63,6 +64,9 @@ export interface DeliveryMove {
   readonly delivery: RepoView['delivery'];
   readonly isMoved: boolean;
 }
+
+/** Settles what is on its way before changes go elsewhere, or in another way. What it throws stops that. */
+export type BeforeDelivery = (repo: RepoView, next: DeliveryMove) => Promise<void>;
 
 const CHOSEN_FOLDER: Setting<string | null> = {
   key: 'projects-folder',
@@ -81,7 +85,6 @@ export class RepoRegistry {
   readonly #setups: ProjectSetups;
   readonly #namingRule: () => NamingRule | null;
   #addressed: (repoId: string) => void = () => {};
-  #redelivers: (repo: RepoView, next: DeliveryMove) => Promise<void> = async () => {};
 
   constructor(options: RepoRegistryOptions) {
     this.#options = options;
@@ -112,11 +115,6 @@ export class RepoRegistry {
   /** Has somebody hear of each repository that was added or removed, or got another address. */
   followAddresses(addressed: (repoId: string) => void): void {
     this.#addressed = addressed;
-  }
-
-  /** Has somebody settle what is on its way before changes go elsewhere, or in another way. What it throws stops that. */
-  beforeDelivery(redelivers: (repo: RepoView, next: DeliveryMove) => Promise<void>): void {
-    this.#redelivers = redelivers;
   }
 
   /** Those added first come first. */
@@ -175,7 +173,8 @@ export class RepoRegistry {
     }
     const isMoved = origin !== undefined && withoutSignIn(origin) !== before.origin;
     const { delivery = before.delivery } = choices;
-    if (isMoved || delivery !== before.delivery) await this.#redelivers(before, { delivery, isMoved });
+    if (isMoved || delivery !== before.delivery)
+      await this.#options.beforeDelivery(before, { delivery, isMoved });
     if (name !== before.name) {
       await this.#fleet.rename(before.path, before.name, name);
       this.#options.repos.update(id, { name });
@@ -209,7 +208,7 @@ export class RepoRegistry {
   async unregister(id: string): Promise<void> {
     const repo = this.changeable(id);
     // Nobody would be left for what is still open of it on its host.
-    await this.#redelivers(repo, { delivery: 'local-only', isMoved: true });
+    await this.#options.beforeDelivery(repo, { delivery: 'local-only', isMoved: true });
     this.#registrations.remove(repo);
     await this.#fleet.leave(repo.name);
     this.#tell(repo, 'remove');

@@ -1,6 +1,7 @@
 import { settingFrom } from '../../shared/common/environment.ts';
 import { BEDROCK_PROVIDER_ID } from '../../shared/providers.ts';
 import type { QuotaSnapshotView } from '../../shared/records/quota.ts';
+import type { HeldAgainst } from '../accounts/accountStandings.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -19,6 +20,7 @@ import { createQuotaGates } from './quotaGates.ts';
 import { createQuotaHttp } from './quotaHttp.ts';
 import { QuotaService } from './quotaService.ts';
 import { savedReading } from './savedReading.ts';
+import { spentAllowanceHold } from './spentAllowance.ts';
 import { vendorReaders } from './vendors/vendorReaders.ts';
 
 export interface QuotaGround {
@@ -87,5 +89,10 @@ export function createQuota(ground: QuotaGround) {
     servesOnCredits: (accountId) => accounts.servesOnCredits(accountId),
   });
   const levels = () => modelSlots.levels();
-  return { quota, accountReadings, quotaGates: createQuotaGates({ accounts, levels, quota, now }) };
+  const readingsHold: HeldAgainst = (account, cutOff) =>
+    spentAllowanceHold({ cutOff, account, latest: quota.latest(), now: now() });
+  return {
+    ...{ quota, accountReadings, readingsHold },
+    quotaGates: createQuotaGates({ accounts, levels, quota, now }),
+  };
 }

@@ -16,7 +16,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { createMergeCards } from './cards/createMergeCards.ts';
 import { ChangeChecks } from './checks/changeChecks.ts';
-import { ClosingNotes } from './closing/closingNotes.ts';
+import { type AnswerPlace, ClosingNotes } from './closing/closingNotes.ts';
 import { DoneClose } from './closing/doneClose.ts';
 import { SettleLocks } from './closing/settleLocks.ts';
 import { SettleService } from './closing/settleService.ts';
@@ -53,6 +53,7 @@ export interface SettlingGround {
 /** What settling needs of those who are built over it. */
 export interface SettlingAwaits {
   readonly batches: ProjectBatches;
+  readonly steerwright: { readonly asksEnding: { closingPlace(taskId: string): AnswerPlace } };
 }
 
 /** Ends finished work: merges, lands, discards and closes it. */
@@ -134,7 +135,9 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   const reviewing = new ChangeReviewing(settling);
   const mergeCardParts = createMergeCards(settling);
-  const closingNotes = new ClosingNotes(settling);
+  const closingNotes = new ClosingNotes(settling, (taskId) =>
+    later().steerwright.asksEnding.closingPlace(taskId),
+  );
   return {
     settling,
     closingNotes,

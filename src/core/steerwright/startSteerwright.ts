@@ -1,6 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
 import { providerOf } from '../../shared/providers.ts';
-import type { AccountVault } from '../accounts/accountVault.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import { STEERWRIGHT_PICTURES_CARD_ID } from '../cards/hostCards.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
@@ -8,7 +7,6 @@ import { TICK_PERIOD_MS } from '../clock/ticker.ts';
 import type { Listeners } from '../common/listeners.ts';
 import { routeJobExit } from '../fanOuts.ts';
 import type { JobExit } from '../jobs/jobManager.ts';
-import type { ClosingNotes } from '../settling/closing/closingNotes.ts';
 import { jobExitWake } from '../wakes/jobs.ts';
 import type { SteerwrightAgent } from './agent.ts';
 import { ANSWER_NOTICE_PREFIX } from './answers/answerDeliveryCheck.ts';
@@ -23,13 +21,11 @@ const ANSWER_CHECK_MS = 60_000;
 export interface StartedSteerwright {
   readonly steerwright: SteerwrightAgent;
   readonly localSeat: LocalSeatSetting | undefined;
-  readonly cardActions: Pick<CardActions, 'serves' | 'steerwrightReads' | 'takesChoicesOn'>;
+  readonly cardActions: Pick<CardActions, 'serves' | 'takesChoicesOn'>;
   readonly cardResponses: Pick<Listeners<[card: Card, how: 'choice' | 'close']>, 'subscribe'>;
   readonly ticker: SessionClock;
-  readonly closingNotes: Pick<ClosingNotes, 'answersGoBy'>;
   /** Tells the windows to read again what the steerwright thinks with. */
   readonly modelsChanged: () => void;
-  readonly accounts: Pick<AccountVault, 'keepOffDuringSignIn'>;
   readonly jobExits: Pick<Listeners<[exit: JobExit]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
 }
@@ -37,10 +33,7 @@ export interface StartedSteerwright {
 /** Hands the steerwright what is said and pressed on cards, and then has it serve its lane. */
 export function startSteerwright(services: StartedSteerwright): void {
   const { steerwright, localSeat, cardActions, cardResponses, ticker } = services;
-  const { modelsChanged, accounts, jobExits, closing } = services;
-  services.closingNotes.answersGoBy((taskId) => steerwright.asksEnding.closingPlace(taskId));
-  accounts.keepOffDuringSignIn((accountId) => steerwright.holdSeatFor(accountId));
-  cardActions.steerwrightReads((reply) => steerwright.converseAboutCard(reply));
+  const { modelsChanged, jobExits, closing } = services;
   closing.defer(cardResponses.subscribe((card, how) => steerwright.captainResponded(card, how)));
   cardActions.serves(ANSWER_NOTICE_PREFIX, ({ id }) =>
     steerwright.answerNotice(id.slice(ANSWER_NOTICE_PREFIX.length)),

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { QUIET_CREW } from '../../../../test/standins/quietOwners.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import { composeView } from '../../board/composeView.ts';
@@ -93,7 +94,7 @@ class PressedHome extends StartingCrew {
         composeView(task, {
           tasks: service,
           cards: Map.groupBy(cards.snapshot(), ({ taskId }) => taskId),
-          owners: { isStopped: ({ id }) => inbox.isPaused(id) },
+          crew: { ...QUIET_CREW, isStopped: ({ id }) => inbox.isPaused(id) },
         }),
       starts: members.starts,
       heldStarts: this.held,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { approval } from '../../../../test/standins/approvals.ts';
+import { NO_HOLD_EVENTS } from '../../../../test/standins/quietOwners.ts';
 import { TestCards } from '../../../../test/standins/testCards.ts';
 import { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { renderWake } from '../../wakes/renderWake.ts';
@@ -21,7 +22,7 @@ function crew(t: TestContext) {
   });
   return {
     ...{ world, tasks, graph: tasks.service.graph, gates },
-    rules: new HoldRules({ tasks: tasks.service, now }),
+    rules: new HoldRules({ tasks: tasks.service, events: () => NO_HOLD_EVENTS, now }),
     start(id: string) {
       tasks.file(id);
       tasks.service.starts.claimForDispatch(id);

@@ -27,21 +27,16 @@ type HoldEvent = NonNullable<HoldAsk['onEvent']>;
 
 export interface HoldRulesHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'graph' | 'placement' | 'resolve' | 'turns'>;
+  readonly events: () => HoldEvents;
   readonly now: () => number;
 }
 
 /** The steerwright's holds of tasks until a time. An outside event, its crewmate's next turn or a lift ends one sooner. */
 export class HoldRules {
   readonly #host: HoldRulesHost;
-  #events: HoldEvents | undefined;
 
   constructor(host: HoldRulesHost) {
     this.#host = host;
-  }
-
-  /** From now on holds can end with outside events. */
-  endsWith(events: HoldEvents): void {
-    this.#events = events;
   }
 
   /** Holds the task, or lifts its hold. A refusal changes nothing. */
@@ -66,10 +61,11 @@ export class HoldRules {
     } catch (error) {
       return refused(errorWords(error));
     }
-    const deaf = await this.#events?.armed(listening);
-    const isStanding = this.#events?.isListening(listening) && sameGate(this.#holdOf(task.id), gate);
+    const events = this.#host.events();
+    const deaf = await events.armed(listening);
+    const isStanding = events.isListening(listening) && sameGate(this.#holdOf(task.id), gate);
     if (!isStanding) {
-      if (this.#events?.isListening(listening)) this.#events.stop(task.id);
+      if (events.isListening(listening)) events.stop(task.id);
       return refused(`${key} moved on while the event's watch started, so it stays as it is now.`);
     }
     const sooner = `"${onEvent.event}" from ${onEvent.integration} ends it sooner.`;
@@ -79,7 +75,7 @@ export class HoldRules {
 
   /** A newer hold takes the place of the last one, with whatever would have ended that. */
   #place(taskId: string, { until, reason }: { readonly until: number; readonly reason: string }): void {
-    this.#events?.stop(taskId);
+    this.#host.events().stop(taskId);
     this.#host.tasks.turns.hold(taskId, until, reason);
   }
 
@@ -89,13 +85,11 @@ export class HoldRules {
     event: HoldEvent,
   ): string {
     const { tasks } = this.#host;
-    const events = this.#events;
-    if (!events) throw new Error(`Nothing connected tells "${event.event}" from "${event.integration}".`);
     const named = event.filter?.task;
     const on = named === undefined ? undefined : tasks.resolve(named);
     return tasks.atomic(() => {
       this.#place(task.id, gate);
-      const listening = events.listen(task, event, on);
+      const listening = this.#host.events().listen(task, event, on);
       if (named !== undefined && on === undefined) throw new Error(`No task is named "${named}".`);
       return listening;
     });
@@ -117,7 +111,7 @@ export class HoldRules {
     const key = taskHandle(task);
     if (task.hold?.kind !== 'at-time') return refused(`${key} was not held until a time.`);
     this.#host.tasks.atomic(() => {
-      this.#events?.stop(task.id);
+      this.#host.events().stop(task.id);
       this.#host.tasks.placement.setHold(task.id, null, undefined, 'steerwright');
     });
     return { ok: true, text: `Lifted the hold on ${key}.` };

@@ -1,11 +1,9 @@
-import type { CrewmateCards } from '../../cards/crewmateCards.ts';
 import type { Listeners } from '../../common/listeners.ts';
 import type { CrewToolPart } from '../../crew/crewCore.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeCardParts } from './createMergeCards.ts';
 
 export interface MergeCardsFollow {
-  readonly crewmateCards: Pick<CrewmateCards, 'completionsGoThrough'>;
   readonly crewServes: (part: CrewToolPart) => void;
   readonly crewTurnEnds: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
@@ -15,9 +13,8 @@ export interface MergeCardsFollow {
 export function followMergeCards(
   { cards, tasks }: Pick<SettleServiceHost, 'cards' | 'tasks'>,
   { walks, held, reworked, notes }: MergeCardParts,
-  { crewmateCards, crewServes, crewTurnEnds, closing }: MergeCardsFollow,
+  { crewServes, crewTurnEnds, closing }: MergeCardsFollow,
 ): void {
-  crewmateCards.completionsGoThrough(walks);
   crewServes(({ id }) => ({ onShowMergeCard: (card) => walks.show(id, card) }));
   let isClosing = false;
   const run = async (taskId: string, look: (taskId: string) => Promise<void>) => {

@@ -111,7 +111,7 @@ class Settled {
       approvals: new KeptApproval(this.host),
       settles: new SettleService(this.host, drops),
     });
-    const notes = new ClosingNotes(this.host);
+    const notes = new ClosingNotes(this.host, () => ({ kind: 'note' }));
     t.after(ending.watch());
   }
 

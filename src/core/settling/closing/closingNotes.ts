@@ -20,14 +20,11 @@ export type AnswerPlace = { readonly kind: 'revise' | 'quiet' | 'note' };
 /** Tells the captain, in the steerwright's sentence, what became of work that it closed without them. */
 export class ClosingNotes {
   readonly #host: Host;
-  #placeOf: (taskId: string) => AnswerPlace = () => ({ kind: 'note' });
+  /** Where messages of the captain's are answered. */
+  readonly #placeOf: (taskId: string) => AnswerPlace;
 
-  constructor(host: Host) {
+  constructor(host: Host, placeOf: (taskId: string) => AnswerPlace) {
     this.#host = host;
-  }
-
-  /** Whoever knows where messages of the captain's are answered says so from now on. */
-  answersGoBy(placeOf: (taskId: string) => AnswerPlace): void {
     this.#placeOf = placeOf;
   }
 

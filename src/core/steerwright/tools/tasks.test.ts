@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
+import { NO_HOLD_EVENTS } from '../../../../test/standins/quietOwners.ts';
 import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import type { Card } from '../../../shared/cards/card.ts';
 import type { ZwEvent } from '../../../shared/records/event.ts';
@@ -46,7 +47,7 @@ const owners = {
         asksByDefault: () => true,
         runtimes: new Map(),
       } as unknown as CostLimitsHost),
-      holdRules: new HoldRules({ tasks: service, now: () => home.tasks.now }),
+      holdRules: new HoldRules({ tasks: service, events: () => NO_HOLD_EVENTS, now: () => home.tasks.now }),
       overrides: new CaptainOverrides({
         tasks: service,
         inbox: home.inbox,
