@@ -1,7 +1,7 @@
 // Runs the checks, then every test: `npm test`.
 //
 //   npm test -- --changed            the tests that can be reached by what differs from main
-//   npm test -- src/core/tasks/*     these files alone
+//   npm test -- src/core/tasks/*     these files alone, without the checks
 //
 // Other words, such as --test-name-pattern=WORDS, go to the Node.js of each test file.
 
@@ -23,18 +23,19 @@ const CHANGED = '--changed';
 /** These tests start whole apps and pages, and take longest. What begins last should be short, or all wait for it. */
 const LONG = /^(?:test|src\/main|src\/renderer)\//;
 
-await import('./check.ts');
+const words = process.argv.slice(2);
+const named = words.filter((word) => !isFlag(word));
+if (named.length === 0) await import('./check.ts');
 if (!process.exitCode) await import('./browser.ts');
 if (!process.exitCode) {
   // Its tests tell by themselves when it can't be had.
   const missing = PROGRAMS.filter((program) => !existsSync(`/usr/bin/${program}`));
   if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')} for some tests.`);
-  runTests(process.argv.slice(2));
+  runTests(words.filter(isFlag));
 }
 
-function runTests(words: readonly string[]): void {
-  const [flags, named] = [words.filter(isFlag), words.filter((word) => !isFlag(word))];
-  const files = testsFor(named, flags.includes(CHANGED));
+function runTests(flags: readonly string[]): void {
+  const files = testsFor(flags.includes(CHANGED));
   if (files.length === 0) {
     console.log(named.length > 0 ? `There is no test file ${named.join(' ')}.` : 'There is no test to run.');
     process.exitCode = named.length > 0 ? 1 : 0;
@@ -61,7 +62,7 @@ function runTests(words: readonly string[]): void {
   results.compose(new spec()).pipe(process.stdout);
 }
 
-function testsFor(named: readonly string[], isForChange: boolean): readonly string[] {
+function testsFor(isForChange: boolean): readonly string[] {
   if (named.length > 0) return globSync(named, { cwd: ROOT });
   return isForChange ? testsOfChange(ROOT) : globSync('{src,scripts,test}/**/*.test.ts', { cwd: ROOT });
 }
