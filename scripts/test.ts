@@ -12,6 +12,7 @@ import { run } from 'node:test';
 import { spec } from 'node:test/reporters';
 import { aptInstall } from './aptInstall.mjs';
 import { testsOfChange } from './changedTests.ts';
+import { makePages } from './pages.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 /** So long takes only what never ends, also beside other programs that keep the computer busy. */
@@ -31,16 +32,18 @@ if (!process.exitCode) {
   // Its tests tell by themselves when it can't be had.
   const missing = PROGRAMS.filter((program) => !existsSync(`/usr/bin/${program}`));
   if (missing.length > 0) aptInstall(missing, `Installing ${missing.join(' and ')} for some tests.`);
-  runTests(words.filter(isFlag));
+  await runTests(words.filter(isFlag));
 }
 
-function runTests(flags: readonly string[]): void {
+async function runTests(flags: readonly string[]): Promise<void> {
   const files = testsFor(flags.includes(CHANGED));
   if (files.length === 0) {
     console.log(named.length > 0 ? `There is no test file ${named.join(' ')}.` : 'There is no test to run.');
     process.exitCode = named.length > 0 ? 1 : 0;
     return;
   }
+  // Else each of the first tests would make them by itself.
+  if (files.filter((file) => LONG.test(file)).length > 1) await makePages(true);
   const results = run({
     cwd: ROOT,
     files: files.toSorted((one, other) => Number(LONG.test(other)) - Number(LONG.test(one))),

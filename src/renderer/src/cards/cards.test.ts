@@ -374,8 +374,11 @@ test('a body that moves a button under the pointer gets no press out of it', asy
   const goOn = '[data-stage-entry=shown] [data-key-command="choices.recommended"]';
   await atRest(`document.querySelector('${goOn}').getBoundingClientRect().top`);
   await settled();
-  await person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('shrink', '*')`);
-  await clickOnce(`document.querySelector('${FRAME}').offsetHeight < 100`, goOn);
+  // Whoever began to look only after it had shrunk could come so late that a press counts again.
+  await Promise.all([
+    clickOnce(`document.querySelector('${FRAME}').offsetHeight < 100`, goOn),
+    person.read(`document.querySelector('${FRAME}').contentWindow.postMessage('shrink', '*')`),
+  ]);
   await settled();
   assert.deepEqual(asked, []);
   await clickUntilAsked(goOn, 1);
