@@ -5,6 +5,7 @@ import { QUIT_SETTLE_MS } from '../src/core/crew/turns/sessions.ts';
 import { crewTools } from '../src/core/steerwright/tools/crew.ts';
 import type { SteerwrightCall } from '../src/core/steerwright/tools/steerwrightTool.ts';
 import { jobExitWake } from '../src/core/wakes/jobs.ts';
+import { renderWake } from '../src/core/wakes/renderWake.ts';
 import type { InstallResult } from '../src/core/workspace/workspace.ts';
 import { CrewHome } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
@@ -126,6 +127,28 @@ test('a client that is gone in mid-turn ends the task, and its work is saved bef
   );
   assert.deepEqual(heard(), ['task-failed']);
   await home.until(() => tasks.get('t1')?.workspaceState === 'removed');
+});
+
+test('work with an open part outlives its client, and is served again', async (t) => {
+  const { session, tasks, lane, heard, home } = await crewmate(t);
+  const part = { id: 'part', title: 'The comma', prompt: '', parentId: 't1', repoId: null };
+  tasks.create({ ...part, startPolicy: 'on-request' });
+  session.emit({ type: 'request_started' });
+  await session.settle(new Error('the client exited'));
+  assert.deepEqual(
+    [tasks.get('t1')?.status, home.activity('t1'), lane(), heard()],
+    ['active', 'idle', ['Mend it.'], ['outage-failed']],
+  );
+});
+
+test('a brief that its model can not read is told of at once, and as what it is', async (t) => {
+  const { session, home, heard, postures, tasks } = await crewmate(t);
+  await session.answer({ error: 'Prompt is too long', contextOverflow: true });
+  assert.deepEqual(heard(), ['lane-stuck']);
+  const [wake] = home.core.services.inbox.allFor('steerwright').filter(({ ref }) => ref === 't1');
+  assert.match(wake ? renderWake(wake) : '', /more than its model can read: Prompt is too long\n/);
+  const task = tasks.get('t1') ?? assert.fail();
+  assert.equal(postures.workPosture(task).atProvider, 'stuck');
 });
 
 test('a client that dies of a stop ends no task, and one that never began keeps the brief', async (t) => {

@@ -279,7 +279,6 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     inbox,
     tasks,
     reports,
-    ending,
     notify,
     noteFailure: (task, accountId, failure) => {
       const held = accountId === undefined ? undefined : noteFailedTurn(accounts, accountId, failure);

@@ -44,10 +44,20 @@ export const TURN_WORDS = {
       `${aboutCrewmate(crewmate, task)} is answered by the provider again, after ${times(failures, 'failed turn')}. It goes on by itself.`,
   ),
   'lane-stuck': kindWords(
-    { task: wakeTask, crewmate: z.string(), refusal: z.string(), refusals: z.number() },
-    ({ task, crewmate, refusal, refusals }) =>
-      `${aboutCrewmate(crewmate, task)} is stuck: the provider refused the same request ${refusals} times in a row with the same words: ${refusal}\n` +
-      'Its guidance is kept and tried again, but the same request will hardly pass. Steer the crewmate with another approach, or interrupt it.',
+    {
+      task: wakeTask,
+      crewmate: z.string(),
+      refusal: z.string(),
+      refusals: z.number(),
+      /** What a new conversation opens with is more than the model can read. */
+      tooLong: z.literal(true).optional(),
+    },
+    ({ task, crewmate, refusal, refusals, tooLong }) =>
+      tooLong
+        ? `${aboutCrewmate(crewmate, task)} is stuck: what its conversation begins with is more than its model can read: ${refusal}\n` +
+          'It is tried again, but passes only once that model reads more at a time. Tell the captain, and offer to file the work again for another model.'
+        : `${aboutCrewmate(crewmate, task)} is stuck: the provider refused the same request ${refusals} times in a row with the same words: ${refusal}\n` +
+          'Its guidance is kept and tried again, but the same request will hardly pass. Steer the crewmate with another approach, or interrupt it.',
   ),
   'task-failed': kindWords(
     { task: wakeTask, error: z.string() },

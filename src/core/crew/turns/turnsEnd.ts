@@ -8,15 +8,11 @@ import { STUCK_REFUSAL_LIMIT } from '../../storage/inbox/retryLadder.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { outageFailedOnce, outageFailedWake, recoveredWake } from '../../wakes/turns.ts';
 import type { TypedWake } from '../../wakes/wake.ts';
-import {
-  BRIEF_REF,
-  type CrewReports,
-  type CrewTurn,
-  type TaskEnding,
-  type TaskRuntime,
-} from '../crewCore.ts';
+import { BRIEF_REF, type CrewReports, type CrewTurn, type TaskRuntime } from '../crewCore.ts';
 import type { CrewSignIns } from '../standing/signIns.ts';
 import { keepConversation } from './turnsRecord.ts';
+
+type Failure = FailedTurn & { readonly contextOverflow?: true | undefined };
 
 export interface CrewTurnEndsHost {
   readonly inbox: Pick<
@@ -30,9 +26,8 @@ export interface CrewTurnEndsHost {
     | 'endOutage'
     | 'woken'
   >;
-  readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'turns'>;
+  readonly tasks: Pick<TaskService, 'atomic' | 'close' | 'get' | 'graph' | 'turns'>;
   readonly reports: Pick<CrewReports, 'turnEnded' | 'turnFailed'>;
-  readonly ending: TaskEnding;
   /** Keeps on the account what the failure says of it; answers until when the task waits for it, where that is known. */
   readonly noteFailure: (
     task: TaskRecord,
@@ -125,12 +120,7 @@ export class CrewTurnEnds {
     });
   }
 
-  #failed(
-    task: TaskRecord,
-    runtime: TaskRuntime,
-    turn: CrewTurn,
-    failure: FailedTurn & { readonly contextOverflow?: true | undefined },
-  ): void {
+  #failed(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, failure: Failure): void {
     const { inbox, tasks, renew } = this.#host;
     if (failure.contextOverflow && !runtime.fresh) {
       tasks.atomic(() => {
@@ -143,17 +133,20 @@ export class CrewTurnEnds {
     this.#backOff(task, runtime.label, [...turn.rows], failure, runtime);
   }
 
-  /** The session gave the turn up, such as a client that exited. */
+  /** The session gave the turn up, such as a client that exited. Work whose parts are open can't end by that, and goes on. */
   #brokeOff(task: TaskRecord, runtime: TaskRuntime, turn: CrewTurn, rejection: unknown): void {
-    const { inbox, tasks, ending, notify } = this.#host;
+    const { inbox, tasks, notify } = this.#host;
     const rows = [...turn.rows];
     const error = redactSecretWords(errorWords(rejection));
-    if (turn.answering) {
-      // The record closes at once; whatever of the crewmate is left ends behind that.
-      void ending.end(task.id, { status: 'dropped', reason: 'failed', actor: 'host', error });
+    const isHeldOpen = turn.answering && tasks.graph.partsRefusal(task) !== undefined;
+    if (turn.answering && !isHeldOpen) {
+      // Whatever of the crewmate is left ends behind the record's close.
       const { id, title } = task;
-      notify({ facts: { kind: 'task-failed', task: { id, title }, error } }, id);
-    } else if (rows.some((row) => inbox.get(row)?.ref === BRIEF_REF)) {
+      tasks.atomic(() => {
+        tasks.close(id, { status: 'dropped', reason: 'failed', actor: 'host', error });
+        notify({ facts: { kind: 'task-failed', task: { id, title }, error } }, id);
+      });
+    } else if (isHeldOpen || rows.some((row) => inbox.get(row)?.ref === BRIEF_REF)) {
       // Set aside, the brief would leave a crewmate without a task.
       this.#backOff(task, runtime.label, rows, { error }, runtime);
     } else {
@@ -168,11 +161,13 @@ export class CrewTurnEnds {
     task: TaskRecord,
     crewmate: string,
     rows: readonly number[],
-    failure: FailedTurn,
+    failure: Failure,
     runtime?: TaskRuntime,
   ): void {
     const { inbox, tasks, reports, notify, noteFailure } = this.#host;
     const error = redactSecretWords(failure.error);
+    // A conversation that has just begun can't be any shorter.
+    const tooLong = failure.contextOverflow;
     const about = crewmateOf(task, crewmate);
     const accountId = runtime?.accountId ?? task.accountId ?? undefined;
     const notBefore = noteFailure(task, accountId, failure);
@@ -180,12 +175,13 @@ export class CrewTurnEnds {
     tasks.atomic(() => {
       const { refusals } = inbox.releaseAfterProviderFailure(rows, {
         notBefore,
-        refusal: refusalIn(error),
+        refusal: tooLong ? error : refusalIn(error),
+        isLasting: tooLong,
       });
       const report = reports.turnFailed(task.id, error);
       if (runtime) this.#rests(runtime);
       const { since } = inbox.outage(task.id);
-      if (!isCutOff || report !== undefined) {
+      if ((!isCutOff && !tooLong) || report !== undefined) {
         const once = since === null ? {} : { once: outageFailedOnce(since) };
         notify({ ...outageFailedWake(about, error, report), ...once }, task.id);
       }
@@ -197,6 +193,7 @@ export class CrewTurnEnds {
           crewmate,
           refusal: error,
           refusals,
+          ...(tooLong && { tooLong }),
         } as const;
         notify({ facts }, task.id);
       }

@@ -15,7 +15,15 @@ import {
 import { envelopeOf, type InboxRow, readInboxRow, type WakeEnvelope } from './inboxRow.ts';
 import { SERVICE_RECIPIENTS, STEERWRIGHT_RECIPIENT, SUPERVISION_RECIPIENT } from './recipients.ts';
 import { contentHash, keepContentHashes, newestContentHash } from './repeats.ts';
-import { INBOX_GRACE_MS, inboxBackoffMs } from './retryLadder.ts';
+import { INBOX_GRACE_MS, inboxBackoffMs, STUCK_REFUSAL_LIMIT } from './retryLadder.ts';
+
+export interface ProviderFailure {
+  readonly notBefore?: number | undefined;
+  /** The words in which the request itself was refused. */
+  readonly refusal?: string | undefined;
+  /** The same request can't pass as things are: its lane is stuck at once. */
+  readonly isLasting?: boolean | undefined;
+}
 
 const LISTED = 'id IN (SELECT value FROM json_each(:ids))';
 /** On its way: no turn holds the row, and it isn't set aside. */
@@ -182,10 +190,7 @@ export class InboxStore {
    */
   releaseAfterProviderFailure(
     ids: readonly number[],
-    {
-      notBefore = 0,
-      refusal,
-    }: { readonly notBefore?: number | undefined; readonly refusal?: string | undefined } = {},
+    { notBefore = 0, refusal, isLasting = false }: ProviderFailure = {},
   ): { readonly failures: number; readonly refusals: number } {
     const now = this.#now();
     return this.#db.transaction(() => {
@@ -193,7 +198,8 @@ export class InboxStore {
       for (const row of this.#rows(LISTED, { ids: JSON.stringify(ids) })) {
         const failures = row.failures + 1;
         const repeated = refusal === row.refusal ? row.refusals : 0;
-        const refusals = refusal === undefined ? 0 : repeated + 1;
+        const refusals =
+          refusal === undefined ? 0 : Math.max(repeated + 1, isLasting ? STUCK_REFUSAL_LIMIT : 0);
         this.#write(
           `UPDATE inbox SET ${ATTEMPT_GIVEN_BACK}, failures = :failures,
             failing_since = coalesce(failing_since, :now), refusal = :refusal, refusals = :refusals,
