@@ -24,8 +24,14 @@ const LAST_WORDS_CHARS = 300;
 /** The longest that the client's timer for a tool's answer can be: an answer may wait for a person. */
 export const TOOL_WAIT_MS = 2 ** 31 - 1;
 
-/** They ask the person at the client's own terminal, where nobody sits. */
-const ASKS_AT_TERMINAL = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'];
+/**
+ * Tools of the client's own that no crewmate has. Some ask the person at the client's terminal, where nobody sits; the others
+ * make branches and folders in the captain's own checkout, beside the working copy that the app keeps.
+ */
+const NOT_FOR_CREWMATES = [
+  ...['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
+  ...['EnterWorktree', 'ExitWorktree'],
+];
 
 /** What the client answers beyond the calls that its kit types. */
 interface ClientControls {
@@ -74,7 +80,7 @@ function optionsFor(
     ...conversationOptions(conversation),
     systemPrompt: coding ? { type: 'preset', preset: 'claude_code', append: instructions } : instructions,
     tools: coding ? { type: 'preset', preset: 'claude_code' } : [],
-    disallowedTools: coding ? ASKS_AT_TERMINAL : [],
+    disallowedTools: coding ? NOT_FOR_CREWMATES : [],
     // The client takes no order to skip its questions from root; they are answered instead.
     ...(isRoot ? { permissionMode: 'default' } : BYPASS),
     canUseTool: async (_, updatedInput) => ({ behavior: 'allow', updatedInput }),
