@@ -26,14 +26,19 @@ async function until(holds: () => boolean): Promise<void> {
 }
 
 async function killApp(folder: string, owner: string, kept: 'kept' | 'alone'): Promise<void> {
-  const app = spawn(process.execPath, [APP, folder, owner, COMMAND, kept], { stdio: 'inherit' });
+  const app = spawn(process.execPath, [APP, folder, owner, COMMAND, kept], {
+    stdio: 'inherit',
+    detached: true,
+  });
   // The command can be ahead of the app, which writes it down behind its start.
   const written = join(folder, 'agent-programs');
   await until(
     () => existsSync(join(folder, 'runs')) && existsSync(written) && readdirSync(written).length > 0,
   );
-  app.kill('SIGKILL');
-  await once(app, 'exit');
+  // Whoever kills the app may well kill all that it started in its own group.
+  const exited = once(app, 'exit');
+  process.kill(-(app.pid ?? assert.fail()), 'SIGKILL');
+  await exited;
 }
 
 test('what an agent runs ends with an app that is killed, and else before the next run starts anything', async (t) => {

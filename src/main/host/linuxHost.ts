@@ -26,6 +26,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
     queryProcess: recordChild('../../core/sql/queryProcess.ts', app.userDataDir),
     agentKeeper: nodeChild(new URL('../../core/processes/agentKeeper.ts', import.meta.url), {
       env: bareEnv(),
+      ownGroup: true,
     }),
     panelServer: (how) => othersChild(PANEL_SERVER, how),
     programRunner: (env) =>

@@ -9,6 +9,8 @@ export interface NodeChildOptions {
   readonly env: ChildEnvironment;
   /** What the child may reach; without it, whatever this program may. */
   readonly may?: ChildPermissions;
+  /** The child is in a process group of its own, and so outlives a signal to this program's. */
+  readonly ownGroup?: boolean;
 }
 
 /** The files and folders that a child may use. It starts no programs and reaches no network. */
@@ -26,11 +28,12 @@ export function nodeChild(module: URL, options: NodeChildOptions): HostChildSpaw
   return { spawn: () => startChild(fileURLToPath(module), options) };
 }
 
-function startChild(module: string, { env, may }: NodeChildOptions): HostChildProcess {
+function startChild(module: string, { env, may, ownGroup = false }: NodeChildOptions): HostChildProcess {
   const child = fork(module, {
     env,
     execArgv: may === undefined ? [] : permissionFlags(may),
     serialization: 'advanced',
+    detached: ownGroup,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   });
   return {
