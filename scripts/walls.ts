@@ -78,7 +78,7 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     [
       ...['tasks', 'board', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
       ...['projects', 'routing', 'decisions', 'knowledge', 'runbooks', 'personal'],
-      ...['panels', 'plugins', 'integrations', 'secrets'],
+      ...['panels', 'plugins', 'integrations', 'secrets', 'devices'],
     ],
     // Who acts.
     ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations', 'programs'],

@@ -1,4 +1,4 @@
-// Waits for the link between computers.
+// Waits for the window that shows another home.
 
 /** Asks the other side. The signal ends only the wait for its answer. */
 export type Ask = (channel: string, args: readonly unknown[], signal?: AbortSignal) => Promise<unknown>;

@@ -1,4 +1,4 @@
-// Waits for the link between computers.
+// Waits for the window that shows another home.
 
 import { z } from 'zod';
 

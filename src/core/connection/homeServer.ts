@@ -1,0 +1,114 @@
+// Waits for the window that shows another home.
+
+import type { X509Certificate } from 'node:crypto';
+import { constants } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer, type Server } from 'node:https';
+import type { Duplex } from 'node:stream';
+import { createSecureContext, type TLSSocket } from 'node:tls';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type KeyIdentity, pinOfCertificate } from './keyIdentity.ts';
+import { CONNECTION_PATH, FRAME_BYTES, nameOfKey } from './pinnedSocket.ts';
+
+/** So long somebody may take to say who they are. */
+const HANDSHAKE_MS = 10_000;
+/** Connections that haven't shown a paired key yet are cheap to make, and not to keep. */
+const CONNECTIONS_MAX = 512;
+
+export interface HomeServerOptions {
+  /** The keys that this computer answers for, the present one first. */
+  readonly identities: readonly KeyIdentity[];
+  /** Answers 0 to let the connection in, and else the status that refuses it. */
+  readonly admit: (request: IncomingMessage) => number;
+  readonly connected: (socket: WebSocket, request: IncomingMessage) => void;
+  readonly request: (request: IncomingMessage, response: ServerResponse) => void;
+}
+
+/** One listener that speaks TLS alone, shows the key that the dialler names, and lets frames through only once `admit` agrees. */
+export class HomeServer {
+  readonly #server: Server;
+  readonly #sockets: WebSocketServer;
+  readonly #open = new Set<Duplex>();
+
+  constructor(options: HomeServerOptions) {
+    const contexts = new Map(
+      options.identities.map(({ pin, key, cert }) => [nameOfKey(pin), createSecureContext({ key, cert })]),
+    );
+    const [present] = options.identities;
+    this.#server = createServer({
+      key: present?.key,
+      cert: present?.cert,
+      minVersion: 'TLSv1.3',
+      // Whoever resumes a session shows no certificate.
+      secureOptions: constants.SSL_OP_NO_TICKET,
+      requestCert: true,
+      rejectUnauthorized: false,
+      SNICallback: (name, answer) => answer(null, contexts.get(name)),
+      handshakeTimeout: HANDSHAKE_MS,
+      headersTimeout: HANDSHAKE_MS,
+      requestTimeout: HANDSHAKE_MS,
+    });
+    this.#server.maxConnections = CONNECTIONS_MAX;
+    this.#sockets = new WebSocketServer({
+      noServer: true,
+      clientTracking: false,
+      maxPayload: FRAME_BYTES,
+      perMessageDeflate: false,
+      maxPendingAutoPongs: 0,
+    } as ConstructorParameters<typeof WebSocketServer>[0]);
+    this.#server.on('connection', (socket: Duplex) => {
+      this.#open.add(socket);
+      socket.once('close', () => this.#open.delete(socket));
+      socket.on('error', () => {});
+    });
+    this.#server.on('tlsClientError', (_, socket) => socket.destroy());
+    this.#server.on('request', options.request);
+    this.#server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+      socket.on('error', () => {});
+      const refusal = refusalOf(request) || options.admit(request);
+      if (refusal !== 0) {
+        socket.end(`HTTP/1.1 ${refusal} \r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+        return;
+      }
+      this.#sockets.handleUpgrade(request, socket, head, (opened) => options.connected(opened, request));
+    });
+  }
+
+  /** Listens at exactly this address, and answers the port: 0 asks for a free one. */
+  async listen(host: string, port: number): Promise<number> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    this.#server.once('error', reject);
+    this.#server.listen({ host, port, exclusive: true }, resolve);
+    await promise;
+    this.#server.off('error', reject);
+    this.#server.on('error', () => {});
+    const bound = this.#server.address();
+    return typeof bound === 'object' && bound ? bound.port : port;
+  }
+
+  /** Takes no more connections. Those that are open go on until somebody ends them. */
+  stop(): void {
+    this.#server.close();
+  }
+
+  endAll(): void {
+    this.#server.close();
+    for (const socket of this.#open) socket.destroy();
+  }
+}
+
+/** A web page can open connections to this computer too: its browser says so. */
+function refusalOf({ headers, url }: IncomingMessage): number {
+  if (headers.origin !== undefined) return 403;
+  return url === CONNECTION_PATH ? 0 : 404;
+}
+
+/** The pin of the key that the other end proved to have. */
+export function shownPin({ socket }: IncomingMessage): string | undefined {
+  const certificate: X509Certificate | undefined = (socket as TLSSocket).getPeerX509Certificate?.();
+  try {
+    return certificate && pinOfCertificate(certificate);
+  } catch {
+    return;
+  }
+}

@@ -1,0 +1,133 @@
+// Waits for the window that shows another home.
+
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import type { WebSocket } from 'ws';
+import { z } from 'zod';
+import { writeOwnerOnlyFile } from '../common/ownerOnlyFile.ts';
+import { opened } from './homeLink.ts';
+import { HomeServer } from './homeServer.ts';
+import { createKeyIdentity } from './keyIdentity.ts';
+import { dialPinned, webSocketOver } from './pinnedSocket.ts';
+
+/** The door's files, in an owner-only folder: whoever reads them is this account. */
+export const LOCAL_DOOR_FILES = { door: 'door', run: 'run' } as const;
+const KEY_HEADER = 'x-ambrovex-key';
+
+const doorSchema = z.object({ address: z.string(), key: z.string().length(64), pin: z.string() });
+const runSchema = z.object({ pid: z.int(), startedAt: z.string() });
+export type DoorRun = Readonly<z.infer<typeof runSchema>>;
+
+export interface LocalDoorOptions {
+  readonly folder: string;
+  readonly run: DoorRun;
+  /** Takes a window's connection. */
+  readonly connected: (socket: WebSocket) => void;
+  /** Answers the captain's own command, once its key was checked. */
+  readonly command: (request: IncomingMessage, response: ServerResponse) => void;
+}
+
+/** How this computer's own windows and commands reach the core that runs here. The key is new at each run. */
+export class LocalDoor {
+  readonly #server: HomeServer;
+  readonly #folder: string;
+  readonly address: string;
+
+  private constructor(server: HomeServer, folder: string, address: string) {
+    this.#server = server;
+    this.#folder = folder;
+    this.address = address;
+  }
+
+  static async open({ folder, run, connected, command }: LocalDoorOptions): Promise<LocalDoor> {
+    const key = randomBytes(32).toString('hex');
+    const identity = createKeyIdentity();
+    const server = new HomeServer({
+      identities: [identity],
+      admit: (request) => (showsKey(request, key) ? 0 : 401),
+      connected,
+      request: (request, response) => {
+        const refusal = refusalOf(request, key);
+        if (refusal) refuse(request, response, ...refusal);
+        else command(request, response);
+      },
+    });
+    const address = `127.0.0.1:${await server.listen('127.0.0.1', 0)}`;
+    writeOwnerOnlyFile(join(folder, LOCAL_DOOR_FILES.run), JSON.stringify(run));
+    writeOwnerOnlyFile(
+      join(folder, LOCAL_DOOR_FILES.door),
+      JSON.stringify({ address, key, pin: identity.pin }),
+    );
+    return new LocalDoor(server, folder, address);
+  }
+
+  close(): void {
+    rmSync(join(this.#folder, LOCAL_DOOR_FILES.door), { force: true });
+    this.#server.endAll();
+  }
+}
+
+function refusalOf(request: IncomingMessage, key: string): readonly [number, string] | undefined {
+  if (request.headers.origin !== undefined) return [403, 'No web page reaches this door.'];
+  if (request.url === '/claim') return [404, 'Nothing is paired here.'];
+  if (request.method !== 'POST') return [405, 'The command posts its request.'];
+  if (!showsKey(request, key)) {
+    return [401, 'This key opens nothing now: Ambrovex started again since it was read.'];
+  }
+  return;
+}
+
+function refuse(request: IncomingMessage, response: ServerResponse, status: number, words: string): void {
+  request.resume();
+  request.once('end', () => {
+    response
+      .writeHead(status, { 'content-type': 'text/plain; charset=utf-8', connection: 'close' })
+      .end(`1\nerror: ${words}\ncode: NO_CHANNEL\n`);
+  });
+}
+
+function showsKey({ headers }: IncomingMessage, key: string): boolean {
+  const shown = headers[KEY_HEADER];
+  return (
+    typeof shown === 'string' &&
+    shown.length === key.length &&
+    timingSafeEqual(Buffer.from(shown), Buffer.from(key))
+  );
+}
+
+export interface ReadDoor extends Readonly<z.infer<typeof doorSchema>> {
+  readonly run: DoorRun;
+}
+
+/** What the folder says of the door; nothing while no run has one. */
+export function readLocalDoor(folder: string): ReadDoor | undefined {
+  try {
+    const read = (name: string): unknown => JSON.parse(readFileSync(join(folder, name), 'utf8'));
+    if (!existsSync(join(folder, LOCAL_DOOR_FILES.door))) return;
+    return {
+      ...doorSchema.parse(read(LOCAL_DOOR_FILES.door)),
+      run: runSchema.parse(read(LOCAL_DOOR_FILES.run)),
+    };
+  } catch {
+    return;
+  }
+}
+
+const runs = new WeakMap<WebSocket, DoorRun>();
+
+/** Opens a window's connection to the core that runs here. */
+export async function dialLocalDoor(folder: string): Promise<WebSocket> {
+  const door = readLocalDoor(folder);
+  if (!door) throw new Error('Ambrovex does not run here now.');
+  const socket = await dialPinned({ address: door.address, homeKey: door.pin });
+  const connection = await opened(webSocketOver(socket, { [KEY_HEADER]: door.key }));
+  runs.set(connection, door.run);
+  return connection;
+}
+
+/** Which run a connection reached that was opened that way. */
+export function localDoorRunOf(socket: WebSocket): DoorRun | undefined {
+  return runs.get(socket);
+}

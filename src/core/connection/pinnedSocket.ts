@@ -1,0 +1,140 @@
+// Waits for the window that shows another home.
+
+import { request as httpsRequest } from 'node:https';
+import { connect, type TLSSocket } from 'node:tls';
+import WebSocket from 'ws';
+import { splitDialAddress } from '../../shared/link/dialAddress.ts';
+import { pinOfCertificate } from './keyIdentity.ts';
+
+/** How long one address gets to answer. */
+export const HOME_DIAL_TIMEOUT_MS = 10_000;
+/** The path on which devices speak with their home. */
+export const CONNECTION_PATH = '/connection';
+
+/** The largest frame: a message with eight pictures takes 56 MB. */
+export const FRAME_BYTES = 64 * 1024 * 1024;
+
+/** Somebody answers at the address, and it isn't the one whose key was expected. */
+export class HomeKeyMismatchError extends Error {
+  override readonly name = 'HomeKeyMismatchError';
+
+  constructor() {
+    super('Another computer answers at that address.');
+  }
+}
+
+export interface PinnedDial {
+  readonly address: string;
+  /** The pin of the only key that is spoken with. */
+  readonly homeKey: string;
+  /** Shown to the other end. */
+  readonly identity?: { readonly key: string; readonly cert: string } | undefined;
+  readonly timeoutMs?: number;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/**
+ * A connection on which nothing was said yet, to whoever holds the expected key. The key is compared before a single byte
+ * leaves: an impostor would read whatever came first.
+ */
+export async function dialPinned(dial: PinnedDial): Promise<TLSSocket> {
+  const { address, homeKey, identity, timeoutMs = HOME_DIAL_TIMEOUT_MS, signal } = dial;
+  const target = splitDialAddress(address);
+  if (!target) throw new Error(`${address} is no address to connect to.`);
+  signal?.throwIfAborted();
+  const socket = connect({
+    ...target,
+    ...identity,
+    // The key that it shows is what counts, whoever signed for it.
+    rejectUnauthorized: false,
+    checkServerIdentity: () => undefined,
+    servername: nameOfKey(homeKey),
+    ALPNProtocols: ['http/1.1'],
+    // A resumed session shows no certificate.
+    session: undefined,
+  });
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const timer = setTimeout(() => reject(new Error('Nobody answered in time.')), timeoutMs);
+  const abort = () => reject(signal?.reason);
+  signal?.addEventListener('abort', abort, { once: true });
+  socket.once('secureConnect', resolve);
+  socket.once('error', reject);
+  socket.once('close', () => reject(new Error('The other side closed the connection.')));
+  try {
+    await promise;
+    const shown = socket.getPeerX509Certificate();
+    if (!shown || pinOfCertificate(shown) !== homeKey) throw new HomeKeyMismatchError();
+    socket.removeAllListeners('close');
+    return socket;
+  } catch (error) {
+    socket.on('error', () => {});
+    socket.destroy();
+    throw error;
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+/** One computer can answer for several keys; the dialler names the one that it expects. */
+export function nameOfKey(pin: string): string {
+  return `${Buffer.from(pin, 'base64url').subarray(0, 16).toString('hex')}.ambrovex.invalid`;
+}
+
+/** Opens the frames' connection on a checked socket. */
+export function webSocketOver(socket: TLSSocket, headers: Readonly<Record<string, string>> = {}): WebSocket {
+  return new WebSocket(`wss://home.ambrovex.invalid${CONNECTION_PATH}`, {
+    createConnection: () => socket,
+    handshakeTimeout: HOME_DIAL_TIMEOUT_MS,
+    maxPayload: FRAME_BYTES,
+    perMessageDeflate: false,
+    followRedirects: false,
+    // A long push is pinged once for each of its pieces.
+    maxPendingAutoPongs: 0,
+    headers,
+  } as WebSocket.ClientOptions);
+}
+
+/** Posts one JSON body on a checked socket, and answers the status and the JSON that came back. */
+export async function postOver(
+  socket: TLSSocket,
+  path: string,
+  body: unknown,
+  answerBytes = 64 * 1024,
+): Promise<{ readonly status: number; readonly answer: unknown }> {
+  const { promise, resolve, reject } = Promise.withResolvers<{ status: number; answer: unknown }>();
+  const text = JSON.stringify(body);
+  const sent = httpsRequest({
+    ...{ method: 'POST', path, createConnection: () => socket, timeout: HOME_DIAL_TIMEOUT_MS },
+    headers: {
+      ...{ host: 'home.ambrovex.invalid', connection: 'close', 'content-type': 'application/json' },
+      'content-length': Buffer.byteLength(text),
+    },
+  });
+  sent.on('error', reject);
+  sent.on('timeout', () => sent.destroy(new Error('No answer came in time.')));
+  sent.on('response', (response) => {
+    const pieces: Buffer[] = [];
+    let size = 0;
+    response.on('data', (piece: Buffer) => {
+      size += piece.length;
+      if (size > answerBytes) sent.destroy(new Error('The answer is too long.'));
+      else pieces.push(piece);
+    });
+    response.on('error', reject);
+    response.on('end', () => {
+      try {
+        const answer: unknown = JSON.parse(Buffer.concat(pieces).toString('utf8'));
+        resolve({ status: response.statusCode ?? 0, answer });
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+  sent.end(text);
+  try {
+    return await promise;
+  } finally {
+    socket.destroy();
+  }
+}
