@@ -164,6 +164,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       putOff: (task: TaskRecord) => ground.putOffs.standingFor(task.id),
       servesTurn: (task: TaskRecord): boolean => facts.servesTurn(task.id, now()),
       unreadProof: (task: TaskRecord) => unreadProof(tasks, task),
+      onItsWayIn: (task: TaskRecord) => settling().onItsWayIn(task),
       reviewsOf: (task: TaskRecord) => reviewsOf(tasks, task, now()),
     },
   };

@@ -292,6 +292,11 @@ export interface SettlingForCrew {
   dropWhole(taskId: string): Promise<string | undefined>;
   /** The captain's words hold the merges that they approved; answers the number that they go by there. */
   holdForGuidance(taskId: string): number | undefined;
+  /**
+   * Whether the task's change is on its way in: its merge runs now, or is approved and waits for what ends without its
+   * crewmate.
+   */
+  onItsWayIn(task: TaskRecord): { readonly delivering: boolean; readonly inLine: boolean };
   /** Nothing merges any more under an approval of the closed task's. */
   endApprovals(task: TaskRecord): void;
   /** Tells the captain what became of closed work, where nothing else does. */

@@ -1,5 +1,4 @@
 import type { ZwEvent } from '../../shared/records/event.ts';
-import type { TaskRecord } from '../../shared/records/task.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
@@ -32,7 +31,6 @@ import type { ProjectBatches } from './settlingCore.ts';
 import { settlingForCrew } from './settlingForCrew.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
-import { onItsWayIn } from './verdict/onItsWayIn.ts';
 
 export interface SettlingGround {
   readonly host: Pick<HostCapabilities, 'mediaProbe'>;
@@ -144,7 +142,5 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
     settlingForCrew: settlingForCrew(settling, closingNotes),
     changeChecks: checks,
     mergeCardParts,
-    /** For whoever would ask the crewmate for more: its change may go in without it. */
-    onItsWayIn: (task: Pick<TaskRecord, 'delivery' | 'id'>) => onItsWayIn(settling, task),
   };
 }

@@ -45,6 +45,8 @@ const mergeNews = z.discriminatedUnion('what', [
   /** The change is in, and the task goes on. */
   z.object({ what: z.literal('stays-open'), merged: z.string(), open: z.string().optional() }),
   z.object({ what: z.literal('conflict'), change: z.string(), head: z.string() }),
+  /** Nobody declared that none run at this version. */
+  z.object({ what: z.literal('no-checks'), change: z.string(), head: z.string() }),
   /** Its title was given before a rule for titles held, or on the code host. */
   z.object({
     ...{ what: z.literal('misnamed'), change: z.string(), why: z.string() },
@@ -141,6 +143,14 @@ export function questionMovedWake(
   return { facts: { kind: 'question-moved', task: { id, title }, card: about, label } };
 }
 
+/** What a crewmate is asked whose change runs no checks, for each version that nobody declared so. */
+export function noChecksAnew(head: string): string {
+  return (
+    `If none run at this version, declare that with check_change absentChecks at ${head}; with project true where no version ` +
+    'of this project has any, so that nobody asks again. The app merges then: do not ask the captain.'
+  );
+}
+
 function newsWords(news: MergeNews): string {
   switch (news.what) {
     case 'unknown':
@@ -159,6 +169,8 @@ function newsWords(news: MergeNews): string {
         `The approved merge of ${news.change} waits, since its branch conflicts with its base. Bring it up to date and say ` +
         `with check_change conflictRepair from ${news.head} what that changed; do not ask the captain to merge again.`
       );
+    case 'no-checks':
+      return `The approved merge of ${news.change} waits for checks, and its host has begun none at ${short(news.head)}. ${noChecksAnew(news.head)}`;
     case 'misnamed':
       return `${news.change} can't merge. ${news.why} ${
         news.isReviewed

@@ -77,6 +77,13 @@ export function checksOverall({
   return items.length > 0 || absenceDeclared ? 'green' : 'pending';
 }
 
+/** Whether none has begun at a version, and nobody declared that none will. */
+export function hasNoChecks(reading: CheckReading | undefined, headSha: string): boolean {
+  if (reading?.headSha !== headSha) return false;
+  const { items, complete = true, absenceDeclared = false } = reading;
+  return items.length === 0 && complete && !absenceDeclared;
+}
+
 /** The change whose checks are read in place of the task's own. */
 export const checkTargetSchema = z.looseObject({
   prNumber: z.number().optional(),

@@ -30,6 +30,10 @@ test('one click merges once, as soon as the checks let it, and closes the task',
   const delivery = () => services.tasks.get('t1')?.delivery;
   await home.home.until(() => delivery()?.mergeAuthorization?.waiting?.on === 'checks');
   assert.equal(sent(home), 0);
+  await atRest(home, 't1');
+  // However long they run, its crewmate isn't asked for more.
+  services.supervisor.members.ladder.reconcileIdle(Date.now() + 60 * 60_000);
+  assert.equal(services.tasks.get('t1')?.recoveryRung, 0);
 
   // No turn and no restart is needed for it to go in, only the clock.
   web.check(head, { name: 'test', conclusion: 'success' });

@@ -9,6 +9,7 @@ import {
   mergeKeptLost,
   mergeKeptOutcome,
 } from '../../../shared/i18n/messages.ts';
+import { hasNoChecks } from '../../../shared/records/changeChecks.ts';
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import {
   approvalsOf,
@@ -38,6 +39,7 @@ type Host = Pick<
   | 'crew'
   | 'exclusion'
   | 'forgeOf'
+  | 'inbox'
   | 'merges'
   | 'notify'
   | 'now'
@@ -384,6 +386,9 @@ export class KeptMerge implements KeptMerges {
     if (isNews) {
       tasks.note(taskId, `The kept merge did not run yet: ${withoutHoldWords(text)}`, { news: true });
       this.#tell(taskId, on, head, change);
+    } else if (on === 'checks' && hasNoChecks(tasks.get(taskId)?.delivery?.checks, head)) {
+      // The host had its time to begin some.
+      this.#tellCrewmate(taskId, { what: 'no-checks', change: change.label, head }, `no-checks:${head}`);
     }
     return { ...outcome, ok: false, text };
   }
@@ -434,9 +439,11 @@ export class KeptMerge implements KeptMerges {
     return ended;
   }
 
-  #tellCrewmate(taskId: string, news: MergeNews): void {
-    void this.#host.crew.steer
-      .steerInternal(taskId, mergeNewsWake(news))
+  #tellCrewmate(taskId: string, news: MergeNews, once?: string): void {
+    const { crew, inbox } = this.#host;
+    if (once !== undefined && inbox.woken(taskId, once)) return;
+    void crew.steer
+      .steerInternal(taskId, { ...mergeNewsWake(news), ...(once !== undefined && { once }) })
       .catch((error: unknown) =>
         console.error(`[settle] Task ${taskId}'s crewmate didn't hear of its merge:`, error),
       );

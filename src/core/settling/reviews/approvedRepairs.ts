@@ -10,13 +10,14 @@ import {
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import { isFullCommitId } from '../../forge/commitId.ts';
 import { commitAt, gitSays } from '../../git/gitProcess.ts';
+import { noChecksAnew } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LocatedChange } from '../settlingCore.ts';
 import { acceptRepair } from './acceptRepair.ts';
 import { differingPaths, readChange } from './readChange.ts';
 import type { RepairAssessments } from './repairAssessments.ts';
 
-type Host = Pick<SettleServiceHost, 'approvals' | 'changes' | 'now' | 'tasks' | 'workspace'>;
+type Host = Pick<SettleServiceHost, 'approvals' | 'changes' | 'checks' | 'now' | 'tasks' | 'workspace'>;
 
 const repairSchema = z.object({
   fromHead: z.string(),
@@ -175,7 +176,10 @@ export class ApprovedRepairs {
       }
       if (impact === 'none') {
         acceptRepair(this.#host, taskId, step);
-        return `Repair accepted: the captain's kept merge approval now covers ${toHead}. End your turn: the app merges once the checks of that version passed.`;
+        const covered = `Repair accepted: the captain's kept merge approval now covers ${toHead}.`;
+        return this.#needsAbsence(taskId, fromHead, toHead)
+          ? `${covered} That no checks run was declared for the version before. ${noChecksAnew(toHead)}`
+          : `${covered} End your turn: the app merges once the checks of that version passed.`;
       }
       this.#note(taskId, `What the repaired version ${toHead} changed is not known yet.`, step);
       this.#assessments.begin(taskId, step);
@@ -183,6 +187,14 @@ export class ApprovedRepairs {
     });
     if (earlier !== undefined) this.#assessments.retire(earlier);
     return told;
+  }
+
+  /** Whether the version before had no checks, and nobody said so of this one yet. */
+  #needsAbsence(taskId: string, from: string, to: string): boolean {
+    const { tasks, checks } = this.#host;
+    const { declarations = [] } = tasks.get(taskId)?.delivery?.ciRepair ?? {};
+    const hadNone = declarations.some(({ headSha, verdict }) => headSha === from && verdict === 'no-checks');
+    return hadNone && !checks.declaredAbsent(taskId, to);
   }
 
   /** They stand beside the approval, so that a later version can be compared without the branch. */

@@ -5,6 +5,7 @@ import { commit, git } from '../../../../test/standins/gitRepos.ts';
 import { mergingHome } from '../../../../test/standins/mergingHome.ts';
 import type { MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { GUIDANCE_MARK_WORDS } from '../../wakes/crewmate.ts';
+import { onItsWayIn } from '../verdict/onItsWayIn.ts';
 
 type Home = Awaited<ReturnType<typeof mergingHome>>;
 
@@ -35,13 +36,14 @@ function bringUpToDate(
   { web }: Home,
   { worktreeDir, branch }: { readonly worktreeDir: string; readonly branch: string },
   own: Readonly<Record<string, string>> = {},
+  hasChecks = true,
 ) {
   git(worktreeDir, 'fetch', '-q', web.dir, 'main');
   const newBase = git(worktreeDir, 'rev-parse', 'FETCH_HEAD');
   git(worktreeDir, 'merge', '-q', '--no-ff', '-m', 'Bring up to date', 'FETCH_HEAD');
   const head = commit(worktreeDir, own);
   git(worktreeDir, 'push', '-q', web.dir, `HEAD:${branch}`);
-  web.check(head, { name: 'test', conclusion: 'success' });
+  if (hasChecks) web.check(head, { name: 'test', conclusion: 'success' });
   return { newBase, head };
 }
 
@@ -100,6 +102,43 @@ test('an approval follows a repair that its declaration describes, and no other'
   await home.home.until(() => services.tasks.get('t1')?.status === 'done');
   const { status, receipt, lineage } = standing(home, 't1') ?? {};
   assert.deepEqual([status, receipt?.head, lineage?.length, sent(home)], ['consumed', head, 1, 1]);
+});
+
+test('an approved change without checks merges after its repair, and nobody is asked twice', async (t) => {
+  const home = await mergingHome(t);
+  const { web, services } = home;
+  const { reviewing, kept, checks } = services.settling;
+  const { task, head: approvedHead, number: prNumber } = await home.delivers('t1', { 'a.txt': 'hello\n' });
+  const absent = (headSha: string, more = {}) =>
+    checks.checkForCrew('t1', {
+      absentChecks: { headSha, evidence: 'There is no workflow.', localGate: 'npm test', ...more },
+    });
+  await absent(approvedHead);
+  approve(home, 't1', { approvedHead }, { prNumber, branch: task.branch });
+  web.push('main', { 'other.txt': 'from somebody else\n' });
+  const { newBase, head } = bringUpToDate(home, task, {}, false);
+  const evidence = 'Only the base moved.';
+  const repair = { fromHead: approvedHead, newBase, impact: 'none', changedPaths: [], evidence };
+  assert.match(
+    await reviewing.declareRepair('t1', repair),
+    new RegExp(`absentChecks at ${head}; with project`),
+  );
+  const heard = () => services.tasks.timeline('t1').filter(({ text }) => text.includes('has begun none at'));
+  const isOnItsWay = () => onItsWayIn(services.settling, services.tasks.graph.mustResolve('t1')).inLine;
+  await kept.runMergeAuthorization('t1');
+  assert.deepEqual(
+    [standing(home, 't1')?.waiting?.on, heard().length],
+    ['checks', 0],
+    'some may still begin',
+  );
+  for (const _ of [1, 2]) await kept.runMergeAuthorization('t1');
+  await home.home.until(() => heard().length > 0 && home.home.activity('t1') === 'idle');
+  assert.deepEqual([heard().length, isOnItsWay(), sent(home)], [1, false, 0]);
+  await absent(head, { project: true });
+  await kept.runMergeAuthorization('t1');
+  await home.home.until(() => services.tasks.get('t1')?.status === 'done');
+  assert.equal(sent(home), 1);
+  assert.ok(services.repoRegistry.get(home.repo.id)?.noChecks);
 });
 
 test('a repaired change with a story merges on the click that came before the repair', async (t) => {

@@ -1,8 +1,12 @@
+import { hasNoChecks } from '../../../shared/records/changeChecks.ts';
 import { type MergeWaitReason, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
-/** What only the crewmate can end. Failed checks are theirs too, while those that run end by themselves. */
+/**
+ * What only the crewmate can end. Failed checks are theirs too, and none at all, which they have to declare, while those
+ * that run end by themselves.
+ */
 const CREWMATES = ['conflict', 'repair', 'guidance'] as const satisfies readonly MergeWaitReason[];
 
 export interface WayIn {
@@ -19,10 +23,13 @@ export function onItsWayIn(
 ): WayIn {
   const mode = exclusion.holder(id);
   const approval = standingAuthorization(delivery);
-  const on = approval?.waiting?.on;
-  const isCrewmates = CREWMATES.some((one) => one === on) || (on === 'checks' && delivery?.ci === 'red');
+  const { on, head = '' } = approval?.waiting ?? {};
+  const waitsForThem = delivery?.ci === 'red' || hasNoChecks(delivery?.checks, head);
+  const isCrewmates = CREWMATES.some((one) => one === on) || (on === 'checks' && waitsForThem);
+  // Where its host refuses the merge, somebody has to see to that.
+  const isRefused = approval?.reason !== undefined && on === undefined;
   return {
     delivering: mode === 'merge-pr' || mode === 'land',
-    inLine: approval !== undefined && !isCrewmates,
+    inLine: approval !== undefined && !isCrewmates && !isRefused,
   };
 }
