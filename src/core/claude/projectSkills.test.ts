@@ -26,5 +26,6 @@ test("the client gets the working copy's skills, and added ones under names of t
 
   execFileSync('mkfifo', [join(skill('copy/.claude/skills/broken', 'x'), 'pipe')]);
   await stageProjectSkills(cwd, into, added);
-  assert.deepEqual(readdirSync(join(into, 'skills')), ['release', 'review'], 'one that no copy can hold');
+  assert.deepEqual(readdirSync(join(into, 'skills')), ['broken', 'release', 'review']);
+  assert.deepEqual(readdirSync(join(into, 'skills/broken')), ['SKILL.md'], 'without what no copy can hold');
 });

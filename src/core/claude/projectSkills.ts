@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
-import { cp, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { PROJECT_SKILL_ROOTS } from '../session/workingCopy.ts';
+import { stageSkills } from '../session/projectSkills.ts';
 
 /**
  * Copies the working copy's skills, and then the added ones that have names of their own, into a plugin named "project",
@@ -13,18 +13,18 @@ export async function stageProjectSkills(
   into: string,
   added: readonly string[] = [],
 ): Promise<string | undefined> {
-  const roots = PROJECT_SKILL_ROOTS.map((root) => join(cwd, root)).filter(isFolder);
   await rm(into, { recursive: true, force: true });
-  const folders = [...(await Promise.all(roots.map(foldersIn))).flat(), ...added.filter(isFolder)];
-  if (folders.length === 0) return undefined;
+  const skills = join(into, 'skills');
+  const staged = await stageSkills(cwd, skills);
+  const folders = added.filter(isFolder);
+  if (staged.length === 0 && folders.length === 0) return undefined;
   const manifest = join(into, '.claude-plugin');
   await mkdir(manifest, { recursive: true, mode: 0o700 });
   await writeFile(join(manifest, 'plugin.json'), JSON.stringify({ name: 'project', version: '1.0.0' }));
   for (const folder of folders) {
-    const skill = join(into, 'skills', basename(folder));
+    const skill = join(skills, basename(folder));
     if (existsSync(skill)) continue;
     try {
-      // A link out of the project often leads nowhere from a working copy.
       await cp(folder, skill, { recursive: true, dereference: true, filter: existsSync });
     } catch (error) {
       console.warn(`[claude] The skill in ${folder} is left out: ${String(error)}`);
@@ -34,11 +34,6 @@ export async function stageProjectSkills(
   return into;
 }
 
-async function foldersIn(root: string): Promise<readonly string[]> {
-  return (await readdir(root)).map((name) => join(root, name));
-}
-
-/** A link that git could not make is checked out as a file. */
 function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }

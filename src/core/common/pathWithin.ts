@@ -7,7 +7,12 @@ import { isAbsolute, relative, resolve, sep } from 'node:path';
  */
 export async function pathWithin(folder: string, path: string): Promise<string | undefined> {
   const [home, target] = await Promise.all([realpath(folder), realpath(resolve(folder, path))]);
-  const way = relative(home, target);
+  return wayInto(home, target) === undefined ? undefined : target;
+}
+
+/** The way from a folder to a place inside it; nothing for the folder itself and all places outside. */
+export function wayInto(folder: string, place: string): string | undefined {
+  const way = relative(folder, place);
   const leadsOut = way === '' || way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way);
-  return leadsOut ? undefined : target;
+  return leadsOut ? undefined : way;
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -13,43 +13,46 @@ function newFolder(t: TestContext): string {
   return folder;
 }
 
-function addSkill(cwd: string, root: string, name: string): string {
+function addSkill(cwd: string, root: string, name: string, steps = 'Steps.'): string {
   const folder = join(cwd, root, name);
   mkdirSync(folder, { recursive: true });
   const path = join(folder, 'SKILL.md');
-  writeFileSync(path, `---\nname: ${name}\ndescription: How to ${name}.\n---\nSteps.\n`);
+  writeFileSync(path, `---\nname: ${name}\ndescription: How to ${name}.\n---\n${steps}\n`);
   return path;
 }
 
 test('the first folder that holds a skill wins, and a reload reads them afresh', async (t) => {
-  const cwd = newFolder(t);
+  const [cwd, sessionsDir] = [newFolder(t), newFolder(t)];
   // No file to read instructions from, and so none.
   mkdirSync(join(cwd, 'AGENTS.md'));
-  const loser = addSkill(cwd, '.agents/skills', 'release');
-  const loader = await createCrewmateResourceLoader('You are crew.', { cwd });
-  const paths = () => loader.getSkills().skills.map(({ filePath }) => filePath);
-  assert.deepEqual(paths(), [loser]);
-  const winner = addSkill(cwd, '.claude/skills', 'release');
-  const other = addSkill(cwd, '.agents/skills', 'review');
-  assert.deepEqual(paths(), [loser]);
+  addSkill(cwd, '.agents/skills', 'release', 'Theirs.');
+  const loader = await createCrewmateResourceLoader('You are crew.', { cwd, sessionsDir });
+  const read = () =>
+    loader
+      .getSkills()
+      .skills.map(({ name, filePath }) => [name, readFileSync(filePath, 'utf8').split('\n').at(-2)]);
+  assert.deepEqual(read(), [['release', 'Theirs.']]);
+  addSkill(cwd, '.claude/skills', 'release', 'Ours.');
+  addSkill(cwd, '.agents/skills', 'review');
+  assert.deepEqual(read(), [['release', 'Theirs.']]);
   await loader.reload();
-  assert.deepEqual(paths(), [winner, other]);
-  const [told] = loader.getSkills().diagnostics;
-  assert.equal(told?.message, 'name "release" collision');
-  assert.deepEqual([told.collision?.winnerPath, told.collision?.loserPath], [winner, loser]);
+  assert.deepEqual(read(), [
+    ['release', 'Ours.'],
+    ['review', 'Steps.'],
+  ]);
 });
 
 test("the working copy's skill outranks the person's own, and that one a runbook's", async (t) => {
-  const [cwd, home, runbook] = [newFolder(t), newFolder(t), newFolder(t)];
+  const [cwd, sessionsDir, home, runbook] = [newFolder(t), newFolder(t), newFolder(t), newFolder(t)];
   const own = addSkill(home, '.claude/skills', 'lessons');
   const others = ['lessons', 'release'].map((name) => addSkill(runbook, 'skills', name));
   const skills = () => [own, ...others].map(dirname);
-  const loader = await createCrewmateResourceLoader('You are crew.', { cwd, skills });
+  const loader = await createCrewmateResourceLoader('You are crew.', { cwd, sessionsDir, skills });
   const paths = () => loader.getSkills().skills.map(({ filePath }) => filePath);
   assert.deepEqual(paths(), [own, others[1]]);
-  const staged = addSkill(cwd, '.claude/skills', 'lessons');
+  addSkill(cwd, '.claude/skills', 'lessons');
   await loader.reload();
-  assert.deepEqual(paths(), [staged, others[1]]);
+  assert.deepEqual(paths(), [join(sessionsDir, 'project-skills/lessons/SKILL.md'), others[1]]);
 });
 
 test('a crewmate reads what its working copy says, a seat only its own words, and both leave the home alone', async (t) => {

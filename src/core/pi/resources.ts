@@ -1,11 +1,8 @@
 import { join } from 'node:path';
 import type { ResourceLoader, Skill } from '@earendil-works/pi-coding-agent';
 import type { CrewmateSpec } from '../session/contract.ts';
-import {
-  PROJECT_SKILL_ROOTS,
-  type ProjectInstructions,
-  projectInstructions,
-} from '../session/workingCopy.ts';
+import { stageSkills } from '../session/projectSkills.ts';
+import { type ProjectInstructions, projectInstructions } from '../session/workingCopy.ts';
 import { runtimeLibrary } from './runtimeLibrary.ts';
 
 export interface SessionResources extends ResourceLoader {
@@ -20,7 +17,7 @@ export interface SessionResources extends ResourceLoader {
  */
 export async function createCrewmateResourceLoader(
   instructions: string,
-  { cwd, skills: added = () => [] }: Pick<CrewmateSpec, 'cwd' | 'skills'>,
+  { cwd, sessionsDir, skills: added = () => [] }: Pick<CrewmateSpec, 'cwd' | 'sessionsDir' | 'skills'>,
 ): Promise<SessionResources> {
   const { agent } = await runtimeLibrary();
   const resources = await createFixedResources(instructions);
@@ -34,10 +31,10 @@ export async function createCrewmateResourceLoader(
     reload: async () => {
       const instructions = projectInstructions(cwd);
       agentsFiles = instructions ? [instructions] : [];
+      const staged = join(sessionsDir, 'project-skills');
+      await stageSkills(cwd, staged);
       skills = firstOfEachName([
-        ...PROJECT_SKILL_ROOTS.map((root) =>
-          agent.loadSkillsFromDir({ dir: join(cwd, root), source: 'project' }),
-        ),
+        agent.loadSkillsFromDir({ dir: staged, source: 'project' }),
         ...added().map((dir) => agent.loadSkillsFromDir({ dir, source: 'user' })),
       ]);
     },

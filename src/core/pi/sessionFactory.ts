@@ -15,6 +15,7 @@ import { PI_CONTROL_PROFILE } from './controlProfile.ts';
 import { tokenCounter } from './conversationSize.ts';
 import { atSpeed } from './crewSpeed.ts';
 import { customPictureContext } from './customApi/pictureContext.ts';
+import { createFileTools } from './fileTools.ts';
 import { ModelCalls } from './modelCalls.ts';
 import { PiQuestionSession } from './questionSession.ts';
 import { openRecord } from './record.ts';
@@ -29,7 +30,7 @@ export interface PiSessionDeps {
   readonly now?: () => number;
 }
 
-/** The runtime's own coding tools. Its shell knows no jobs, and its search tools would fetch programs. */
+/** The runtime's own coding tools, over files as `createFileTools` opens them. Its shell knows no jobs, and its search tools would fetch programs. */
 const BUILT_IN_TOOLS = ['read', 'edit', 'write'] as const;
 
 /** Sessions that run in this process. The runtime itself is loaded by the first of them. */
@@ -89,7 +90,7 @@ async function openRolling(
     model,
     thinkingLevel,
     tools: [...builtIn, ...own.map((tool) => tool.name)],
-    customTools: piToolsOf(own),
+    customTools: [...(builtIn.length > 0 ? await createFileTools(spec.cwd) : []), ...piToolsOf(own)],
     resourceLoader: resources,
     sessionManager: await openRecord(spec),
     settingsManager: agent.SettingsManager.inMemory({

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { excerpt } from '../../shared/common/cutText.ts';
+import { INSTRUCTIONS_LIMIT } from './workingCopy.ts';
 
 /** What the person keeps in their home folder for every agent that they work with. */
 export interface PersonalResources {
@@ -13,7 +14,6 @@ const INSTRUCTION_FILES = ['AGENTS.md', 'CLAUDE.md', '.agents/AGENTS.md', '.clau
 const SKILL_ROOTS = ['.agents/skills', '.claude/skills'] as const;
 /** The setup of the app's own command-line tool writes it, for agents that aren't the app's. */
 const TOOLS_OWN_SKILL = 'ambrovex-axi';
-const INSTRUCTIONS_LIMIT = 40_000;
 
 /** Says how much the person's own resources count. */
 export const PERSONAL_RESOURCE_RULES =

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import type { CustomFileConnection, CustomFileView } from '../../../shared/records/customApi.ts';
+import { readNamedFile } from '../../common/namedFile.ts';
 import { readCustomApiFile } from './readCustomApiFile.ts';
 
 const LONGEST_FILE_BYTES = 4_194_304;
@@ -20,7 +21,9 @@ export class ConnectionFile {
     this.#options = options;
   }
 
+  /** Reads the file before it is chosen: what goes wrong over it must not happen again at each start. */
   choose(path: string | null): CustomFileView {
+    if (path !== null) connectionsIn(path);
     this.#options.choose(path);
     return this.reapply();
   }
@@ -33,19 +36,25 @@ export class ConnectionFile {
       return { path, isUnreadable: false, connections: [] };
     }
     this.#seen = stateOf(path);
-    try {
-      if (statSync(path).size > LONGEST_FILE_BYTES) throw new Error('The connection file is too long.');
-      const { connections } = readCustomApiFile(readFileSync(path, 'utf8'));
-      this.#options.apply(connections);
-      return { path, isUnreadable: false, connections: [...connections] };
-    } catch {
-      return { path, isUnreadable: true, connections: [] };
-    }
+    const connections = connectionsIn(path);
+    if (connections === undefined) return { path, isUnreadable: true, connections: [] };
+    this.#options.apply(connections);
+    return { path, isUnreadable: false, connections: [...connections] };
   }
 
   reapplyIfChanged(): void {
     const path = this.#options.chosen();
     if (path !== null && stateOf(path) !== this.#seen) this.reapply();
+  }
+}
+
+/** Nothing where the file can't be read. */
+function connectionsIn(path: string): readonly CustomFileConnection[] | undefined {
+  try {
+    const { data, isWhole } = readNamedFile(path, { limitBytes: LONGEST_FILE_BYTES });
+    return isWhole ? readCustomApiFile(data.toString('utf8')).connections : undefined;
+  } catch {
+    return undefined;
   }
 }
 

@@ -58,7 +58,10 @@ test('each work is told what is for it on either runtime, as the runbooks are sw
   assert.ok(told({ kind: 'fix' }, careful)?.skills.includes('careful-change'));
   const [guidance] = guides({ kind: 'fix' }, careful);
   const folders = guidance?.skills() ?? [];
-  const { getSkills } = await createCrewmateResourceLoader('', { cwd: folder, skills: () => folders });
+  const { getSkills } = await createCrewmateResourceLoader('', {
+    ...{ cwd: folder, sessionsDir: join(folder, 'sessions') },
+    skills: () => folders,
+  });
   const plugin = (await stageProjectSkills(folder, join(folder, 'plugin'), folders)) ?? '';
   assert.ok(getSkills().skills.some(({ name }) => name === 'careful-change'));
   const skill = 'careful-change/SKILL.md';
