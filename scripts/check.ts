@@ -95,13 +95,15 @@ async function biomeFaults(right: FoundRight): Promise<readonly string[]> {
 }
 
 async function graphFaults(): Promise<readonly string[]> {
-  const [{ readImportGraph }, { falselyWaiting }, { breaches }] = await Promise.all([
+  const [{ readImportGraph }, { falselyWaiting }, { falselyUncalled }, { breaches }] = await Promise.all([
     import('./importGraph.ts'),
     import('./unreached.ts'),
+    import('./uncalled.ts'),
     import('./walls.ts'),
   ]);
   const graph = readImportGraph(ROOT);
-  return [...breaches(graph), ...falselyWaiting(graph, (file) => readFileSync(join(ROOT, file), 'utf8'))];
+  const textOf = (file: string) => readFileSync(join(ROOT, file), 'utf8');
+  return [...breaches(graph), ...falselyWaiting(graph, textOf), ...falselyUncalled(graph.keys(), textOf)];
 }
 
 /** What a tool prints when it fails, or nothing. */

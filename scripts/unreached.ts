@@ -9,11 +9,11 @@ import { type ImportGraph, reachedFrom } from './importGraph.ts';
 const ENTRIES = ['scripts/ambrovex.mjs', 'scripts/contract.ts'];
 
 /** For those who work on the app: the galleries of the design kit, the stage and panels, and what each change in the contract is held to. */
-const FOR_DEVELOPERS =
+export const FOR_DEVELOPERS =
   /^src\/(?:renderer\/src\/(?:design\/gallery\.|stageGallery\/|panelGallery\/)|shared\/actions\/(?:exceptions|inventory)\.)/;
 
-const MODULE = /^src\/.*(?<!\.test|\.d)\.(?:tsx?|css)$/;
-const WAITS = /^\/[/*] Waits for \S.*\.(?: \*\/)?\n/;
+export const MODULE = /^src\/.*(?<!\.test|\.d)\.(?:tsx?|css)$/;
+export const WAITS = /^\/[/*] Waits for \S.*\.(?: \*\/)?\n/;
 const HOLDS_VALUES = /^export (?:default |async |abstract |const |function|class |\{|\*)/m;
 
 /** One sentence for each module that is unreached without saying why, and for each that is reached and says it waits. */

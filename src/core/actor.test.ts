@@ -1,19 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asActor, askedFromAView, type CoreActor, keepingActor } from './actor.ts';
+import { asActor, askedFromAView, type CoreActor } from './actor.ts';
 
 const VIEW: CoreActor = { kind: 'captain', view: 'phone-1' };
 
-test('a request knows who asked until it is done, and what it leaves running only where it is kept', async () => {
+test('a request knows who asked until it is done, and what it leaves running no longer does', async () => {
   const { promise: later, resolve: goOn } = Promise.withResolvers<void>();
   const left: Promise<boolean>[] = [];
-  const kept = await asActor(VIEW, async () => {
+  await asActor(VIEW, async () => {
     left.push(later.then(askedFromAView));
     await new Promise(setImmediate);
     assert(askedFromAView());
-    return keepingActor(askedFromAView);
   });
   goOn();
   assert.deepEqual(await Promise.all(left), [false]);
-  assert.deepEqual([kept(), askedFromAView()], [true, false]);
+  assert.equal(askedFromAView(), false);
 });

@@ -39,7 +39,7 @@ const scopes = new AsyncLocalStorage<AskingScope>();
 
 /**
  * Runs a request's work so that everything it calls, also after its awaits, can ask who asked, until the work is done.
- * What goes on afterwards, and work that waits in a queue, knows it only when it is bound with `keepingActor`.
+ * What goes on afterwards no longer knows it.
  */
 export function asActor<Result>(actor: CoreActor, work: () => Result, viewer?: BrowserViewer): Result {
   return asAsked({ actor, viewer }, work);
@@ -51,14 +51,6 @@ export function currentActor(): CoreActor | undefined {
 
 export function currentViewer(): BrowserViewer | undefined {
   return scopes.getStore()?.asking?.viewer;
-}
-
-/** The function bound to the actor of now, for work that a queue or a later event runs. */
-export function keepingActor<Args extends readonly unknown[], Result>(
-  work: (...args: Args) => Result,
-): (...args: Args) => Result {
-  const now = scopes.getStore()?.asking;
-  return now === undefined ? work : (...args) => asAsked(now, () => work(...args));
 }
 
 function asAsked<Result>(asking: Asking, work: () => Result): Result {

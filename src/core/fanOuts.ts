@@ -62,6 +62,7 @@ export function quotaRefreshed<Snapshot>(
  * Holds the work presentation and the board's pushes together, and answers what lets both go. The presentation goes
  * first: it is refreshed before the board is pushed, so that one push holds everything.
  */
+// Waits for the purge of all tasks.
 export function holdUpdates(holdPresentation: () => () => void, holdPushes: () => () => void): () => void {
   const presentation = holdPresentation();
   const pushes = holdPushes();

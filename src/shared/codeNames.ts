@@ -45,7 +45,9 @@ export const USER_DATA_FOLDERS = {
   zw: { release: 'steerwright-3000', dev: 'steerwright-3000-dev' },
 } as const satisfies Readonly<Record<Spelling, Readonly<Record<BuildFlavor, string>>>>;
 
+// Waits for its first caller.
 export const RELEASE_USER_DATA_FOLDER = USER_DATA_FOLDERS.amx.release;
+// Waits for its first caller.
 export const DEV_USER_DATA_FOLDER = USER_DATA_FOLDERS.amx.dev;
 
 /** Channels that every peer knows only under their first name. */
@@ -136,16 +138,19 @@ export function spellingFor(name: string): Spelling | undefined {
 }
 
 /** A channel as this app names it, whatever spelling the client asked it in. */
+// Waits for clients that speak the earlier edition's names.
 export function ownChannel(channel: string): string {
   return CHANNELS_KEPT_AS_THEY_ARE.includes(channel) ? channel : inSpelling(channel, 'amx');
 }
 
 /** A channel as a client of that spelling names it. */
+// Waits for clients that speak the earlier edition's names.
 export function channelIn(channel: string, spelling: Spelling): string {
   return CHANNELS_KEPT_AS_THEY_ARE.includes(channel) ? channel : inSpelling(channel, spelling);
 }
 
 /** The module a personal panel's import means, in this app's name; nothing for a module that isn't the app's. */
+// Waits for its first caller.
 export function ownHostModule(specifier: string): string | undefined {
   const scope = SPELLINGS.map((spelling) => APP_IDENTITIES[spelling].moduleScope).find((own) =>
     specifier.startsWith(own),
@@ -196,6 +201,7 @@ export function hookAttributes(hook: Hook): readonly string[] {
 }
 
 /** Whose app a Mac's application bundle is, by the bundle's name or path. */
+// Waits for the app on a Mac.
 export function spellingOfMacApp(bundle: string): Spelling | undefined {
   const name = bundle.replace(/\/+$/, '').split('/').at(-1);
   return SPELLINGS.find((spelling) => name === `${APP_IDENTITIES[spelling].name}.app`);
@@ -208,6 +214,7 @@ export function workLabelOf(spelling: Spelling, flavor: BuildFlavor): string {
 }
 
 /** The labels a work computer's background service may still run under, this app's first. */
+// Waits for computers that run work in the background.
 export function workLabels(flavor: BuildFlavor): readonly string[] {
   return SPELLINGS.map((spelling) => workLabelOf(spelling, flavor));
 }

@@ -91,6 +91,7 @@ export const INVOKE_CHANNELS = Object.keys(invokeContract) as readonly InvokeCha
 export const PUSH_CHANNELS = Object.keys(pushContract) as readonly PushChannel[];
 
 export const CORE_INVOKE_CHANNELS = INVOKE_CHANNELS.filter(isCoreInvokeChannel);
+// Waits for its first caller.
 export const HOST_INVOKE_CHANNELS = INVOKE_CHANNELS.filter(
   (channel): channel is HostInvokeChannel => !isCoreInvokeChannel(channel),
 );
@@ -100,6 +101,7 @@ export const CORE_PUSH_CHANNELS = PUSH_CHANNELS.filter(
 export const VIEW_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(
   (channel) => declarationOf(channel).reach === 'views',
 );
+// Waits for crewmates on other computers.
 export const WORK_INVOKE_CHANNELS = CORE_INVOKE_CHANNELS.filter(isWorkInvokeChannel);
 
 /** What a home lists as its capabilities in its healthcheck. */

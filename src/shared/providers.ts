@@ -129,6 +129,7 @@ export function isOfferedProvider(providerId: string): boolean {
   return byId.has(providerId);
 }
 
+// Waits for its first caller.
 export function isRetiredProvider(providerId: string): boolean {
   return RETIRED_PROVIDERS.has(providerId);
 }

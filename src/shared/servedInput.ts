@@ -77,6 +77,7 @@ export function parseServedInput(text: string): readonly ServedSegment[] | undef
   return segments.length === headers.length ? segments : undefined;
 }
 
+// Waits for its first caller.
 export function isFramedInput(text: string): boolean {
   return parseServedInput(text) !== undefined;
 }

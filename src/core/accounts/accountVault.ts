@@ -229,6 +229,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   /** The runtimes made so far, for who asks what their models can take. */
+  // Waits for its first caller.
   async piModelRuntimes(): Promise<readonly ModelRuntime[]> {
     return [...(await this.#pi.runtimes()), ...(await this.#custom.runtimes())];
   }
@@ -266,6 +267,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   /** What the account's runtime lists before its provider's own list narrows it. */
+  // Waits for its first caller.
   piCatalogIds(accountId: string): readonly string[] {
     return (this.#catalogs.get(accountId)?.models ?? []).map(({ id }) => id);
   }
@@ -285,6 +287,7 @@ export class AccountVault extends AccountStandings implements AccountReader<Mode
   }
 
   /** The in-process accounts whose credential no longer answers. */
+  // Waits for its first caller.
   async sweepLiveness(): Promise<readonly DeadSignIn[]> {
     const accounts = this.list().filter(
       (account) => this.backendFor(account) === this.#pi && this.cutOff(account.id) === undefined,

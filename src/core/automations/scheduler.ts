@@ -347,6 +347,7 @@ export class Scheduler {
     return this.#watch.settled();
   }
 
+  // Waits for its first caller.
   lookingFails(ruleId: string): AutomationFailing | undefined {
     return this.rule(ruleId)?.failing;
   }

@@ -75,6 +75,7 @@ export class Batches implements BatchCalls {
   }
 
   /** Records which task repairs what holds the open batch. */
+  // Waits for its first caller.
   markRepair(projectId: string, taskId: string): Promise<void> {
     return this.#change(projectId, (record) => withOpen(record, { repair: taskId }));
   }

@@ -154,6 +154,7 @@ export class CardService {
   }
 
   /** The task's open completion card that an emit under this stable id would revise. */
+  // Waits for its first caller.
   openCompletionCard(taskId: string, stableId: string | undefined): Card | undefined {
     const id = stableIdOf(stableId);
     const card = id === undefined ? undefined : this.#stack.cards.get(crewmateCardId(taskId, id));

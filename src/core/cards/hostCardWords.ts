@@ -15,6 +15,7 @@ export interface SavedResets {
 }
 
 /** Names the task that something was filed from: by its key, or by its id when it has none. */
+// Waits for its first caller.
 export function requiredActionProvenance(tasks: Pick<TaskService, 'get'>): {
   readonly filedFrom: (sourceId: string) => string;
 } {
@@ -27,6 +28,7 @@ export function requiredActionProvenance(tasks: Pick<TaskService, 'get'>): {
 }
 
 /** Where a requirement came from and who corrected its words, as a paragraph of a card; nothing without either. */
+// Waits for its first caller.
 export function provenanceLines(
   filedFrom: string | undefined,
   corrections: NonNullable<RequiredAction['corrections']> = [],

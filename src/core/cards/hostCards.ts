@@ -108,6 +108,7 @@ export class HostCards {
     });
   }
 
+  // Waits for its first caller.
   addSteerwrightQuietCard(body: string): void {
     this.put({
       ...aboutSteerwright(STEERWRIGHT_QUIET_CARD_ID, said('cardSteerwrightQuiet'), body),
@@ -146,6 +147,7 @@ export class HostCards {
   }
 
   /** A word about the app itself. */
+  // Waits for its first caller.
   addSystemNoteCard(id: string, title: CardWords, body: string): void {
     const priority = NOTE_CARD_PRIORITY;
     this.#putFirst({ id, author: 'host', priority, ...keptTitle(title), meta: '', body, actions: [] });

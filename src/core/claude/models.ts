@@ -35,6 +35,7 @@ export function canonicalClaudeModelId(id: string): string {
 }
 
 /** Each model once, whatever marks its names carry. */
+// Waits for its first caller.
 export function canonicalClaudeModelIds(ids: readonly string[]): readonly string[] {
   return [...new Set(ids.map(canonicalClaudeModelId))];
 }

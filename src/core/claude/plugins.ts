@@ -43,6 +43,7 @@ export function readEnabledClaudePlugins(configDir: string): readonly ClaudePlug
 }
 
 /** Every plugin of a kept personal set, by name: the home sends only what is turned on there. */
+// Waits for computers that run work, which get the person's own resources.
 export function keptClaudePlugins(root: string): readonly ClaudePlugin[] {
   const folder = join(root, ...PLUGIN_SET_ROOT.split('/'));
   try {

@@ -48,6 +48,7 @@ export function acquireSessionLease(
   return storeOf(configDir).admit(client, signal);
 }
 
+// Waits for its first caller.
 export function hasActiveSession(configDir: string): boolean {
   return storeOf(configDir).clients > 0;
 }

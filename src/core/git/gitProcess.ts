@@ -36,6 +36,7 @@ const ALWAYS: ChildEnvironment = {
 let bundled: BundledGit | undefined;
 
 /** Every later run uses this git; without one, the search path's. */
+// Waits for a build that carries git.
 export function configureBundledGit(git: BundledGit | undefined): void {
   bundled = git;
 }

@@ -99,6 +99,7 @@ export class ModelSlots {
   }
 
   /** The given models at their levels, one row for each. */
+  // Waits for its first caller.
   routable(models: readonly ModelRef[]): {
     readonly models: readonly (ModelRef & { readonly slot: Slot })[];
   } {

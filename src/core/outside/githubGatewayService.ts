@@ -174,11 +174,13 @@ export class GithubGatewayService {
   }
 
   /** The steerwright's own read. */
+  // Waits for integrations.
   readAsSeat({ path, method = 'GET' }: ApiRead): Promise<string> {
     return this.#read(this.#accountApi(), SEAT, method, path, OF_THE_SEAT);
   }
 
   /** The steerwright's own write; it merges nothing either, whichever project it names. */
+  // Waits for integrations.
   async writeAsSeat({ method, path, body }: Pick<GivenWrite, 'method' | 'path' | 'body'>): Promise<string> {
     const api = this.#accountApi();
     return answering(api, async () => {

@@ -164,6 +164,7 @@ export interface ModelCapabilities {
 export type ModelCapabilityLookup = (model: ModelRef) => ModelCapabilities | undefined;
 
 /** What routing asks of a model; nothing for one that the runtime does not know. */
+// Waits for its first caller.
 export function createModelCapabilityLookup(runtime: ModelRuntime): ModelCapabilityLookup {
   return ({ provider, id }) => {
     const model = runtime.getModel(provider, id);

@@ -56,6 +56,7 @@ export class ShellPreferencesService {
   }
 
   /** Keeps only what differs from the panel's own default, which is to show. */
+  // Waits for its first caller.
   setPanelHidden(panelId: string, hidden: boolean): Layout {
     const layout = this.#options.settings.getLayout();
     const { [panelId]: _, ...others } = layout.hiddenPanels;

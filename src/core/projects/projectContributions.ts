@@ -100,6 +100,7 @@ export class ProjectContributions {
    * The addresses that a task is to be bound to, where its start leads to a publication. An ordinary start asks the host
    * nothing.
    */
+  // Waits for its first caller.
   async prepareTask(taskId: string, publishes: boolean): Promise<RemoteAddress | undefined> {
     if (!publishes) return undefined;
     const { repos, tasks } = this.#options;

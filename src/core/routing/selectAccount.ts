@@ -105,6 +105,7 @@ export function selectAccount(input: AccountPolicyInput): SelectedAccount {
 }
 
 /** Negative when the first of two measured accounts goes before the second. */
+// Waits for its first caller.
 export function compareMeasured(
   one: AccountCandidate,
   other: AccountCandidate,

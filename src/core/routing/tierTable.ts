@@ -77,6 +77,7 @@ export function escalationFloor(ranAt: IntelligenceLevel, attempt: number): Esca
 }
 
 /** What a classifier's verdict counts as: one that it may not give is none. */
+// Waits for its first caller.
 export function resolveKind({ kind }: { readonly kind: string }): ClassifiableKind | 'unclear' {
   return CLASSIFIABLE_KINDS.find((one) => one === kind) ?? 'unclear';
 }

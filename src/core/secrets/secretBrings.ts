@@ -111,6 +111,7 @@ export class SecretBrings {
     return { bring, state: 'waiting' };
   }
 
+  // Waits for its first caller.
   bringStatus(task: string, bring: string): SecretBringEnded | undefined {
     return this.#ended.get(keyOf(task, bring));
   }

@@ -315,6 +315,7 @@ export class SteerwrightAgent {
   }
 
   /** The context that the next turn would carry. */
+  // Waits for its first caller.
   buildContextBlock(): string {
     return this.#context.block(this.#seat.conversation()).text;
   }

@@ -309,6 +309,7 @@ export function captainWordsOf(rows: readonly InboxRow[]): readonly string[] {
 }
 
 /** Whether the captain typed any of it, rather than only choosing on a card. */
+// Waits for its first caller.
 export function captainTypedIn(rows: readonly InboxRow[]): boolean {
   return rows.some((row) => row.origin === 'captain' && row.facts?.kind === 'captain-turn');
 }

@@ -23,6 +23,7 @@ export class TaskAllowances {
   }
 
   /** Whether one of the tasks took the other's work over, at once or through others. */
+  // Waits for its first caller.
   sameWorkLineage(one: Pick<TaskRecord, 'id'>, other: Pick<TaskRecord, 'id'>): boolean {
     return walkTasks([one.id], (id) => this.#joined(id)).some((step) => step.id === other.id);
   }

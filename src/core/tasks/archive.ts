@@ -29,6 +29,7 @@ export class TaskArchive {
     return this.#writer.sessions.list(taskId);
   }
 
+  // Waits for the export of tasks.
   sessionObservations(taskId: string): readonly TaskSessionObservationRecord[] {
     return this.#writer.sessions.observations(taskId);
   }

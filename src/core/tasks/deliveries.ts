@@ -177,6 +177,7 @@ export class TaskDeliveries {
     return this.#afterMerge.shown(steps);
   }
 
+  // Waits for its first caller.
   filedAfterMergeSteps(mergedId: string): readonly FiledAfterMergeStep[] {
     return this.#afterMerge.filed(mergedId);
   }

@@ -29,6 +29,7 @@ export class TaskPlacements {
   }
 
   /** Names the computer that holds the task's work; null for this one. */
+  // Waits for crewmates on other computers.
   setDevice(taskId: string, deviceId: string | null): boolean {
     return this.#writer.write(() => {
       if (this.#writer.mustGet(taskId).deviceId === deviceId) return false;
@@ -62,6 +63,7 @@ export class TaskPlacements {
   }
 
   /** Keeps a planned move of the work between computers; it counts for nothing before the move is made. */
+  // Waits for crewmates on other computers.
   setComputerMove(taskId: string, move: ComputerMove | null): boolean {
     return this.#changeShape(taskId, { computer_move: move ?? undefined });
   }
@@ -70,6 +72,7 @@ export class TaskPlacements {
    * Notes that the other computer is about to be asked to prepare the committed placement. What came of that may stay
    * unknown over a restart, and the task is then placed nowhere else. Answers false for a task that is placed nowhere.
    */
+  // Waits for crewmates on other computers.
   beginPlacementPreparation(taskId: string): boolean {
     const writer = this.#writer;
     return writer.write(() => {

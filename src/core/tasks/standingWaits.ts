@@ -28,6 +28,7 @@ export function standingDependencyWaits(tasks: WaitingTasks, task: TaskRecord): 
 }
 
 /** The checks of the task's current version that can't pass before other work lands. */
+// Waits for its first caller.
 export function standingBaselineChecks(task: TaskRecord): readonly string[] {
   return [...new Set(baselineDiagnoses(task).map(({ check }) => check))];
 }

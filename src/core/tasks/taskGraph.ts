@@ -51,6 +51,7 @@ export interface WaitChain {
 
 /** How tasks stand to one another: links, parts, and what waits for what. */
 export class TaskGraph {
+  // Waits for its first caller.
   static readonly newestApproved = candidateHead;
   static readonly mergedAt = mergedAt;
   readonly #writer: TaskWriter;
@@ -218,6 +219,7 @@ export class TaskGraph {
   }
 
   /** The task whose answer this work is built on, and whether it answered. */
+  // Waits for its first caller.
   basisOf(task: TaskRecord): { readonly ref: string; readonly verified: boolean } | undefined {
     const { basis, basis_verified = false } = task.shape ?? {};
     return basis === undefined ? undefined : { ref: basis, verified: basis_verified };
@@ -227,6 +229,7 @@ export class TaskGraph {
    * Open work whose basis was given up for another task goes on with that one, once it answered. Answers the tasks
    * that were given another basis.
    */
+  // Waits for its first caller.
   carryAnswers(actor: TaskActor): readonly TaskRecord[] {
     const writer = this.#writer;
     return writer.write(() =>
@@ -310,10 +313,7 @@ export class TaskGraph {
     return this.#writer.links.listTo(id, type);
   }
 
-  linksFrom(id: string): readonly TaskLink[] {
-    return this.#writer.links.listFrom(id);
-  }
-
+  // Waits for the export of tasks.
   allLinks(): readonly TaskLink[] {
     return this.#writer.links.all();
   }
@@ -354,6 +354,7 @@ export class TaskGraph {
   }
 
   /** A circle of waits that runs through a part of the task back to the task, in words. */
+  // Waits for its first caller.
   containerLoop(parentId: string): string | undefined {
     for (const part of this.#writer.tasks.liveChildIds(parentId)) {
       const circle = this.circle(part, parentId);

@@ -133,6 +133,7 @@ export class TaskService {
   }
 
   /** Whether the task, as a blocker, still holds its waiters' close. However it closed, it then holds none. */
+  // Waits for its first caller.
   static blockerHoldsClose(task: Pick<TaskRecord, 'status'>): boolean {
     return !isClosedTask(task);
   }
@@ -229,6 +230,7 @@ export class TaskService {
   }
 
   /** Moves a task to a project, or to one of its repositories where the project has several. */
+  // Waits for its first caller.
   moveToProject(id: string, projectOrRepoId: string, actor: TaskActor): boolean {
     return this.#moves.toProject(id, projectOrRepoId, actor);
   }
@@ -237,6 +239,7 @@ export class TaskService {
     return this.#tags.of(id);
   }
 
+  // Waits for its first caller.
   replaceTags(id: string, wanted: Parameters<TaskTags['replace']>[1], by: TagSetter): ChangedTags {
     return this.#tags.replace(id, wanted, by);
   }
@@ -274,6 +277,7 @@ export class TaskService {
   }
 
   /** Tells that what is shown of tasks changed with something beside them, such as a project's name. */
+  // Waits for its first caller.
   invalidatePresentation(): void {
     this.#writer.announce([]);
   }

@@ -34,6 +34,7 @@ export interface CardLintContext {
 }
 
 /** What holds for every card, whoever writes it. */
+// Waits for its first caller.
 export function lintCardShape(card: LintedCard): string | undefined {
   return shapeProblem(card, parseHtml(card.body));
 }

@@ -43,6 +43,7 @@ export function bindTools(
 }
 
 /** What the app's own map tells of a list of tools. */
+// Waits for its first caller.
 export function crewmateToolManifest(
   tools: readonly CrewmateTool[],
 ): readonly Pick<CrewmateTool, 'name' | 'label' | 'description'>[] {

@@ -10,7 +10,6 @@ import { type BoundTool, boundTool } from './boundTool.ts';
 import { GITHUB_READ_ATTEMPT_MS, GITHUB_READ_TOOL, GITHUB_WRITE_TOOL } from './codeHostTools.ts';
 import type { CrewCall } from './crewCall.ts';
 import { bindTool, bindTools, crewmateTool } from './crewmateTool.ts';
-import { OpenReads } from './openReads.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tools-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
@@ -139,7 +138,7 @@ test('an answer past the whole length goes to a file that only this account read
   assert.equal(statSync(file).mode & 0o777, 0o600);
 });
 
-test('a code-host read that never answers is tried twice, and known as open meanwhile', async () => {
+test('a code-host read that never answers is tried twice', async () => {
   mock.timers.enable({ apis: ['setTimeout'] });
   try {
     const attempts: AbortSignal[] = [];
@@ -147,12 +146,10 @@ test('a code-host read that never answers is tried twice, and known as open mean
       attempts.push(signal);
       return new Promise<string>(() => {});
     };
-    const reads = new OpenReads(() => 42);
-    const [tool] = reads.serve(bindTools(tools, { onGithubRead }));
+    const [tool] = bindTools(tools, { onGithubRead });
     const answer = tool?.run({ path: '/repos' }, never);
     const failed = assert.rejects(async () => answer, /did not answer within 30 seconds, twice/);
     await settled();
-    assert.deepEqual(reads.list(), [{ toolName: 'github_read', since: 42 }]);
     for (const expected of [1, 2]) {
       assert.equal(attempts.length, expected);
       mock.timers.tick(GITHUB_READ_ATTEMPT_MS);
@@ -160,7 +157,6 @@ test('a code-host read that never answers is tried twice, and known as open mean
     }
     await failed;
     assert(attempts.every((signal) => signal.aborted));
-    assert.deepEqual(reads.list(), []);
   } finally {
     mock.timers.reset();
   }

@@ -66,6 +66,7 @@ export async function verifyKeptValidationEvidence(
 }
 
 /** Copies one task's kept proof for the task that carries its accepted validation on. */
+// Waits for its first caller.
 export async function carryKeptValidationEvidence(
   evidence: readonly ValidationEvidence[],
   from: Pick<CustodyRoot, 'dir' | 'taskId'>,

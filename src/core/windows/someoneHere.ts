@@ -3,6 +3,7 @@ export class SomeoneHere {
   #reading: boolean | undefined;
 
   /** Whether any program tells it at all. */
+  // Waits for its first caller.
   get readsOwn(): boolean {
     return this.#reading !== undefined;
   }

@@ -32,6 +32,7 @@ export function runCommand(args: readonly string[], unpackaged: boolean): readon
 }
 
 /** The words after `status`, or null when the launch is not the status command. */
+// Waits for its first caller.
 export function statusCommand(args: readonly string[], unpackaged: boolean): readonly string[] | null {
   return wordsAfter('status', args, unpackaged);
 }

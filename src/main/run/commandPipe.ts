@@ -9,6 +9,7 @@ export function commandPipeName(dataFolder: string): string {
 }
 
 /** Takes the pipe for as long as the process runs, and answers what lets it go earlier. */
+// Waits for the app on Windows.
 export async function holdCommandPipe(name: string): Promise<() => void> {
   const server = createServer((client) => client.destroy());
   await new Promise<void>((taken, fail) => server.once('error', fail).listen(name, taken));

@@ -12,6 +12,7 @@ export function accountKeychainPath(home = homedir()): string {
   return join(home, 'Library', 'Keychains', 'login.keychain-db');
 }
 
+// Waits for the app on a Mac.
 export function keychainLockFromFlags(flags: number): KeychainStatus {
   return flags & UNLOCKED_BIT ? 'unlocked' : 'locked';
 }

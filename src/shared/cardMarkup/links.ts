@@ -59,6 +59,7 @@ export function splitCardBodyUrls(text: string): readonly LinkPart[] {
 }
 
 /** Plain text as a card's body: its paragraphs, its line breaks and its addresses as links. */
+// Waits for its first caller.
 export function plainTextBody(text: string): string {
   const html = splitCardBodyUrls(text.replace(/\r\n?/g, '\n'))
     .map(({ type, value }) => {

@@ -140,6 +140,7 @@ export function settleEffectOf({ effect }: WithEffect): SettleEffect | undefined
 }
 
 /** Whether a press on the action takes the captain to Settings. */
+// Waits for its first caller.
 export function opensSettings({ effect }: WithEffect): boolean {
   if (effect?.kind === 'open') return effect.target !== 'browser';
   return effect?.kind === 'host' && effect.op === 'restore-account';

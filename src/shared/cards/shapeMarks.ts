@@ -12,6 +12,7 @@ export interface ShapedTasks {
   get(taskId: string): { readonly shape?: WorkShape | null | undefined } | null | undefined;
 }
 
+// Waits for its first caller.
 export function cardShapeMarks(tasks: ShapedTasks, card: Pick<Card, 'author' | 'taskId'>): CardShapeMarks {
   if (card.author !== 'crewmate' || card.taskId === undefined) return {};
   const shape = tasks.get(card.taskId)?.shape;

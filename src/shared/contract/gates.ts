@@ -2,10 +2,13 @@ import { listsChange } from './contractChanges.ts';
 import { PROTOCOL_VERSION, readProtocolVersion, speaksSince, VIEW_FLOOR } from './version.ts';
 
 /** A computer that runs work is updated over the connection; an older one by a command that is run on it. */
+// Waits for updates of the app.
 export const WORK_UPDATE_SINCE = '1.76.0';
 /** It downloads its own update, checks it and says how far it got. */
+// Waits for updates of the app.
 export const WORK_DOWNLOAD_SINCE = '8.15.0';
 /** It knows the names that refs of this app begin with; to an older one the home names those of the earlier edition. */
+// Waits for crewmates on other computers.
 export const AMBROVEX_NAMES_SINCE = '8.4.0';
 /** It can hold the work that it is sent. */
 export const PLACED_WORK_SINCE = '3.0.1';
@@ -19,10 +22,12 @@ export const FOLDED_INTO_16_SINCE = '16.0.0';
 /** A view that may only read still sends the home the captain's plain messages. */
 export const MESSAGES_WHILE_READING = 'messages-while-reading';
 
+// Waits for crewmates on other computers.
 export function speaksChangePresentations(version: string): boolean {
   return speaksSince(version, CHANGE_PRESENTATIONS_SINCE);
 }
 
+// Waits for crewmates on other computers.
 export function speaksResources(version: string): boolean {
   return speaksSince(version, RESOURCES_SINCE);
 }
@@ -59,6 +64,7 @@ export function takesWork(deviceVersion: string, homeVersion: string = PROTOCOL_
 }
 
 /** Which of two computers runs the older major and is the one to update; nothing when they speak the same. */
+// Waits for the link between computers.
 export function sideToUpdate(here: string, there: string): 'here' | 'there' | undefined {
   const ours = readProtocolVersion(here)?.major;
   const theirs = readProtocolVersion(there)?.major;

@@ -62,6 +62,7 @@ export function forgePlace(place: {
 }
 
 /** The page of a change request. */
+// Waits for its first caller.
 export function changePageUrl(place: ForgePlace, number: number): string | null {
   const page = projectPage(place);
   if (page === null) return null;

@@ -69,6 +69,7 @@ export function languageForModels(tag: string): string {
 }
 
 /** The languages a macOS application bundle declares, each as macOS names its folder. */
+// Waits for the app on a Mac.
 export function macLanguageFolders(): readonly string[] {
   return CATALOG_LANGUAGES.filter((tag) => !isPseudoLanguage(tag)).map(macLanguageFolder);
 }

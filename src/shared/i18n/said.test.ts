@@ -9,10 +9,8 @@ import {
   saidLine,
   saidList,
   saidMark,
-  saidPart,
   saidSchema,
   wordedLine,
-  wordedParts,
   wordSaid,
   wordSaidBody,
 } from './said.ts';
@@ -32,10 +30,6 @@ test('a line saved in one language reads in the language of whoever looks at it'
   assert.equal(wordedLine(line), '#23 auf GitHub gemergt');
   setCurrentLanguage('ja');
   assert.equal(wordedLine(line), 'GitHubで#23をマージしました');
-  assert.equal(
-    wordedParts([saidPart('Fix login: '), saidPart(said('mergeContinues'))]),
-    'Fix login: マージを続けています',
-  );
 });
 
 test('a fill can be a number, a time, another fact or a list of messages', () => {

@@ -28,6 +28,7 @@ export function said(message: MessageName, fills?: Readonly<Record<string, SaidF
 }
 
 /** Messages that are worded as one phrase, "this, that and those". */
+// Waits for its first caller.
 export function saidList(messages: readonly [PlainMessageName, ...PlainMessageName[]]): Said {
   return { m: SAID_LIST, a: Object.fromEntries(messages.entries()) };
 }
@@ -64,11 +65,6 @@ export function wordSaid(fact: Said): string | undefined {
 
 export function wordedLine(line: SaidPart): string {
   return (line.said && wordSaid(line.said)) ?? line.text;
-}
-
-/** A line's parts in a row; what stands between them belongs to the texts. */
-export function wordedParts(parts: readonly SaidPart[]): string {
-  return parts.map(wordedLine).join('');
 }
 
 /**

@@ -302,6 +302,7 @@ export const APP_PANEL_COMMANDS_BEFORE: CommandId = 'projects.focus';
 export type SizeCommandId = Extract<CommandId, `size.${string}`>;
 
 /** The commands that the window's page runs when it is told of them. */
+// Waits for its first caller.
 export const SHELL_COMMAND_IDS: readonly Exclude<CommandId, SizeCommandId>[] = COMMAND_IDS.filter(
   (id): id is Exclude<CommandId, SizeCommandId> => isWindowCommand(id) && !id.startsWith('size.'),
 );

@@ -18,6 +18,7 @@ export interface PressContext {
 }
 
 /** The command that a press runs, or undefined. A held key runs only what may repeat. */
+// Waits for its first caller.
 export function commandFor(
   press: KeyPress,
   context: PressContext,
@@ -56,6 +57,7 @@ export function panelCommandFor(
 }
 
 /** Whether a press begins a two-key shortcut. */
+// Waits for its first caller.
 export function startsTwoKeys(
   press: KeyPress,
   context: PressContext,

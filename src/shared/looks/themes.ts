@@ -27,6 +27,7 @@ export function shownTheme(colorTheme: string | undefined, base: Base): BuiltInT
 }
 
 /** The style rule that puts a document on a base into a built-in theme, or into the base's own colours. */
+// Waits for the phone's page.
 export function frameThemeRule(base: Base, colorTheme?: string): string {
   const shown = shownTheme(colorTheme, base);
   return themeRule(shown === undefined ? BASE_TOKENS[base] : builtInTheme(shown).tokens);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { CARD_WIDTHS, type CardWidth } from '../cards/card.ts';
 
+// Waits for its first caller.
 export const cardWidthSchema = z.enum(CARD_WIDTHS);
 
 /** In pixels; the widest card takes what the stage has, up to this. */
@@ -18,6 +19,7 @@ export function widerCardWidth(one: CardWidth, other: CardWidth = one): CardWidt
 }
 
 /** The content that every screen is laid out to fit, in pixels. */
+// Waits for its first caller.
 export const SMALLEST_WINDOW = { width: 960, height: 640 } as const;
 
 /** Whether the system's own material shows through the window. */
@@ -30,6 +32,7 @@ export function windowMaterialArgument(material: WindowMaterial): string {
   return MATERIAL_ARGUMENT + material;
 }
 
+// Waits for the app on a Mac.
 export function windowMaterialFromArgv(argv: readonly string[]): WindowMaterial {
   return argv.includes(windowMaterialArgument('translucent')) ? 'translucent' : 'opaque';
 }

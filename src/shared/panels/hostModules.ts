@@ -13,6 +13,7 @@ export const PERSONAL_HOST_MODULES = {
 } as const;
 export type HostModuleKey = keyof typeof PERSONAL_HOST_MODULES;
 
+// Waits for its first caller.
 export const PERSONAL_CONTRACTS_MODULE = '@ambrovex/contracts' satisfies HostModuleKey;
 
 /** What a panel's document maps each name to. An address inside a script itself would not load. */

@@ -4,6 +4,7 @@ import { type ForgeKind, GITHUB_COM, kindByName } from '../forge/forgeKinds.ts';
 const PER_HOST_KINDS: ReadonlySet<string> = new Set(['gitlab', 'github-enterprise']);
 
 /** The code host whose sign-in a row of the integrations is; nothing for any other row. */
+// Waits for integrations.
 export function forgeSignInHost(row: {
   readonly kind: string;
   readonly host?: string | undefined;

@@ -194,6 +194,7 @@ export function titleAndKey(task: Pick<TaskRecord, 'id' | 'key' | 'title'>): str
 }
 
 /** The one state word that releases before the record had a status kept for a task. */
+// Waits for its first caller.
 export function legacyStateOf(task: Pick<TaskRecord, 'status' | 'activity' | 'closedReason'>): string {
   if (task.status === 'open') return 'queued';
   return (task.status === 'active' ? task.activity : task.closedReason) ?? task.status;

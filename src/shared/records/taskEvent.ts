@@ -27,6 +27,7 @@ export const TASK_EVENT_KINDS = [
   'merged',
   'compacted',
 ] as const;
+// Waits for its first caller.
 export const taskEventKindSchema = z.enum(TASK_EVENT_KINDS);
 export type TaskEventKind = (typeof TASK_EVENT_KINDS)[number];
 

@@ -11,6 +11,7 @@ export function presentationBodyLimit(kind: ForgeKind): number {
   return LIMITS[kind].body;
 }
 
+// Waits for its first caller.
 export function presentationCommentLimit(kind: ForgeKind): number {
   return LIMITS[kind].comment;
 }

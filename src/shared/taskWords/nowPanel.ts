@@ -54,11 +54,13 @@ export function nowCountsLine({ tasks }: { readonly tasks: readonly GroupedRow[]
   );
 }
 
+// Waits for its first caller.
 export function taskStatusWord(task: TaskStatusInput): string {
   return taskStatusOf(task).word;
 }
 
 /** The board without the closed rows that list under Done; how many of them there are is told by project. */
+// Waits for its first caller.
 export function boardWithoutClosed(board: TaskBoard): TaskBoard {
   const isLeftOut = (row: TaskView) =>
     (row.status === 'done' || row.status === 'dropped') && !shownBeforeDone(row);

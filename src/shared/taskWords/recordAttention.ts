@@ -26,6 +26,7 @@ export interface AttendedTask extends WaitingTask, Pick<TaskView, 'blockedBy' | 
 }
 
 /** A parent that never runs itself. */
+// Waits for its first caller.
 export function partsDoTheWork({ status, activity, startPolicy, children, program }: AttendedTask): boolean {
   return (
     status === 'open' && activity === null && startPolicy === 'on-request' && children.total > 0 && !program

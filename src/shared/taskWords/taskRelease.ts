@@ -1,4 +1,4 @@
-// Waits for the tasks in the window.
+// Waits for a tool with which agents tell which release first carries a change.
 
 import { z } from 'zod';
 

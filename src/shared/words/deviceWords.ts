@@ -15,12 +15,14 @@ export const HERE = { this: deviceWordsHere, This: deviceWordsHereFirst } as con
 /** The computer that holds the person's data and runs the core. */
 export const HOME = { the: deviceWordsHome } as const;
 
+// Waits for crewmates on other computers.
 export const COMPUTER = { one: deviceWordsComputer } as const;
 
 /** The systems' own names, the same in every language. */
 export const SYSTEM_WORDS = { macos: 'macOS', linux: 'Linux', windows: 'Windows' } as const;
 
 /** What a computer that was just added already has. */
+// Waits for task browsers.
 export function foundWords({
   git,
   claudeCode,

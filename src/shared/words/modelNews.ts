@@ -35,10 +35,12 @@ export function modelGoneNote(provider: string, model: string, slots: readonly S
 }
 
 /** The same line up to the model's name, for where the name is drawn apart. */
+// Waits for its first caller.
 export function modelAddedLead(provider: string): string {
   return upToName(modelAddedNote(provider, NAME));
 }
 
+// Waits for its first caller.
 export function modelGoneLead(provider: string): string {
   return upToName(modelGoneNote(provider, NAME));
 }

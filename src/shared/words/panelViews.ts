@@ -46,6 +46,7 @@ export const panelQuotaProviderSchema = quotaProviderViewSchema
 export type PanelQuotaProvider = z.infer<typeof panelQuotaProviderSchema>;
 
 /** A reading for a panel: of a fresh one exactly the fields above, whatever else the core reads. */
+// Waits for the readings of what computers have left.
 export function panelReading<Stale extends { readonly status: string }>(
   reading: Stale | FreshReading,
 ): Stale | FreshReading {
@@ -57,6 +58,7 @@ export function panelQuotaProvider(row: PanelQuotaProvider): PanelQuotaProvider 
   return panelQuotaProviderSchema.parse(row);
 }
 
+// Waits for its first caller.
 export function panelQuotaWindow(window: PanelQuotaWindow): PanelQuotaWindow {
   return panelQuotaWindowSchema.parse(window);
 }

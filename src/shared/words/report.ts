@@ -8,6 +8,7 @@ export type EvidenceHeading = (typeof EVIDENCE_HEADINGS)[number];
 export const FEED_REPORT_LIMIT = 200;
 
 /** Whether a report must stand under the evidence headings. */
+// Waits for its first caller.
 export function rigorRequiresEvidence(rigor: string | null | undefined): boolean {
   return rigor === 'standard' || rigor === 'reviewed';
 }

@@ -53,6 +53,7 @@ export const RISK_WHY_MAX = 200;
 type Words = () => string;
 
 /** The word of each level. */
+// Waits for the chart of a change's risk.
 export const RISK_WORDS = {
   low: riskLevelLow,
   medium: riskLevelMedium,
@@ -60,6 +61,7 @@ export const RISK_WORDS = {
 } as const satisfies Readonly<Record<RiskLevel, Words>>;
 
 /** Each dimension's name, and what each level of it means. */
+// Waits for the chart of a change's risk.
 export const RISK_FACTORS = {
   blast: { name: riskBlast, low: riskBlastLow, medium: riskBlastMedium, high: riskBlastHigh },
   behavior: {
@@ -88,10 +90,12 @@ export const RISK_FACTORS = {
 const TONES = { low: 'ok', medium: 'warn', high: 'danger' } as const;
 
 /** A level's place on the scale, 1 to 3: how far out its dot sits on the risk chart. */
+// Waits for the chart of a change's risk.
 export function riskStep(level: RiskLevel): number {
   return RISK_LEVELS.indexOf(level) + 1;
 }
 
+// Waits for the chart of a change's risk.
 export function riskTone(level: RiskLevel): 'ok' | 'warn' | 'danger' {
   return TONES[level];
 }

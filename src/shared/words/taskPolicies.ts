@@ -47,6 +47,7 @@ export const RIGOR_CONSEQUENCES = {
 } as const satisfies Readonly<Record<Rigor, () => string>>;
 
 /** What an edit of a task's policies changes for it, a sentence for each policy that changed. */
+// Waits for its first caller.
 export function policyEditConsequences(
   from: EffectiveTaskPolicies,
   to: EffectiveTaskPolicies,

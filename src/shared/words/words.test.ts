@@ -9,11 +9,9 @@ import { levelList, levelName, levelWord } from './levelWords.ts';
 import { liveValidationLine, proofAwaitingReader, validationAssignment } from './liveValidation.ts';
 import { modelFootnote, modelReasonLine } from './modelReason.ts';
 import { panelQuotaProvider, panelReading } from './panelViews.ts';
-import { presentProjects } from './projectCounts.ts';
 import { riskStep, riskTone } from './risk.ts';
 import { runbooksSummary } from './runbookWords.ts';
 import { foldForSearch } from './searchText.ts';
-import { storyAtOrigin } from './storyDestination.ts';
 
 test('the name of a level cannot be taken for how hard a model thinks', () => {
   const thinking = ['auto', 'off', 'none', 'minimal', 'low', 'medium', 'high', 'extra high', 'xhigh', 'max'];
@@ -134,50 +132,6 @@ test('a panel sees only its own fields of a reading', () => {
     windows: [{ id: 'weekly', label: 'Week' }],
   };
   assert.deepEqual(panelQuotaProvider({ ...row, ...{ accountId: 'a1' } }), row);
-});
-
-test('projects count the tasks that wait on the captain', () => {
-  const task = { projectId: 'p', status: 'done' };
-  const [project, other] = presentProjects(
-    [
-      { id: 'p', counts: { open: 3 } },
-      { id: 'q', counts: { open: 0 } },
-    ],
-    [
-      { ...task, answerNoteId: 'n' },
-      { ...task, requiredAction: 'Install it' },
-      { ...task, status: 'active', requiredAction: 'Install it' },
-      { ...task, projectId: null, waitingCardId: 'c' },
-    ],
-  );
-  assert.deepEqual(
-    [project?.counts, other?.counts],
-    [
-      { open: 3, waitingOnYou: 2 },
-      { open: 0, waitingOnYou: 0 },
-    ],
-  );
-});
-
-test('a story belongs to the project at its address', () => {
-  const place = { host: 'github.com', owner: 'harbour', name: 'meter' };
-  const hosted = { host: 'github.com', fullName: 'Harbour/Meter', format: 'github' };
-  const at = (
-    destination: Parameters<typeof storyAtOrigin>[0],
-    found: Parameters<typeof storyAtOrigin>[2] = () => place,
-  ) => storyAtOrigin(destination, 'git@x', found);
-  assert.equal(at(hosted), true);
-  assert.equal(at({ ...hosted, format: 'gitlab' }), false);
-  assert.equal(
-    at(hosted, () => ({ host: 'github.com' })),
-    false,
-  );
-  assert.equal(at({ kind: 'branch', origin: 'git@x' }), true);
-  assert.equal(at({ kind: 'branch', origin: 'git@y' }), false);
-  assert.equal(
-    storyAtOrigin(hosted, undefined, () => place),
-    false,
-  );
 });
 
 test('texts are compared and shown clean', () => {

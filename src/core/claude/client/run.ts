@@ -31,6 +31,7 @@ export async function readClaudeClientVersion(executable: string): Promise<strin
 }
 
 /** The version of the client that the search finds. */
+// Waits for its first caller.
 export async function claudeClientVersion(): Promise<string | undefined> {
   const executable = await primeClaudeExecutable();
   return executable === undefined ? undefined : readClaudeClientVersion(executable);

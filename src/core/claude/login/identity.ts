@@ -36,6 +36,7 @@ export function readClaudeIdentity(configDir: string, env: Environment): ClaudeS
 }
 
 /** The e-mail address of the login kept for a configuration folder. */
+// Waits for its first caller.
 export function claudeLoginEmail(configDir: string, env: Environment): string | undefined {
   return readClaudeIdentity(configDir, env).label;
 }

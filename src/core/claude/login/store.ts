@@ -63,6 +63,7 @@ export async function readClaudeStore(
 }
 
 /** Whether background reads have stopped asking the Keychain until the person does. */
+// Waits for the app on a Mac.
 export function isKeychainLocked(configDir: string): boolean {
   return readers.get(configDir)?.isHeld ?? false;
 }

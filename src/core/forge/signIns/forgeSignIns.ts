@@ -109,6 +109,7 @@ export class ForgeSignIns {
     return this.#kept.stateOf(hostNameOf(host));
   }
 
+  // Waits for integrations.
   loginOf(host: string): string | null {
     return this.#options.store.read(host)?.login ?? null;
   }
@@ -118,6 +119,7 @@ export class ForgeSignIns {
     await Promise.all(this.#options.store.hosts().map((host) => this.#kept.check(host)));
   }
 
+  // Waits for integrations.
   checkNow(host: string): Promise<void> {
     return this.#kept.check(hostNameOf(host));
   }

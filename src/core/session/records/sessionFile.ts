@@ -35,6 +35,7 @@ export function sessionDialect(line: string): SessionDialect | null {
 }
 
 /** The same of a file, of which no more is read than its first line takes; null when there is no file. */
+// Waits for its first caller.
 export async function sessionDialectAt(path: string): Promise<SessionDialect | null> {
   const file = await unlessMissing(open(path, 'r'));
   if (file === undefined) return null;
@@ -54,6 +55,7 @@ export async function sessionDialectAt(path: string): Promise<SessionDialect | n
 }
 
 /** Reads a conversation's file; nothing when its first line is no session's. */
+// Waits for its first caller.
 export async function readSession(path: string): Promise<SessionFile | undefined> {
   const text = await readFile(path, 'utf8');
   const first = firstLineOf(text) ?? '';
@@ -77,6 +79,7 @@ export async function readSession(path: string): Promise<SessionFile | undefined
 }
 
 /** The file of stamps that lies beside a session's. */
+// Waits for its first caller.
 export function sidecarPathOf(path: string): string {
   return path.slice(0, -ENDING.length) + SIDECAR_ENDING;
 }

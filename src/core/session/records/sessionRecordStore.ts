@@ -90,6 +90,7 @@ export class SessionRecordStore {
     });
   }
 
+  // Waits for its first caller.
   holdsParsed(id: string): boolean {
     return this.#indexes.has(id);
   }

@@ -106,6 +106,7 @@ export class AnswerDeliveryCheck {
   }
 
   /** The lane was emptied, and the retries that waited there with it. */
+  // Waits for the purge of all tasks.
   lanePurged(): void {
     const { capture } = this.#host.tasks;
     for (const { id, delivery } of capture.listUnendedAsks()) {

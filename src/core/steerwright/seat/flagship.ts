@@ -148,6 +148,7 @@ export class Flagship<Runtime> {
   }
 
   /** Whether the provider has cut off the Claude login that the seat can stand on. */
+  // Waits for its first caller.
   standsOnCutOff(): boolean {
     const { vault } = this.#options;
     return vault

@@ -139,6 +139,7 @@ export class CardStore {
     prepared(this.#db, 'UPDATE cards SET resolved_at = NULL, chosen_action = NULL WHERE id = ?').run(cardId);
   }
 
+  // Waits for its first caller.
   chosenAction(cardId: string): string | undefined {
     const sql = `SELECT chosen_action FROM cards WHERE id = ? AND ${RESOLVED_CARD}`;
     const row = prepared(this.#db, sql).get(cardId);
@@ -271,6 +272,7 @@ export class CardStore {
   }
 
   /** Whether the card's author owes the captain a reply. The saved hold alone tells, never who wrote last. */
+  // Waits for its first caller.
   awaitingAuthor(cardId: string): boolean {
     const owed = prepared(
       this.#db,
@@ -281,6 +283,7 @@ export class CardStore {
   }
 
   /** Shows the changes that lines of the thread held back in this opening; false when there were none to read. */
+  // Waits for its first caller.
   releaseRevisions(cardId: string, lifecycleId: string): boolean {
     return this.#db.transaction(() => {
       const lines = prepared(

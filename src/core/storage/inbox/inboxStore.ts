@@ -332,6 +332,7 @@ export class InboxStore {
   }
 
   /** Removes a lane's typed wakes of these kinds; answers how many. */
+  // Waits for its first caller.
   retireTypedWakes(recipient: string, kinds: readonly string[]): number {
     const retired = this.#rows('recipient = :recipient', { recipient }).filter(
       ({ facts }) => facts !== undefined && kinds.includes(facts.kind),

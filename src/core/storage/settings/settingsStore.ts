@@ -90,14 +90,17 @@ export class SettingsStore {
     return this.get(SETTINGS.personalResources);
   }
 
+  // Waits for computers that run work, which get the person's own resources.
   setPersonalResourcesEnabled(enabled: boolean): void {
     this.set(SETTINGS.personalResources, enabled);
   }
 
+  // Waits for computers that run work, which get the person's own resources.
   getPersonalVersion(): PersonalVersion | null {
     return this.get(SETTINGS.personalVersion);
   }
 
+  // Waits for computers that run work, which get the person's own resources.
   setPersonalVersion(version: PersonalVersion | null): void {
     this.set(SETTINGS.personalVersion, version);
   }
@@ -207,10 +210,12 @@ export class SettingsStore {
     this.set(SETTINGS.runbooks, states);
   }
 
+  // Waits for the sharing of diagnostics.
   getSharing(): SharingState {
     return this.get(SETTINGS.sharing);
   }
 
+  // Waits for the sharing of diagnostics.
   setSharing(sharing: SharingState): void {
     this.set(SETTINGS.sharing, sharing);
   }

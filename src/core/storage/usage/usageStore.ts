@@ -61,6 +61,7 @@ export class UsageStore {
     return prepared(this.#db, 'SELECT * FROM usage_records WHERE task_id = ? ORDER BY id').all(taskId);
   }
 
+  // Waits for its first caller.
   latestForTask(taskId: string): Row | undefined {
     return prepared(this.#db, 'SELECT * FROM usage_records WHERE task_id = ? ORDER BY id DESC LIMIT 1').get(
       taskId,

@@ -24,6 +24,7 @@ export interface ValidationRow extends Pick<ValidationScenario, 'id' | 'drives' 
 }
 
 /** "clear" from a review of the version that found nothing, until new proof or a new plan comes after it. */
+// Waits for its first caller.
 export function validationCodeClearance(state: Recorded, head: string): 'clear' | undefined {
   return state && currentReview(state, head)?.verdict === 'pass' ? 'clear' : undefined;
 }
@@ -42,6 +43,7 @@ export function acceptedValidation(state: Recorded, head: string): AcceptedValid
   return { ready: true, label: hasNoSurface(state, run) ? noSurface : demonstrated };
 }
 
+// Waits for its first caller.
 export function liveValidationSummary(
   state: Recorded,
   head: string,

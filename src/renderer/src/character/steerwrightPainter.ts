@@ -15,6 +15,7 @@ export function createSim(random: () => number = Math.random): FigureSim {
 }
 
 /** Moves the body on by the frame's step and draws it, as `paintFigure` does. */
+// Waits for its first caller.
 export function drawFrame(
   brush: Brush,
   sim: FigureSim,

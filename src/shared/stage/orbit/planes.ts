@@ -46,6 +46,7 @@ export const GROWING_RING = {
 export const PLANES_GLYPH_PX = 27;
 
 /** An orbit's turn at a stage time. */
+// Waits for its first caller.
 export function planePhase(orbit: number, time: number): number {
   const { phase, rate } = planeOf(orbit);
   return phase + (rate * time) / 1000;

@@ -9,10 +9,12 @@ export function cardData(state: CardState) {
 }
 
 /** The place that the card's page keeps, or null. */
+// Waits for its first caller.
 export function cardKept(state: CardState) {
   return state?.card?.kept ?? null;
 }
 
+// Waits for its first caller.
 export function cardRevision(state: CardState): number {
   return state?.card?.revision ?? 0;
 }

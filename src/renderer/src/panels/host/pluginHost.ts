@@ -61,6 +61,7 @@ export class PluginHost {
     };
   }
 
+  // Waits for its first caller.
   describeCardKind(kind: string): CardKindDescription {
     for (const { id, contributes } of this.#plugins.values()) {
       const known = contributes.cardKinds.find((each) => each.kind === kind);

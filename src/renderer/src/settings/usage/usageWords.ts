@@ -192,6 +192,7 @@ export function milestoneWords(finishedEver: number): { readonly title: string; 
 }
 
 /** The whole summary in one line. */
+// Waits for its first caller.
 export function usageSummaryLine({ query, total }: Pick<UsageSummary, 'query' | 'total'>): string {
   if (total.records === 0) return settingsUsageNoActivity();
   const period = PERIOD_WORDS[query.period]();
