@@ -24,6 +24,8 @@ export class ReportingCrew {
   readonly backgroundWork = () => (this.isJobRunning ? [{ jobId: 'job', startedAt: 0 }] : []);
   /** The version that the crewmate has committed. */
   head = 'v1';
+  /** What its working copy holds beyond the project. */
+  held = { dirty: false, unlandedCommits: 0 };
   readonly paths;
 
   constructor(t: { readonly after: (end: () => void) => void }, task: Partial<NewTask> = {}) {
@@ -44,6 +46,7 @@ export class ReportingCrew {
       backgroundWork: this.backgroundWork,
       runtimeOf: (taskId) => (taskId === 't1' ? this.crewmate : undefined),
       isAccountHeld: () => false,
+      taskCopies: { heldWork: async () => this.held },
       proofs: new CrewProofs({
         ...{ tasks: service, cards: world.cards, inbox: this.inbox, paths: this.paths, now },
         taskCopies: { branchHead: async () => this.head },

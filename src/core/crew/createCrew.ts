@@ -196,6 +196,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     inbox,
     decisions: ground.decisions,
     broadcast,
+    taskCopies: ground.taskCopies,
     proofs: new CrewProofs({ tasks, cards, inbox, paths, now, taskCopies: ground.taskCopies }),
   });
   const { panelBuilding: building } = ground;

@@ -241,3 +241,15 @@ test('work that was to answer is told what it owes when it says that it is finis
   crew.world.emit({ answering: true, actions: [] });
   assert.equal(await crew.report('It is 4.', { finished: true }), 'Reported.');
 });
+
+test('a change that is called finished is told what keeps it from being merged', async (t) => {
+  const crew = new ReportingCrew(t, { shape: { deliverable: 'change' } });
+  const finished = () => crew.report('The door is mended.', { finished: true });
+  crew.held = { dirty: true, unlandedCommits: 0 };
+  assert.equal(await crew.report('The door is half mended.'), 'Reported.');
+  assert.match(await finished(), /^Reported\. But .* no commit holds.* call show_merge_card/);
+  crew.held = { dirty: false, unlandedCommits: 1 };
+  assert.match(await finished(), /^Reported\. The captain can't merge your change before/);
+  crew.world.emit({ actions: [{ id: 'merge', label: 'Merge', effect: { kind: 'merge', after: 'close' } }] });
+  assert.equal(await finished(), 'Reported.');
+});

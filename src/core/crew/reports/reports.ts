@@ -10,6 +10,7 @@ import type { DecisionStore } from '../../storage/decisionStore.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { STEERWRIGHT_RECIPIENT } from '../../storage/inbox/recipients.ts';
 import { isUnsafeDataReader, toldToAgents } from '../../tasks/readerWords.ts';
+import type { HeldWork, TaskCopies } from '../../tasks/taskCopies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import type { CrewmateToolDelegate, ReportDeclaration } from '../../tools/crewmateToolDelegate.ts';
 import { resultMisfit } from '../../tools/resultSchema.ts';
@@ -36,6 +37,7 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   readonly broadcast: (event: ZwEvent) => void;
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   readonly answerSteps: (taskId: string) => readonly string[];
+  readonly taskCopies: Pick<TaskCopies, 'heldWork'>;
   readonly proofs: Pick<CrewProofs, 'consumeValidationEffect' | 'take'>;
 }
 
@@ -46,6 +48,11 @@ const TOOL_CALL_MARKUP = 'to=functions';
 const MINUTE_MS = 60_000;
 /** What a tool call carries is that already. */
 const json = z.json();
+
+const UNCOMMITTED =
+  'But your working copy has changes that no commit holds, and they are no part of what you deliver: commit what belongs to the work.';
+const NO_MERGE_CARD =
+  "The captain can't merge your change before its merge card is up: call show_merge_card, which says what it still lacks.";
 
 const ONLY_WITH_YOUR_ANSWER =
   "The steerwright hears it once your turn ends, only if the captain's reply under your card has your answer by then: answer it there first.";
@@ -93,6 +100,7 @@ export class CrewReportIntake implements CrewReports {
     await refuseMisfit(this.#liveTask(taskId), declared);
     const { validation } = declared;
     const recordProof = validation && (await proofs.take(this.#liveTask(taskId), validation));
+    const held = declared.finished ? await this.#host.taskCopies.heldWork(this.#liveTask(taskId)) : undefined;
     // The task may have ended while its result was checked.
     const task = this.#liveTask(taskId);
     const { wait, also } = judgeDeclaration(task.id, declared, cards);
@@ -100,7 +108,7 @@ export class CrewReportIntake implements CrewReports {
     const report = { at: this.#host.now(), text, declared };
     const asksNow = declared.needsSteerwright !== undefined && turn !== undefined && !turn.relay;
     const isHeld = asksNow && cards.snapshot().some((card) => awaitsCrewmate(card, taskId));
-    const steps = declared.finished ? this.#stepsLeft(task) : [];
+    const steps = declared.finished ? this.#stepsLeft(task, held) : [];
     const answer = ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []), ...steps].join(' ');
     tasks.atomic(() => {
       recordProof?.();
@@ -117,10 +125,17 @@ export class CrewReportIntake implements CrewReports {
     return answer;
   }
 
-  /** Work that was to answer the captain isn't finished before its answer is up. */
-  #stepsLeft({ id, shape }: TaskRecord): readonly string[] {
-    const isUp = this.#host.cards.about(id).some(({ answering, ended }) => answering && !ended);
-    return shape?.deliverable !== 'answer' || isUp ? [] : this.#host.answerSteps(id);
+  /** What finished work still lacks: an answer has to be up, and a change committed and offered for its merge. */
+  #stepsLeft(task: TaskRecord, held: HeldWork): readonly string[] {
+    if (task.shape?.deliverable === 'answer') {
+      const isUp = this.#host.cards.about(task.id).some(({ answering, ended }) => answering && !ended);
+      return isUp ? [] : this.#host.answerSteps(task.id);
+    }
+    if (!held || deliverableOf(task) !== 'change') return [];
+    const { finishedCardUp, programPart, internalStep, moving } = gatherWitnesses(this.#host, task);
+    const isOffered = finishedCardUp || moving.deliverable || moving.mergeInLine || moving.pendingSettle;
+    const isForMerge = !programPart && !internalStep && (held.dirty || held.unlandedCommits > 0);
+    return [...(held.dirty ? [UNCOMMITTED] : []), ...(isForMerge && !isOffered ? [NO_MERGE_CARD] : [])];
   }
 
   turnEnded(taskId: string, closingText = '', alongside: () => void = () => {}): void {
