@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { git } from './standins/gitRepos.ts';
 import { harbourHome } from './standins/harbourHome.ts';
 import { openWindow } from './standins/homeWindow.ts';
@@ -126,7 +127,9 @@ test('an ask becomes a panel on a rail, which a second ask changes and a third t
   await again.say('Remove the clock');
   await until(`!document.querySelector('${ON_RAIL}')`);
   assert.equal(existsSync(join(workspace, 'clock')), false);
-  assert.equal(git(workspace, 'log', '-1', '--format=%s'), "chore: remove clock on the captain's word");
+  // The panel leaves the rail with its folder, which is committed a moment later.
+  const removed = "chore: remove clock on the captain's word";
+  while (git(workspace, 'log', '-1', '--format=%s') !== removed) await delay(100);
   assert.equal(git(workspace, 'status', '--short'), '');
   await again.until(() => again.core.services.personalStore.get('clock', 'presses') === undefined);
   await again.until(() =>
@@ -156,7 +159,7 @@ test('panels that are built side by side are kept apart, each until its task end
   const commits = () =>
     git(paths.personalWorkspaceDir, 'log', '-2', '--format=%s', '--name-only').split('\n').filter(Boolean);
   while (!commits()[0]?.startsWith('chore: A ') || !commits()[3]?.startsWith('chore: A ')) {
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await delay(100);
   }
   const kept = (id: string) => [`chore: A ${id} is begun.`, `${id}/manifest.json`, `${id}/panel.tsx`];
   assert.deepEqual(commits().toSorted(), [...kept('clock'), ...kept('tides')].toSorted());

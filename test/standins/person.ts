@@ -12,6 +12,8 @@ const SHIFT = 8;
 const SWITCHES: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: SHIFT };
 /** The browser never answers for input to a frame that went away by it. */
 const INPUT_LIMIT_MS = 5_000;
+/** What moves for longer is pressed on its way. */
+const STILL_LIMIT_MS = 1_000;
 /** An expression that waits in the page gives up first, and says what for. */
 const READ_LIMIT_MS = PATIENCE_MS + 10_000;
 const KEY_CODES: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9, F5: 116, F6: 117 };
@@ -61,12 +63,26 @@ export class Person {
     await letGo();
   }
 
-  /** Presses there, until the returned function is called. */
+  /** Presses there, until the returned function is called. What still moves is waited for, as a person would. */
   async hold(selector: string): Promise<() => Promise<void>> {
-    const middle = await this.read(`(() => {
-      const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
-      return { x: x + width / 2, y: y + height / 2 };
-    })()`);
+    const middle = await this.read(`new Promise((resolve, reject) => {
+      const middleOf = () => {
+        const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect();
+        return { x: x + width / 2, y: y + height / 2 };
+      };
+      const end = performance.now() + ${STILL_LIMIT_MS};
+      const look = (last) => {
+        try {
+          const now = middleOf();
+          const isStill = now.x === last?.x && now.y === last.y;
+          if (isStill || performance.now() > end) resolve(now);
+          else requestAnimationFrame(() => look(now));
+        } catch (error) {
+          reject(error);
+        }
+      };
+      look();
+    })`);
     return this.holdAt(point.parse(middle));
   }
 

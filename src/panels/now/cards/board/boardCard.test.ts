@@ -63,6 +63,7 @@ test('the board is walked and its tasks are moved by keys alone, while others mo
   change('B-0', { priority: 3 });
   await holds('B-1');
   change('B-0', { priority: 2 });
+  await untilIn(`document.querySelector('[data-board-tile]').dataset.boardTile === 'B-0'`);
   await walk('Home', 'ArrowRight');
   await holds('W-0');
   await walk('ArrowLeft', 'End');

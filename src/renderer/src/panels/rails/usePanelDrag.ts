@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { PanelTarget } from '../../../../shared/panels/arrangement.ts';
 import { type DropTarget, railTargets, targetAt } from './dropTargets.ts';
 
@@ -32,7 +32,8 @@ export function usePanelDrag(
     setDrag(null);
   };
   const isHeld = drag !== null;
-  useEffect(() => {
+  // Whoever sees it lifted can take it back at once.
+  useLayoutEffect(() => {
     if (!isHeld) return;
     const letGo = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
