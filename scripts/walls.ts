@@ -71,14 +71,20 @@ const ROWS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     // What every session shares.
     ['session', 'tools', 'jobs', 'wakes'],
     // Runs on any computer, without the saved record.
-    ['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser', 'connection'],
+    [
+      ...['pi', 'claude', 'accounts', 'models', 'git', 'quota', 'workspace', 'forge', 'browser'],
+      ...['axi', 'connection', 'helper'],
+    ],
     // The saved record.
     ['storage', 'recordReads', 'sql'],
     // The home's subjects.
     [
       ...['tasks', 'board', 'cards', 'conversation', 'activity', 'preferences', 'firstRun', 'windows'],
       ...['projects', 'routing', 'decisions', 'knowledge', 'runbooks', 'personal'],
-      ...['panels', 'plugins', 'integrations', 'secrets', 'devices'],
+      ...['panels', 'plugins', 'integrations', 'secrets'],
+      ...['devices', 'files', 'placed', 'standby', 'homeMove', 'privacy'],
+      ...['update', 'folderMove', 'reset', 'releaseNotes', 'selfSource'],
+      ...['freeze', 'observe', 'usageReport', 'sharing'],
     ],
     // Who acts.
     ['steerwright', 'crew', 'settling', 'outside', 'batches', 'automations', 'programs'],

@@ -9,6 +9,7 @@ import { grokHere } from './standins/grokHere.ts';
 import type { ModelAnswer, ModelRequest, ModelServer } from './standins/modelServer.ts';
 import { saveAccounts } from './standins/savedAccounts.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
+import { unnamedPlaces } from './standins/unnamedPlaces.ts';
 import { Vendors } from './standins/vendors.ts';
 
 const projects = repositoriesFolder();
@@ -108,6 +109,7 @@ for (const { name, tool, inBackground, start } of runtimes) {
     assert.equal(git(path, 'show', `${task.branch}:greeting.txt`), 'Hello, world.');
     assert.equal(git(path, 'log', '-1', '--format=%an', task.branch), 'Captain');
     assert(crewSaw.join('\n').includes('Keep the comma.'));
+    assert.deepEqual(unnamedPlaces(folder), []);
     const reports = tasks
       .timeline(task.id)
       .filter(({ kind, text }) => kind === 'report' && /checked/.test(text));

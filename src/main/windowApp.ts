@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { dataPath } from '../core/common/dataFolder.ts';
 import type { HostCapabilities } from '../core/host.ts';
 import { currentLanguage } from '../shared/i18n/language.ts';
 import type { AnyCommandId } from '../shared/keyboard/commands.ts';
@@ -128,7 +129,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
     ...appHandlers({ shell, openPage, openPath, flushEvents: events.flush, quit }),
     ...cardFileHandlers({
       shell,
-      saved: new SavedCardFileStore(join(userDataDir, 'saved-card-files')),
+      saved: new SavedCardFileStore(dataPath(userDataDir, 'saved-card-files')),
       system: { openPath, showItemInFolder: (path) => openPath(dirname(path)) },
       downloads: () => downloadsFolder(homedir(), process.env),
     }),

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { dataPath } from './dataFolder.ts';
 import { pathSegment } from './pathSegment.ts';
 
 /** The folder of the personal workspace, which holds the person's own panels, among the projects. */
@@ -31,23 +32,23 @@ export interface AppPaths {
 }
 
 export function appPathsFor(userData: string): AppPaths {
-  const fleetDir = join(userData, 'fleet');
+  const fleetDir = dataPath(userData, 'fleet');
   const personalWorkspaceDir = join(fleetDir, PERSONAL_WORKSPACE_NAME);
   return {
     userData,
-    accountsDir: join(userData, 'accounts'),
-    modelsPath: join(userData, 'auth', 'models.json'),
-    steerwrightSessionsDir: join(userData, 'steerwright', 'sessions'),
-    crewmatesDir: join(userData, 'crewmates'),
-    worktreesDir: join(userData, 'worktrees'),
-    worktreeTrashDir: join(userData, 'worktree-trash'),
-    worktreePoolDir: join(userData, 'worktree-pool'),
-    defaultWorkspaceDir: join(userData, 'default-workspace'),
+    accountsDir: dataPath(userData, 'accounts'),
+    modelsPath: dataPath(userData, 'auth', 'models.json'),
+    steerwrightSessionsDir: dataPath(userData, 'steerwright', 'sessions'),
+    crewmatesDir: dataPath(userData, 'crewmates'),
+    worktreesDir: dataPath(userData, 'worktrees'),
+    worktreeTrashDir: dataPath(userData, 'worktree-trash'),
+    worktreePoolDir: dataPath(userData, 'worktree-pool'),
+    defaultWorkspaceDir: dataPath(userData, 'default-workspace'),
     fleetDir,
     personalWorkspaceDir,
     runbooksDir: join(personalWorkspaceDir, 'runbooks'),
-    pluginsDir: join(userData, 'plugins'),
-    pluginsStagingDir: join(userData, 'plugins-staging'),
+    pluginsDir: dataPath(userData, 'plugins'),
+    pluginsStagingDir: dataPath(userData, 'plugins-staging'),
   };
 }
 

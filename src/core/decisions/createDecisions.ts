@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { settingFrom } from '../../shared/common/environment.ts';
 import { providerOf } from '../../shared/providers.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
@@ -6,6 +5,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { ModelSlots } from '../models/modelSlots.ts';
@@ -81,7 +81,7 @@ export function createDecisions(ground: DecisionsGround) {
       }),
     natives: nativeModels(),
     createNative: (row, key) => new JevDecisionModel(row, key),
-    keys: new DecisionKeyStore(join(paths.userData, 'decisions', 'keys.json')),
+    keys: new DecisionKeyStore(dataPath(paths.userData, 'decisions', 'keys.json')),
     offerings: () => offeringsOf(accounts),
     changed: () => ground.events.emit('amx:decisions:changed', { ok: true }),
     onNote: (text) => ground.broadcastEvent({ type: 'steerwright_note', text }),

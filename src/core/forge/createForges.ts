@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { settingFrom } from '../../shared/common/environment.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { NamingRule } from '../git/naming.ts';
@@ -39,7 +39,7 @@ export function createForges({ host, paths, ticker: { now }, events, namingRule 
   };
   const clientId = settingFrom(process.env, 'GITHUB_CLIENT_ID');
   const github = { apiBaseUrl: endpoints.github, oauthBaseUrl: githubOAuthBaseUrl(packaged, process.env) };
-  const store = new ForgeSignInStore(join(paths.userData, 'forges'));
+  const store = new ForgeSignInStore(dataPath(paths.userData, 'forges'));
   const forgeSignIns: ForgeSignIns = new ForgeSignIns({
     store,
     // GitHub gives codes only to an app that it knows.

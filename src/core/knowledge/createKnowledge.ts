@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import type { KnowledgeSource } from '../../shared/records/knowledge.ts';
 import { knowledgeIdsIn } from '../../shared/words/knowledgeIds.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { RepoStore } from '../storage/repoStore.ts';
@@ -32,7 +32,7 @@ export function createKnowledge({ paths, repos, tasks, ticker, events, closing }
     return [repos.get(origin.project ?? '')?.path, copy].filter((folder) => folder !== undefined);
   };
   const knowledge = new KnowledgeService({
-    folder: join(paths.userData, 'knowledge'),
+    folder: dataPath(paths.userData, 'knowledge'),
     projects: {
       list: () =>
         repos.list().map(({ id, name, projectId }) => {

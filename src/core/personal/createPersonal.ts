@@ -1,5 +1,5 @@
-import { join } from 'node:path';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { CoreEventBus } from '../events.ts';
 import type { NamingRule } from '../git/naming.ts';
@@ -50,7 +50,7 @@ export function createPersonal(ground: PersonalGround, later: () => PersonalAwai
   });
   const personalExtensions = new PersonalExtensions({
     workspace: personalWorkspace,
-    cacheRoot: join(paths.userData, 'panel-builds'),
+    cacheRoot: dataPath(paths.userData, 'panel-builds'),
     builtFor: host.app.version,
     enabled: () => panelsSwitch.get().enabled,
     isOpen: (taskId) => tasks.get(taskId)?.closedAt === null,

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dataPath } from '../common/dataFolder.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostCapabilities } from '../host.ts';
 import { AgentPrograms } from './agentPrograms.ts';
@@ -11,7 +11,7 @@ export interface ProcessesGround {
 
 /** The programs that run for agents. They end behind the sessions and jobs that started them. */
 export function createProcesses({ host, paths, closing }: ProcessesGround) {
-  const folder = join(paths.userData, 'agent-programs');
+  const folder = dataPath(paths.userData, 'agent-programs');
   const agentPrograms = new AgentPrograms({ folder, keeper: host.agentKeeper });
   closing.defer(() => agentPrograms.close());
   return { agentPrograms };

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { HostCapabilities } from '../host.ts';
@@ -41,7 +42,7 @@ export function createSecrets(ground: SecretsGround) {
   const { host, paths, ticker, tasks, cards, inbox, agentPrograms, closing } = ground;
   const { now } = ticker;
   const { hostCards } = cards;
-  const dir = join(paths.userData, 'secrets');
+  const dir = dataPath(paths.userData, 'secrets');
   const copies = join(dir, 'checked-tools');
   rmSync(copies, { recursive: true, force: true });
   const authentication = host.freshAuthentication;

@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import { allowsCostReports } from '../claude/access/accessSettings.ts';
 import { defaultClaudeConfigDir } from '../claude/configDir.ts';
 import type { ClaudeRateLimit } from '../claude/events/normaliser.ts';
 import { createClaudeSessionFactory } from '../claude/factory.ts';
 import { ClaudeTranscriptLookup } from '../claude/record/transcripts.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import { Listeners } from '../common/listeners.ts';
 import { madeOnce } from '../common/madeOnce.ts';
 import type { AppPaths } from '../common/paths.ts';
@@ -27,7 +27,7 @@ export interface SessionsGround {
 export function createSessions({ paths, ticker, agentPrograms }: SessionsGround) {
   const bounds = new BoundsWatcher(ticker);
   const claudeRateLimits = new Listeners<[accountId: string, reading: ClaudeRateLimit]>();
-  const pi = createPiSessionFactory({ agentDir: join(paths.userData, 'agent-runtime'), now: ticker.now });
+  const pi = createPiSessionFactory({ agentDir: dataPath(paths.userData, 'agent-runtime'), now: ticker.now });
   const configDir = defaultClaudeConfigDir(hostEnv());
   const claude = createClaudeSessionFactory({
     configDir,
@@ -44,7 +44,7 @@ export function createSessions({ paths, ticker, agentPrograms }: SessionsGround)
     /** The in-process runtime of no account, for providers that need none. */
     baseRuntime: madeOnce(() =>
       createModelRuntime({
-        authPath: join(paths.userData, 'auth', 'auth.json'),
+        authPath: dataPath(paths.userData, 'auth', 'auth.json'),
         modelsPath: paths.modelsPath,
       }),
     ),

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { listedIds } from '../../shared/modelListing.ts';
 import { offeringKey } from '../../shared/modelNames.ts';
 import { providerServesRole, takesSavedReset } from '../../shared/providers.ts';
@@ -10,6 +9,7 @@ import type { Attachments } from '../attachments/attachments.ts';
 import type { Scheduler } from '../automations/scheduler.ts';
 import type { CaptainWords } from '../cards/captainWords.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import { dataPath } from '../common/dataFolder.ts';
 import { Listeners } from '../common/listeners.ts';
 import type { AppPaths } from '../common/paths.ts';
 import type { SteerwrightForCrew } from '../crew/crewCore.ts';
@@ -134,7 +134,7 @@ export function createSteerwright(ground: SteerwrightGround) {
     ? undefined
     : new LocalSeatSetting({
         settings,
-        folder: join(paths.userData, 'dev', 'local-orchestrator'),
+        folder: dataPath(paths.userData, 'dev', 'local-orchestrator'),
         seat: (local) => agent.setLocalOrchestrator(local),
         emit,
         warmUp: () => void warmUpRuntime(),

@@ -17,12 +17,13 @@ import {
   dataFolderNewer,
   dataFolderNoRoom,
 } from '../../shared/i18n/messages.ts';
+import type { DataName } from '../common/dataFolder.ts';
 import { DATABASE_VERSION } from './migrations/index.ts';
 import { isDamaged, isNoRoom, sqliteCode } from './recordFaults.ts';
 
-export const DATABASE_FILE = 'steerwright.db';
+export const DATABASE_FILE = 'steerwright.db' satisfies DataName;
 /** Says how the record is saved; written once a start has gone well. */
-export const FORMAT_MARKER = 'saved-data-format.json';
+export const FORMAT_MARKER = 'saved-data-format.json' satisfies DataName;
 
 /** SQLite's codes for a file that is no database, a broken one, one with other tables, and a disk that can't read it. */
 const FILE_FAULTS: ReadonlySet<number> = new Set([1, 11, 26, 266, 522, 8_202, 8_458]);

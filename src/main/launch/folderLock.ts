@@ -2,13 +2,14 @@ import { lstatSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import type { DataName } from '../../core/common/dataFolder.ts';
 import { processAlive, ranAlreadyAt } from '../../core/common/liveProcess.ts';
 import { makeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 
 /** A file of its own, so that whoever reads the saved record is never held up. */
-const LOCK_FILE = 'open.lock';
+const LOCK_FILE = 'open.lock' satisfies DataName;
 /** Names who holds the folder to everyone who may only look: a link to the computer's name and the process. */
-const HOLDER_LINK = 'SingletonLock';
+const HOLDER_LINK = 'SingletonLock' satisfies DataName;
 /** For as long as others may look into the lock. */
 const LOOK_WAIT_MS = 200;
 

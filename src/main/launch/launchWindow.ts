@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dataPath } from '../../core/common/dataFolder.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
@@ -39,7 +39,7 @@ export async function launchWindow(program: Program): Promise<number> {
   const signalled = new Promise<null>((resolve) => onStopSignal(() => resolve(null)));
   const letGo = holdDataFolder(dir);
   const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
-  const browser = { profile: join(dir, 'browser'), headless, env, platform, switches };
+  const browser = { profile: dataPath(dir, 'browser'), headless, env, platform, switches };
   const launched = letGo ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window')) : null;
   const { runWindow } = await import('./runWindow.ts');
   return runWindow({ program, privacy, letGo, browser, launched, signalled });

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
+import type { DataName } from '../../core/common/dataFolder.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import type { DataFolderPrivacy } from '../../core/storage/dataFolder/privacy.ts';
 import { PERSON_WORD_ARG, type PersonWord } from './launchWords.ts';
@@ -16,7 +17,11 @@ export const WORD_BUTTONS = { dock: 1, 'once-closed': 2 } as const satisfies Rec
 export const OPEN_ONCE_CLOSED = 1;
 
 /** In the data folder: which profile is kept for the boxes. A name that holds anything else is left as it is. */
-export const WORD_RECORDS = ['word-profile.json', 'word-profile-2.json', 'word-profile-3.json'] as const;
+export const WORD_RECORDS = [
+  'word-profile.json',
+  'word-profile-2.json',
+  'word-profile-3.json',
+] as const satisfies readonly DataName[];
 export const WORD_TEMP_DIR = 'temp';
 
 /** The exit code of a copy whose profile another copy holds. */

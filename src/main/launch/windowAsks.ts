@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DataName } from '../../core/common/dataFolder.ts';
 import { processAlive } from '../../core/common/liveProcess.ts';
 import { lockHolder } from './folderLock.ts';
 
 /** In the data folder while a window holds it: launches leave their asks here, and find their answers. */
-const ASKS_FOLDER = 'launches';
+const ASKS_FOLDER = 'launches' satisfies DataName;
 const HOLDER_FILE = 'window';
 const ASK = 'ask-';
 const ANSWER = 'answer-';

@@ -1,14 +1,15 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import type { DataName } from '../../core/common/dataFolder.ts';
 import { processAlive } from '../../core/common/liveProcess.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import { lockHolder } from '../launch/folderLock.ts';
 
 /** In the data folder exactly while a command run holds it. */
-export const RUN_MARKER = 'run.json';
+export const RUN_MARKER = 'run.json' satisfies DataName;
 /** How the last command run on the folder ended. */
-export const RUN_LAST_STOP = 'run-last-stop.json';
+export const RUN_LAST_STOP = 'run-last-stop.json' satisfies DataName;
 
 export const RUN_STOP_REASONS = ['signal', 'quit', 'updated', 'restart', 'start-failed'] as const;
 

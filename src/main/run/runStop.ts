@@ -1,14 +1,15 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import type { DataName } from '../../core/common/dataFolder.ts';
 import { processAlive } from '../../core/common/liveProcess.ts';
 import { writeOwnerOnlyFile } from '../../core/common/ownerOnlyFile.ts';
 import { type OwnedRun, ownedRun } from './runRecords.ts';
 
 /** In the data folder: asks whichever run works there to stop, where the system has no signal for it. */
-export const RUN_STOP_FILE = 'run-stop.json';
+export const RUN_STOP_FILE = 'run-stop.json' satisfies DataName;
 /** Asks one named run. Another file, since a run of an earlier version would take any request for its own. */
-export const RUN_STOP_FOR_FILE = 'run-stop-for.json';
+export const RUN_STOP_FOR_FILE = 'run-stop-for.json' satisfies DataName;
 
 const requestSchema = z.object({
   at: z.number(),

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { PERSONAL_HOST_MODULES } from '../../../shared/panels/hostModules.ts';
 import type { SessionClock } from '../../clock/sessionClock.ts';
+import { dataPath } from '../../common/dataFolder.ts';
 import type { AppPaths } from '../../common/paths.ts';
 import type { HostCapabilities, HostChildSpawner } from '../../host.ts';
 import type { AgentPrograms } from '../../processes/agentPrograms.ts';
@@ -29,7 +30,7 @@ const ENVIRONMENT = /^(?:PATH|HOME|USERPROFILE|LANG|LANGUAGE|LC_\w+|SYSTEMROOT)$
 export function createPanelServers(ground: PanelServersGround): PanelServerHost {
   const { db, host, ticker, paths, closing } = ground;
   const stops = new PanelStops(db);
-  const log = new PanelLog(join(paths.userData, 'panels.log'), ticker.now);
+  const log = new PanelLog(dataPath(paths.userData, 'panels.log'), ticker.now);
   const runtimes = new PanelRuntimes({
     stops,
     spawnerFor: (entryPath, options) => spawnerFor(entryPath, options, ground),

@@ -1,13 +1,14 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
+import type { DataName } from '../../common/dataFolder.ts';
 import { makeOwnerOnlyFolder, writeOwnerOnlyFile } from '../../common/ownerOnlyFile.ts';
 import { parseJson } from '../columns.ts';
 import { DATABASE_FILE, FORMAT_MARKER, savedVersion } from '../compatibility.ts';
 import { DATABASE_VERSION } from '../migrations/index.ts';
 
 /** In the data folder: the record as it was before a run from source first worked on the person's own data. */
-export const SOURCE_RUN_COPY_DIR = 'before-source-run';
+export const SOURCE_RUN_COPY_DIR = 'before-source-run' satisfies DataName;
 
 const DATABASES = [DATABASE_FILE, join('knowledge', 'knowledge.db')];
 /** What SQLite keeps beside a database: work that isn't in the file itself yet. */

@@ -1,0 +1,69 @@
+import { join } from 'node:path';
+
+/**
+ * Whose a part of the data folder is.
+ *
+ * - "record": the saved record. It goes along when the home moves to another computer, and each copy of the home holds it.
+ * - "computer": this computer's own, such as its sign-ins and what runs on it. It stays when the record leaves.
+ * - "remade": made again when it is missing, so it goes with nothing and can go at any time.
+ */
+export type DataOwner = 'record' | 'computer' | 'remade';
+
+/** Everything that lies in the data folder by itself. Whoever keeps something there names it here first. */
+export const DATA_FOLDER = {
+  'steerwright.db': 'record',
+  'steerwright.db-wal': 'record',
+  'steerwright.db-journal': 'record',
+  'steerwright.db-shm': 'remade',
+  'saved-data-format.json': 'record',
+  knowledge: 'record',
+  attachments: 'record',
+  overflow: 'record',
+  steerwright: 'record',
+  crewmates: 'record',
+  /** Also holds links to projects that lie elsewhere on this computer. */
+  fleet: 'record',
+  'default-workspace': 'record',
+  plugins: 'record',
+  'plugins-staging': 'record',
+
+  accounts: 'computer',
+  auth: 'computer',
+  forges: 'computer',
+  decisions: 'computer',
+  /** Sealed with a key that the system of this computer keeps. */
+  secrets: 'computer',
+  /** What a crewmate has not committed lies nowhere else. */
+  worktrees: 'computer',
+  'agent-programs': 'computer',
+  'agent-runtime': 'computer',
+  'saved-card-files': 'computer',
+  'before-source-run': 'computer',
+  'before-source-run.partial': 'remade',
+  'retired-profile.json': 'computer',
+  'run.json': 'computer',
+  'run-last-stop.json': 'computer',
+  'run-stop.json': 'computer',
+  'run-stop-for.json': 'computer',
+  'open.lock': 'computer',
+  SingletonLock: 'computer',
+  launches: 'computer',
+  'word-profile.json': 'computer',
+  'word-profile-2.json': 'computer',
+  'word-profile-3.json': 'computer',
+  dev: 'computer',
+
+  browser: 'remade',
+  'window-theme': 'remade',
+  'panel-builds': 'remade',
+  'panels.log': 'remade',
+  'worktree-pool': 'remade',
+  'worktree-trash': 'remade',
+} as const satisfies Readonly<Record<string, DataOwner>>;
+
+export type DataName = keyof typeof DATA_FOLDER;
+
+/** A place in the data folder. Naming it creates nothing. */
+export function dataPath(userData: string, name: DataName, ...within: readonly string[]): string {
+  return join(userData, name, ...within);
+}
