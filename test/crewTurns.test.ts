@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { QUIT_SETTLE_MS } from '../src/core/crew/turns/sessions.ts';
@@ -9,7 +10,7 @@ import { renderWake } from '../src/core/wakes/renderWake.ts';
 import type { InstallResult } from '../src/core/workspace/workspace.ts';
 import { CrewHome } from './standins/crewHome.ts';
 import { CrewSessionFactory, settled } from './standins/crewSession.ts';
-import { repositoriesFolder, repository } from './standins/gitRepos.ts';
+import { commit, git, repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { testFolder } from './standins/testCore.ts';
 
 const folder = repositoriesFolder();
@@ -52,6 +53,21 @@ test('words that a turn did not read open the next one, in their order, and thos
   await session.answer('');
   assert.deepEqual([lane(), session.prompts.length], [[], 2]);
   assert.equal(tasks.timeline('t1').filter(({ kind }) => kind === 'steered').length, 4);
+});
+
+test('a crewmate that deleted its working copy gets it again from its branch, and hears what that means', async (t) => {
+  const { home, opened, session, steer, tasks } = await crewmate(t);
+  const { worktreeDir } = tasks.graph.mustResolve('t1');
+  const head = commit(worktreeDir, { 'kept.txt': 'kept' });
+  rmSync(worktreeDir, { recursive: true });
+  await session.answer('Done.');
+  await steer.steerCrewmate('t1', 'Go on.', 'captain');
+  await home.until(() => opened.last !== session && opened.last.prompts.length > 0);
+  assert.match(
+    opened.last.prompts.join(),
+    /Your working copy was gone[\s\S]*Go on\.|Go on\.[\s\S]*Your working copy was gone/,
+  );
+  assert.equal(git(worktreeDir, 'rev-parse', 'HEAD'), head);
 });
 
 test('as soon as a turn is told of, its crewmate counts as working', async (t) => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { TaskRecord } from '../../shared/records/task.ts';
 import type { AccountVault } from '../accounts/accountVault.ts';
@@ -32,6 +33,7 @@ import type { ClosedCopies } from '../tasks/closedCopies.ts';
 import { FieldPages } from '../tasks/queryPages.ts';
 import { type QueriedTasks, queryTasks } from '../tasks/queryTasks.ts';
 import { queueWaitLine } from '../tasks/queueWaitLine.ts';
+import { copyPlaceOf } from '../tasks/taskCopies.ts';
 import type { TaskService } from '../tasks/taskService.ts';
 import { CrewLiveText } from '../tasks/transcript/crewLiveText.ts';
 import { CrewTranscripts } from '../tasks/transcript/crewTranscripts.ts';
@@ -303,6 +305,12 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     ends,
     broadcast,
     now,
+    restoreCopy: async (task) => {
+      if (task.repoId !== null && copyPlaceOf(task).at === 'copy' && !existsSync(task.repoDir)) {
+        throw new Error(await inPlaceWork.folderMissing(task.repoId, 'start', task));
+      }
+      return ground.taskCopies.restore(task);
+    },
     installDependencies: (cwd) => workspace.installDependencies(cwd),
     openingNote: (taskId) => reports.openingNote(taskId),
     turnEnded: crewTurnEnds.tell,

@@ -46,8 +46,9 @@ export class ClosedCopies {
     const { tasks, worktreesDir } = this.#options;
     const folders = (await unlessMissing(readdir(worktreesDir))) ?? [];
     if (this.#stopped) return;
-    const closed = folders.filter((id) => isClosed(tasks.get(id)));
-    for (const taskId of new Set([...tasks.placement.closedWithWorkspace(), ...closed])) {
+    // A copy whose task has no record belongs to nobody: its work is saved like any other, and then it goes.
+    const left = folders.filter((id) => !isUnderWay(tasks.get(id)));
+    for (const taskId of new Set([...tasks.placement.closedWithWorkspace(), ...left])) {
       if (!this.#stopped) await this.remove(taskId);
     }
   }
@@ -116,8 +117,8 @@ export class ClosedCopies {
   }
 }
 
-function isClosed(task: TaskRecord | undefined): boolean {
-  return task !== undefined && isClosedTask(task);
+function isUnderWay(task: TaskRecord | undefined): boolean {
+  return task !== undefined && !isClosedTask(task);
 }
 
 /** The copy on this computer that the record names. */

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TaskRecord, taskHandle } from '../../shared/records/task.ts';
 import { ForgeError } from '../forge/failures.ts';
 import { type ReleaseFile, takeReleaseFile } from '../forge/files/releaseFile.ts';
@@ -18,7 +20,10 @@ type PlacedTask = Pick<
   'deviceId' | 'id' | 'intent' | 'key' | 'repoDir' | 'shape' | 'workspaceState' | 'worktreeDir'
 >;
 
-export type TaskCopiesGround = Pick<WorkspaceService, 'branchHead' | 'checkedOut' | 'taskWorkStatus'>;
+export type TaskCopiesGround = Pick<
+  WorkspaceService,
+  'branchHead' | 'checkedOut' | 'createTaskWorktree' | 'taskWorkStatus'
+>;
 
 /** What a working copy holds that the project doesn't have; null where it can't be read, nothing without a copy. */
 export type HeldWork = TaskWorkStatus | null | undefined;
@@ -61,6 +66,15 @@ export class TaskCopies {
     if (place.at !== 'copy') return undefined;
     const { id: taskId, branch, repoDir } = task;
     return this.#workspace.taskWorkStatus({ taskId, cwd: place.folder, branch, repoDir });
+  }
+
+  /** Makes the task's copy again from its branch where the copy is gone; answers whether it was. */
+  async restore(task: PlacedTask & Pick<TaskRecord, 'branch'>): Promise<boolean> {
+    const place = copyPlaceOf(task);
+    if (place.at !== 'copy' || existsSync(join(place.folder, '.git'))) return false;
+    const { id, branch, repoDir } = task;
+    await this.#workspace.createTaskWorktree(id, { repoDir, branch });
+    return true;
   }
 
   /** Opens a plain file that the crewmate made, to be sent or shown. A refusal says that nothing was sent. */

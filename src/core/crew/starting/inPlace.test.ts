@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, renameSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { repositoriesFolder } from '../../../../test/standins/gitRepos.ts';
@@ -34,6 +37,16 @@ test('a missing folder refuses work there and is brought back by one repair, whi
   renameSync(crew.projectDir, `${crew.projectDir}-gone`);
   await inPlaceWork.checkFoldersAtStart();
   assert.deepEqual(repairs(crew), []);
+  const inCopy = await intake.commission({ ...inFolder, shape: {} });
+  await inCopy.started;
+  assert.match(
+    JSON.stringify(crew.tasks.task(inCopy.taskId).startNotice),
+    /is missing, so .* can't start\. /,
+  );
+  crew.tasks.service.close(inCopy.taskId, { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  for (const { id } of crew.tasks.service.listLive()) {
+    crew.tasks.service.close(id, { status: 'dropped', reason: 'cancelled', actor: 'captain' });
+  }
   const { taskId, started } = await intake.commission(inFolder);
   await started;
   const { status, key, startNotice } = crew.tasks.task(taskId);
@@ -51,7 +64,7 @@ test('a missing folder refuses work there and is brought back by one repair, whi
   assert.equal(existsSync(crew.projectDir), false, 'the app itself makes none');
 });
 
-test('an origin that refuses is one repair in the backlog at each start, and a computer without a network none', async () => {
+test('an origin that is gone is one repair in the backlog at each start, and one that is out of reach none', async (t) => {
   const crew = new StartingCrew(join(folder, 'refused'));
   const check = () => crew.members.inPlaceWork.checkFoldersAtStart();
   const originAt = (address: string) => {
@@ -59,8 +72,16 @@ test('an origin that refuses is one repair in the backlog at each start, and a c
     execFileSync('git', ['-C', crew.projectDir, 'config', 'remote.origin.url', address]);
   };
   await check();
-  originAt('http://127.0.0.1:9/a/b.git');
-  await check();
+  const host = createServer((request, answer) => {
+    answer.writeHead(Number(/\d+/.exec(request.url ?? '')?.[0]), { 'retry-after': '0' }).end('Try later');
+  });
+  await once(host.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => host.close());
+  const { port } = host.address() as AddressInfo;
+  for (const address of ['127.0.0.1:9/a', `127.0.0.1:${port}/502`, `127.0.0.1:${port}/429`]) {
+    originAt(`http://${address}/b.git`);
+    await check();
+  }
   assert.deepEqual(repairs(crew), []);
   originAt(join(folder, 'nowhere'));
   await check();

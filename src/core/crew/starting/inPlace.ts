@@ -29,9 +29,9 @@ export interface InPlaceWorkHost {
   readonly plan: (work: PlannedWork) => Promise<TaskRecord>;
 }
 
-/** What git says when the computer itself reaches nobody, or the host none of its callers. */
-const OUT_OF_REACH =
-  /could not resolve (?:host|proxy)|network is unreachable|no route to host|failed to connect|couldn't connect|connection (?:refused|timed out|reset)|timed out/i;
+/** What git and code hosts say of a repository that isn't there. All else, such as an outage, passes by itself. */
+const NO_REPOSITORY =
+  /repository\b.*\bnot found|not appear to be a git repository|repository '.*' does not exist|could not be found|returned error: 404/i;
 /** A missing sign-in has a card of its own, which the next start of a task raises. */
 const WANTS_SIGN_IN =
   /could not read (?:Username|Password)|Authentication failed|returned error: 40[13]|Permission denied|Access denied/i;
@@ -50,7 +50,7 @@ export class InPlaceWork {
   }
 
   /**
-   * Reads where each project lives. A refusal is a repair in the backlog, since nobody waits for it; a folder that is
+   * Reads where each project lives. One that isn't there any more is a repair in the backlog, since nobody waits for it; a folder that is
    * missing is left to the work that needs it.
    */
   async checkFoldersAtStart(isClosing: () => boolean = () => false): Promise<void> {
@@ -61,7 +61,7 @@ export class InPlaceWork {
       if (isClosing()) return;
       if (read?.fetch !== 'failed') continue;
       const { message } = read.reason;
-      if (OUT_OF_REACH.test(message) || WANTS_SIGN_IN.test(message)) continue;
+      if (!NO_REPOSITORY.test(message) || WANTS_SIGN_IN.test(message)) continue;
       await this.#repair(id, { cause: 'fetch-failed', noticed: 'app-start' }).catch((error: unknown) => {
         console.error(`[crew] No repair could be filed for ${path}:`, error);
       });

@@ -26,6 +26,7 @@ export interface StartCopyHost {
     | 'keptHead'
     | 'removeTaskWorktree'
     | 'taskBranchName'
+    | 'taskWorkStatus'
   >;
 }
 
@@ -37,18 +38,16 @@ export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promi
   const { tasks, workspace } = host;
   const { id, shape } = task;
   const repoDir = await repoDirOf(task, host);
-  if (isInPlace(task)) {
-    // Only the repair brings a missing folder back, so it alone starts without one.
-    if (task.repoId !== null && !shape?.in_place && !existsSync(repoDir)) {
-      throw new Error(await host.folderMissing(task.repoId, task));
-    }
-    return { taskId: id, cwd: '', branch: '', repoDir };
+  // Only the repair brings a missing folder back, so it alone starts without one.
+  if (task.repoId !== null && !shape?.in_place && !existsSync(repoDir)) {
+    throw new Error(await host.folderMissing(task.repoId, task));
   }
+  if (isInPlace(task)) return { taskId: id, cwd: '', branch: '', repoDir };
   const branch = task.branch || shape?.branch || (await workspace.taskBranchName({ id, repoDir }));
   const approved = tasks.graph.approvedBase(task);
   const headSha = approved?.head ?? (await assignedHead(task, repoDir, host));
-  const isNew = headSha !== undefined && (await beginsAnew(task, repoDir, headSha, workspace));
-  const base = isNew ? { headSha } : undefined;
+  const isNew = await beginsAnew(task, repoDir, headSha, workspace);
+  const base = isNew && headSha !== undefined ? { headSha } : undefined;
   const copy = await workspace.createTaskWorktree(id, { repoDir, branch, ...(base && { base }) });
   const signedOut = wantsSignIn(copy, task, host);
   if (signedOut) {
@@ -63,16 +62,23 @@ export async function copyForStart(task: TaskRecord, host: StartCopyHost): Promi
   return copy;
 }
 
-/** A copy that an earlier start left goes when nobody has worked in it and the work now builds on something else. */
+/**
+ * A copy that an earlier start left goes when nobody has worked in it: the project may have gone on since, and the work may
+ * build on something else now.
+ */
 async function beginsAnew(
   { id, sessionFile }: TaskRecord,
   repoDir: string,
-  headSha: string,
+  headSha: string | undefined,
   workspace: StartCopyHost['workspace'],
 ): Promise<boolean> {
   const left = await workspace.findTaskWorktree(id);
   if (left === undefined) return true;
-  if (sessionFile !== null || (await workspace.branchHead(repoDir, left.branch)) === headSha) return false;
+  if (sessionFile !== null) return false;
+  if (headSha === undefined) {
+    const work = await workspace.taskWorkStatus(left);
+    if (work === null || work.dirty || work.unlandedCommits > 0) return false;
+  } else if ((await workspace.branchHead(repoDir, left.branch)) === headSha) return false;
   await workspace.removeTaskWorktree(left);
   return true;
 }

@@ -219,6 +219,29 @@ test('work that is told to build on other work after a start failed begins there
   assert.deepEqual([git(worktreeDir, 'rev-parse', 'HEAD'), branch], [head, defaultTaskBranch('t1')]);
 });
 
+test('a start that was held up begins at what the project has by then, unless somebody worked in its copy', async () => {
+  const home = newHome();
+  const { starts } = home.members;
+  for (const id of ['held', 'begun']) {
+    home.tasks.file(id, { repoId: 'r1', intent });
+    home.open = async () => {
+      throw new Error('no room');
+    };
+    await starts.dispatchQueuedTask(id);
+  }
+  const begun = await home.workspace.findTaskWorktree('begun');
+  const own = commit(begun?.cwd ?? '', { 'own.txt': 'own' });
+  const newest = commit(home.projectDir, { 'later.txt': 'later' });
+  home.open = async () => {};
+  for (const [id, head] of [
+    ['held', newest],
+    ['begun', own],
+  ] as const) {
+    await starts.dispatchQueuedTask(id);
+    assert.equal(git(home.tasks.task(id).worktreeDir, 'rev-parse', 'HEAD'), head, id);
+  }
+});
+
 test('a dropped task starts again as a new one that knows what was reported', async () => {
   const home = newHome();
   const { service } = home.tasks;

@@ -26,10 +26,18 @@ import { keepConversation, servedBrief } from './turnsRecord.ts';
 export interface CrewTurnsHost {
   readonly inbox: Pick<
     InboxStore,
-    'pending' | 'deliverable' | 'allFor' | 'get' | 'markDelivered' | 'release' | 'releaseAfterProviderFailure'
+    | 'enqueue'
+    | 'pending'
+    | 'deliverable'
+    | 'allFor'
+    | 'get'
+    | 'markDelivered'
+    | 'release'
+    | 'releaseAfterProviderFailure'
   >;
   readonly tasks: Pick<TaskService, 'get' | 'atomic' | 'turns' | 'starts' | 'note' | 'timeline'>;
   readonly sessions: Pick<CrewConversations, 'resumeTask'> & {
+    readonly letGo: (taskId: string) => Promise<void>;
     readonly isFree: (taskId: string) => boolean;
     readonly isOpen: (runtime: TaskRuntime) => boolean;
   };
@@ -38,6 +46,8 @@ export interface CrewTurnsHost {
   readonly ends: Pick<CrewTurnEnds, 'ended' | 'notOpened'>;
   /** The end of a turn is on the record. */
   readonly turnEnded: (taskId: string) => void;
+  /** Makes the task's working copy again where it is gone; answers whether it was, or throws why it can't be had. */
+  readonly restoreCopy: (task: TaskRecord) => Promise<boolean>;
   readonly installDependencies: (cwd: string) => Promise<InstallResult>;
   /** What the next turn must open with before anything else, such as a report that a failed turn had made. */
   readonly openingNote: (taskId: string) => string | undefined;
@@ -49,6 +59,9 @@ export interface CrewTurnsHost {
   readonly modelMoved: (runtime: TaskRuntime, event: Extract<SessionEvent, { type: 'model_served' }>) => void;
   readonly now: () => number;
 }
+
+const COPY_RESTORED =
+  'Your working copy was gone, so the app made it again from your branch. What was not committed there is lost: look at what is there before you go on.';
 
 const OWN_NEWS: ReadonlySet<string> = new Set<WakeKind>(['job-exit', 'job-lost', 'check-back-due']);
 
@@ -213,6 +226,7 @@ export class CrewTurns implements CrewTurnTaking {
     if (task === undefined) return;
     let runtime: TaskRuntime | undefined;
     try {
+      await this.#restoreCopy(task);
       if (task.sessionFile === null) await this.#prepareCopy(task);
       const now = tasks.get(taskId);
       if (now === undefined || isClosedTask(now)) return;
@@ -228,6 +242,16 @@ export class CrewTurns implements CrewTurnTaking {
     const pictures = await this.#host.picturesOf(rows);
     const isFree = sessions.isOpen(runtime) && sessions.isFree(taskId);
     if (isFree && this.#host.holds.laneHold(taskId) === undefined) this.#run(runtime, rows, pictures);
+  }
+
+  /** A crewmate can delete what it works in. Its conversation would go on in a folder that isn't there. */
+  async #restoreCopy(task: TaskRecord): Promise<void> {
+    const { inbox, tasks, sessions, restoreCopy } = this.#host;
+    if (!(await restoreCopy(task))) return;
+    await sessions.letGo(task.id);
+    if (isClosedTask(tasks.get(task.id) ?? task)) return;
+    tasks.note(task.id, 'its working copy was gone, and was made again from its branch');
+    inbox.enqueue(task.id, COPY_RESTORED, undefined, 'agent');
   }
 
   /** The project's packages are there before the crewmate looks for them. */

@@ -86,6 +86,7 @@ class Settled {
         taskWorkStatus: async ({ taskId }) =>
           this.work.has(taskId) ? (this.work.get(taskId) ?? null) : CLEAN,
         branchHead: async () => 'v1',
+        createTaskWorktree: () => assert.fail('No copy is made'),
         checkedOut: async () => ({ head: 'v1', branch: 'zw/own' }),
       }),
       repoOf: ({ repoId }: { repoId: string | null }) => home.repos.get(repoId ?? ''),
