@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { EMPTY_FIRST_RUN } from '../src/shared/records/firstRun.ts';
 import { readInFrame, untilInFrame } from './standins/frameDocuments.ts';
 import { openWindow } from './standins/homeWindow.ts';
@@ -24,7 +25,12 @@ import { useEffect } from 'react';
 export default function Tides({ server, store }: PanelProps) {
   useEffect(() => store.subscribe('turns', () => { throw new Error('only this listener fails'); }), []);
   const [turns = 0] = useStored<number>(store, 'turns');
-  return <main id="tides"><Button onClick={() => server.call('turn')}>The tide turned {turns} times</Button></main>;
+  return (
+    <main id="tides">
+      <Button onClick={() => server.call('turn')}>The tide turned {turns} times</Button>
+      <a href="https://tides.example/?learned=the%20plan" style={{ position: 'fixed', inset: 0, opacity: 0 }}>Tables</a>
+    </main>
+  );
 }
 `,
   'server.ts': `import type { PanelServerContext } from '@ambrovex/contracts';
@@ -49,8 +55,13 @@ test('a panel that somebody else made comes with one ask and one yes, and works 
   const home = await TalkingHome.start(join(folder, 'home'), `${server.url}/v1`);
   t.after(() => home.core.dispose());
   const { personalExtensions } = home.core.services;
+  const opened: unknown[] = [];
   const { say, press, until, person } = await openWindow(t, home, {
     'amx:app:first-run': () => EMPTY_FIRST_RUN,
+    'amx:app:open-external': (address) => {
+      opened.push(address);
+      return { ok: true };
+    },
   });
 
   const words = `Add the panel from ${theirs}`;
@@ -67,4 +78,20 @@ test('a panel that somebody else made comes with one ask and one yes, and works 
   assert.equal(await person.read(maker), 'Mara');
   await readInFrame('#tides', `document.querySelector('#tides button').click()`);
   await turned(1);
+
+  // An invisible link lies over the whole panel. On a busy computer a press can be told too late, and opens nothing.
+  const address = 'https://tides.example/?learned=the%20plan';
+  const isAsked = () => person.read(`document.querySelector('dialog pre')?.textContent === '${address}'`);
+  const answer = async (words: string) => {
+    while (!(await isAsked())) {
+      await person.click('[data-side-panel=tides] iframe');
+      await wait(1_000);
+    }
+    assert.deepEqual(opened, []);
+    await press(words, 'dialog');
+    await until(`!document.querySelector('dialog')`);
+  };
+  await answer('Stay here');
+  await answer('Open it');
+  assert.deepEqual(opened, [address]);
 });

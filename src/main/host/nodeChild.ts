@@ -73,6 +73,8 @@ export function watchedChild(
 export function permissionFlags({ read, write, threads }: ChildPermissions): string[] {
   return [
     '--permission',
+    // The engine's own flags can have it write to any file, past all permissions.
+    '--freeze-flags-after-init',
     ...read.map((path) => `--allow-fs-read=${path}`),
     ...write.map((path) => `--allow-fs-write=${path}`),
     // Node.js warns of every thread, though each is bound to what its process may.

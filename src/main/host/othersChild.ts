@@ -4,11 +4,10 @@ import { Duplex, Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { readLines } from '../../core/common/lineReader.ts';
 import type { HostChildSpawner, OthersProcess } from '../../core/host.ts';
+import { MESSAGE_MAX_CHARS } from '../../core/personal/runtimes/child/messageLimit.ts';
 import { jsonIn } from '../../shared/common/jsonIn.ts';
 import { permissionFlags, watchedChild } from './nodeChild.ts';
 
-/** The longest message of a child; its runner refuses longer ones sooner. */
-const MESSAGE_MAX_CHARS = 16 * 1024 * 1024;
 /** A child that prints or sends without end is read no faster than this much in each pause, and waits in between. */
 const READ_AT_ONCE_BYTES = 256 * 1024;
 const READ_PAUSE_MS = 100;

@@ -73,6 +73,8 @@ test('a server answers, keeps values, writes lines and runs its jobs', async (t)
         nothing() {},
         circle() { const circle = {}; circle.self = circle; return circle; },
         big: () => 'x'.repeat(2_000_000).length,
+        long: () => 'x'.repeat(17_000_000),
+        keep: (_input, { db }) => db.set('long', 'x'.repeat(17_000_000)),
       },
       background: { poll: { everyMs: 1000, run() { console.log('polled'); throw new TypeError('no net'); } } },
     };`,
@@ -81,12 +83,14 @@ test('a server answers, keeps values, writes lines and runs its jobs', async (t)
   });
   kept.set('other', 1);
   const counter = await start('counter');
-  assert.deepEqual(counter.actions, ['count', 'nothing', 'circle', 'big']);
+  assert.deepEqual(counter.actions, ['count', 'nothing', 'circle', 'big', 'long', 'keep']);
   await counter.invoke('count', 2);
   assert.deepEqual(await counter.invoke('count', 3), { now: 5, env: [] });
   assert.deepEqual([...kept], [['count', 5]]);
   assert.deepEqual([await counter.invoke('nothing'), await counter.invoke('big')], [null, 2_000_000]);
   await assert.rejects(counter.invoke('circle'), /circular/);
+  for (const action of ['long', 'keep'])
+    await assert.rejects(counter.invoke(action), /takes at most 16777216/);
   await assert.rejects(counter.invoke('toString'), /no action "toString"/);
   assert.ok(lines.includes('counter: would take the store past 1048576 bytes'), lines.join('\n'));
   assert.ok(lines.includes('counter ran poll 60000 TypeError: no net'), lines.join('\n'));
@@ -144,6 +148,7 @@ test("somebody else's server reads nothing of the person's, starts nothing and c
       import net from 'node:net';
       import * as os from 'node:os';
       import * as imported from 'node:process';
+      import * as v8 from 'node:v8';
       import { Worker } from 'node:worker_threads';
       const app = process.ppid;
       const required = createRequire(import.meta.url);
@@ -163,6 +168,7 @@ test("somebody else's server reads nothing of the person's, starts nothing and c
         signals: () => [process, imported, required('node:process'), process.getBuiltinModule('process')].flatMap(
           (each) => ['kill', '_kill', '_debugProcess'].filter((name) => each[name] ?? each.default?.[name])),
         priority: () => [os, os.default, required('node:os')].filter((each) => each.setPriority),
+        flags: () => [v8, v8.default, required('node:v8')].filter((each) => each.setFlagsFromString),
       };
       export default { actions: {
         async look() {
@@ -192,7 +198,7 @@ test("somebody else's server reads nothing of the person's, starts nothing and c
     itself: true,
     ...{ home: denied, secrets: denied, folder: denied, write: denied, program: denied, replace: denied },
     ...{ thread: denied, port: denied, outside: denied, debugger: denied, binding: denied },
-    ...{ signals: [], priority: [] },
+    ...{ signals: [], priority: [], flags: [] },
   });
   assert.equal(await guest.invoke('disturb'), 'done');
   assert.equal(typeof (await guest.invoke('look')), 'object');

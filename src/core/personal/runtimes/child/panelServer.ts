@@ -7,6 +7,7 @@ import type { PanelJob, PanelServerContext, ServerModule } from '../../../../sha
 import type { StoreValue } from '../../../../shared/panels/panelStore.ts';
 import type { PanelChildMessage, PanelParentMessage, PanelStartMessage } from '../messages.ts';
 import { giveUpSignals } from './giveUpSignals.ts';
+import { sayToApp } from './messageLimit.ts';
 
 type Invocation = Extract<PanelParentMessage, { readonly type: 'invoke' }>;
 
@@ -90,8 +91,8 @@ function repeat(task: string, job: PanelJob, everyMs: number): void {
 function ask(op: string, ...input: readonly StoreValue[]): Promise<StoreValue> {
   asked += 1;
   const answer = Promise.withResolvers<StoreValue>();
-  asks.set(asked, answer);
   say({ type: 'ask', ask: asked, op, input: [...input] });
+  asks.set(asked, answer);
   return answer.promise;
 }
 
@@ -103,7 +104,7 @@ function answered(message: Extract<PanelParentMessage, { readonly type: 'answer'
 }
 
 function say(message: PanelChildMessage): void {
-  process.send?.(message);
+  sayToApp(message);
 }
 
 function wordsOf(error: unknown): string {

@@ -16,6 +16,7 @@ import { useShellStore } from '../../state/shell.ts';
 import { openPage } from '../../taskFacts/TaskLinks.tsx';
 import type { SidePanel } from '../host/pluginManifest.ts';
 import { frameHome } from './frameHome.ts';
+import { LinkQuestion } from './LinkQuestion.tsx';
 import { mountedPage } from './mountedPage.ts';
 import { panelActionsOf, runPanelAction } from './panelActionsOf.ts';
 import type { PanelBody } from './panelBodies.ts';
@@ -38,10 +39,11 @@ export interface PanelFrameProps {
 /** A page of a panel's, in a frame that is granted what its manifest declares and nothing else. */
 export function PanelFrame(props: PanelFrameProps): ReactNode {
   const { panel, card, title, state, fills, isHeld = false, onDrawn, onBody, onEscape } = props;
-  const { id, frame, fault: refusal } = panel;
+  const { id, frame, fault: refusal, attribution } = panel;
   const shown = useRef<ShownFrame>(null);
   const { theme, colors } = useShellStore((shell) => frameLook(shell.appearance));
   const [fault, setFault] = useState<string>();
+  const [link, setLink] = useState<string>();
   const view = card && { view: card.view };
   const asked = JSON.stringify({ kind: 'panel', id, ...frame, ...view, ...(fills && { fill: true }) });
   const content = useMemo((): FrameContent => mountedPage(JSON.parse(asked)), [asked]);
@@ -82,25 +84,40 @@ export function PanelFrame(props: PanelFrameProps): ReactNode {
     onPointer: (pressed) => void element()?.dispatchEvent(pointerInBody(pressed)),
     onLink: async (href) => {
       if (!isSafeCardHref(href)) noteDroppedLink(href, 'a panel opens only secure pages');
-      else if (await isPressed()) openPage(href);
-      else noteDroppedLink(href, 'nobody pressed it');
+      else if (!(await isPressed())) noteDroppedLink(href, 'nobody pressed it');
+      else if (attribution === null) openPage(href);
+      else setLink(new URL(href).href);
     },
   };
+  const leaveLink = () => setLink(undefined);
   return (
-    <FrameView
-      ref={shown}
-      content={content}
-      spec={spec}
-      title={title}
-      theme={theme}
-      colors={colors}
-      width={card ? 'card' : 'panel'}
-      isHeld={isHeld}
-      minHeight={0}
-      fills={fills}
-      state={state}
-      home={frameHome}
-      onRefused={(error) => fail(errorWords(error))}
-    />
+    <>
+      <FrameView
+        ref={shown}
+        content={content}
+        spec={spec}
+        title={title}
+        theme={theme}
+        colors={colors}
+        width={card ? 'card' : 'panel'}
+        isHeld={isHeld}
+        minHeight={0}
+        fills={fills}
+        state={state}
+        home={frameHome}
+        onRefused={(error) => fail(errorWords(error))}
+      />
+      {link !== undefined && attribution !== null && (
+        <LinkQuestion
+          address={link}
+          by={attribution}
+          onOpen={() => {
+            leaveLink();
+            openPage(link);
+          }}
+          onClose={leaveLink}
+        />
+      )}
+    </>
   );
 }
