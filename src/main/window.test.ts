@@ -8,6 +8,7 @@ import { makePages } from '../../scripts/pages.ts';
 import { PATIENCE_MS } from '../../test/standins/patience.ts';
 import { Person } from '../../test/standins/person.ts';
 import { testFolder, testHost } from '../../test/standins/testCore.ts';
+import { unnamedPlaces } from '../../test/standins/unnamedPlaces.ts';
 import { lockHolder } from './launch/folderLock.ts';
 import { openApp } from './openApp.ts';
 import { PRODUCTION_CSP } from './security/productionCsp.ts';
@@ -151,6 +152,7 @@ test('a second start brings the first window forward, and every end leaves the f
   first.child.kill('SIGTERM');
   assert.equal(await first.ended, 0);
   assert.equal(lockHolder(folder), null);
+  assert.deepEqual(unnamedPlaces(folder), []);
 
   const killed = start();
   while (lockHolder(folder)?.pid !== killed.child.pid) await delay(20);

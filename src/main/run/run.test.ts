@@ -12,6 +12,7 @@ import { write } from '../../../test/standins/gitRepos.ts';
 import { ModelServer } from '../../../test/standins/modelServer.ts';
 import { TalkingHome } from '../../../test/standins/talkingHome.ts';
 import { testFolder } from '../../../test/standins/testCore.ts';
+import { unnamedPlaces } from '../../../test/standins/unnamedPlaces.ts';
 import { DATABASE_FILE, openDatabase } from '../../core/storage/database.ts';
 import { lockHolder } from '../launch/folderLock.ts';
 import { RUN_LAST_STOP, RUN_MARKER } from './runRecords.ts';
@@ -100,6 +101,7 @@ test('a stop after the steerwright has served a turn, and panels have worked, is
   assert.deepEqual([said.split('\n').at(-2), exitCode], ['Ambrovex has stopped.', 0]);
   assert(!existsSync(join(folder, 'steerwright.db-wal')), 'the saved record was closed');
   assert.equal((await statusOf(folder)).lastStop.reason, 'signal');
+  assert.deepEqual(unnamedPlaces(folder), []);
 });
 
 test('a killed run leaves no lock behind, and an earlier stop is not taken for its own', async (t) => {

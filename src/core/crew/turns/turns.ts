@@ -6,6 +6,7 @@ import type { BackgroundJobName, PromptPicture, SessionEvent } from '../../sessi
 import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import type { InboxStore } from '../../storage/inbox/inboxStore.ts';
 import { INBOX_ATTEMPT_MAX } from '../../storage/inbox/retryLadder.ts';
+import { copyPlaceOf } from '../../tasks/taskCopies.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
 import { laneTurnText } from '../../wakes/renderWake.ts';
 import type { WakeKind } from '../../wakes/wakeWords.ts';
@@ -255,10 +256,12 @@ export class CrewTurns implements CrewTurnTaking {
   }
 
   /** The project's packages are there before the crewmate looks for them. */
-  async #prepareCopy({ id, worktreeDir }: TaskRecord): Promise<void> {
+  async #prepareCopy(of: TaskRecord): Promise<void> {
     const { tasks, installDependencies } = this.#host;
-    if (worktreeDir === '') return;
-    const result = await installDependencies(worktreeDir);
+    const { id } = of;
+    const place = copyPlaceOf(of);
+    if (place.at !== 'copy') return;
+    const result = await installDependencies(place.folder);
     const task = tasks.get(id);
     if (task === undefined || isClosedTask(task) || result.outcome === 'skipped') return;
     const { outcome: install, ms } = result;
