@@ -14,7 +14,6 @@ test('a fan-out reaches its services in order', () => {
     readSavedResets: note('saved resets'),
     onQuotaRefreshed: note('steerwright'),
     sweepGates: note('gates'),
-    reconcileActivation: note('activation'),
   };
   quotaRefreshed('80%', 5, followers);
   quotaRefreshed(undefined, 6, followers);
@@ -29,10 +28,8 @@ test('a fan-out reaches its services in order', () => {
     'saved resets 80%',
     'steerwright',
     'gates 5',
-    'activation',
     'steerwright',
     'gates 6',
-    'activation',
     'presentation',
     'board',
   ]);

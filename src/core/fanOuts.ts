@@ -32,14 +32,13 @@ export function accountsChanged({ firstRun, steerwright, modelsChanged }: Accoun
   modelsChanged();
 }
 
-/** Who follows a reading of the allowances, those of them that there are. */
+/** Who follows a reading of the allowances. */
 export interface QuotaFollowers<Snapshot> {
   readonly syncNeedsReauthCards: (snapshot: Snapshot) => void;
   readonly readCreditCards: (snapshot: Snapshot) => void;
-  readonly readSavedResets?: (snapshot: Snapshot) => void;
+  readonly readSavedResets: (snapshot: Snapshot) => void;
   readonly onQuotaRefreshed: () => void;
-  readonly sweepGates?: (now: number) => void;
-  readonly reconcileActivation?: () => void;
+  readonly sweepGates: (now: number) => void;
 }
 
 /** The cards come first, then the steerwright, whose next turn tells of them, then the work that can go on. */
@@ -51,11 +50,10 @@ export function quotaRefreshed<Snapshot>(
   if (snapshot !== undefined) {
     followers.syncNeedsReauthCards(snapshot);
     followers.readCreditCards(snapshot);
-    followers.readSavedResets?.(snapshot);
+    followers.readSavedResets(snapshot);
   }
   followers.onQuotaRefreshed();
-  followers.sweepGates?.(now);
-  followers.reconcileActivation?.();
+  followers.sweepGates(now);
 }
 
 /**

@@ -124,7 +124,7 @@ export class MergeCardHome {
     const closing = new AsyncDisposableStack();
     t.after(() => closing.disposeAsync());
     const crewTurnEnds = new Listeners<[taskId: string]>();
-    followMergeCards(this.#host, this.parts, { crewServes: () => {}, crewTurnEnds, closing });
+    followMergeCards(this.#host, this.parts, { crewTurnEnds, closing });
   }
 
   /** The app reads the checks of the change as it is pushed now. */

@@ -1,6 +1,7 @@
 import { GITHUB_COM } from '../../shared/forge/forgeKinds.ts';
 import type { ZwEvent } from '../../shared/records/event.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
+import type { AppPaths } from '../common/paths.ts';
 import { singleFlight } from '../common/singleFlight.ts';
 import type { Decisions } from '../decisions/decision.ts';
 import type { CoreEventBus } from '../events.ts';
@@ -16,10 +17,12 @@ import { createEventScreen } from './eventScreen.ts';
 import { EventSources } from './eventSources.ts';
 import { githubEvents } from './githubEvents.ts';
 import { holdEvents } from './holdEvents.ts';
+import { RunNotes } from './runNotes.ts';
 import { Scheduler } from './scheduler.ts';
 
 export interface AutomationsGround {
   readonly db: AppDatabase;
+  readonly paths: AppPaths;
   readonly schedules: ScheduleStore;
   readonly inbox: InboxStore;
   readonly tasks: TaskService;
@@ -28,14 +31,14 @@ export interface AutomationsGround {
   readonly forgeSignIns: Pick<ForgeSignIns, 'stateOf'>;
   readonly codeHostGateway: Pick<GithubGatewayService, 'readForLook'>;
   readonly settling: Pick<SettleServiceHost, 'repoOf'>;
-  /** Absent in a home that asks no decision models. */
-  readonly decisionModels?: Decisions;
+  readonly decisionModels: Decisions;
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
 /** The captain's rules, which wake the steerwright by time or on what happens outside. */
 export function createAutomations(ground: AutomationsGround) {
-  const { db, schedules, inbox, tasks, ticker, events, forgeSignIns, codeHostGateway, settling } = ground;
+  const { db, paths, schedules, inbox, tasks, ticker, events, forgeSignIns, codeHostGateway, settling } =
+    ground;
   const eventSources = new EventSources([
     githubEvents({
       isConnected: () => forgeSignIns.stateOf(GITHUB_COM) !== 'none',
@@ -57,5 +60,10 @@ export function createAutomations(ground: AutomationsGround) {
       return project && `${project.key} "${project.name}"`;
     },
   });
-  return { eventSources, scheduler, holdEvents: holdEvents(scheduler, eventSources) };
+  return {
+    eventSources,
+    scheduler,
+    holdEvents: holdEvents(scheduler, eventSources),
+    runNotes: new RunNotes({ paths, scheduler, tasks }),
+  };
 }

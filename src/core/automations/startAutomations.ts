@@ -1,18 +1,16 @@
 import { isClosedTask, type TaskRecord } from '../../shared/records/task.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import type { Listeners } from '../common/listeners.ts';
-import type { CrewBriefPart, CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import { type HeartbeatHost, heartbeat } from './heartbeat.ts';
-import { RunNotes, type RunNotesHost } from './runNotes.ts';
+import type { RunNotes } from './runNotes.ts';
 import type { Scheduler } from './scheduler.ts';
 
-export interface StartedAutomations extends HeartbeatHost, Pick<RunNotesHost, 'paths'> {
+export interface StartedAutomations extends HeartbeatHost {
   readonly scheduler: Scheduler;
   readonly supervisor: { readonly members: Pick<CrewSupervisor['members'], 'gates'> };
-  readonly tasks: HeartbeatHost['tasks'] & RunNotesHost['tasks'];
-  readonly crewServes: (part: CrewToolPart) => void;
-  readonly crewReads: (part: CrewBriefPart) => void;
+  readonly tasks: HeartbeatHost['tasks'];
+  readonly runNotes: Pick<RunNotes, 'handOver'>;
   readonly crewmateStarts: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly closing: AsyncDisposableStack;
@@ -34,10 +32,7 @@ export function startAutomations(services: StartedAutomations): void {
     },
   });
   scheduler.beats(heartbeat(services));
-  const notes = new RunNotes(services);
-  services.crewServes(notes.toolsFor);
-  services.crewReads((taskId) => notes.section(taskId));
-  closing.defer(services.crewmateStarts.subscribe((taskId) => notes.handOver(taskId)));
+  closing.defer(services.crewmateStarts.subscribe((taskId) => services.runNotes.handOver(taskId)));
   scheduler.start();
   closing.defer(() => scheduler.stop());
 }

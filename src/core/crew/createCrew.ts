@@ -17,6 +17,7 @@ import type { AppPaths } from '../common/paths.ts';
 import type { QueueOfOne } from '../common/queueOfOne.ts';
 import { resolveCommitName, withCommitName } from '../git/commitName.ts';
 import type { JobManager } from '../jobs/jobManager.ts';
+import type { KnowledgeService } from '../knowledge/knowledgeService.ts';
 import type { ModelRuntime } from '../pi/modelRuntime.ts';
 import { COST_LIMIT } from '../preferences/costLimit.ts';
 import type { AgentPrograms } from '../processes/agentPrograms.ts';
@@ -79,7 +80,7 @@ import { CutOffWatch } from './standing/watchCutOffs.ts';
 import { CrewWatchdog } from './standing/watchdog.ts';
 import { createStarts, type StartsGround } from './starting/createStarts.ts';
 import { HeldStarts } from './starting/heldStarts.ts';
-import { PanelWork } from './starting/panelWork.ts';
+import { type PanelBuilding, PanelWork } from './starting/panelWork.ts';
 import { CrewStands, type CrewStandsOptions } from './starting/stand.ts';
 import { CrewmateTab } from './turns/crewmateTab.ts';
 import { picturesOf } from './turns/lanePictures.ts';
@@ -91,6 +92,8 @@ import { CrewTurnEnds } from './turns/turnsEnd.ts';
 import { CrewWatch } from './turns/watch.ts';
 
 export interface CrewGround extends StartsGround {
+  readonly knowledge: KnowledgeService;
+  readonly panelBuilding: PanelBuilding;
   readonly paths: AppPaths;
   readonly ticker: Pick<SessionClock, 'now'>;
   readonly tasks: TaskService;
@@ -138,6 +141,11 @@ export interface CrewAwaits {
   readonly steerwrightForCrew: SteerwrightForCrew;
   readonly settlingForCrew: SettlingForCrew;
   readonly holdEvents: HoldEvents;
+  readonly settlingTools: CrewToolPart;
+  readonly outsideTools: CrewToolPart;
+  readonly programStarts: { readonly toolsFor: CrewToolPart };
+  /** The notes that the runs of an automation leave one another. */
+  readonly runNotes: { readonly section: CrewBriefPart; readonly toolsFor: CrewToolPart };
 }
 
 /** The home's crew: every crewmate's conversation, its turns, and what reaches it. */
@@ -201,11 +209,14 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     taskCopies: ground.taskCopies,
     proofs: new CrewProofs({ tasks, cards, inbox, paths, now, taskCopies: ground.taskCopies }),
   });
-  const { panelBuilding: building } = ground;
-  const panelWork =
-    building && new PanelWork({ building, tasks, starts: crewmateStarts, turnEnds: crewTurnEnds });
+  const panelWork = new PanelWork({
+    building: ground.panelBuilding,
+    tasks,
+    starts: crewmateStarts,
+    turnEnds: crewTurnEnds,
+  });
   const toolParts: CrewToolPart[] = [
-    (task) => panelWork?.toolsFor(task) ?? {},
+    (task) => panelWork.toolsFor(task),
     (task) => reports.toolsFor(task),
     ({ id }) =>
       ground.crewmateCards.toolsOf(
@@ -215,7 +226,11 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
       ),
     ({ id }) => followupTools(id, { tasks, runtimeOf: (taskId) => live.get(taskId) }),
     () => taskReads(ground),
-    (task) => (ground.knowledge ? knowledgeTools(task, ground.knowledge) : {}),
+    (task) => knowledgeTools(task, ground.knowledge),
+    (...of) => later().programStarts.toolsFor(...of),
+    (...of) => later().settlingTools(...of),
+    (...of) => later().outsideTools(...of),
+    (...of) => later().runNotes.toolsFor(...of),
   ];
   const shellParts: CrewShellPart[] = [
     async (_, cwd) => ({ env: withCommitName({}, await resolveCommitName(cwd)), path: [] }),
@@ -245,7 +260,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     settling,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),
-    panelsLeft: async (taskId) => panelWork?.ended(taskId),
+    panelsLeft: async (taskId) => panelWork.ended(taskId),
     sweepGates: () => starting.sweepGates(now()),
   });
   const sessions: CrewSessions = new CrewSessions({
@@ -354,9 +369,8 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     serveability: facts.serveability,
     isServedElsewhere,
   });
-  const briefParts: CrewBriefPart[] = [];
   const { starts, intake, inPlaceWork, starting } = createStarts(ground, {
-    briefParts,
+    briefParts: [(taskId) => later().runNotes.section(taskId)],
     conversations: sessions,
     tellSteerwright: notify,
     tellCaptain: tell,
@@ -409,7 +423,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     },
     { tasks, inbox, accounts, serves, cutOffs, signIns, isServedElsewhere },
   );
-  if (ground.knowledge) restOnDirections(supervisor.members.overrides, ground.knowledge);
+  restOnDirections(supervisor.members.overrides, ground.knowledge);
   const crewLiveText = new CrewLiveText();
   const crewmateTab = new CrewmateTab({
     tasks,
@@ -427,14 +441,10 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     crewmateStarts,
     /** Told of each turn of a crewmate's once its end is on the record. */
     crewTurnEnds,
-    /** Serves crewmates further tools, from their next conversation on. */
-    crewServes: (part: CrewToolPart): void => void toolParts.push(part),
     /** Gives the shells of crewmates something more, from their next conversation on. */
     crewShells: (part: CrewShellPart): void => void shellParts.push(part),
     /** What the app answers a task's crewmate, for whoever holds its conversation elsewhere. */
     crewCallbacks: (task: TaskRecord) => crewmateCallbacksFor(task, toolParts),
-    /** Adds to the briefs of tasks from now on. */
-    crewReads: (part: CrewBriefPart): void => void briefParts.push(part),
     crewEnding: ending,
     panelWork,
     leftRunning,

@@ -25,7 +25,7 @@ const LOOK_AFTER_MS = 30_000;
 export interface StartedCrew {
   readonly supervisor: CrewSupervisor;
   readonly crewEnding: Pick<CrewEnding, 'watch'>;
-  readonly panelWork?: Pick<PanelWork, 'watch'> | undefined;
+  readonly panelWork: Pick<PanelWork, 'watch'>;
   readonly crewLiveText: Pick<CrewLiveText, 'apply'>;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly accounts: { readonly onChange: (listener: (change: AccountChange) => void) => () => void };
@@ -66,7 +66,7 @@ export function startCrew(services: StartedCrew): void {
   closing.defer(services.events.subscribe(follow));
   closing.defer(() => supervisor.disposeAll());
   closing.defer(crewEnding.watch());
-  if (services.panelWork) closing.defer(services.panelWork.watch());
+  closing.defer(services.panelWork.watch());
   closing.defer(accounts.onChange(({ accountId }) => supervisor.accountChanged(accountId)));
   const deliverJobResult: typeof watch.deliverJobResult = (taskId, wake) =>
     watch.deliverJobResult(taskId, wake);

@@ -26,8 +26,7 @@ export interface OutsideGround {
   readonly supervisor: CrewSupervisor;
   readonly crewCardReaders: Pick<CrewCardReaders, 'steer'>;
   readonly settling: SettleServiceHost;
-  /** Absent in a build that keeps no knowledge. */
-  readonly knowledge?: { readonly directions: Pick<StandingDirections, 'standing'> };
+  readonly knowledge: { readonly directions: Pick<StandingDirections, 'standing'> };
   readonly broadcastEvent: (event: ZwEvent) => void;
 }
 
@@ -43,7 +42,7 @@ export function createOutside(ground: OutsideGround) {
   const presentAsks = (taskId: string) => sends.present(taskId);
   const gateway = new GithubGatewayService({
     ...{ tasks, forges, forgeFor, presentAsks, now, sleep, taskCopies: settling.taskCopies },
-    heardDirections: ({ repoId }) => ground.knowledge?.directions.standing(repoId ?? undefined) ?? [],
+    heardDirections: ({ repoId }) => ground.knowledge.directions.standing(repoId ?? undefined),
     // Settling's members are asked for when they are called.
     checks: {
       checkForCrew: (taskId) => settling.checks.checkForCrew(taskId),

@@ -32,7 +32,7 @@ export function createHomeQuota(ground: HomeQuotaGround) {
     if (ended.length > 0) quota.restamp();
     return lines;
   };
-  let followers: QuotaFollowers<QuotaSnapshotView> = {
+  const followers: QuotaFollowers<QuotaSnapshotView> = {
     syncNeedsReauthCards: (snapshot) => syncNeedsReauthCards(snapshot, cards, labelOf),
     readCreditCards: (snapshot) => {
       for (const text of noteCredits(snapshot)) broadcastEvent({ type: 'steerwright_note', text });
@@ -43,10 +43,6 @@ export function createHomeQuota(ground: HomeQuotaGround) {
   };
   const homeQuota = {
     followers: () => followers,
-    /** Hands over who else follows each refresh, in the place that the fan-out has for them. */
-    followedBy(others: Partial<QuotaFollowers<QuotaSnapshotView>>): void {
-      followers = { ...followers, ...others };
-    },
     setKeepGoingOnCredits(accountId: string, on: boolean): void {
       accounts.setKeepGoingOnCredits(accountId, on);
       const row = quota.latest()?.providers.find((one) => one.accountId === accountId);

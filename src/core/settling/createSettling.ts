@@ -2,6 +2,7 @@ import type { ZwEvent } from '../../shared/records/event.ts';
 import type { CardService } from '../cards/cardService.ts';
 import type { SessionClock } from '../clock/sessionClock.ts';
 import { type AppPaths, crewmateCardPicturesDir } from '../common/paths.ts';
+import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { CrewSupervisor } from '../crew/crewSupervisor.ts';
 import type { HomeForges } from '../forge/homeForges.ts';
 import type { NamingRule } from '../git/naming.ts';
@@ -15,6 +16,7 @@ import type { TaskService } from '../tasks/taskService.ts';
 import type { WorkspaceService } from '../workspace/workspace.ts';
 import { createMergeCards } from './cards/createMergeCards.ts';
 import { ChangeChecks } from './checks/changeChecks.ts';
+import { checkTools } from './checks/checkTools.ts';
 import { type AnswerPlace, ClosingNotes } from './closing/closingNotes.ts';
 import { DoneClose } from './closing/doneClose.ts';
 import { SettleLocks } from './closing/settleLocks.ts';
@@ -31,6 +33,7 @@ import type { ProjectBatches } from './settlingCore.ts';
 import { settlingForCrew } from './settlingForCrew.ts';
 import { ChangePresentations } from './story/changePresentations.ts';
 import { ChangePublication } from './story/changePublication.ts';
+import { storyTools } from './story/storyTools.ts';
 
 export interface SettlingGround {
   readonly host: Pick<HostCapabilities, 'mediaProbe'>;
@@ -133,6 +136,13 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
   const publishing = new ChangePublication(settling, stories, ground.host.mediaProbe);
   const reviewing = new ChangeReviewing(settling);
   const mergeCardParts = createMergeCards(settling);
+  const [ofStories, ofChecks] = [storyTools(settling), checkTools(settling, checks, paths)];
+  /** The tools with which a crewmate brings its change to its merge. */
+  const settlingTools: CrewToolPart = (...of) => ({
+    ...ofStories(...of),
+    ...ofChecks(...of),
+    onShowMergeCard: (card) => mergeCardParts.walks.show(of[0].id, card),
+  });
   const closingNotes = new ClosingNotes(settling, (taskId) =>
     later().steerwright.asksEnding.closingPlace(taskId),
   );
@@ -140,6 +150,7 @@ export function createSettling(ground: SettlingGround, later: () => SettlingAwai
     settling,
     closingNotes,
     settlingForCrew: settlingForCrew(settling, closingNotes),
+    settlingTools,
     changeChecks: checks,
     mergeCardParts,
   };

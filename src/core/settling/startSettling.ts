@@ -2,7 +2,6 @@ import type { TaskRecord } from '../../shared/records/task.ts';
 import { isAnswerTask } from '../cards/answerTasks.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import { TICK_PERIOD_MS } from '../clock/ticker.ts';
-import type { CrewToolPart } from '../crew/crewCore.ts';
 import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { MergeCardParts } from './cards/createMergeCards.ts';
 import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
@@ -13,13 +12,11 @@ import { CHANGE_COMMENTS, ChangeComments } from './comments/changeComments.ts';
 import { followMerges, type MergesFollow } from './merging/followMerges.ts';
 import { followAssessments } from './reviews/followAssessments.ts';
 import type { SettleServiceHost } from './settleServiceHost.ts';
-import { storyTools } from './story/storyTools.ts';
 
 export interface StartedSettling extends MergesFollow, MergeCardsFollow, ChecksStart {
   readonly settling: SettleServiceHost;
   readonly mergeCardParts: MergeCardParts;
   readonly cardActions: Pick<CardActions, 'carriesOut'>;
-  readonly crewServes: (part: CrewToolPart) => void;
   readonly runbooks: Pick<Runbooks, 'wakes'>;
 }
 
@@ -29,7 +26,6 @@ export function startSettling(services: StartedSettling): void {
   resumePendingSettles(settling);
   followMerges(settling, services);
   services.closing.defer(followAssessments(settling));
-  services.crewServes(storyTools(settling));
   startChecks(settling, services);
   const comments = new ChangeComments(settling, () => services.runbooks.wakes().has(CHANGE_COMMENTS));
   services.closing.defer(

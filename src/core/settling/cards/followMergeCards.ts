@@ -1,21 +1,18 @@
 import type { Listeners } from '../../common/listeners.ts';
-import type { CrewToolPart } from '../../crew/crewCore.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeCardParts } from './createMergeCards.ts';
 
 export interface MergeCardsFollow {
-  readonly crewServes: (part: CrewToolPart) => void;
   readonly crewTurnEnds: Pick<Listeners<[taskId: string]>, 'subscribe'>;
   readonly closing: AsyncDisposableStack;
 }
 
-/** Has merge cards follow their changes from now on, and crewmates take their changes there. */
+/** Has merge cards follow their changes from now on. */
 export function followMergeCards(
   { cards, tasks }: Pick<SettleServiceHost, 'cards' | 'tasks'>,
-  { walks, held, reworked, notes }: MergeCardParts,
-  { crewServes, crewTurnEnds, closing }: MergeCardsFollow,
+  { held, reworked, notes }: MergeCardParts,
+  { crewTurnEnds, closing }: MergeCardsFollow,
 ): void {
-  crewServes(({ id }) => ({ onShowMergeCard: (card) => walks.show(id, card) }));
   let isClosing = false;
   const run = async (taskId: string, look: (taskId: string) => Promise<void>) => {
     if (isClosing) return;
