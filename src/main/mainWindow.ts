@@ -2,12 +2,11 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWN_IDENTITY } from '../shared/codeNames.ts';
 import { languageForPages } from './computerLanguage.ts';
+import { FIRST_SIZE } from './firstSize.ts';
 import { servePageFile, WINDOW_PAGE } from './pageFiles.ts';
 import { followRendererRecovery } from './rendererRecovery.ts';
 import type { AddressAnswer, AddressHandler, WebView, WebWindow } from './webview/webview.ts';
 import type { Theme } from './windowTheme.ts';
-
-const FIRST_SIZE = { width: 1280, height: 840 } as const;
 
 /**
  * Opens the app's one main window. Its page waits for the answers of whoever comes to answer it, and comes back from a

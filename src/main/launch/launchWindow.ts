@@ -2,6 +2,7 @@ import { dataPath } from '../../core/common/dataFolder.ts';
 import { OWN_IDENTITY } from '../../shared/codeNames.ts';
 import { programNoScreen, programNoScreenRun, runLinuxOnly } from '../../shared/i18n/messages.ts';
 import { speakComputerLanguage } from '../computerLanguage.ts';
+import { FIRST_SIZE } from '../firstSize.ts';
 import { dataFolderOf, type Program } from '../program.ts';
 import { LET_GO_JOB_ARG, START_HERE_ARG } from '../relaunch.ts';
 import { onStopSignal } from '../stopSignals.ts';
@@ -40,7 +41,9 @@ export async function launchWindow(program: Program): Promise<number> {
   const letGo = holdDataFolder(dir);
   const switches = [...engineSwitches(args), ...(lastTheme(dir) === 'dark' ? [DARK_SWITCH] : [])];
   const browser = { profile: dataPath(dir, 'browser'), headless, env, platform, switches };
-  const launched = letGo ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window')) : null;
+  const launched = letGo
+    ? launchBrowser(browser, blankAddress(OWN_IDENTITY.name, 'window'), FIRST_SIZE)
+    : null;
   const { runWindow } = await import('./runWindow.ts');
   return runWindow({ program, privacy, letGo, browser, launched, signalled });
 }

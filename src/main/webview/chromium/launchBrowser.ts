@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import type { WindowSize } from '../webview.ts';
 import { readingAnyFileName } from './fileNames.ts';
 import { findBrowser } from './find.ts';
 import { prepareProfile } from './profile.ts';
@@ -24,18 +25,25 @@ export interface LaunchedBrowser {
 }
 
 /**
- * Starts the browser's process with an empty window at a `blankAddress`, or answers null where none is installed. It
- * loads next to nothing, so that a program can call it before it loads itself.
+ * Starts the browser's process with an empty window at a `blankAddress`, or answers null where none is installed. The size
+ * is for a window that the person has not sized yet. It loads next to nothing, so that a program can call it before it
+ * loads itself.
  */
-export function launchBrowser(options: LaunchOptions, address: string): LaunchedBrowser | null {
+export function launchBrowser(
+  options: LaunchOptions,
+  address: string,
+  size?: WindowSize,
+): LaunchedBrowser | null {
   const { env, platform, profile, headless, switches: extra } = options;
   const program = findBrowser(env, platform);
   if (!program) return null;
   const placedWindows = prepareProfile(profile);
   const asRoot = process.getuid?.() === 0 && platform === 'linux';
   const switches = browserSwitches({ profile, headless, asRoot, extra });
+  // Sized later, the window would jump before the person's eyes.
+  const sized = size && !placedWindows.has(address) ? [`--window-size=${size.width},${size.height}`] : [];
   // In a process group of its own, since Ctrl-C in a terminal is for this process to act on.
-  const child = spawn(program, [...switches, `--app=${address}`], {
+  const child = spawn(program, [...switches, ...sized, `--app=${address}`], {
     env: readingAnyFileName(env),
     detached: true,
     windowsHide: false,

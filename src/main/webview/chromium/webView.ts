@@ -19,6 +19,7 @@ import type {
   WebView,
   WebWindow,
   WindowOptions,
+  WindowSize,
 } from '../webview.ts';
 import { type BlankPage, Browser, ignoreEnd } from './browser.ts';
 import { choosersFor, runChooser, type SystemDialog } from './choosers.ts';
@@ -185,6 +186,7 @@ export class ChromiumWebView implements WebView {
       .then(async () => {
         const { browser, page } = await this.#blankPage(
           blankAddress(options.title, among === this.#boxes ? 'box' : 'window'),
+          options.size,
         );
         const { platform, log } = this.#options;
         const answer = async (request: PageRequest) => (await this.#requestHandler.promise)(request);
@@ -200,7 +202,10 @@ export class ChromiumWebView implements WebView {
     return opened;
   }
 
-  async #blankPage(address: string): Promise<{ readonly browser: Browser; readonly page: BlankPage }> {
+  async #blankPage(
+    address: string,
+    size?: WindowSize,
+  ): Promise<{ readonly browser: Browser; readonly page: BlankPage }> {
     if (this.#browser && this.#openWindows().length === 0) {
       // A browser without a window ends by itself, and could do so in the middle of opening one.
       await this.#browser.close();
@@ -209,7 +214,7 @@ export class ChromiumWebView implements WebView {
     if (this.#disposed) throw new Error('The windows have been closed for good.');
     if (this.#browser) return { browser: this.#browser, page: await this.#browser.openPage(address) };
     const launched =
-      this.#launched?.address === address ? this.#launched : launchBrowser(this.#options, address);
+      this.#launched?.address === address ? this.#launched : launchBrowser(this.#options, address, size);
     this.#launched = null;
     if (!launched) throw new Error(webviewBrowserMissing());
     this.#placedWindows = new Set(launched.placedWindows);
@@ -309,7 +314,8 @@ export class ChromiumWebView implements WebView {
       .catch(() => {})
       .then(async () => {
         for (const window of this.#windows) {
-          const { browser: next, page } = await this.#blankPage(blankAddress(window.options.title, 'window'));
+          const { title, size } = window.options;
+          const { browser: next, page } = await this.#blankPage(blankAddress(title, 'window'), size);
           await window.moveTo(next, page);
         }
       })
