@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { webviewChooserMissing } from '../src/shared/i18n/messages.ts';
 import { BitbucketCloud } from './standins/bitbucket/bitbucketCloud.ts';
 import { DataCenter } from './standins/bitbucket/dataCenter.ts';
 import { GitHub } from './standins/github/github.ts';
@@ -16,13 +17,13 @@ const folder = repositoriesFolder();
 const source = repository(join(folder, 'from', 'harbour.git'));
 const shop = join(folder, 'code', 'Web Shop');
 
-/** The projects in the Settings of a home, before somebody who picks "Web Shop" in every dialog. */
-async function openProjects(t: TestContext, dataFolder: string) {
+/** The projects in the Settings of a home, before somebody who picks "Web Shop" wherever there is a dialog. */
+async function openProjects(t: TestContext, dataFolder: string, chooseFolder = () => shop) {
   const server = await ModelServer.start();
   t.after(() => server.close());
   const home = await TalkingHome.start(dataFolder, `${server.url}/v1`);
   t.after(() => home.core.dispose());
-  const page = await openWindow(t, home, { 'amx:app:choose-folder': () => shop });
+  const page = await openWindow(t, home, { 'amx:app:choose-folder': chooseFolder });
   const { window, person, until } = page;
   const press = (place: string, words: string) => page.press(words, place);
   await until('document.querySelector("textarea")');
@@ -48,9 +49,13 @@ async function openProjects(t: TestContext, dataFolder: string) {
 test('a new user adds a folder, starts a project and clones one; a removed one comes back as it was', async (t) => {
   const dataFolder = testFolder(t);
   write(join(shop, 'notes.txt'), 'mine');
-  const first = await openProjects(t, dataFolder);
+  const first = await openProjects(t, dataFolder, () => {
+    throw new Error(webviewChooserMissing());
+  });
   await first.says('No projects yet');
   await first.press('[data-setting="add-folder"]', 'Choose folder');
+  await first.says('Install zenity');
+  await first.fill('add-folder', shop);
   await first.says('Added Web Shop. Git keeps its versions from now on');
   assert.deepEqual(readdirSync(shop).toSorted(), ['.git', 'notes.txt']);
   await first.person.read('document.querySelector("[data-setting=autonomy] [role=switch]").click()');
@@ -104,6 +109,10 @@ test('a new user adds a folder, starts a project and clones one; a removed one c
   await press('.setting-group-head', 'Add project');
   await fill('add-link', source);
   await says('Added harbour again, with the folder it had');
+  await press('.setting-page-head', 'All projects');
+  await press('.setting-group-head', 'Add project');
+  await press('[data-setting="add-folder"]', 'Choose folder');
+  await says('Web Shop is one of your projects already');
 });
 
 test('somebody signs in to GitHub by a code and clones a private project from the list', async (t) => {

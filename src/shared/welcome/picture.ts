@@ -47,14 +47,14 @@ export const MESSAGE_BOX: PicturePart = {
   place: { x: 470, y: 259, size: 200 },
 };
 export const TASKS: PicturePart = {
-  drawing: `${box(24, 20, 236, 260, 14)}${lines(48, 90, [160, 188, 120, 172, 140], 36)}`,
+  drawing: `${box(700, 20, 236, 260, 14)}${lines(724, 90, [160, 188, 120, 172, 140], 36)}`,
   label: welcomeTasks,
-  place: { x: 142, y: 54, size: 150 },
+  place: { x: 818, y: 54, size: 150 },
 };
 export const ACTIVITY: PicturePart = {
-  drawing: `${box(700, 20, 236, 260, 14)}${lines(724, 90, [188, 140, 176, 110, 184], 36)}`,
+  drawing: `${box(24, 20, 236, 260, 14)}${lines(48, 90, [188, 140, 176, 110, 184], 36)}`,
   label: welcomeActivity,
-  place: { x: 818, y: 54, size: 150 },
+  place: { x: 142, y: 54, size: 150 },
 };
 
 /** A label's box over the picture, however large that is drawn. */

@@ -24,8 +24,9 @@ export function Stage() {
     <div className="window-stage" inert={isAsked}>
       <HomeSteerwright>
         {isEmpty && (
-          // Nothing is said of cards before the home has told of them, yet the room is taken.
-          <div className="stage-greeting" data-shown={hasAnswered} data-crew-out={isCrewOut}>
+          // Nothing is said of cards before the home has told of them, nor to somebody who has no steerwright yet; the room
+          // is taken all the same.
+          <div className="stage-greeting" data-shown={hasAnswered && !isAsked} data-crew-out={isCrewOut}>
             <h1>{shellGreeting()}</h1>
             <CardsAside />
           </div>

@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { forgeKindName, forgeKindSchema } from '../../../../shared/forge/forgeKinds.ts';
 import { formatList } from '../../../../shared/i18n/formats.ts';
 import {
@@ -7,7 +7,6 @@ import {
   settingsAddProjectAdded,
   settingsAddProjectAddedGit,
   settingsAddProjectAddedLeftFolder,
-  settingsAddProjectAdding,
   settingsAddProjectAlreadyAdded,
   settingsAddProjectFolder,
   settingsAddProjectFolderAdd,
@@ -28,7 +27,6 @@ import {
   settingsAddRepositoryTo,
   settingsProjectsChoose,
   settingsProjectsChoosing,
-  settingsProjectsFolderPickerFailed,
 } from '../../../../shared/i18n/messages.ts';
 import type {
   ProjectView,
@@ -42,7 +40,9 @@ import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
+import { AddByText, TextForm } from './AddByText.tsx';
 import { AddFromHosts } from './AddFromHosts.tsx';
+import { useFolderChooser } from './useFolderChooser.ts';
 
 type Way = 'folder' | 'host' | 'link' | 'new';
 
@@ -58,8 +58,9 @@ export interface AddProjectProps {
 /** The ways to add a project: a folder of the person's, a repository by its address, or a new one. */
 export function AddProject({ repos, joined, onAdded }: AddProjectProps) {
   const [busy, setBusy] = useState<Way | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<{ readonly way: Way; readonly words: string } | null>(null);
   const [key, setKey] = useState('');
+  const chooser = useFolderChooser();
   const home = useShellStore(({ thisMac }) => (thisMac.role === 'view' ? thisMac.name : undefined));
   const keyId = useId();
 
@@ -77,13 +78,13 @@ export function AddProject({ repos, joined, onAdded }: AddProjectProps) {
       onAdded(answer, addedWords(answer, joined));
       return true;
     } catch (problem) {
-      setError(failureWords(problem));
+      setError({ way, words: failureWords(problem) });
       return false;
     } finally {
       setBusy(null);
     }
   };
-  const addFolder = () => void add('folder', async () => adoption(await chooseFolder()));
+  const addFolder = () => void add('folder', async () => adoption(await chooser.choose()));
   const onArrival = useEffectEvent(() => {
     if (joined || home !== undefined || !shellStore.getState().pendingProjectFolder) return;
     shellStore.setState({ pendingProjectFolder: false });
@@ -98,6 +99,18 @@ export function AddProject({ repos, joined, onAdded }: AddProjectProps) {
           name="add-folder"
           title={settingsAddProjectFolder()}
           line={settingsAddProjectFolderLine()}
+          error={error?.way === 'folder' ? error.words : null}
+          below={
+            chooser.isMissing && (
+              <TextForm
+                label={settingsAddProjectFolder()}
+                placeholder="~/code/name"
+                button={settingsAddProjectFolderAdd()}
+                isBusy={busy === 'folder'}
+                onAdd={(path) => add('folder', async () => adoption(path))}
+              />
+            )
+          }
         >
           <Button aria-disabled={busy !== null} onClick={addFolder}>
             {busy === 'folder' ? settingsProjectsChoosing() : settingsProjectsChoose()}
@@ -155,61 +168,13 @@ export function AddProject({ repos, joined, onAdded }: AddProjectProps) {
           </span>
         </SettingRow>
       )}
-      {error && (
+      {error && !(error.way === 'folder' && home === undefined) && (
         <div className="projects-error">
-          <SettingError error={error} surface="add-project" />
+          <SettingError error={error.words} surface="add-project" />
         </div>
       )}
     </SettingGroup>
   );
-}
-
-interface AddByTextProps {
-  readonly name: string;
-  readonly title: string;
-  readonly line: ReactNode;
-  readonly label: string;
-  readonly placeholder?: string;
-  readonly button: string;
-  readonly isBusy: boolean;
-  readonly onAdd: (text: string) => Promise<boolean>;
-}
-
-function AddByText({ name, title, line, label, placeholder, button, isBusy, onAdd }: AddByTextProps) {
-  const [text, setText] = useState('');
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (text.trim() !== '' && (await onAdd(text.trim()))) setText('');
-  };
-  return (
-    <SettingRow
-      name={name}
-      title={title}
-      line={line}
-      below={
-        <form className="projects-field-form" onSubmit={(event) => void submit(event)}>
-          <TextField
-            aria-label={label}
-            placeholder={placeholder}
-            value={text}
-            onChange={({ target }) => setText(target.value)}
-          />
-          <Button type="submit" disabled={text.trim() === '' || isBusy}>
-            {isBusy ? settingsAddProjectAdding() : button}
-          </Button>
-        </form>
-      }
-    />
-  );
-}
-
-/** The folder that the person picks, or null when they pick none. */
-export async function chooseFolder(): Promise<string | null> {
-  try {
-    return await ambrovex.app.chooseFolder();
-  } catch {
-    throw new Error(settingsProjectsFolderPickerFailed());
-  }
 }
 
 function adoption(path: string | null): RepoSetupSpec | null {

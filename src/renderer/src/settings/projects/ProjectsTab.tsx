@@ -8,6 +8,7 @@ import {
   settingsProjectsEmpty,
   settingsProjectsEmptyLine,
   settingsProjectsFolderGroup,
+  settingsProjectsFolderUse,
   settingsProjectsFolderUseDefault,
   settingsProjectsNewIn,
   settingsProjectsRepositoryCount,
@@ -20,9 +21,11 @@ import { SettingError } from '../../settingRows/SettingError.tsx';
 import { SettingGroup } from '../../settingRows/SettingGroup.tsx';
 import { SettingRow } from '../../settingRows/SettingRow.tsx';
 import { shellStore, useShellStore } from '../../state/shell.ts';
-import { AddProject, chooseFolder } from './AddProject.tsx';
+import { TextForm } from './AddByText.tsx';
+import { AddProject } from './AddProject.tsx';
 import { CodeHosts } from './CodeHosts.tsx';
 import { ProjectPage } from './ProjectPage.tsx';
+import { useFolderChooser } from './useFolderChooser.ts';
 import { useHostArrival } from './useForges.ts';
 import { type Projects, useProjects } from './useProjects.ts';
 import './projects.css';
@@ -180,15 +183,18 @@ function FolderGroup({ folder, onChanged }: FolderGroupProps) {
   const [error, setError] = useState<string | null>(null);
   // The picker would show this computer's folders, not those of the steerwright's.
   const isHere = useShellStore(({ thisMac }) => thisMac.role === 'home');
-  const change = async (choose: () => Promise<string | null | undefined>) => {
+  const chooser = useFolderChooser();
+  const change = async (choose: () => Promise<string | null | undefined>): Promise<boolean> => {
     setBusy(true);
     setError(null);
     try {
       const path = await choose();
       if (path !== undefined) await ambrovex.settings.setProjectsFolder(path);
       await onChanged();
+      return true;
     } catch (problem) {
       setError(failureWords(problem));
+      return false;
     } finally {
       setBusy(false);
     }
@@ -201,7 +207,23 @@ function FolderGroup({ folder, onChanged }: FolderGroupProps) {
   );
   return (
     <SettingGroup title={settingsProjectsFolderGroup()}>
-      <SettingRow name="projects-folder" title={settingsProjectsNewIn()} line={line} error={error}>
+      <SettingRow
+        name="projects-folder"
+        title={settingsProjectsNewIn()}
+        line={line}
+        error={error}
+        below={
+          chooser.isMissing && (
+            <TextForm
+              label={settingsProjectsNewIn()}
+              placeholder={folder.path}
+              button={settingsProjectsFolderUse()}
+              isBusy={isBusy}
+              onAdd={(path) => change(async () => path)}
+            />
+          )
+        }
+      >
         {folder.custom && (
           <Button variant="ghost" disabled={isBusy} onClick={() => void change(async () => null)}>
             {settingsProjectsFolderUseDefault()}
@@ -210,7 +232,7 @@ function FolderGroup({ folder, onChanged }: FolderGroupProps) {
         {isHere && (
           <Button
             disabled={isBusy}
-            onClick={() => void change(async () => (await chooseFolder()) ?? undefined)}
+            onClick={() => void change(async () => (await chooser.choose()) ?? undefined)}
           >
             {isBusy ? settingsProjectsChoosing() : settingsProjectsChoose()}
           </Button>
