@@ -83,7 +83,10 @@ function ownKeys(preset: PresetId, system: KeySystem, prefix: KeyChord | undefin
   return {};
 }
 
-/** Every key of Vim's own works only when not typing, so each leaves the text fields alone. */
+/**
+ * Every key of Vim's own works only when not typing, so each leaves the text fields alone. Somebody who types beside them
+ * presses letters all the same: what answers a card, or leads to where words and keys do, is held with Alt.
+ */
 function vimKeys(prefix: KeyChord): Keys {
   const after = (second: string) => twoKeys(prefix, second);
   return {
@@ -96,12 +99,12 @@ function vimKeys(prefix: KeyChord): Keys {
     'cards.maximize': notTyping('z'),
     'cards.minimize': notTyping('x'),
     'cards.thread': notTyping('t'),
-    'cards.done': after('d'),
-    'cards.decline': after('x'),
-    'choices.recommended': after('1'),
-    'choices.second': after('2'),
-    'choices.third': after('3'),
-    'choices.fourth': after('4'),
+    'cards.done': notTyping('⌥D'),
+    'cards.decline': notTyping('⌥X'),
+    'choices.recommended': notTyping('⌥1'),
+    'choices.second': notTyping('⌥2'),
+    'choices.third': notTyping('⌥3'),
+    'choices.fourth': notTyping('⌥4'),
     'tabs.next': twoKeys({ key: 'g' }, 't'),
     'tabs.previous': twoKeys({ key: 'g' }, '⇧T'),
     'questions.next': notTyping('}'),
@@ -109,9 +112,9 @@ function vimKeys(prefix: KeyChord): Keys {
     'find.open': notTyping('/'),
     'find.next': notTyping('n'),
     'find.previous': notTyping('⇧N'),
-    'focus.card-actions': notTyping('a'),
+    'focus.card-actions': notTyping('⌥A'),
     'focus.card-body': notTyping('b'),
-    'focus.card-reply': notTyping('r'),
+    'focus.card-reply': notTyping('⌥R'),
     'focus.main-message': notTyping('i'),
     'move.left': notTyping('h'),
     'move.down': notTyping('j'),

@@ -79,6 +79,8 @@ export const Tile = memo(function Tile(props: TileProps) {
         onKeyDown={press}
         onFocus={({ currentTarget: tile }) => {
           acts.select(id);
+          // The board gives its first tile the focus by itself: a summary would cover what the captain came to see.
+          if (!navigator.userActivation.hasBeenActive) return;
           // The tile comes into view only after it has the focus, which may have gone on by then.
           requestAnimationFrame(() => tile.matches(':focus-visible') && acts.rest(id));
         }}

@@ -144,10 +144,10 @@ export function nearestTo(
   return (tiles[index] ?? tiles.at(-1))?.task.id;
 }
 
-/** The first task of the view: where the keyboard comes in. */
+/** The first task of the view, as the eye reads it: where the keyboard comes in. */
 export function firstTask(lanes: readonly DrawnLane[]): string | undefined {
-  const own = lanes.filter(({ isBand }) => !isBand);
-  return [...own, ...lanes].flatMap((lane) => shownTiles(lane).slice(0, 1))[0]?.task.id;
+  const band = lanes.filter(({ isBand }) => isBand);
+  return [...band, ...lanes].flatMap((lane) => shownTiles(lane).slice(0, 1))[0]?.task.id;
 }
 
 function pageOf(count: number, size: number, page = 0): BoardPage {
