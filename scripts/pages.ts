@@ -129,6 +129,18 @@ const BUNDLES: readonly Bundle[] = [
     others: '{src/shared/looks/*,src/main/security/productionCsp,scripts/pages/*}.ts',
     late: true,
   },
+  {
+    // The commands in the tasks' shells: one file each, which Node.js reads in a moment.
+    name: 'axi',
+    options: {
+      platform: 'node',
+      format: 'esm',
+      target: 'node26',
+      outExtension: { '.js': '.mjs' },
+      plugins: [englishSchemas],
+      entryPoints: { 'axi/ambrovex-secrets-axi': './src/axi/secrets.ts' },
+    },
+  },
   { name: 'preload', options: { format: 'iife', entryPoints: { preload: './src/preload/index.ts' } } },
   {
     name: 'lib',

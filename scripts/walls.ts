@@ -54,6 +54,8 @@ const HOUSES: readonly House[] = [
   { folder: WEBVIEW_PAGE, mayImport: ['src/shared'] },
   { folder: 'src/main/webview', mayImport: ['src/shared', WEBVIEW_PAGE] },
   { folder: 'src/main', mayImport: ['src/core', 'src/shared', 'src/main/webview'] },
+  // Commands in the tasks' shells, each bundled into one file.
+  { folder: 'src/axi', mayImport: ['src/shared'] },
   { folder: 'src/preload', mayImport: ['src/shared', WEBVIEW_PAGE] },
   // Of a panel the window reads the manifest; its code runs in a frame.
   { folder: 'src/renderer', mayImport: ['src/shared', WEBVIEW_PAGE, 'src/panels'] },

@@ -1,5 +1,6 @@
 import { type AccountsGround, createAccounts } from './accounts/createAccounts.ts';
 import { startAccounts } from './accounts/startAccounts.ts';
+import { type AxiGround, createAxi } from './axi/createAxi.ts';
 import { createForges, type ForgesGround } from './forge/createForges.ts';
 import { startForges } from './forge/startForges.ts';
 import { createJobs, type JobsGround } from './jobs/createJobs.ts';
@@ -13,6 +14,7 @@ type AgentGround = ProcessesGround &
   Omit<JobsGround & SessionsGround, 'agentPrograms'> &
   Omit<WorkspaceGround, 'forgeSignIns'> &
   ForgesGround &
+  AxiGround &
   AccountsGround;
 
 /**
@@ -23,6 +25,7 @@ export function agentAreas(ground: AgentGround) {
   return Areas.over(ground)
     .with(createProcesses, startProcesses)
     .with(createJobs)
+    .with(createAxi)
     .with(createSessions)
     .with(createForges, startForges)
     .with(createWorkspace)

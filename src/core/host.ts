@@ -195,6 +195,8 @@ export interface HostCapabilities {
   readonly queryProcess?: HostChildSpawner;
   /** Outlives the program by a moment, to end what its agents left running. */
   readonly agentKeeper?: HostChildSpawner;
+  /** Takes the connections of the tasks' commands. */
+  readonly taskChannel?: HostChildSpawner;
   /** Starts the processes in which the server modules of panels run. */
   readonly panelServer?: (how: OthersProcess) => HostChildSpawner;
   /** Starts the processes in which the scripts of programs run, each with this around it. */

@@ -5,6 +5,7 @@ import type { AccountVault } from '../accounts/accountVault.ts';
 import { noteFailedTurn } from '../accounts/failedTurn.ts';
 import { sessionBinding } from '../accounts/sessionBinding.ts';
 import type { Attachments } from '../attachments/attachments.ts';
+import type { AxiArea } from '../axi/createAxi.ts';
 import { type CrewOnBoard, composeView } from '../board/composeView.ts';
 import type { CaptainWords } from '../cards/captainWords.ts';
 import type { CardActions } from '../cards/cardActions.ts';
@@ -125,6 +126,7 @@ export interface CrewGround extends StartsGround {
   readonly workspace: WorkspaceService;
   readonly jobs: JobManager;
   readonly agentPrograms: AgentPrograms;
+  readonly taskCommands: AxiArea['taskCommands'];
   readonly sessions: { readonly pi: SessionFactory; readonly claude: SessionFactory };
   readonly baseRuntime: () => Promise<ModelRuntime>;
   readonly accounts: AccountVault;
@@ -234,6 +236,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
   ];
   const shellParts: CrewShellPart[] = [
     async (_, cwd) => ({ env: withCommitName({}, await resolveCommitName(cwd)), path: [] }),
+    ({ id }) => ground.taskCommands.shellOf(id),
   ];
 
   const stands: CrewStands = new CrewStands({
@@ -257,6 +260,7 @@ export function createCrew(ground: CrewGround, later: () => CrewAwaits) {
     broadcast,
     leftRunning,
     closedCopies: ground.closedCopies,
+    commands: ground.taskCommands,
     settling,
     sessions: { letGo: (taskId) => sessions.letGo(taskId) },
     begun: (taskId) => turns.begun(taskId),

@@ -1,20 +1,20 @@
-import type { SecretAskAnswer, SecretAskInput } from '../../shared/records/secretAsk.ts';
-import type { SecretBringAnswer, SecretBringRequest } from '../../shared/records/secretBring.ts';
+import type { SecretAskAnswer } from '../../shared/records/secretAsk.ts';
+import type { SecretBringAnswer } from '../../shared/records/secretBring.ts';
 import type { SecretEntry } from '../../shared/records/secretsView.ts';
-import type { Injection, UseReceipt } from '../../shared/records/secretUse.ts';
+import type { UseReceipt } from '../../shared/records/secretUse.ts';
 
 /** What one task's shell can do with secrets. Whatever is asked is checked here: callers pass on what they were sent. */
 export interface SecretsCommand {
-  inject(injection: Injection): Promise<UseReceipt>;
+  inject(injection: unknown): Promise<UseReceipt>;
   /** Withdraws a waiting use by the asker's own name for it. */
   cancel(id: string): Promise<UseReceipt | undefined>;
-  askToKeep(ask: SecretAskInput): Promise<SecretAskAnswer>;
+  askToKeep(ask: unknown): Promise<SecretAskAnswer>;
   cancelAsk(id: string): Promise<boolean>;
-  bring(request: SecretBringRequest): Promise<SecretBringAnswer>;
+  bring(request: unknown): Promise<SecretBringAnswer>;
   /** The uses of this task, newest first. */
   receipts(): Promise<readonly UseReceipt[]>;
   /** Tells how a use would go, and runs nothing. */
-  check(use: Pick<Injection, 'env' | 'argv' | 'cwd'>): Promise<UseCheck>;
+  check(use: object): Promise<UseCheck>;
 }
 
 export interface UseCheck {

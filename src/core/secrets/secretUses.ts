@@ -74,7 +74,7 @@ export class SecretUses {
   }
 
   /** How a use would go. Nothing is asked, raised or run. */
-  async check(asker: Omit<UseIntent, 'id'>, use: Pick<Injection, 'env' | 'argv' | 'cwd'>): Promise<UseCheck> {
+  async check(asker: Omit<UseIntent, 'id'>, use: object): Promise<UseCheck> {
     const injection = validInjection({ id: 'check', reason: 'check', ...use });
     const opened = await this.#host.owner.ready();
     if (typeof opened === 'string') return { check: 'unavailable', help: HELP };

@@ -1,4 +1,5 @@
 import type { Card } from '../../shared/cards/card.ts';
+import type { CommandPart } from '../axi/createAxi.ts';
 import type { CardActions } from '../cards/cardActions.ts';
 import { closedTasks } from '../tasks/closedTasks.ts';
 import type { TaskService } from '../tasks/taskService.ts';
@@ -6,9 +7,11 @@ import { ENROLL_CARD } from './approvers.ts';
 import type { SecretsArea } from './createSecrets.ts';
 import { SECRET_ASK_CARD } from './secretAsks.ts';
 import { SECRET_BRING_CARD } from './secretBrings.ts';
+import { secretOps } from './secretOps.ts';
 import { SECRET_USE_CARD } from './useCard.ts';
 
-export interface StartedSecrets extends Pick<SecretsArea, 'secrets'> {
+export interface StartedSecrets extends Pick<SecretsArea, 'secrets' | 'secretsFor' | 'secretsCatalog'> {
+  readonly commandsServe: (part: CommandPart) => void;
   readonly cardActions: Pick<CardActions, 'serves'>;
   readonly cards: { readonly snapshot: () => readonly Pick<Card, 'id' | 'taskId'>[] } & {
     readonly hostCards: { readonly withdrawHostCard: (id: string, reason: string) => void };
@@ -18,8 +21,14 @@ export interface StartedSecrets extends Pick<SecretsArea, 'secrets'> {
 }
 
 /** Serves the buttons of these cards, takes down those of the last run, and asks again for what is still missing. */
-export function startSecrets({ secrets, cardActions, cards, tasks, closing }: StartedSecrets): void {
+export function startSecrets(services: StartedSecrets): void {
+  const { secrets, cardActions, cards, tasks, closing } = services;
   const { owner, uses, asks, brings, approvers } = secrets;
+  if (owner.isOffered) {
+    services.commandsServe((taskId) => ({
+      secrets: secretOps(services.secretsFor(taskId), services.secretsCatalog),
+    }));
+  }
   cardActions.serves(SECRET_USE_CARD, (card) => uses.cardOf(card));
   cardActions.serves(SECRET_ASK_CARD, ({ id }) => asks.cardOf(id));
   cardActions.serves(SECRET_BRING_CARD, ({ id }) => brings.cardOf(id));

@@ -28,6 +28,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
       env: bareEnv(),
       ownGroup: true,
     }),
+    taskChannel: nodeChild(new URL('../../core/axi/child/listener.ts', import.meta.url), { env: bareEnv() }),
     panelServer: (how) => othersChild(PANEL_SERVER, how),
     programRunner: (env) =>
       othersChild(PROGRAM_PROCESS, {

@@ -16,6 +16,8 @@ import type { LeftRunning } from './leftRunning.ts';
 export interface CrewEndingHost {
   readonly tasks: Pick<TaskService, 'atomic' | 'get' | 'close' | 'onChange'>;
   readonly jobs: Pick<JobManager, 'killForOwner'>;
+  /** Closes the way from the task's shell into the app. */
+  readonly commands: { readonly withdraw: (taskId: string) => void };
   readonly sessions: Pick<CrewSessions, 'letGo'>;
   /** Settles once a turn that is being prepared has begun, or has come to nothing. */
   readonly begun: (taskId: string) => Promise<void>;
@@ -80,11 +82,13 @@ export class CrewEnding implements TaskEnding {
   }
 
   async #leave(taskId: string): Promise<void> {
-    const { tasks, jobs, sessions, begun, leftRunning, closedCopies, broadcast, sweepGates } = this.#host;
+    const { tasks, jobs, commands, sessions, begun, leftRunning, closedCopies, broadcast, sweepGates } =
+      this.#host;
     const task = tasks.get(taskId);
     if (task === undefined) return;
     const gone = this.#step('close-stop', () => {
       jobs.killForOwner(taskId);
+      commands.withdraw(taskId);
       return sessions.letGo(taskId);
     });
     // What runs for the task ends also where the record can't take this now.

@@ -1,0 +1,92 @@
+import { encode } from '@toon-format/toon';
+import type { ChannelAnswer, ChannelReply } from '../shared/axi/channel.ts';
+
+/** The words were used in a way that can't work; nothing was sent. */
+export class InvalidUseError extends Error {
+  override readonly name = 'InvalidUseError';
+}
+
+export interface Printed {
+  readonly text: string;
+  /** 0 answered, 1 refused or failed, 2 invalid use. */
+  readonly exitCode: 0 | 1 | 2;
+}
+
+export interface Words {
+  /** What stands on its own, in order. */
+  readonly plain: readonly string[];
+  /** All after `--`. */
+  readonly rest: readonly string[];
+  flag(name: string): string | undefined;
+  has(name: string): boolean;
+}
+
+/** Splits a command's words. A flag that isn't named is refused, and so is one without its value. */
+export function readWords(
+  words: readonly string[],
+  valued: readonly string[],
+  switches: readonly string[] = [],
+): Words {
+  const flags = new Map<string, string>();
+  const plain: string[] = [];
+  const end = words.indexOf('--');
+  const own = end < 0 ? words : words.slice(0, end);
+  for (let at = 0; at < own.length; at += 1) {
+    const word = own[at] ?? '';
+    const [, name, joined] = /^--([a-z][a-z-]*)(?:=([\s\S]*))?$/.exec(word) ?? [];
+    if (name === undefined) plain.push(word);
+    else if (switches.includes(name) && joined === undefined) flags.set(name, '');
+    else if (valued.includes(name)) {
+      const value = joined ?? own[at + 1];
+      if (value === undefined) throw new InvalidUseError(`--${name} needs a value`);
+      if (joined === undefined) at += 1;
+      flags.set(name, value);
+    } else throw new InvalidUseError(`There is no flag ${word}`);
+  }
+  return {
+    plain,
+    rest: end < 0 ? [] : words.slice(end + 1),
+    flag: (name) => flags.get(name),
+    has: (name) => flags.has(name),
+  };
+}
+
+export function jsonFlag(words: Words, name: string): unknown {
+  const text = words.flag(name);
+  if (text === undefined) throw new InvalidUseError(`--${name} is missing`);
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new InvalidUseError(`--${name} is not JSON`);
+  }
+}
+
+/** An answer as a crewmate reads it. */
+export function printReply(reply: ChannelReply): Printed {
+  if (reply.kind === 'failed') return printError(reply.text, reply.code);
+  if (reply.kind !== 'answer') return printError(`"${reply.command}" has not answered yet.`, 'BUSY');
+  return printAnswer(reply.answer);
+}
+
+export function printAnswer({ data, text, refused }: ChannelAnswer): Printed {
+  if (refused)
+    return printError(text ?? 'The request was refused.', 'REFUSED', refused === 'invalid' ? 2 : 1);
+  return { text: data === undefined ? `${text ?? ''}\n` : `${encode(data)}\n`, exitCode: 0 };
+}
+
+export function printError(error: string, code: string, exitCode: 1 | 2 = 1): Printed {
+  return { text: `${encode({ error, code })}\n`, exitCode };
+}
+
+/** Runs one command line, and ends the process as it ended. */
+export async function runCommand(usage: string, run: () => Promise<Printed>): Promise<void> {
+  let printed: Printed;
+  try {
+    printed = await run();
+  } catch (error) {
+    if (!(error instanceof InvalidUseError)) throw error;
+    printed = { text: `${encode({ error: error.message, code: 'INVALID', usage })}\n`, exitCode: 2 };
+  }
+  process.exitCode = printed.exitCode;
+  process.stdout.write(printed.text);
+}

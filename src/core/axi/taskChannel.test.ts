@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
+import { decode } from '@toon-format/toon';
+import { makePages } from '../../../scripts/pages.ts';
+import { SecretStore } from '../../../test/standins/secretStore.ts';
+import { testCore, testFolder, testHost } from '../../../test/standins/testCore.ts';
+import { askChannel } from '../../axi/channelClient.ts';
+import { nodeChild } from '../../main/host/nodeChild.ts';
+import { AxiChannel, type ServesOps } from './taskChannel.ts';
+
+const spawner = nodeChild(new URL('./child/listener.ts', import.meta.url), { env: {} });
+
+function openChannel(t: TestContext, folder = testFolder(t)) {
+  const keysDir = join(folder, 'task-channel');
+  const channel = AxiChannel.open({ spawner, keysDir, binDir: '/commands', version: '1' });
+  t.after(() => channel.close());
+  return { channel, keysDir };
+}
+
+const echo: ServesOps = async ({ op, task, input }) => ({ data: { op, task, ...input } });
+
+test('a key opens its own task in this run, and nothing else', async (t) => {
+  const folder = testFolder(t);
+  mkdirSync(join(folder, 'task-channel'));
+  writeFileSync(join(folder, 'task-channel', 'killed.key'), '{}');
+  const { channel, keysDir } = openChannel(t, folder);
+  assert.deepEqual([readdirSync(keysDir), statSync(keysDir).mode & 0o777], [[], 0o700]);
+  const one = await channel.grant('T1', { echo });
+  const two = await channel.grant('T2', {});
+  assert.deepEqual(one.path, ['/commands']);
+  const path = one.env.AMBROVEX_AXI_KEY ?? '';
+  assert.deepEqual([readdirSync(keysDir).length, statSync(path).mode & 0o777], [2, 0o600]);
+  const ask = (env: Readonly<Record<string, string>>, op = 'echo.a') => askChannel('say', op, { a: 1 }, env);
+  assert.deepEqual(await ask(one.env), {
+    kind: 'answer',
+    answer: { data: { op: 'echo.a', task: 'T1', a: 1 } },
+  });
+  const codes = [];
+  for (const reply of [await ask(two.env), await ask(one.env, 'constructor.a'), await ask({})]) {
+    codes.push(reply.kind === 'failed' && reply.code);
+  }
+  assert.deepEqual(codes, ['REFUSED', 'REFUSED', 'NO_CHANNEL']);
+  const again = await channel.grant('T1', { echo });
+  assert.equal((await ask(again.env)).kind, 'answer');
+  channel.withdraw('T1');
+  assert.equal((await ask(again.env)).kind, 'failed');
+  channel.close();
+  assert.equal(existsSync(keysDir), false);
+  channel.close();
+});
+
+test('a command that its shell gives up calls its work off', async (t) => {
+  const { channel } = openChannel(t);
+  const called = Promise.withResolvers<AbortSignal>();
+  const { env } = await channel.grant('T1', {
+    slow: ({ signal }) => {
+      called.resolve(signal);
+      return new Promise(() => {});
+    },
+  });
+  const child = execFile(
+    process.execPath,
+    [
+      '-e',
+      `import('${new URL('../../axi/channelClient.ts', import.meta.url)}').then((c) => c.askChannel('a', 'slow.a'))`,
+    ],
+    { env: { ...env } },
+  );
+  const signal = await called.promise;
+  child.kill('SIGKILL');
+  await new Promise((resolve) => signal.addEventListener('abort', resolve));
+});
+
+test("a task's shell runs the secrets command with nothing but a search path", async (t) => {
+  await makePages();
+  const store = new SecretStore();
+  const folder = testFolder(t);
+  const { services, dispatch } = await testCore(t, testHost(folder, { secretCustody: () => store }));
+  services.tasks.create({ id: 'T1', title: 'Deploy', prompt: '', repoId: null });
+  await dispatch('amx:secrets:put', [{ label: 'Deploy token', value: 'value-1234' }]);
+  const { env, path } = await services.taskCommands.shellOf('T1');
+  const run = async (command: string) => {
+    const shell = { env: { ...env, PATH: `${path[0]}:/usr/bin:/bin`, HOME: folder }, cwd: folder };
+    const ran = promisify(execFile)('sh', ['-c', command], shell);
+    const { stdout, code = 0 } = (await ran.catch((error: { stdout: string; code: number }) => error)) as {
+      stdout: string;
+      code?: number;
+    };
+    return [code, decode(stdout)] as const;
+  };
+  const name = 'ambrovex-secrets-axi';
+  const [listed, list] = await run(name);
+  assert.equal(listed, 0);
+  assert.match(JSON.stringify(list), /"ref":"deploy-token"/);
+  assert.equal((await run(`${name} inject --id a --env TOKEN=deploy-token -- true`))[0], 2);
+  assert.equal((await run(`${name} bring x --id a --reason b --from '{}'`))[0], 2);
+  const [asked, receipt] = await run(`${name} inject --id a --reason b --env TOKEN=deploy-token -- true`);
+  assert.deepEqual([asked, (receipt as { state: string }).state], [0, 'waiting']);
+  assert.equal(services.cards.snapshot().length, 1);
+  assert.match(JSON.stringify(await run(`${name} cancel a`)), /cancelled/);
+  assert.equal(services.cards.snapshot().length, 0);
+});
