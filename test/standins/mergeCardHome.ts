@@ -11,6 +11,7 @@ import type { MergeCardWalk, SettleAsk, SettleOutcome } from '../../src/core/set
 import { renderWake } from '../../src/core/wakes/renderWake.ts';
 import type { CheckReading } from '../../src/shared/records/changeChecks.ts';
 import { checksOverall } from '../../src/shared/records/changeChecks.ts';
+import type { WorkShape } from '../../src/shared/records/workShape.ts';
 import { TestCards } from './testCards.ts';
 
 /**
@@ -37,7 +38,7 @@ export class MergeCardHome {
 
   constructor(
     t: TestContext,
-    { autonomy = false, delivery = 'direct-pr' as 'direct-pr' | 'local-only' } = {},
+    { autonomy = false, delivery = 'direct-pr' as 'direct-pr' | 'local-only', shape = {} as WorkShape } = {},
   ) {
     this.world = new TestCards(t, {
       withChange: (card) => this.parts.shown.withChange(card),
@@ -48,7 +49,7 @@ export class MergeCardHome {
     const { cards, tasks: home } = this.world;
     const { service: tasks } = home;
     home.addRepo('web', 'WEB', { autonomy, delivery });
-    home.file('t1', { repoId: 'web' });
+    home.file('t1', { repoId: 'web', shape });
     tasks.starts.claimForDispatch('t1');
     const copy = { repoDir: '/project', worktreeDir: '/copies/t1', branch: 'zw/t1' };
     tasks.starts.dispatch('t1', { ...copy, accountId: null, assignee: 'crewmate 1' });

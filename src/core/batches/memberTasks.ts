@@ -8,9 +8,9 @@ import {
 } from '../../shared/records/mergeApproval.ts';
 import { isClosedTask, taskHandle } from '../../shared/records/task.ts';
 import type { RepoRegistry } from '../projects/repoRegistry.ts';
-import { lostGround } from '../settling/merging/approvalGround.ts';
 import { approvedChange, batchChangeOf, batchOutcome } from '../settling/merging/batchedMerge.ts';
 import type { SettleServiceHost } from '../settling/settleServiceHost.ts';
+import { verdictOn } from '../settling/verdict/gatherMergeFacts.ts';
 import { batchWake } from '../wakes/batches.ts';
 import { mergeNewsWake } from '../wakes/settling.ts';
 import type { TypedWake } from '../wakes/wake.ts';
@@ -38,20 +38,9 @@ export function memberTasks(
     const task = tasks.get(taskId);
     return task !== undefined && !isClosedTask(task);
   };
-  /** Only the task's own change goes in with a batch, and nothing that the captain has since put in question. */
-  const carries = (taskId: string, approval: MergeAuthorization) => {
-    const { status, review, target, guidance, undecided } = approval;
-    const { latest = 0, declared = 0 } = guidance ?? {};
-    return (
-      status === 'standing' &&
-      !review &&
-      !undecided &&
-      latest <= declared &&
-      target.repoId === tasks.get(taskId)?.repoId &&
-      target.branch === tasks.get(taskId)?.branch &&
-      lostGround(settling, taskId, approval) === undefined
-    );
-  };
+  /** Only the task's own change goes in with a batch, and only as long as nothing speaks against it. */
+  const carries = (taskId: string, approval: MergeAuthorization) =>
+    !approval.review && verdictOn(settling, taskId, { road: 'batch', approval }).length === 0;
   const approvals = (taskId: string) =>
     isOpen(taskId)
       ? approvalsOf(tasks.get(taskId)?.delivery).filter((approval) => carries(taskId, approval))

@@ -215,6 +215,8 @@ export interface KeptMerges {
   runMergeAuthorization(taskId: string): Promise<SettleOutcome | undefined>;
   /** The same for whoever holds the task's settle already. */
   runClaimed(taskId: string): Promise<SettleOutcome | undefined>;
+  /** Whether the record changed so that the task's kept merge may run, or has lost what it rested on. */
+  isDue(taskId: string): boolean;
   runDue(now: number): void;
 }
 

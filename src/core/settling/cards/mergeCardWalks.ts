@@ -10,26 +10,30 @@ import { heldMergeOf } from '../../cards/heldMerge.ts';
 import { CardRefusedError } from '../../tools/cardRefusedError.ts';
 import { decidedCardWidth } from '../../tools/cardWidth.ts';
 import type { CrewmateToolDelegate, EmittedCardInput } from '../../tools/crewmateToolDelegate.ts';
+import { mergeRefusal, plainReason } from '../closing/mergeRefusal.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { CompletionPresentation, MergeCardWalk } from '../settlingCore.ts';
+import { type SeenChange, type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
+import { type MergeReason, ROAD_OF } from '../verdict/mergeVerdict.ts';
 import { isFinishingMerge } from './changeOnCard.ts';
-import { type ChecksRefusal, checksRefusal } from './checksGate.ts';
+import { type ChecksRefusal, checksRefusal } from './checksOnCard.ts';
 import { keepStoryFiles } from './storyFiles.ts';
 
-type Host = Pick<
-  SettleServiceHost,
-  | 'approvals'
-  | 'cards'
-  | 'changes'
-  | 'checks'
-  | 'crew'
-  | 'mediaDir'
-  | 'now'
-  | 'publishing'
-  | 'repoOf'
-  | 'reviewing'
-  | 'tasks'
->;
+type Host = VerdictHost &
+  Pick<
+    SettleServiceHost,
+    | 'approvals'
+    | 'cards'
+    | 'changes'
+    | 'checks'
+    | 'crew'
+    | 'mediaDir'
+    | 'now'
+    | 'publishing'
+    | 'repoOf'
+    | 'reviewing'
+    | 'tasks'
+  >;
 type Shown = Parameters<NonNullable<CrewmateToolDelegate['onShowMergeCard']>>[0];
 
 /** Who supplies what a walk to the merge card stopped at. */
@@ -86,16 +90,20 @@ export class MergeCardWalks implements CompletionCards {
       if (problem !== undefined) throw new Error(`Card refused: ${problem}`);
       return { card };
     }
+    const barred = this.#barred(taskId);
+    if (barred !== undefined) throw new Error(`Card refused: ${barred}`);
     const story = card.presentationRevision === undefined ? undefined : await this.#publishedStory(taskId);
     const held = await this.#readChecks(taskId);
     const headSha = story?.head ?? (await this.version(taskId));
     const covered = headSha === undefined ? undefined : approvals.coveredRefusal(taskId, headSha);
     if (covered !== undefined) throw new Error(covered);
-    const refusal = held ?? (headSha === undefined ? undefined : this.#checksAt(taskId, headSha));
+    const reason = held || headSha === undefined ? undefined : this.#reasonAt(taskId, headSha);
+    const refusal = held ?? (headSha !== undefined && checksIn(headSha, reason));
     if (refusal) {
       const { text, running } = refusal;
       throw new CardRefusedError(text, { reason: 'checks', why: text, running });
     }
+    if (reason) throw new Error(`Card refused: ${plainReason(reason)}.`);
     if (story === undefined) return { card, headSha };
     const { revision: presentationRevision } = story;
     const { title, body } = await publishing.completionPresentation(taskId, presentationRevision);
@@ -148,19 +156,22 @@ export class MergeCardWalks implements CompletionCards {
   }
 
   async #show(taskId: string, { id, story, reply, answersMessage }: Shown): Promise<readonly string[]> {
-    const { approvals, cards, publishing, tasks } = this.#host;
+    const { approvals, cards, publishing } = this.#host;
     const prefix = crewmateCardPrefix(taskId);
     const named = crewmateCardId(taskId, parseStableCardId(id.replace(prefix, '')) ?? id);
+    const barred = this.#barred(taskId);
+    if (barred !== undefined) return [`Card refused: ${barred}`];
     const { did, stop, ready } = await publishing.walk(taskId, story);
     const lines = did.length > 0 ? [`Did: ${did.join(' ')}`] : [];
     if (stop) return [...lines, ...missing(stop.step, stop.missing, SUPPLIERS[stop.by])];
     if (ready === undefined) throw new Error('The walk to the merge card came to no end.');
     const covered = approvals.coveredRefusal(taskId, ready.head);
     if (covered !== undefined) return [...lines, covered];
-    const held = (await this.#readChecks(taskId)) ?? this.#checksAt(taskId, ready.head);
+    const unread = await this.#readChecks(taskId);
+    const reason = unread ? undefined : this.#reasonAt(taskId, ready.head);
+    const held = unread ?? checksIn(ready.head, reason);
     if (held) return [...lines, ...this.#missingChecks(taskId, ready, held)];
-    const waits = tasks.graph.blockerRefusal(taskId);
-    if (waits) return [...lines, ...missing('waits', waits.text, 'the steerwright')];
+    if (reason) return [...lines, ...missing(reason.gate, `${plainReason(reason)}.`, 'the steerwright')];
     const cardId = this.cardOf(taskId)?.id ?? named;
     if (cardId !== named) {
       const [up, given] = [cardId, named].map((one) => one.replace(prefix, ''));
@@ -230,11 +241,28 @@ export class MergeCardWalks implements CompletionCards {
     return checked ? undefined : { text: `Card refused: ${text}`, running: false, kept: false };
   }
 
-  #checksAt(taskId: string, head: string): ChecksRefusal | undefined {
-    const { changes, repoOf, tasks } = this.#host;
-    const task = tasks.get(taskId);
-    if (task === undefined || typeof changes.locate(taskId) === 'string') return undefined;
-    return checksRefusal(head, task.delivery, repoOf(task)?.noChecks !== undefined);
+  /** The weightiest reason against a merge of the version. Failures that the crewmate explained go to the captain. */
+  #reasonAt(taskId: string, head: string): MergeReason | undefined {
+    const { changes, tasks } = this.#host;
+    const { delivery } = tasks.get(taskId) ?? {};
+    const diagnoses = delivery?.ciRepair?.diagnoses ?? [];
+    const known = diagnoses.flatMap(({ headSha, check }) => (headSha === head ? check : []));
+    const isHosted = typeof changes.locate(taskId) !== 'string';
+    const checks = isHosted && { checks: { reading: delivery?.checks, known } };
+    return this.#against(taskId, { head, ...checks })[0];
+  }
+
+  /** Why the task has no change that a card could offer, whatever its crewmate has committed. */
+  #barred(taskId: string): string | undefined {
+    const { tasks } = this.#host;
+    const barred = this.#against(taskId, {}).find(({ gate }) => gate === 'deliverable');
+    return barred && mergeRefusal(tasks.graph.mustResolve(taskId), barred, 'merge-pr').text;
+  }
+
+  #against(taskId: string, seen: SeenChange): readonly MergeReason[] {
+    const { tasks } = this.#host;
+    const { delivery } = tasks.policiesOf(tasks.graph.mustResolve(taskId));
+    return verdictOn(this.#host, taskId, { road: ROAD_OF[delivery.value], seen });
   }
 
   #missingChecks(
@@ -252,6 +280,10 @@ export class MergeCardWalks implements CompletionCards {
       : SUPPLIERS.crewmate;
     return missing('checks', text, by);
   }
+}
+
+function checksIn(head: string, reason: MergeReason | undefined): ChecksRefusal | undefined {
+  return reason?.gate === 'checks' ? checksRefusal(head, reason) : undefined;
 }
 
 interface ReadyStory {

@@ -355,7 +355,7 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
   home.begin('hosted');
   assert.match((await merge('hosted', {}, 'land')).text, /goes in through its code host, with merge-pr/);
 
-  home.begin('asked', 'local');
+  home.begin('asked', 'local', { autonomy_ask: true });
   home.ask('asked', 'Which lamp?', CHOICE);
   assert.match(
     (await merge('asked', { actor: 'app' }, 'land')).text,
@@ -381,7 +381,7 @@ test("a merge is the captain's unless the task may merge by itself, and what it 
     assert.match((await merge(id)).text, /^Cannot merge: (?:the task was closed|its crewmate went on)/);
   }
   home.host.merges.merge = put;
-  home.begin('landing', 'local');
+  home.begin('landing', 'local', { autonomy_ask: true });
   const { workspace, repoOf } = home.host;
   Object.assign(home.host, {
     repoOf: (task: TaskRecord) => ({ ...repoOf(task), path: import.meta.dirname }),

@@ -1,17 +1,16 @@
-import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import { candidateHead, standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type MergeActor, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
-import { softHoldWords } from '../../../shared/words/holds.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
-import { OUTCOME_BOUND_MS } from '../merging/keptMerge.ts';
 import { approveByWords } from '../merging/wordsApproval.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { LastLook, MergeOutcome, SettleAsk, SettleOutcome } from '../settlingCore.ts';
-import { ownerRefusal } from './mergeOwner.ts';
+import { type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
+import { plainReason } from './mergeRefusal.ts';
 import { OwnPulls } from './ownPulls.ts';
-import { askingCard, closeActor, refused } from './settleChecks.ts';
+import { closeActor, mergeAskOf, refused } from './settleChecks.ts';
 
 type Host = ConstructorParameters<typeof OwnPulls>[0] &
+  VerdictHost &
   Pick<
     SettleServiceHost,
     | 'approvals'
@@ -36,40 +35,8 @@ export class CodeHostMerges {
     this.#pulls = new OwnPulls(host);
   }
 
-  /** Why this actor may not merge the task now. */
-  refusal(task: TaskRecord, actor: MergeActor): SettleOutcome | undefined {
-    if (actor === 'captain') return this.#unknown(task);
-    if (actor === 'steerwright') {
-      const autonomy = this.#host.tasks.policiesOf(task).autonomy.value;
-      const refusal = ownerRefusal(task, { autonomy, namesNoVersion: this.#namesNoVersion(task) });
-      if (refusal) return refusal;
-    }
-    return this.undecided(task);
-  }
-
-  /** A merge left before, and may still happen on a host that would take another version with it. */
-  #unknown(task: TaskRecord): SettleOutcome | undefined {
-    const front = task.delivery?.mergeAuthorization;
-    if (front?.status === 'standing' || !this.#namesNoVersion(task)) return undefined;
-    const since = this.#host.now() - OUTCOME_BOUND_MS;
-    if (!front?.unsettled?.some(({ at }) => at > since)) return undefined;
-    const plain = 'what came of its last merge is still being read back';
-    return refused(`Cannot merge ${taskHandle(task)}: ${plain}.`, { plain, stop: 'outcome' });
-  }
-
   #namesNoVersion(task: TaskRecord): boolean {
     return this.#pulls.forgeOf(task)?.mergeNamesNoVersion === true;
-  }
-
-  /** What the captain is still asked about the task, which holds every merge but their own. */
-  undecided(task: TaskRecord): SettleOutcome | undefined {
-    const card = askingCard(this.#host.cards.about(task.id), { merges: true });
-    if (card === undefined || overridePasses(task.delivery, 'decisions', task.delivery?.headSha)) {
-      return undefined;
-    }
-    return refused(
-      `Cannot merge ${taskHandle(task)}: its card "${card.title}" still asks the captain. ${softHoldWords('decisions', 'steerwright')}`,
-    );
   }
 
   /**
@@ -92,7 +59,8 @@ export class CodeHostMerges {
   }
 
   /** Under the approval that stands, where one does: nothing else may be merged while it waits. */
-  async merge(task: TaskRecord, { actor = 'steerwright', after, head }: SettleAsk): Promise<SettleOutcome> {
+  async merge(task: TaskRecord, ask: SettleAsk): Promise<SettleOutcome> {
+    const { actor = 'steerwright', after } = ask;
     const { kept, tasks } = this.#host;
     const held = actor === 'steerwright' && approveByWords(this.#host, task, after === 'continue');
     if (held) return refused(held);
@@ -100,7 +68,7 @@ export class CodeHostMerges {
       const ended = () => refused(`Cannot merge ${taskHandle(task)}: its merge approval has ended.`);
       return (await kept.runClaimed(task.id)) ?? ended();
     }
-    const merged = await this.#send(task, actor, head);
+    const merged = await this.#send(task, ask);
     const { ok, text, plain, stop, receipt } = merged;
     if (!ok) return refused(text, { plain, stop });
     if (receipt?.already && !(await this.#isAll(task, receipt.head))) {
@@ -111,9 +79,9 @@ export class CodeHostMerges {
   }
 
   /** Where the host names no version, a merge that may have left is on the record, so that none follows it on a guess. */
-  async #send(task: TaskRecord, actor: MergeActor, agreed: string | undefined): Promise<MergeOutcome> {
+  async #send(task: TaskRecord, ask: SettleAsk): Promise<MergeOutcome> {
     const { approvals, merges } = this.#host;
-    const lastLook = this.#lastLook(task, actor, agreed);
+    const lastLook = this.#lastLook(task, ask);
     if (!this.#namesNoVersion(task)) return merges.merge(task.id, undefined, lastLook);
     const merged = await merges.merge(task.id, undefined, (head) => {
       const refusal = lastLook(head);
@@ -201,24 +169,25 @@ export class CodeHostMerges {
   }
 
   /** Stops a merge whose task was closed, went on or came under other policies while it was read. */
-  #lastLook({ id: taskId }: TaskRecord, actor: MergeActor, agreed: string | undefined): LastLook {
+  #lastLook({ id: taskId }: TaskRecord, ask: SettleAsk): LastLook {
     const { tasks, crew } = this.#host;
     const counted = () => {
       const policies = tasks.policiesOf(tasks.graph.mustResolve(taskId));
       const { revision, generation, autonomy, rigor, delivery } = policies;
       // A project's settings reach its tasks without a revision of theirs.
-      return actor === 'captain'
+      return ask.actor === 'captain'
         ? String(generation)
         : [revision, autonomy.value, rigor.value, delivery.value].join(' ');
     };
     const before = counted();
     return (head) => {
-      if (agreed !== undefined && head !== agreed) return 'a newer version was pushed after its card went up';
       // The record may be closed with the app, and could not keep that a merge left.
       if (crew.sessions.isClosing) return 'the app is closing';
       if (isClosedTask(tasks.graph.mustResolve(taskId))) return 'the task was closed while it was read';
       if (crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
-      return counted() === before ? undefined : "the task's policies changed while it was read";
+      if (counted() !== before) return "the task's policies changed while it was read";
+      const [reason] = verdictOn(this.#host, taskId, { ...mergeAskOf('merge-pr', ask), seen: { head } });
+      return reason && plainReason(reason);
     };
   }
 

@@ -13,9 +13,10 @@ import type { HeldWork } from '../../tasks/taskCopies.ts';
 import type { DoneReason } from '../../tools/crewToolDelegate.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { DoneAsk, DoneCloses, SettleOutcome } from '../settlingCore.ts';
+import { askingCard } from './askingCard.ts';
 import { heldWorkWords, unreadCopyWords } from './heldWork.ts';
 import { OwnPulls, type ReadPull } from './ownPulls.ts';
-import { askingCard, closedRefusal, heldBySettle, refused } from './settleChecks.ts';
+import { closedRefusal, heldBySettle, refused } from './settleChecks.ts';
 import { waitingGuidance, waitingLine } from './waitingGuidance.ts';
 
 type Host = ConstructorParameters<typeof OwnPulls>[0] &

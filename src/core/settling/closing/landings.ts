@@ -6,14 +6,14 @@ import { copyPlaceOf } from '../../tasks/taskCopies.ts';
 import { firstGitError } from '../../workspace/landing.ts';
 import type { TaskCopy } from '../../workspace/workspace.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
-import type { SettleOutcome } from '../settlingCore.ts';
+import type { SettleAsk, SettleOutcome } from '../settlingCore.ts';
+import { type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
 import { unreadCopyWords } from './heldWork.ts';
-import { closeActor, refused } from './settleChecks.ts';
+import { mergeRefusal } from './mergeRefusal.ts';
+import { closeActor, mergeAskOf, refused } from './settleChecks.ts';
 
-type Host = Pick<
-  SettleServiceHost,
-  'changes' | 'closings' | 'crew' | 'now' | 'repoOf' | 'stories' | 'taskCopies' | 'tasks' | 'workspace'
->;
+type Host = VerdictHost &
+  Pick<SettleServiceHost, 'changes' | 'closings' | 'crew' | 'taskCopies' | 'workspace'>;
 
 /** Brings finished work into the folder where the captain keeps its project, and closes its task. */
 export class Landings {
@@ -23,8 +23,8 @@ export class Landings {
     this.#host = host;
   }
 
-  /** Where `agreed` names a version, the work is brought in only while it is at that. */
-  async land(task: TaskRecord, actor: MergeActor, agreed?: string): Promise<SettleOutcome> {
+  /** Where the ask names a version, the work is brought in only while it is at that. */
+  async land(task: TaskRecord, ask: SettleAsk): Promise<SettleOutcome> {
     const { tasks, taskCopies, workspace, repoOf, crew } = this.#host;
     const { id: taskId, branch, repoId } = task;
     const handle = taskHandle(task);
@@ -52,23 +52,19 @@ export class Landings {
         { plain: 'its work lies on another branch' },
       );
     }
-    const head = agreed && ((await workspace.branchHead(repoDir, branch)) ?? undefined);
-    if (head !== agreed) {
-      tasks.delivery.recordCheckFacts(taskId, { headSha: head });
-      return refused(
-        `Cannot merge: ${handle} went on after its merge card went up. The card showed ${agreed?.slice(0, 7)}, and the work is at ${head?.slice(0, 7)} now, which the card has to show first.`,
-        { plain: 'its work went on after the merge card went up', stop: 'moved' },
-      );
-    }
+    const head = (await workspace.branchHead(repoDir, branch)) ?? undefined;
     const stopped = this.#lastLook(taskId, generation);
     if (stopped) return refused(`Cannot merge: ${stopped}.`, { plain: stopped });
+    const [reason] = verdictOn(this.#host, taskId, { ...mergeAskOf('land', ask), seen: { head } });
+    if (reason?.gate === 'version') tasks.delivery.recordCheckFacts(taskId, { headSha: head });
+    if (reason) return mergeRefusal(tasks.graph.mustResolve(taskId), reason, 'land');
     const landed = await workspace
       .landTaskWork(copy, { subject: this.storyOf(task)?.title })
       .catch((error: unknown) => redactSecretWords(errorWords(error)));
     if (typeof landed === 'string') {
       return refused(`Cannot merge: ${landed}`, { plain: firstGitError(landed) || landed });
     }
-    await this.#close(taskId, landed.mode, actor);
+    await this.#close(taskId, landed.mode, ask.actor);
     const left = work?.dirty
       ? ' Uncommitted edits of its working copy were not merged; the project keeps them out of sight.'
       : '';
@@ -104,7 +100,7 @@ export class Landings {
     return delivery?.presentation && this.#host.stories.readyPresentation(id);
   }
 
-  #close(taskId: string, landedMode: string, actor: MergeActor): Promise<boolean> {
+  #close(taskId: string, landedMode: string, actor: MergeActor = 'steerwright'): Promise<boolean> {
     const { closings, tasks, now } = this.#host;
     const by = closeActor(actor);
     // The work is in, whatever was filed under the task meanwhile.

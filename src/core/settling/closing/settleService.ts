@@ -5,22 +5,23 @@ import {
   type MergeActor,
   type PendingSettle,
   type TaskRecord,
-  taskHandle,
 } from '../../../shared/records/task.ts';
 import { redactSecretWords } from '../../common/secretWords.ts';
-import type { InboxRow } from '../../storage/inbox/inboxRow.ts';
 import { settledWake } from '../../wakes/settling.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { MergeOutcome, SettleAsk, SettleMode, SettleOutcome, Settles } from '../settlingCore.ts';
+import { verdictOn } from '../verdict/gatherMergeFacts.ts';
 import { CodeHostMerges } from './codeHostMerges.ts';
 import { Landings } from './landings.ts';
-import { closedRefusal, heldBySettle, recordRefusal, refused } from './settleChecks.ts';
+import { mergeRefusal } from './mergeRefusal.ts';
+import { closedRefusal, heldBySettle, mergeAskOf, refused } from './settleChecks.ts';
 import type { TaskDrop } from './taskDrop.ts';
-import { waitingGuidance } from './waitingGuidance.ts';
 
 type Host = ConstructorParameters<typeof Landings>[0] &
   ConstructorParameters<typeof CodeHostMerges>[0] &
   Pick<SettleServiceHost, 'exclusion' | 'inbox' | 'lease' | 'notify' | 'tell'>;
+
+type MergeMode = Exclude<SettleMode, 'discard'>;
 
 /** The one place where work is ended by a decision: the captain's, the steerwright's, or the app's own. */
 export class SettleService implements Settles {
@@ -57,7 +58,7 @@ export class SettleService implements Settles {
     }
   }
 
-  keepAsked(taskId: string, mode: Exclude<SettleMode, 'discard'>, ask: SettleAsk): void {
+  keepAsked(taskId: string, mode: MergeMode, ask: SettleAsk): void {
     const { tasks, exclusion } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
     // What settles it already has its own there, and refuses this one.
@@ -102,40 +103,35 @@ export class SettleService implements Settles {
     const { tasks } = this.#host;
     const { actor = 'steerwright', confirm = false } = ask;
     if (mode === 'discard') {
-      const refusal = recordRefusal(tasks.graph, task, mode, ask);
-      return refusal ?? this.#drops.discard(task, { actor: actor === 'app' ? 'captain' : actor, confirm });
+      const refusal = tasks.graph.partsRefusal(task);
+      if (refusal) return refused(refusal.text, { refusal });
+      return this.#drops.discard(task, { actor: actor === 'app' ? 'captain' : actor, confirm });
     }
     const merged = mode === 'merge-pr' ? await this.#merges.closeMerged(task, actor) : undefined;
     if (merged) return merged;
     const early = this.#refusal(task.id, mode, ask) ?? (await this.#turnEnded(task.id, mode, ask));
     // The turn may have filed parts, or asked the captain something.
-    const refusal = early ?? this.#refusal(task.id, mode, ask);
+    const refusal = early ?? this.#refusal(task.id, mode, ask, this.#heardSince(task.id, actor));
     if (refusal) return refusal;
     const now = tasks.graph.mustResolve(task.id);
-    return mode === 'land' ? this.#landings.land(now, actor, ask.head) : this.#merges.merge(now, ask);
+    return mode === 'land' ? this.#landings.land(now, ask) : this.#merges.merge(now, ask);
   }
 
-  #refusal(taskId: string, mode: SettleMode, ask: SettleAsk): SettleOutcome | undefined {
-    const { graph } = this.#host.tasks;
-    const { actor = 'steerwright' } = ask;
-    const task = graph.mustResolve(taskId);
-    const refusal = recordRefusal(graph, task, mode, ask);
-    if (refusal) return refusal;
-    if (mode === 'merge-pr') return this.#merges.refusal(task, actor);
-    if (actor === 'steerwright' && this.#host.tasks.policiesOf(task).delivery.value !== 'local-only') {
-      // Its checks, its story and the captain's say over merges would all be passed by.
-      return refused(
-        `Cannot land ${taskHandle(task)}: its change goes in through its code host, with merge-pr.`,
-      );
-    }
-    return actor === 'app' ? this.#merges.undecided(task) : undefined;
+  #refusal(
+    taskId: string,
+    mode: MergeMode,
+    ask: SettleAsk,
+    unheardSince?: number,
+  ): SettleOutcome | undefined {
+    const [reason] = verdictOn(this.#host, taskId, { ...mergeAskOf(mode, ask), unheardSince });
+    return reason && mergeRefusal(this.#host.tasks.graph.mustResolve(taskId), reason, mode);
   }
 
-  async #turnEnded(taskId: string, mode: SettleMode, ask: SettleAsk): Promise<SettleOutcome | undefined> {
+  async #turnEnded(taskId: string, mode: MergeMode, ask: SettleAsk): Promise<SettleOutcome | undefined> {
     const { tasks, lease } = this.#host;
     const task = tasks.graph.mustResolve(taskId);
     const wait = await lease.waitForTurnEnd(taskId, task.pendingSettle ?? this.#pending(task, mode, ask));
-    if (wait.ended) return this.#unheard(taskId, mode, ask);
+    if (wait.ended) return undefined;
     return refused(
       `Cannot ${mode} task ${taskId}: ${wait.reason} while it waited for its crewmate's turn to end.`,
       { plain: `${wait.reason} while its crewmate was working` },
@@ -143,16 +139,11 @@ export class SettleService implements Settles {
   }
 
   /** The captain may have asked for something else since, which its crewmate has yet to read. */
-  #unheard(taskId: string, mode: SettleMode, { actor }: SettleAsk): SettleOutcome | undefined {
-    const { tasks, inbox } = this.#host;
-    const since = actor === 'captain' ? (tasks.get(taskId)?.pendingSettle?.requestedAt ?? 0) : 0;
-    const isNews = ({ origin, createdAt }: InboxRow) => origin === 'captain' && createdAt > since;
-    if (!waitingGuidance(inbox, taskId).some(isNews)) return undefined;
-    const plain = "the captain's newer words wait for its crewmate";
-    return refused(`Cannot ${mode} task ${taskId}: ${plain}.`, { plain });
+  #heardSince(taskId: string, actor: MergeActor): number {
+    return actor === 'captain' ? (this.#host.tasks.get(taskId)?.pendingSettle?.requestedAt ?? 0) : 0;
   }
 
-  #pending(task: TaskRecord, mode: SettleMode, ask: SettleAsk): PendingSettle {
+  #pending(task: TaskRecord, mode: MergeMode, ask: SettleAsk): PendingSettle {
     const { actor = 'steerwright', proceedWithOpen = false, after, head } = ask;
     const story = this.#landings.storyOf(task);
     return {

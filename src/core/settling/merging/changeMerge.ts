@@ -1,15 +1,15 @@
 import { errorWords } from '../../../shared/common/errorWords.ts';
 import type { MergeWay, MergeWays } from '../../../shared/forge/forgeKinds.ts';
 import { said, saidLine } from '../../../shared/i18n/said.ts';
-import { type CheckReading, isOpenCheck, isRedCheck } from '../../../shared/records/changeChecks.ts';
+import type { CheckReading } from '../../../shared/records/changeChecks.ts';
 import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import type { QueueApprovalRemoval } from '../../../shared/records/mergeApproval.ts';
 import { softHoldWords } from '../../../shared/words/holds.ts';
 import { ForgeError, ForgeMergeUnconfirmed, isTransientForgeFailure } from '../../forge/failures.ts';
 import type { ForgeChange, ForgePull, PutInResult } from '../../forge/forge.ts';
-import { requireNamedTitle } from '../../forge/namedTitle.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
 import { BATCH_MERGE_WORDS } from '../batchRoadWords.ts';
+import { plainReason } from '../closing/mergeRefusal.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type {
   ChangeMerges,
@@ -21,10 +21,13 @@ import type {
   ReviewedMerge,
 } from '../settlingCore.ts';
 import { pushedChange } from '../story/publishStory.ts';
+import type { ChecksHold } from '../verdict/checksHold.ts';
+import { type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
 import { approvedChange, batchOutcome } from './batchedMerge.ts';
 import { OutsideMerges } from './outsideMerges.ts';
 
 type Host = ConstructorParameters<typeof OutsideMerges>[0] &
+  VerdictHost &
   Pick<
     SettleServiceHost,
     'batches' | 'changes' | 'checks' | 'crew' | 'exclusion' | 'inbox' | 'namingRule' | 'repoOf' | 'stories'
@@ -128,22 +131,21 @@ export class ChangeMerge implements ChangeMerges {
     if (guard) this.#requireApproved(located, change, guard);
     // Checks may be among the rules that the captain said to skip.
     const reading = reviewed?.pastRules ? undefined : await this.#readChecks(located.task.id, change, forge);
-    const requireChecks = () => reading && this.#requireChecks(located, change, reading, guard);
-    requireChecks();
-    this.#requireName(located, change);
-    this.#requireStory(located, change);
+    const require = () => this.#require(located, change, reading, guard);
+    require();
     const way = reviewed?.pastRules?.way ?? wayOf(await forge.mergeWays());
     if (guard?.prNumber !== undefined) {
       const pull = await forge.pull(guard.prNumber);
       if (pull.merged || pull.state === 'closed') return this.#withoutOpenChange(located, guard);
       if (pull.headSha !== guard.head) throw moved(this.#label(located, change), guard.head);
     }
-    const squashMessage = this.#requireStory(located, change);
+    const squashMessage = this.#squashMessage(located, change);
     const lastCheck = () => {
+      this.#lastLook(change.headSha, guard, boundary);
       // The captain may have taken back meanwhile what let failed checks or an unpublished story pass.
-      requireChecks();
-      this.#requireStory(located, change);
-      this.#lastLook(located.task.id, change.headSha, guard, boundary);
+      require();
+      guard?.leaves(change.headSha);
+      this.#host.exclusion.mergeLeaves(located.task.id);
       reviewed?.pastRules?.sent();
     };
     const worded = { ...change, ...(squashMessage !== undefined && { squashMessage }) };
@@ -174,10 +176,8 @@ export class ChangeMerge implements ChangeMerges {
       if (isIn) await batches.revise(repo.id, approvedChange(this.#host, task.id, guard.head));
       return batchOutcome(forge, now);
     }
-    this.#requireChecks(located, change, reading, guard);
-    this.#requireStory(located, change);
     const approved = approvedChange(this.#host, task.id, guard.head);
-    this.#requireName(located, { ...change, title: approved.title });
+    this.#require(located, { ...change, title: approved.title }, reading, guard);
     const refusal = guard.beforeDispatch(guard.head);
     if (refusal !== undefined) {
       const words = refusal.replace(/\.$/, '');
@@ -187,17 +187,10 @@ export class ChangeMerge implements ChangeMerges {
     return batchOutcome(forge, { state: 'waiting', place: 'line' });
   }
 
-  /** Nothing of this waits, and the request leaves right behind it. */
-  #lastLook(
-    taskId: string,
-    head: string,
-    guard: MergeGuard | undefined,
-    boundary: LastLook | undefined,
-  ): void {
+  /** Nothing of this waits. */
+  #lastLook(head: string, guard: MergeGuard | undefined, boundary: LastLook | undefined): void {
     const refusal = guard?.beforeDispatch(head) ?? boundary?.(head);
     if (refusal !== undefined) throw new MergeWithdrawn(refusal);
-    guard?.leaves(head);
-    this.#host.exclusion.mergeLeaves(taskId);
   }
 
   #merged(located: LocatedChange, change: ForgeChange, put: PutInResult): MergeOutcome {
@@ -254,23 +247,44 @@ export class ChangeMerge implements ChangeMerges {
     if (change.headSha !== head) throw moved(forge.label(change), head);
   }
 
-  #requireChecks(
-    { task }: LocatedChange,
+  /** What the change itself still lacks, whoever merges it: theirs to say is only whether they may. */
+  #require(
+    located: MergedChange,
     change: ForgeChange,
-    reading: CheckReading,
+    reading: CheckReading | undefined,
     guard: MergeGuard | undefined,
   ): void {
-    if (reading.overall === 'green') return;
-    const { delivery } = this.#host.tasks.get(task.id) ?? {};
-    if (overridePasses(delivery, 'checks', change.headSha)) return;
-    const red = reading.items.filter(isRedCheck).map(({ name }) => name);
-    // The captain saw these very failures and said to merge anyway; nothing else may be open.
-    const passed = guard?.passedChecks ?? [];
-    if (red.length > 0 && red.every((name) => passed.includes(name)) && onlyFailed(reading)) return;
-    const named = red.length > 0 ? `the checks failed: ${red.join(', ')}` : heldBy(reading);
-    const text = `Cannot merge yet: ${MERGE_CHECKS_HOLD_REASON}; ${named}. ${softHoldWords('checks', 'steerwright')}`;
-    const plain = red.length > 0 && guard ? 'the checks failed' : MERGE_CHECKS_HOLD_REASON;
-    throw new MergeHeld(text, { stop: 'checks', notGreen: true, plain });
+    const { delivery, forge, reviewed, task } = located;
+    const [reason] = verdictOn(this.#host, task.id, {
+      road: delivery === 'queue-pr' && !reviewed ? 'batch' : 'host',
+      isReviewed: reviewed !== undefined,
+      seen: {
+        ...{ head: change.headSha, title: change.title },
+        ...(reading && { checks: { reading, known: guard?.passedChecks ?? [] } }),
+        // The saved story tells of the task's own change.
+        ...(!reviewed && { told: { change, forge } }),
+      },
+    });
+    if (reason === undefined) return;
+    const plain = plainReason(reason);
+    switch (reason.gate) {
+      case 'checks': {
+        const text = `Cannot merge yet: ${MERGE_CHECKS_HOLD_REASON}; ${heldBy(reason)}. ${softHoldWords('checks', 'steerwright')}`;
+        const said = reason.state === 'failed' && guard ? plain : MERGE_CHECKS_HOLD_REASON;
+        throw new MergeHeld(text, { stop: 'checks', notGreen: true, plain: said });
+      }
+      case 'name': {
+        const named = { change: this.#label(located, change), why: reason.problem };
+        this.#tellMisnamed(task.id, { ...named, ...(reviewed && { isReviewed: true }) });
+        throw new MergeHeld(`Cannot merge: ${reason.problem}`, { stop: 'name', plain });
+      }
+      case 'story':
+        throw new MergeHeld(`Cannot merge: ${reason.problem}`, { stop: 'story', plain });
+      default: {
+        const why = reason.gate === 'delivery' ? "the task's policies changed while it was read" : plain;
+        throw new MergeHeld(`Cannot merge: ${why}.`, { stop: 'withdrawn', plain: why });
+      }
+    }
   }
 
   async #readChecks(
@@ -284,19 +298,6 @@ export class ChangeMerge implements ChangeMerges {
       if (isTransientForgeFailure(error)) throw error;
       const problem = errorWords(error);
       throw new MergeHeld(`Cannot merge: the checks could not be read. ${problem}`, { problem });
-    }
-  }
-
-  #requireName(located: MergedChange, change: ForgeChange): void {
-    try {
-      requireNamedTitle(change.title, this.#host.namingRule());
-    } catch (error) {
-      const named = { change: this.#label(located, change), why: errorWords(error) };
-      this.#tellMisnamed(located.task.id, { ...named, ...(located.reviewed && { isReviewed: true }) });
-      throw new MergeHeld(`Cannot merge: ${errorWords(error)}`, {
-        stop: 'name',
-        plain: "its title does not follow the project's rule",
-      });
     }
   }
 
@@ -315,22 +316,11 @@ export class ChangeMerge implements ChangeMerges {
       );
   }
 
-  /** Answers what the commit says under its title. */
-  #requireStory({ task, forge, reviewed }: MergedChange, change: ForgeChange): string | undefined {
-    // The saved story tells of the task's own change.
-    if (reviewed) return undefined;
+  /** What the commit says under its title. */
+  #squashMessage({ task, reviewed }: MergedChange, { body, headSha }: ForgeChange): string | undefined {
     const { delivery } = this.#host.tasks.get(task.id) ?? {};
-    if ((delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
-    if (overridePasses(delivery, 'story', change.headSha)) return change.body;
-    try {
-      this.#host.stories.assertPublished(task.id, change, forge);
-      return this.#host.stories.commitMessage(task.id);
-    } catch (error) {
-      throw new MergeHeld(`Cannot merge: ${errorWords(error)}`, {
-        stop: 'story',
-        plain: 'its story is not published at this version',
-      });
-    }
+    if (reviewed || (delivery?.presentation?.revisions.length ?? 0) === 0) return undefined;
+    return overridePasses(delivery, 'story', headSha) ? body : this.#host.stories.commitMessage(task.id);
   }
 
   /** What an attempt's failure means; "again" where nothing is known to have come of it and it may be asked anew. */
@@ -428,12 +418,8 @@ export function wayOf({ squash, merge, rebase }: MergeWays): MergeWay | undefine
   return rebase ? 'rebase' : undefined;
 }
 
-function onlyFailed({ items, complete = true }: CheckReading): boolean {
-  return complete && !items.some(isOpenCheck);
-}
-
-function heldBy({ items, complete = true, problem }: CheckReading): string {
-  const open = items.filter(isOpenCheck).map(({ name }) => name);
-  if (open.length > 0) return `still open: ${open.join(', ')}`;
-  return complete ? 'none has run yet' : (problem ?? 'the host did not list them all');
+function heldBy({ state, names, problem }: ChecksHold): string {
+  if (state === 'failed') return `the checks failed: ${names.join(', ')}`;
+  if (names.length > 0) return `still open: ${names.join(', ')}`;
+  return state === 'none' ? 'none has run yet' : (problem ?? 'the host did not list them all');
 }

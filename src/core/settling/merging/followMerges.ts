@@ -1,12 +1,11 @@
 import { mergeEffectOf } from '../../../shared/cards/actions.ts';
-import { standingAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SessionClock } from '../../clock/sessionClock.ts';
 import { TICK_PERIOD_MS } from '../../clock/ticker.ts';
 import type { Listeners } from '../../common/listeners.ts';
+import type { TaskService } from '../../tasks/taskService.ts';
 import type { TaskChange } from '../../tasks/taskWriter.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
-import { lostGround } from './approvalGround.ts';
 import { OwnMerges } from './ownMerges.ts';
 
 export interface MergesFollow {
@@ -39,11 +38,8 @@ export function followMerges(
       if (kind !== 'interrupted' || actor !== 'captain' || tasks.get(taskId)?.backlogSince) continue;
       approvals.revokeMergeAuthorization(taskId, 'the captain interrupted it');
     }
-    for (const id of taskIds) {
-      const approval = standingAuthorization(tasks.get(id)?.delivery);
-      const isDue =
-        approval?.waiting?.on === 'questions' ||
-        (approval && lostGround(settling, id, approval) !== undefined);
+    for (const id of withHeld(tasks, taskIds)) {
+      const isDue = kept.isDue(id);
       const offers = offersMerge(id);
       // Behind the write that told of it.
       if (isDue || offers) queueMicrotask(() => void (isDue ? look(id) : considered(id)));
@@ -68,6 +64,15 @@ export function followMerges(
     if (task.delivery?.mergeOrder) retireOldClick(settling, task);
     if (task.delivery?.mergeAuthorization || offersMerge(task.id)) void look(task.id);
   }
+}
+
+/** The tasks that changed, with those whose merges they may hold: what waits for them, and what they are parts of. */
+function withHeld(tasks: TaskService, taskIds: readonly string[]): ReadonlySet<string> {
+  const held = taskIds.flatMap((id) => [
+    ...tasks.graph.liveWaiters(id).map((waiter) => waiter.id),
+    ...[tasks.get(id)?.parentId ?? []].flat(),
+  ]);
+  return new Set([...taskIds, ...held]);
 }
 
 /** A click that an earlier version kept names no version, so nothing can be merged on it. */

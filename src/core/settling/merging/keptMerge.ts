@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
-import { forgeOf, isSameProject } from '../../../shared/forge/forgeOf.ts';
 import {
   mergeKeptChecks,
   mergeKeptConflict,
@@ -10,7 +8,6 @@ import {
   mergeKeptOutcome,
 } from '../../../shared/i18n/messages.ts';
 import { hasNoChecks } from '../../../shared/records/changeChecks.ts';
-import { overridePasses } from '../../../shared/records/holdOverride.ts';
 import {
   approvalsOf,
   candidateHead,
@@ -19,47 +16,59 @@ import {
   standingAuthorization,
 } from '../../../shared/records/mergeApproval.ts';
 import type { RepoView } from '../../../shared/records/repo.ts';
-import { isClosedTask, type MergeActor, type TaskRecord } from '../../../shared/records/task.ts';
+import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { withoutHoldWords } from '../../../shared/words/holds.ts';
 import { allowanceResetOf, ForgeError } from '../../forge/failures.ts';
 import type { Forge, ForgePull } from '../../forge/forge.ts';
 import { type MergeNews, mergeNewsWake } from '../../wakes/settling.ts';
+import { mergeRefusal, plainReason } from '../closing/mergeRefusal.ts';
 import { ASSESSMENT_BOUND_MS } from '../reviews/repairAssessments.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { KeptMerges, MergeGuard, MergeOutcome, SettleOutcome } from '../settlingCore.ts';
 import { pushedChange } from '../story/publishStory.ts';
-import { lostGround } from './approvalGround.ts';
+import { actorOf, OUTCOME_BOUND_MS, type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
+import type { MergeGate, MergeReason, MergeRoad } from '../verdict/mergeVerdict.ts';
 import { alreadyMerged } from './changeMerge.ts';
 
-type Host = Pick<
-  SettleServiceHost,
-  | 'approvals'
-  | 'batches'
-  | 'cards'
-  | 'crew'
-  | 'exclusion'
-  | 'forgeOf'
-  | 'inbox'
-  | 'merges'
-  | 'notify'
-  | 'now'
-  | 'repoOf'
-  | 'reviewing'
-  | 'settles'
-  | 'tasks'
-  | 'tell'
->;
+type Host = VerdictHost &
+  Pick<
+    SettleServiceHost,
+    | 'approvals'
+    | 'batches'
+    | 'cards'
+    | 'crew'
+    | 'exclusion'
+    | 'forgeOf'
+    | 'merges'
+    | 'notify'
+    | 'now'
+    | 'repoOf'
+    | 'reviewing'
+    | 'settles'
+    | 'tasks'
+    | 'tell'
+  >;
 
 /** How long after a run that could not end the next one comes, where nothing else brings it. */
 const RETRY_MS = 60_000;
 /** The same where somebody has to do something first. */
 const LONG_RETRY_MS = 5 * RETRY_MS;
-/** How long a merge whose answer was lost may stay open on its host before the captain is asked again. */
-export const OUTCOME_BOUND_MS = 10 * 60_000;
+
+/** Reasons with which an approval has nothing left to merge. */
+const ENDING: ReadonlySet<MergeGate> = new Set(['closed', 'deliverable', 'address', 'delivery', 'leave']);
+/** Those that the record has a word for. */
+const WAITS: Readonly<Partial<Record<MergeGate, MergeWaitReason>>> = {
+  version: 'repair',
+  guidance: 'guidance',
+  evidence: 'evidence',
+  questions: 'questions',
+};
 
 /** Runs the merges that the captain approved, each once nothing holds it any more and each at most once. */
 export class KeptMerge implements KeptMerges {
   readonly #host: Host;
+  /** The tasks whose approved merges were held back by other tasks or a review when they last ran. */
+  readonly #heldByOthers = new Set<string>();
 
   constructor(host: Host) {
     this.#host = host;
@@ -126,18 +135,21 @@ export class KeptMerge implements KeptMerges {
 
   async #run(taskId: string, approval: MergeAuthorization): Promise<SettleOutcome> {
     const { tasks, crew, repoOf } = this.#host;
-    const lostReason = lostGround(this.#host, taskId, approval);
-    if (lostReason) return this.#ends(taskId, approval, lostReason);
     const task = tasks.graph.mustResolve(taskId);
     const repo = repoOf(task);
     const forge = repo && this.#host.forgeOf(repo);
     const { prNumber } = approval.target;
-    if (repo && forge && this.#mergesInBatch(task, approval)) {
-      if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
-      return this.#runInBatch(task, approval, { repo, forge });
+    const road = this.#roadOf(task, approval);
+    const reasons = this.#reasons(taskId, approval, road);
+    if (isHeldByOthers(reasons)) this.#heldByOthers.add(taskId);
+    else this.#heldByOthers.delete(taskId);
+    const reason = reasons.find(({ gate }) => ENDING.has(gate));
+    // What has left is read back where it went, whatever the merge rests on by now.
+    if (reason && (!isOut(approval) || reason.gate === 'address')) return this.#loses(task, approval, reason);
+    if (repo && forge && road === 'batch') return this.#runInBatch(task, approval, { repo, forge });
+    if (forge === undefined || prNumber === undefined) {
+      return this.#ends(taskId, approval, 'its project lies on no code host any more');
     }
-    if (forge === undefined || prNumber === undefined) return this.#endsHomeless(task, approval);
-    if (!this.#isAtTarget(taskId, approval)) return this.#ends(taskId, approval, 'the project moved');
     const label = forge.label({ number: prNumber });
     const pull = await forge.pull(prNumber);
     if (!this.#isSame(taskId, approval)) return stale();
@@ -150,10 +162,8 @@ export class KeptMerge implements KeptMerges {
     if (pull.state === 'closed') return this.#ends(taskId, approval, 'its pull request was closed');
     // The end of the turn runs it again.
     if (crew.sessions.conversationBusy(taskId)) return notYet('its crewmate is still at work');
-    const held = this.#gate(taskId, approval, pull);
-    if (held) return this.#waits(taskId, approval, held, { label, place: forge.place });
-    const parts = this.#openParts(task, approval);
-    if (parts) return this.#holds(taskId, approval, parts);
+    const held = this.#held(taskId, approval, pull, { label, place: forge.place });
+    if (held) return held;
     const guard = this.#guard(taskId, approval, prNumber);
     const outcome = await (approval.review
       ? this.#host.reviewing.mergeReview(taskId, approval.review.id, guard)
@@ -162,9 +172,21 @@ export class KeptMerge implements KeptMerges {
   }
 
   /** A merge that has left is read back where it went, whatever the project does now. */
-  #mergesInBatch(task: TaskRecord, { review, attempt, unsettled }: MergeAuthorization): boolean {
-    const isOut = attempt !== undefined || unsettled !== undefined;
-    return !review && !isOut && this.#host.tasks.policiesOf(task).delivery.value === 'queue-pr';
+  #roadOf(task: TaskRecord, approval: MergeAuthorization): MergeRoad {
+    const isBatched = this.#host.tasks.policiesOf(task).delivery.value === 'queue-pr';
+    return isBatched && !approval.review && !isOut(approval) ? 'batch' : 'host';
+  }
+
+  /** What the record says against the merge now; what the run began on may have been written to since. */
+  #reasons(
+    taskId: string,
+    before: MergeAuthorization,
+    road: MergeRoad,
+    head?: string,
+  ): readonly MergeReason[] {
+    const now = standingAuthorization(this.#host.tasks.get(taskId)?.delivery);
+    const approval = now?.id === before.id ? now : before;
+    return verdictOn(this.#host, taskId, { road, approval, seen: { head } });
   }
 
   /** Puts the change in line for its project's next batch once nothing holds it, and reads there what became of it. */
@@ -181,10 +203,8 @@ export class KeptMerge implements KeptMerges {
       if (!this.#isSame(taskId, approval)) return stale();
       if (pushed === null) return this.#ends(taskId, approval, `${branch} is gone from ${forge.place}`);
       if (crew.sessions.conversationBusy(taskId)) return notYet('its crewmate is still at work');
-      const held = this.#gate(taskId, approval, { headSha: pushed.headSha, readiness: 'clean' });
-      if (held) return this.#waits(taskId, approval, held, change);
-      const parts = this.#openParts(task, approval);
-      if (parts) return this.#holds(taskId, approval, parts);
+      const held = this.#held(taskId, approval, { headSha: pushed.headSha, readiness: 'clean' }, change);
+      if (held) return held;
     }
     const outcome = await merges.merge(taskId, this.#guard(taskId, approval, undefined));
     if (outcome.stop !== 'queue') return this.#settled(taskId, approval, outcome, change);
@@ -208,36 +228,33 @@ export class KeptMerge implements KeptMerges {
     return outcome;
   }
 
-  /** What holds the merge, as the record and the pull request say now. */
-  #gate(
+  /** Keeps what holds the merge, as the record and the pull request say now. */
+  #held(
     taskId: string,
     approval: MergeAuthorization,
-    pull: Pick<ForgePull, 'headSha' | 'readiness'>,
-  ): MergeWaitReason | undefined {
-    const { latest = 0, declared = 0 } = approval.guidance ?? {};
-    if (latest > declared) return 'guidance';
-    if (approval.undecided) return 'evidence';
-    if (pull.headSha !== candidateHead(approval)) return 'repair';
-    if (pull.readiness === 'conflict') return 'conflict';
-    const isOwnClick = approval.issuer === 'captain' && !approval.fromWords;
-    return (!isOwnClick || approval.review) && this.#asksCaptain(taskId, approval) ? 'questions' : undefined;
-  }
-
-  /** What keeps the task from closing with its merge: parts that nobody said may stay planned. A look at it is none. */
-  #openParts(task: TaskRecord, { proceedWithOpen, continues }: MergeAuthorization): MergeOutcome | undefined {
+    { headSha, readiness }: Partial<Pick<ForgePull, 'headSha' | 'readiness'>>,
+    change: NamedChange,
+  ): SettleOutcome | undefined {
     const { tasks } = this.#host;
-    const refusal = proceedWithOpen || continues ? undefined : tasks.graph.partsRefusal(task);
-    if (!refusal?.tasks.some(({ id }) => tasks.get(id)?.shape?.review_of !== task.id)) return undefined;
-    return { ok: false, text: `Cannot merge: ${refusal.text}`, plain: 'parts of its task are still open' };
+    const task = tasks.graph.mustResolve(taskId);
+    const [reason] = this.#reasons(taskId, approval, this.#roadOf(task, approval), headSha);
+    if (reason === undefined) {
+      return readiness === 'conflict' ? this.#waits(taskId, approval, 'conflict', change) : undefined;
+    }
+    if (ENDING.has(reason.gate)) return this.#loses(task, approval, reason);
+    const on = WAITS[reason.gate];
+    if (on !== undefined) return this.#waits(taskId, approval, on, change);
+    return this.#holds(taskId, approval, mergeRefusal(task, reason, 'merge-pr'));
   }
 
-  /** Whether a card about the task waits for the captain's choice; the merge card itself doesn't count. */
-  #asksCaptain(taskId: string, approval: MergeAuthorization): boolean {
-    const { tasks, cards } = this.#host;
-    if (overridePasses(tasks.get(taskId)?.delivery, 'decisions', candidateHead(approval))) return false;
-    return cards
-      .about(taskId)
-      .some(({ ended, actions }) => !ended && actions.length > 0 && !actions.some(mergeEffectOf));
+  isDue(taskId: string): boolean {
+    const task = this.#host.tasks.get(taskId);
+    const approval = standingAuthorization(task?.delivery);
+    // What has left is read back by the clock.
+    if (!task || isClosedTask(task) || !approval || isOut(approval)) return false;
+    const reasons = this.#reasons(taskId, approval, this.#roadOf(task, approval));
+    const isNews = isHeldByOthers(reasons) !== this.#heldByOthers.has(taskId);
+    return isNews || approval.waiting?.on === 'questions' || reasons.some(({ gate }) => ENDING.has(gate));
   }
 
   #guard(taskId: string, approval: MergeAuthorization, prNumber: number | undefined): MergeGuard {
@@ -249,26 +266,18 @@ export class KeptMerge implements KeptMerges {
       ...(prNumber !== undefined && { prNumber }),
       unattended: true,
       ...givenFields({ passedChecks: approval.passedChecks }),
-      beforeDispatch: () => {
+      beforeDispatch: (head) => {
         if (!this.#isSame(taskId, approval)) return "the captain's merge approval ended";
-        const lost = lostGround(this.#host, taskId, approval);
-        if (lost) {
-          this.#ends(taskId, approval, lost);
-          return lost;
-        }
         if (this.#host.crew.sessions.conversationBusy(taskId)) return 'its crewmate went on working';
-        const { latest = 0, declared = 0 } = this.#guidanceOf(taskId);
-        if (latest > declared) return "the captain's newer words to the crewmate hold it";
-        if (!this.#isAtTarget(taskId, approval)) {
-          approvals.endAuthorization(taskId, 'invalidated', 'the project moved to another address', {
-            feed: true,
-          });
-          return "the project's address is not the approved one any more";
-        }
         const current = policies();
         if (current.generation !== generation) {
           approvals.endAuthorization(taskId, 'invalidated', 'the task was told to ask first', { feed: true });
-        } else if (approval.issuer === 'captain' || current.revision === revision) return undefined;
+        } else if (approval.issuer === 'captain' || current.revision === revision) {
+          const task = tasks.graph.mustResolve(taskId);
+          const [reason] = this.#reasons(taskId, approval, this.#roadOf(task, approval), head);
+          if (reason && ENDING.has(reason.gate)) this.#loses(task, approval, reason);
+          return reason && plainReason(reason);
+        }
         // The next run goes by what they are now.
         approvals.patchStanding(taskId, { retryAt: now() + RETRY_MS });
         return 'the policies changed while the merge was prepared';
@@ -344,11 +353,9 @@ export class KeptMerge implements KeptMerges {
       case 'identity':
       case 'spent':
         return this.#ends(taskId, approval, outcome.plain ?? outcome.text);
-      case 'withdrawn': {
-        // Whatever else held it back runs it again.
-        const { latest = 0, declared = 0 } = this.#guidanceOf(taskId);
-        return latest > declared ? this.#waits(taskId, approval, 'guidance', change, outcome) : outcome;
-      }
+      case 'withdrawn':
+        // Whatever else than the record held it back runs it again.
+        return this.#held(taskId, approval, {}, change) ?? outcome;
       default:
         this.#holds(taskId, approval, outcome);
         // What the host refuses the app is the captain's to decide, on the card that it was taken from.
@@ -428,14 +435,18 @@ export class KeptMerge implements KeptMerges {
     return { ok: false, text: `Cannot merge: ${reason}.`, plain: reason };
   }
 
-  /** It was approved for a place that there is no more, so its crewmate has to ask anew. */
-  #endsHomeless({ id, branch }: TaskRecord, approval: MergeAuthorization): SettleOutcome {
-    if (approval.target.delivery !== 'queue-pr') {
-      return this.#ends(id, approval, 'its project lies on no code host any more');
+  /** What the approval rested on is gone. One for a batch that there is no more has to be asked for anew. */
+  #loses({ id, branch }: TaskRecord, approval: MergeAuthorization, reason: MergeReason): SettleOutcome {
+    const { delivery, prNumber } = approval.target;
+    if (reason.gate !== 'delivery' || delivery !== 'queue-pr' || prNumber !== undefined) {
+      return this.#ends(id, approval, plainReason(reason));
     }
     const ended = this.#ends(id, approval, 'its project no longer merges in batches');
-    const reason = `${ended.plain}. Show its merge card again`;
-    this.#tellCrewmate(id, { what: 'not-run', change: branch, reason });
+    this.#tellCrewmate(id, {
+      what: 'not-run',
+      change: branch,
+      reason: `${ended.plain}. Show its merge card again`,
+    });
     return ended;
   }
 
@@ -449,22 +460,11 @@ export class KeptMerge implements KeptMerges {
       );
   }
 
-  #guidanceOf(taskId: string): Partial<NonNullable<MergeAuthorization['guidance']>> {
-    return standingAuthorization(this.#host.tasks.get(taskId)?.delivery)?.guidance ?? {};
-  }
-
   /** Whether the approval that a run began on still stands as it did. */
   #isSame(taskId: string, { id, generation }: MergeAuthorization): boolean {
     if (this.#host.crew.sessions.isClosing) return false;
     const now = standingAuthorization(this.#host.tasks.get(taskId)?.delivery);
     return now?.id === id && now.generation === generation;
-  }
-
-  /** Whether the project still lies where the approval says; one of another project is checked with its own merge. */
-  #isAtTarget(taskId: string, { target, review }: MergeAuthorization): boolean {
-    const task = this.#host.tasks.get(taskId);
-    const repo = task && this.#host.repoOf(task);
-    return isSameProject(forgeOf(repo?.origin), target) || (review !== undefined && repo !== undefined);
   }
 }
 
@@ -473,8 +473,14 @@ interface NamedChange {
   readonly place: string;
 }
 
-function actorOf({ issuer }: MergeAuthorization): MergeActor {
-  return issuer === 'captain' ? 'captain' : 'app';
+/** The record has no word for these, and whoever ends them tells nobody of this merge. */
+function isHeldByOthers(reasons: readonly MergeReason[]): boolean {
+  return reasons.some(({ gate }) => gate === 'parts' || gate === 'waits' || gate === 'review');
+}
+
+/** Whether a merge left under it, or under one before it, and isn't settled. */
+function isOut({ attempt, unsettled }: MergeAuthorization): boolean {
+  return attempt !== undefined || unsettled !== undefined;
 }
 
 function stale(): SettleOutcome {

@@ -1,13 +1,12 @@
 import { mergeEffectOf } from '../../../shared/cards/actions.ts';
 import type { Card } from '../../../shared/cards/card.ts';
-import { approvalsOf } from '../../../shared/records/mergeApproval.ts';
+import { approvalsOf, type MergeAuthorization } from '../../../shared/records/mergeApproval.ts';
 import type { TaskRecord } from '../../../shared/records/task.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
+import { type VerdictHost, verdictOn } from '../verdict/gatherMergeFacts.ts';
+import { type MergeRoad, ROAD_OF } from '../verdict/mergeVerdict.ts';
 
-type Host = Pick<
-  SettleServiceHost,
-  'approvals' | 'cards' | 'crew' | 'kept' | 'mergeCards' | 'settles' | 'tasks'
->;
+type Host = VerdictHost & Pick<SettleServiceHost, 'approvals' | 'crew' | 'kept' | 'mergeCards' | 'settles'>;
 
 /**
  * Merges for the captain, from the merge cards that are up, what a task may merge by itself. A card that asks for the
@@ -36,33 +35,44 @@ export class OwnMerges {
     }
     this.#running.add(taskId);
     try {
-      if (tasks.policiesOf(task).delivery.value === 'local-only') await this.#land(taskId, cards);
-      else await this.#merge(taskId, cards);
+      const road = ROAD_OF[tasks.policiesOf(task).delivery.value];
+      const yeses = cards.flatMap((card) => this.#yesFrom(taskId, card, road) ?? []);
+      const [yes] = yeses;
+      if (road !== 'folder') await this.#merge(taskId, yeses);
+      else if (yes) await this.#land(taskId, yes);
     } finally {
       this.#running.delete(taskId);
     }
   }
 
-  async #merge(taskId: string, cards: readonly Card[]): Promise<void> {
-    const { approvals, kept, mergeCards } = this.#host;
-    for (const card of cards) {
-      const approval = approvals.fromCard(card, mergeActionOf(card)?.id ?? '', { issuer: 'autonomy' });
-      if (typeof approval === 'string') {
-        mergeCards.offerAgain(card.id);
-        continue;
-      }
-      this.#release(taskId, () => approvals.take(taskId, approval));
-      mergeCards.merging(card.id);
+  /** The app's yes to what the card offers. What only the captain can pass is theirs to decide, on that card. */
+  #yesFrom(taskId: string, card: Card, road: MergeRoad): MergeAuthorization | undefined {
+    const { approvals, mergeCards } = this.#host;
+    const approval = approvals.fromCard(card, mergeActionOf(card)?.id ?? '', { issuer: 'autonomy' });
+    const reasons = typeof approval === 'string' ? [] : verdictOn(this.#host, taskId, { road, approval });
+    if (typeof approval === 'string' || reasons.some(({ gate }) => gate === 'review')) {
+      mergeCards.offerAgain(card.id);
+      return undefined;
     }
-    await kept.runMergeAuthorization(taskId);
+    // No yes is kept for work that lands, so it stays on its card until nothing holds it.
+    return road === 'folder' && reasons.length > 0 ? undefined : approval;
   }
 
-  async #land(taskId: string, cards: readonly Card[]): Promise<void> {
+  async #merge(taskId: string, yeses: readonly MergeAuthorization[]): Promise<void> {
+    const { approvals, kept, mergeCards } = this.#host;
+    for (const yes of yeses) {
+      this.#release(taskId, () => approvals.take(taskId, yes));
+      mergeCards.merging(yes.card.id);
+    }
+    if (yeses.length > 0) await kept.runMergeAuthorization(taskId);
+  }
+
+  async #land(taskId: string, { card, approvedHead: head }: MergeAuthorization): Promise<void> {
     const { settles, mergeCards } = this.#host;
     this.#release(taskId);
-    for (const { id } of cards) mergeCards.merging(id);
-    const { ok } = await settles.reportCardSettle(taskId, 'land', { actor: 'app' });
-    if (!ok) for (const { id } of cards) mergeCards.offerAgain(id);
+    mergeCards.merging(card.id);
+    const { ok } = await settles.reportCardSettle(taskId, 'land', { actor: 'app', head });
+    if (!ok) mergeCards.offerAgain(card.id);
   }
 
   /** Nobody waits any more for the captain to read the card. */
