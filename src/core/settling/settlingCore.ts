@@ -171,6 +171,8 @@ export interface ApprovalEnd {
   readonly feed?: boolean;
   /** The task's merges wait for the captain's next click. */
   readonly holds?: boolean;
+  /** Its change went in all the same, so nobody is asked about it again. */
+  readonly isMerged?: boolean;
 }
 
 /** The one writer of kept approvals. A change is written only to the approval that stands, and never to one that ended. */
@@ -337,6 +339,8 @@ export interface Reviewing {
   /** The crewmate's word on a repair of an approved change, and on the captain's newer words. */
   declareRepair(taskId: string, declared: Readonly<Record<string, unknown>>): Promise<string>;
   declareGuidance(taskId: string, declared: Readonly<Record<string, unknown>>): string;
+  /** Nobody waits any more for the verdict of this task on a repair. */
+  retireAssessment(assessorId: string): void;
   /** Takes the verdict on a repair of unknown impact, or ends the approval where none came in time. */
   settleRepair(taskId: string): void;
 }

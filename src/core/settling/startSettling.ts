@@ -6,6 +6,7 @@ import type { Runbooks } from '../runbooks/runbooks.ts';
 import type { MergeCardParts } from './cards/createMergeCards.ts';
 import { followMergeCards, type MergeCardsFollow } from './cards/followMergeCards.ts';
 import { mergeClick } from './cards/mergeClick.ts';
+import { returnRefused } from './cards/returnedCards.ts';
 import { type ChecksStart, startChecks } from './checks/startChecks.ts';
 import { resumePendingSettles } from './closing/resume.ts';
 import { CHANGE_COMMENTS, ChangeComments } from './comments/changeComments.ts';
@@ -47,7 +48,11 @@ export function startSettling(services: StartedSettling): void {
       ...(mode === 'land' && { alongside: () => settling.settles.keepAsked(taskId, mode, ask) }),
       afterwards: async () => {
         if (mode === 'done') await closeAsDone(settling, task, `The captain chose "${label}".`);
-        else await settling.settles.reportCardSettle(taskId, mode, ask);
+        else {
+          const outcome = await settling.settles.reportCardSettle(taskId, mode, ask);
+          if (mode === 'land' && !settling.crew.sessions.isClosing)
+            returnRefused(settling, click.card.id, outcome);
+        }
       },
     };
   });

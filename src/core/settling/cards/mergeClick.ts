@@ -7,15 +7,16 @@ import type { CardClick, ChoiceTaker } from '../../cards/cardClick.ts';
 import { CardChoiceUnavailableError } from '../../cards/press.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { type HeldMergeCards, versionPast } from './heldMergeCards.ts';
+import { returnRefused } from './returnedCards.ts';
 
-type Host = Pick<SettleServiceHost, 'approvals' | 'cards' | 'kept' | 'settles' | 'tasks'>;
+type Host = Pick<SettleServiceHost, 'approvals' | 'cards' | 'crew' | 'kept' | 'settles' | 'tasks'>;
 
 /**
  * The captain's click to merge. On a crewmate's merge card it is a yes to the version that the card shows, kept in the same
  * write as the choice, so that neither can be lost without the other. What holds the merge only delays it.
  */
 export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'showHeld'>): ChoiceTaker {
-  const { approvals, cards, kept, settles, tasks } = host;
+  const { approvals, cards, crew, kept, settles, tasks } = host;
   return (click) => {
     const { card, action, pressedLabel } = click;
     const { id, taskId = '' } = card;
@@ -42,8 +43,10 @@ export function mergeClick(host: Host, held: Pick<HeldMergeCards, 'look' | 'show
           settles.keepAsked(taskId, mode, ask);
         },
         async afterwards() {
-          const { stop } = await settles.reportCardSettle(taskId, mode, ask);
-          if (!isLocal || stop !== 'moved' || !cards.bringBack(id)) return;
+          const outcome = await settles.reportCardSettle(taskId, mode, ask);
+          if (crew.sessions.isClosing) return;
+          if (!isLocal || outcome.stop !== 'moved') return returnRefused(host, id, outcome);
+          if (!cards.bringBack(id)) return;
           held.showHeld(id);
           await held.look(taskId);
         },

@@ -55,6 +55,7 @@ async function world(t: TestContext) {
       declareRepair: async () => 'Repaired.',
       declareGuidance: () => 'Heard.',
       settleRepair: () => {},
+      retireAssessment() {},
     },
     declareNoChecks: (_id, by) => {
       repo = { ...repo, noChecks: { at: tasks.now, ...(by && { by }) } };

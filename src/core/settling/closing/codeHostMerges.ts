@@ -154,7 +154,7 @@ export class CodeHostMerges {
       else {
         approvals.patchStanding(taskId, { attempt: undefined });
         const reason = 'the pull request merged at a different version';
-        approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true });
+        approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true, isMerged: true });
       }
     }
     if (standing?.review && receipt) {

@@ -1,8 +1,12 @@
 import type { TaskRecord } from '../../../shared/records/task.ts';
+import { returnRefused } from '../cards/returnedCards.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 
+type Host = Pick<SettleServiceHost, 'cards' | 'crew' | 'settles' | 'tasks'>;
+
 /** Takes up, as whoever asked for them, the settles that the end of the last run cut. */
-export function resumePendingSettles({ tasks, settles }: Pick<SettleServiceHost, 'settles' | 'tasks'>): void {
+export function resumePendingSettles(host: Host): void {
+  const { crew, settles, tasks } = host;
   for (const task of tasks.listLive()) {
     const { id, pendingSettle: pending } = task;
     if (pending === null) continue;
@@ -11,7 +15,10 @@ export function resumePendingSettles({ tasks, settles }: Pick<SettleServiceHost,
       tasks.delivery.setPendingSettle(id, null);
     } else {
       const after = continues && 'continue';
-      void settles.reportCardSettle(id, mode, { actor, proceedWithOpen, after, head });
+      const clicked = actor === 'captain' ? task.delivery?.mergeClick?.cardId : undefined;
+      void settles.reportCardSettle(id, mode, { actor, proceedWithOpen, after, head }).then((outcome) => {
+        if (clicked !== undefined && !crew.sessions.isClosing) returnRefused(host, clicked, outcome);
+      });
     }
   }
 }

@@ -18,13 +18,14 @@ import {
 } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import { mergeNewsWake } from '../../wakes/settling.ts';
+import { returnCard } from '../cards/returnedCards.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import type { ApprovalEnd, ApprovalIssuer, Approvals } from '../settlingCore.ts';
 import { stepAfterBatch } from './batchedMerge.ts';
 
 type Host = Pick<
   SettleServiceHost,
-  'batches' | 'crew' | 'mergeCards' | 'merges' | 'now' | 'repoOf' | 'tasks' | 'tell'
+  'batches' | 'cards' | 'crew' | 'mergeCards' | 'merges' | 'now' | 'repoOf' | 'reviewing' | 'tasks' | 'tell'
 >;
 type Ended = Parameters<Approvals['endAuthorization']>[1] | 'revoked';
 
@@ -110,13 +111,13 @@ export class KeptApproval implements Approvals {
     taskId: string,
     status: Exclude<Ended, 'revoked'>,
     reason: string,
-    { feed = false, holds = false }: ApprovalEnd = {},
+    { feed = false, holds = false, isMerged = false }: ApprovalEnd = {},
   ): boolean {
-    return this.#end(taskId, status, reason, { feed, holds });
+    return this.#end(taskId, status, reason, { feed, holds, isMerged });
   }
 
   revokeMergeAuthorization(taskId: string, reason: string): boolean {
-    return this.#end(taskId, 'revoked', reason, { feed: true, holds: true });
+    return this.#end(taskId, 'revoked', reason, { feed: true, holds: true, isMerged: false });
   }
 
   bringForward(taskId: string, head: string): void {
@@ -223,7 +224,10 @@ export class KeptApproval implements Approvals {
       return { ...alone, queueRemovals: withRemovals(now.queueRemovals, queued) };
     });
     void this.#removeFromQueues(taskId);
-    for (const approval of queued) this.#offerAgain(approval);
+    for (const approval of queued) {
+      this.#offerAgain(approval, reason);
+      this.#retireAssessment(approval);
+    }
     for (const { target } of queued) {
       const change = target.prNumber === undefined ? target.branch : `#${target.prNumber}`;
       this.#tellCrewmate(taskId, mergeNewsWake({ what: 'not-run', change, reason }));
@@ -270,7 +274,12 @@ export class KeptApproval implements Approvals {
     return `The captain's merge approval is kept and covers ${head}. ${next}`;
   }
 
-  #end(taskId: string, status: Ended, reason: string, { feed, holds }: Required<ApprovalEnd>): boolean {
+  #end(
+    taskId: string,
+    status: Ended,
+    reason: string,
+    { feed, holds, isMerged }: Required<ApprovalEnd>,
+  ): boolean {
     const { tasks, tell } = this.#host;
     const standing = standingAuthorization(tasks.get(taskId)?.delivery);
     if (standing === undefined) return false;
@@ -291,14 +300,23 @@ export class KeptApproval implements Approvals {
     tasks.note(taskId, text, { news: true });
     if (feed) tell(mergeApprovalEnded({ title: tasks.get(taskId)?.title ?? taskId, reason }), taskId);
     void this.#removeFromQueues(taskId);
-    if (!isClosedTask(tasks.graph.mustResolve(taskId))) this.#offerAgain(standing);
+    const isOver = isMerged || status === 'superseded' || isClosedTask(tasks.graph.mustResolve(taskId));
+    if (!isOver) this.#offerAgain(standing, reason);
+    this.#retireAssessment(standing);
     this.promoteQueued(taskId);
     return true;
   }
 
-  /** The card that the app took its own yes from is the captain's to decide again. */
-  #offerAgain({ issuer, card }: MergeAuthorization): void {
+  /** The card that the yes was taken from is the captain's to decide, for the first time or once more. */
+  #offerAgain({ issuer, card }: MergeAuthorization, reason: string): void {
     if (issuer === 'autonomy') this.#host.mergeCards.offerAgain(card.id);
+    else returnCard(this.#host, card.id, reason);
+  }
+
+  /** An open part would keep its task from every close. */
+  #retireAssessment({ undecided }: MergeAuthorization): void {
+    const { taskId, verdict } = undecided?.assessment ?? {};
+    if (taskId !== undefined && verdict === undefined) this.#host.reviewing.retireAssessment(taskId);
   }
 
   /** What can't be taken out of a queue now stays on the record, and is tried again with the next. */

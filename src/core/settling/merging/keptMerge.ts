@@ -320,9 +320,7 @@ export class KeptMerge implements KeptMerges {
     if (approval.attempt === undefined) return undefined;
     const reason = `${forge.place} never said what came of its merge, and still shows the pull request as open`;
     this.#host.tell(mergeKeptLost({ change: change.label, place: change.place }), taskId);
-    const ended = this.#ends(taskId, approval, reason, true);
-    this.#host.settles.wakeOnSettle(taskId, 'merge-pr', ended, actorOf(approval));
-    return ended;
+    return this.#ends(taskId, approval, reason, true);
   }
 
   async #settled(
@@ -429,10 +427,14 @@ export class KeptMerge implements KeptMerges {
   }
 
   #ends(taskId: string, approval: MergeAuthorization, reason: string, holds = false): SettleOutcome {
-    if (this.#isSame(taskId, approval)) {
-      this.#host.approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true, holds });
-    }
-    return { ok: false, text: `Cannot merge: ${reason}.`, plain: reason };
+    const outcome = { ok: false, text: `Cannot merge: ${reason}.`, plain: reason } as const;
+    if (!this.#isSame(taskId, approval)) return outcome;
+    const { approvals, settles } = this.#host;
+    approvals.endAuthorization(taskId, 'invalidated', reason, { feed: true, holds });
+    // Nobody else hears what came of a click, or of a merge that was lost.
+    const isClick = approval.issuer === 'captain' && !approval.fromWords;
+    if (isClick || holds) settles.wakeOnSettle(taskId, 'merge-pr', outcome, actorOf(approval));
+    return outcome;
   }
 
   /** What the approval rested on is gone. One for a batch that there is no more has to be asked for anew. */

@@ -44,6 +44,10 @@ export class ChangeReviewing implements Reviewing {
     return this.#repairs.declareGuidance(taskId, declared);
   }
 
+  retireAssessment(assessorId: string): void {
+    this.#assessments.retire(assessorId);
+  }
+
   settleRepair(taskId: string): void {
     this.#assessments.settle(taskId);
   }

@@ -204,6 +204,12 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
   end('late');
   await home.home.until(() => services.tasks.get(late)?.closedReason === 'superseded');
 
+  // An open assessment would keep its task from every close.
+  await declare('withdrawn', 'unknown');
+  const unasked = await assessor('withdrawn');
+  approvals.revokeMergeAuthorization('withdrawn', 'the captain withdrew it');
+  await home.home.until(() => services.tasks.get(unasked)?.closedReason === 'superseded');
+
   const { head } = await declare('judged', 'unknown');
   const judge = await assessor('judged');
   services.tasks.turns.recordReport(judge, 'Kept reading: nothing to say yet.', {});

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { commit, git } from '../../../../test/standins/gitRepos.ts';
@@ -161,6 +163,30 @@ test('careful work goes in without a click only once a review has passed it', as
   assert.equal(home.cards.shown(cardId)?.actions[0]?.id, 'merge', 'the captain may decide');
   judged('pass');
   assert.equal((await settles.settleTask('review', 'land')).ok, true);
+});
+
+test('a click that comes to nothing brings its card back, and says why', async (t) => {
+  const home = await roads(t, { delivery: 'direct-pr', autonomy: false });
+  const { cards, settling, web } = home;
+  const words = (taskId: string) => cards.shown(`card-${taskId}-merge`)?.body;
+  const { head, number } = await home.works('closed');
+  web.check(head, { name: 'test' });
+  await home.clicks('closed', head);
+  assert.equal(words('closed'), undefined, 'it waits');
+  Object.assign(web.pulls.find((pull) => pull.number === number) ?? assert.fail(), { state: 'closed' });
+  await settling.kept.runMergeAuthorization('closed');
+  assert.match(words('closed') ?? '', /This was not merged: its pull request was closed/);
+
+  const here = await home.works('here');
+  await home.repoRegistry.configure(home.repo.id, { delivery: 'local-only' });
+  const [file = ''] = git(home.repo.path, 'ls-files').split('\n');
+  writeFileSync(join(home.repo.path, file), 'Not committed.');
+  await home.clicks('here', here.head);
+  await home.home.until(() => words('here') !== undefined);
+  assert.match(words('here') ?? '', /This was not merged: /);
+  git(home.repo.path, 'checkout', '-q', '--', '.');
+  await home.cardActions.act('card-here-merge', 'merge');
+  await home.home.until(() => home.tasks.get('here')?.status === 'done');
 });
 
 test("a merge card goes up where the captain's words pass the waits, and never for work that brings no change", async (t) => {
