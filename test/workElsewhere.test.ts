@@ -66,7 +66,7 @@ test("what asks for work on another computer hears so, and never takes the capta
     'the story of a change': () => publishing.preparePresentation('away', story),
     'the version of a merge card': () => changes.committedHead('away'),
     'a validation': () => supervisor.members.reports.consumeValidationEffect('away', 'effect'),
-    'a landing': () => settles.settleTask('away', 'land'),
+    'a landing': () => settles.settleTask('away', 'land', { actor: 'captain' }),
     'a close as finished': () => doneCloses.close('away', { why: 'finished', evidence: 'So it says.' }),
     'a drop': () => drops.drop('away', { actor: 'steerwright' }),
   };
