@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { commit, git, repository } from '../gitRepos.ts';
@@ -57,6 +57,8 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
   defaultBranch = 'main';
   updatedAt = Date.now();
   #lastNumber = 0;
+  /** Commits that are there; none ever goes. */
+  readonly #known = new Set<string>();
 
   constructor(id: number, root: string, fullName: string, made: NewProject, parent?: Self) {
     this.id = id;
@@ -86,13 +88,20 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
     return ['admin', 'write'].includes(this.permissionOf(login) ?? '');
   }
 
-  /** The commit of a branch, or nothing. */
+  /** The commit of a branch, or nothing. Every request asks for some, so no git is started for it. */
   tip(branch: string): string | undefined {
-    return this.commitAt(`refs/heads/${branch}`);
+    const name = `refs/heads/${branch}`;
+    const own = textOf(join(this.dir, name));
+    if (own !== undefined) return own.trim();
+    const packed = textOf(join(this.dir, 'packed-refs'))?.split('\n') ?? [];
+    return packed.find((line) => line.endsWith(` ${name}`))?.split(' ')[0];
   }
 
   commitAt(name: string): string | undefined {
-    return this.#answerOf('rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`);
+    if (this.#known.has(name)) return name;
+    const id = this.#answerOf('rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`);
+    if (id) this.#known.add(id);
+    return id;
   }
 
   /** Commits files on a branch, as a push would bring them. */
@@ -206,5 +215,13 @@ export class HostedRepository<Self extends HostedRepository<Self>> {
       if (error instanceof Error && 'status' in error && error.status === REFUSED) return undefined;
       throw error;
     }
+  }
+}
+
+function textOf(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
   }
 }
