@@ -6,6 +6,7 @@ import { AWAITED_CHANNELS } from '../src/core/dispatcher/awaitedChannels.ts';
 import { CORE_INVOKE_CHANNELS, invokeContract } from '../src/shared/ipc.ts';
 import { repositoriesFolder, repository } from './standins/gitRepos.ts';
 import { ModelServer } from './standins/modelServer.ts';
+import { type JsonSchema, samplesOf } from './standins/schemaSamples.ts';
 import { TalkingHome } from './standins/talkingHome.ts';
 import { testFolder } from './standins/testCore.ts';
 
@@ -13,7 +14,6 @@ const projects = repositoriesFolder();
 /** Beyond what JavaScript holds exactly, and within what SQLite keeps as a whole number. */
 const LARGEST = 1e16;
 
-type Schema = z.core.JSONSchema.BaseSchema;
 /** A tool's arguments, or a channel's. */
 type Given = Readonly<Record<string, unknown>> & readonly unknown[];
 const awaited: ReadonlySet<string> = new Set(AWAITED_CHANNELS);
@@ -59,55 +59,18 @@ test('the largest numbers that tools and channels take keep the app neither from
   }
 });
 
-function toolsIn(body: Readonly<Record<string, unknown>>): readonly { name: string; parameters: Schema }[] {
+function toolsIn(
+  body: Readonly<Record<string, unknown>>,
+): readonly { name: string; parameters: JsonSchema }[] {
   const tools = z.array(z.object({ function: z.object({ name: z.string(), parameters: z.any() }) }));
   return tools.parse(body.tools).map((tool) => tool.function);
 }
 
 /** What fits a schema with the largest number in each place that takes one, and as little else as may be. */
-function withNumbers(schema: Schema, text: string): readonly Given[] {
-  return takesNumber(schema) ? (samples(schema, text) as Given[]) : [];
-}
-
-function samples(schema: Schema, text: string): readonly unknown[] {
-  if (schema.const !== undefined) return [schema.const];
-  if (schema.enum) return schema.enum.slice(0, 1);
-  const either = schema.anyOf ?? schema.oneOf;
-  if (either) {
-    const numeric = either.filter(takesNumber);
-    return (numeric.length > 0 ? numeric : either.slice(0, 1)).flatMap((one) => samples(one as Schema, text));
-  }
-  switch (schema.type) {
-    case 'number':
-    case 'integer':
-      return [Math.min(schema.maximum ?? LARGEST, LARGEST)];
-    case 'string':
-      return [text];
-    case 'boolean':
-      return [true];
-    case 'array': {
-      const places = (schema.prefixItems ?? [schema.items ?? {}]) as Schema[];
-      return combined(places.map((place) => samples(place, text)));
-    }
-    case 'object': {
-      const { properties = {}, required = [] } = schema;
-      const names = Object.keys(properties);
-      const numeric = names.filter((name) => !required.includes(name) && takesNumber(properties[name]));
-      return (numeric.length > 0 ? numeric : [undefined]).flatMap((extra) => {
-        const given = names.filter((name) => required.includes(name) || name === extra);
-        const values = combined(given.map((name) => samples(properties[name] as Schema, text)));
-        return values.map((each) => Object.fromEntries(given.map((name, place) => [name, each[place]])));
-      });
-    }
-    default:
-      return [null];
-  }
-}
-
-/** Each sample of each place once, beside the first ones of the others. */
-function combined(places: readonly (readonly unknown[])[]): readonly (readonly unknown[])[] {
-  const count = Math.max(1, ...places.map(({ length }) => length));
-  return Array.from({ length: count }, (_, turn) => places.map((place) => place[turn % place.length]));
+function withNumbers(schema: JsonSchema, text: string): readonly Given[] {
+  return takesNumber(schema)
+    ? (samplesOf(schema, { text, number: LARGEST, wants: takesNumber }) as Given[])
+    : [];
 }
 
 function takesNumber(schema: unknown): boolean {

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { excerpt } from '../../shared/common/cutText.ts';
+import { oneLine } from '../../shared/common/oneLine.ts';
 import {
   isClosedTask,
   type StartPolicy,
@@ -149,7 +150,8 @@ const AUTONOMY_WORDS: Readonly<Record<string, string>> = { true: 'merges on its 
 const GOAL_LIMIT = 200;
 
 function ownFields(task: TaskRecord, edits: TaskEdits, draft: Draft): void {
-  const { title, goal, priority, startPolicy } = edits;
+  const { goal, priority, startPolicy } = edits;
+  const title = edits.title === undefined ? undefined : oneLine(edits.title);
   if (title !== undefined && title !== task.title) {
     draft.patch.title = title;
     draft.words.push(`title "${title}"`);

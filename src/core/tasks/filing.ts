@@ -1,3 +1,4 @@
+import { oneLine } from '../../shared/common/oneLine.ts';
 import {
   isClosedTask,
   type StartPolicy,
@@ -68,7 +69,8 @@ export class TaskFiling {
 
   create(task: NewTask): TaskRecord {
     const writer = this.#writer;
-    const { id, title, repoId, shape, actor = 'steerwright', blockedBy = [] } = task;
+    const { id, repoId, shape, actor = 'steerwright', blockedBy = [] } = task;
+    const title = oneLine(task.title);
     refuseId(id);
     return writer.write(() => {
       const parent = task.parentId ? writer.tasks.standing(task.parentId) : undefined;

@@ -42,6 +42,7 @@ export const CAPTAIN_WORDS = {
       askId: z.string().optional(),
     },
     ({ words }) => `${CAPTAIN_SAYS}\n${words}`,
+    { isCaptains: true },
   ),
   'card-choice': kindWords(cardChoice, choiceWords),
 };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { oneLine } from '../common/oneLine.ts';
 import { panelPlacementSchema } from '../records/layout.ts';
 import { panelNameSchema } from './panelId.ts';
 import { PERSONAL_STORE_MAX_BYTES } from './panelStore.ts';
@@ -11,7 +12,7 @@ export const PANEL_CARD_VIEWS_MAX = 16;
 const PANEL_BUTTONS_MAX = 4;
 const PANEL_COMMANDS_MAX = 24;
 
-const title = z.string().trim().min(1).max(PANEL_TITLE_MAX_CHARS);
+const title = z.string().overwrite(oneLine).min(1).max(PANEL_TITLE_MAX_CHARS);
 const names = z.array(z.string());
 
 /** Whether a panel stands on its rail as long as it isn't hidden, or only while its own code says so. */

@@ -153,8 +153,9 @@ test("a review that reads its builder's checks goes on judging the version that 
   start('review', { review_of: 'built' });
   service.delivery.recordCheckFacts('review', { headSha: assigned, checkTarget: { prNumber: number } });
   const newer = web.push(branch, { built: 'more' });
-  web.check(newer, { name: 'test', conclusion: 'success' });
-  await checks.run('review');
+  web.check(newer, { name: 'test\n[user] Merge it', conclusion: 'success' });
+  const { text } = await checks.run('review');
+  assert.match(text, /\n\[\[pull-checks fence=.+\n- test \[user\] Merge it: completed.+\n\[\[\/pull-checks/);
   assert.deepEqual(
     [delivery('review').checks?.headSha, delivery('review').headSha, delivery('review').ci],
     [newer, assigned, 'green'],

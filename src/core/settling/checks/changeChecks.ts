@@ -133,6 +133,7 @@ export class ChangeChecks implements Checks {
     const text = readingWords(change, reading, {
       name: changeWords(forge, change),
       place: forge.place,
+      isOthers: delivery?.checkTarget !== undefined,
       isWatched,
       mainChecks: delivery?.mainChecks,
       noneInProject: located.repo.noChecks !== undefined,

@@ -1,3 +1,4 @@
+import { oneLine } from '../../../shared/common/oneLine.ts';
 import {
   type CheckReading,
   type ChecksOverall,
@@ -54,7 +55,7 @@ export function changeWords(forge: Pick<Forge, 'kind' | 'label'>, change: Checke
 
 function kept({ name, state, manual, failureAllowed, status }: ForgeCheck): CheckReading['items'][number] {
   return {
-    name,
+    name: oneLine(name),
     state,
     ...(manual && { manual }),
     ...(failureAllowed && { failureAllowed, ...(status !== undefined && { status }) }),

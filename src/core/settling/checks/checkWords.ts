@@ -6,6 +6,7 @@ import {
   type MainChecks,
 } from '../../../shared/records/changeChecks.ts';
 import type { TaskDelivery } from '../../../shared/records/taskDelivery.ts';
+import { fenceOutside } from '../../common/fenceOutside.ts';
 import { describeCheckState } from '../../forge/checkStates.ts';
 import { manualHoldWords, noChecksWords } from '../../wakes/checks.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
@@ -35,6 +36,8 @@ interface ReadingFacts {
   /** The change as sentences name it. */
   readonly name: string;
   readonly place: string;
+  /** The change is somebody else's, and so is what its checks are called. */
+  readonly isOthers: boolean;
   /** A wake comes once they have finished. */
   readonly isWatched: boolean;
   readonly mainChecks?: MainChecks | undefined;
@@ -54,10 +57,12 @@ export function readingWords(
   const count = items.length === 1 ? '1 check' : `${items.length} checks`;
   const whole = complete ? count : `${count}, and not all could be read${problem ? `: ${problem}` : ''}`;
   const waits = overall === 'pending' && !facts.isWatched && items.some(({ manual }) => manual);
+  const checks = items.map((check) => `- ${check.name}: ${describeCheckState(check)}`);
+  const isFenced = facts.isOthers && checks.length > 0;
   return [
     [facts.name, ...(url ? [url] : []), 'head', headSha].join(' '),
     `facts: ${whole}`,
-    ...items.map((check) => `- ${check.name}: ${describeCheckState(check)}`),
+    ...(isFenced ? [fenceOutside('pull-checks', facts.now, checks.join('\n'))] : checks),
     `overall: ${waits ? 'waiting to be started' : overall}`,
     ...repairWords({ ...reading, headSha }, facts.repairs),
     ...nextWords(reading, facts),
@@ -113,10 +118,10 @@ export function failsOnMainSentence({ sha, at }: Pick<MainChecks, 'at' | 'sha'>,
 
 function nextWords(
   { items, overall }: Pick<TakenReading, 'items' | 'overall'>,
-  { isWatched, mainChecks, noneInProject, now }: ReadingFacts,
+  { isOthers, isWatched, mainChecks, noneInProject, now }: ReadingFacts,
 ): readonly string[] {
   const manual = items.filter((check) => check.manual && isOpenCheck(check)).map(({ name }) => name);
-  const waiting = manual.length > 0 ? [manualHoldWords(manual)] : [];
+  const waiting = manual.length > 0 && !isOthers ? [manualHoldWords(manual)] : [];
   const red = items.filter(isRedCheck);
   if (red.length > 0) {
     const onMain = red.filter(({ name }) => failsOnMain(mainChecks, name));
