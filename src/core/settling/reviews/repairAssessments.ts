@@ -6,6 +6,7 @@ import {
 } from '../../../shared/records/mergeApproval.ts';
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { WorkShape } from '../../../shared/records/workShape.ts';
+import { startFailureReason } from '../../crew/starting/startFailure.ts';
 import { tierFor } from '../../routing/tierTable.ts';
 import type { SettleServiceHost } from '../settleServiceHost.ts';
 import { acceptRepair } from './acceptRepair.ts';
@@ -14,6 +15,9 @@ type Host = Pick<SettleServiceHost, 'approvals' | 'closings' | 'crew' | 'now' | 
 
 /** How long a merge waits for the verdict on its repair. */
 export const ASSESSMENT_BOUND_MS = 2 * 60 * 60_000;
+
+/** How long after an assessment that could not start the next one is filed. */
+const START_RETRY_MS = 5 * 60_000;
 
 const KEPT = 'kept';
 const CHANGED = 'changed';
@@ -72,7 +76,7 @@ export class RepairAssessments {
       this.#end(taskId, undecided, FAILED, 'the independent assessment of its repair did not finish');
       this.retire(assessment.taskId);
     } else if (tasks.get(assessment.taskId) === undefined) {
-      // The app ended before it was filed.
+      // It could not start, or the app ended before it was filed.
       this.#file(taskId, assessment.taskId, repair);
     }
   }
@@ -107,11 +111,24 @@ export class RepairAssessments {
       // It judges this very version, whatever its builder commits meanwhile.
       tasks.delivery.recordCheckFacts(assessorId, { headSha: repair.toHead });
     });
-    void crew.starts
-      .startFiled(assessorId)
-      .catch((error: unknown) =>
-        console.error(`[settle] The assessment of task ${builderId}'s repair did not start:`, error),
-      );
+    crew.starts
+      .startFresh(assessorId)
+      .catch((error: unknown) => this.#notStarted(builderId, assessorId, error));
+  }
+
+  /** Its record is gone: it is filed again with a later look at the approval, until its time is up. */
+  #notStarted(builderId: string, assessorId: string, error: unknown): void {
+    console.error(`[settle] The assessment of task ${builderId}'s repair did not start:`, error);
+    const { tasks, approvals, crew, now } = this.#host;
+    if (crew.sessions.isClosing) return;
+    if (this.#standing(builderId)?.undecided?.assessment.taskId !== assessorId) return;
+    tasks.atomic(() => {
+      approvals.patchStanding(builderId, { retryAt: now() + START_RETRY_MS });
+      const why = startFailureReason(error);
+      tasks.note(builderId, `Nobody could begin to assess its repair, which is tried again: ${why}`, {
+        news: true,
+      });
+    });
   }
 
   /** A report says the verdict with one word on its first line; any other tells how the reading goes. */

@@ -188,7 +188,18 @@ test('a repair that changed the work, or that nobody can judge in time, ends the
     await home.home.until(() => services.tasks.get(taskId)?.status === 'active');
     return taskId;
   };
+  // No account serves an assessor in this home: it leaves nothing, and is filed anew.
   await declare('late', 'unknown');
+  await home.home.until(() => standing(home, 'late')?.retryAt !== undefined);
+  const { taskId: unstarted = '' } = standing(home, 'late')?.undecided?.assessment ?? {};
+  assert.equal(services.tasks.get(unstarted), undefined);
+  assert.match(
+    services.tasks.timeline('late').at(-1)?.text ?? '',
+    /^Nobody could begin to assess its repair/,
+  );
+  const { starts } = services.supervisor.members;
+  t.mock.method(starts, 'startFresh', async (id: string) => void services.tasks.starts.claimForDispatch(id));
+  await kept.runMergeAuthorization('late');
   const late = await assessor('late');
   await kept.runMergeAuthorization('late');
   assert.equal(standing(home, 'late')?.waiting?.on, 'evidence');
