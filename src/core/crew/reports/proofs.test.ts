@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { write } from '../../../../test/standins/gitRepos.ts';
 import { ReportingCrew } from '../../../../test/standins/reportingCrew.ts';
+import type { LiveValidation } from '../../../shared/records/liveValidation.ts';
 import { crewmateEvidenceDir, crewmateProofDir } from '../../common/paths.ts';
 import { acceptedValidation } from '../../tasks/validation/readValidation.ts';
 import { verifyKeptValidationEvidence } from '../../tools/validationEvidence.ts';
@@ -85,4 +86,48 @@ test('proof comes with a report or not at all, and careful work goes on with the
     [delivery().reviewVerdict, delivery().reviewSha, delivery().liveValidation?.reviews.at(-1)?.head],
     ['pass', 'v1', 'v0'],
   );
+});
+
+test('work that takes over a branch has its accepted proof, as long as that is there and the version the same', async (t) => {
+  const takeover = { title: 'Take over: the door', shape: { branch_from: 'origin' } };
+  const crew = new ReportingCrew(t, takeover);
+  const { tasks } = crew.world;
+  const { delivery, placement } = tasks.service;
+  tasks.file('origin');
+  placement.setWorkspace('t1', { cwd: '/copy', branch: 'zw/t1', repoDir: '/repo' });
+  const bytes = 'It opens.';
+  const file = 'log.txt';
+  const evidence = [{ path: 'log.txt', text: bytes, file, scenario: 'open' }];
+  const observations = [{ scenario: 'open', result: 'passed' }];
+  const scenarios = [{ id: 'open', drives: 'Opens the door.' }];
+  const run = {
+    ...{ id: 'one', head: 'v1', scenarioRevision: 1, completion: 'complete', verdict: 'passed' },
+    ...{ observations, evidence, checkApprovals: [] },
+  };
+  const liveValidation: LiveValidation = {
+    ...{ scenarioRevision: 1, scenarios, runs: [run], permissions: [], stateRevision: 3 },
+    plans: [{ revision: 1, reason: 'It moves.', scenarios, at: 0 }],
+    reviews: [{ head: 'v1', revision: 1, verdict: 'pass', omitted: [] }],
+  };
+  delivery.recordCheckFacts('origin', { headSha: 'v1', liveValidation });
+  delivery.recordChangeEvidence('origin', { reviewVerdict: 'pass', reviewSha: 'v1', reviewFrom: 'r' });
+  const accepted = () => acceptedValidation(tasks.task('t1').delivery?.liveValidation, 'v1').ready;
+  crew.head = 'v2';
+  assert.equal(await crew.report('Begun.'), 'Reported.');
+  crew.head = 'v1';
+  assert.match(
+    await crew.report('Begun.'),
+    /^Reported\. Kept validation proof is missing; record and review fresh/,
+  );
+  assert.equal(accepted(), false);
+  write(join(crewmateProofDir(crew.paths, 'origin'), file), bytes);
+  assert.equal(await crew.report('Begun.'), 'Reported.');
+  await verifyKeptValidationEvidence(evidence, crewmateProofDir(crew.paths, 't1'), 't1');
+  const { reviewSha, validationHead } = tasks.task('t1').delivery ?? {};
+  assert.deepEqual([accepted(), reviewSha, validationHead], [true, 'v1', 'v1']);
+  const notes = () =>
+    tasks.service.timeline('t1').filter(({ text }) => text.startsWith('Took over the accepted'));
+  assert.equal(notes().length, 1);
+  await crew.report('More.');
+  assert.equal(notes().length, 1, 'once');
 });

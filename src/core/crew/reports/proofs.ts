@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { crewmateCardId } from '../../../shared/cards/ids.ts';
+import { errorWords } from '../../../shared/common/errorWords.ts';
 import { givenFields } from '../../../shared/common/givenFields.ts';
+import { said, saidLine } from '../../../shared/i18n/said.ts';
 import type { LiveValidation, ReviewFinding } from '../../../shared/records/liveValidation.ts';
 import { isClosedTask, type TaskRecord, taskHandle } from '../../../shared/records/task.ts';
 import { proofAwaitingReader } from '../../../shared/words/liveValidation.ts';
@@ -17,7 +19,7 @@ import {
   type ValidationInputOf,
   validationInputSchema,
 } from '../../tasks/validation/validationInput.ts';
-import { keepValidationEvidence } from '../../tools/validationEvidence.ts';
+import { carryKeptValidationEvidence, keepValidationEvidence } from '../../tools/validationEvidence.ts';
 
 export interface ProofsHost {
   readonly tasks: Pick<TaskService, 'allowances' | 'atomic' | 'delivery' | 'get' | 'resolve'>;
@@ -28,6 +30,8 @@ export interface ProofsHost {
   readonly now: () => number;
 }
 
+/** How the title of work begins that carries on another task's branch. */
+const TAKEOVER = 'Take over:';
 const GONE = 'The task no longer exists; nothing was sent.';
 
 /** Takes what reports add to the proof of a change, from the crewmate that builds it and from those who review it. */
@@ -52,6 +56,42 @@ export class CrewProofs {
     const head = await this.#headOf(task);
     const kept = input.data.kind === 'run' ? await this.#keep(task.id, input.data) : input.data;
     return () => this.#build(task.id, kept, head);
+  }
+
+  /**
+   * What a task that takes over another's branch takes of that one's proof with it: all, once that was accepted at the
+   * version that both have. Answers what writes it together with the report, or why nothing could be taken.
+   */
+  async takeOver(task: TaskRecord): Promise<(() => void) | string | undefined> {
+    const { tasks, paths } = this.#host;
+    const { branch_from: from = '' } = task.shape ?? {};
+    const origin = task.title.startsWith(TAKEOVER) ? tasks.resolve(from) : undefined;
+    const { liveValidation, ...known } = origin?.delivery ?? {};
+    if (!origin || !liveValidation || origin.repoId !== task.repoId || task.delivery?.liveValidation)
+      return undefined;
+    const head = await this.#host.taskCopies.branchHead(task).catch(() => null);
+    if (head === null || !acceptedValidation(liveValidation, head).ready) return undefined;
+    const kept = liveValidation.runs.flatMap(({ evidence }) => evidence);
+    const place = { dir: crewmateProofDir(paths, origin.id), taskId: origin.id };
+    try {
+      await carryKeptValidationEvidence(kept, place, crewmateProofDir(paths, task.id));
+    } catch (error) {
+      return errorWords(error);
+    }
+    const { text, said: fact } = saidLine(
+      said('taskValidationCarried', { key: taskHandle(origin), version: head.slice(0, 7) }),
+    );
+    const { reviewVerdict, reviewRisk, reviewFrom, reviewSha } = known;
+    const review =
+      reviewSha === head ? givenFields({ reviewVerdict, reviewRisk, reviewFrom, reviewSha }) : {};
+    return () => {
+      tasks.delivery.recordCheckFacts(task.id, { liveValidation });
+      tasks.delivery.recordChangeEvidence(
+        task.id,
+        { validationHead: head, ...review },
+        { kind: 'note', actor: 'host', text, data: { said: fact } },
+      );
+    };
   }
 
   /** Rejects unless a write that carries out a check has the captain's approval for it. */

@@ -38,7 +38,7 @@ export interface ReportsHost extends Omit<WitnessHost, 'tasks' | 'cards'> {
   /** What the crewmate of a finished task still has to show, for the messages that its work answers. */
   readonly answerSteps: (taskId: string) => readonly string[];
   readonly taskCopies: Pick<TaskCopies, 'heldWork'>;
-  readonly proofs: Pick<CrewProofs, 'consumeValidationEffect' | 'take'>;
+  readonly proofs: Pick<CrewProofs, 'consumeValidationEffect' | 'take' | 'takeOver'>;
 }
 
 /** The most characters of a report that its wake carries; the record has the whole. */
@@ -99,7 +99,9 @@ export class CrewReportIntake implements CrewReports {
     if (refusal !== undefined) throw new Error(refusal);
     await refuseMisfit(this.#liveTask(taskId), declared);
     const { validation } = declared;
-    const recordProof = validation && (await proofs.take(this.#liveTask(taskId), validation));
+    const proof = validation
+      ? await proofs.take(this.#liveTask(taskId), validation)
+      : await proofs.takeOver(this.#liveTask(taskId));
     const held = declared.finished ? await this.#host.taskCopies.heldWork(this.#liveTask(taskId)) : undefined;
     // The task may have ended while its result was checked.
     const task = this.#liveTask(taskId);
@@ -109,9 +111,16 @@ export class CrewReportIntake implements CrewReports {
     const asksNow = declared.needsSteerwright !== undefined && turn !== undefined && !turn.relay;
     const isHeld = asksNow && cards.snapshot().some((card) => awaitsCrewmate(card, taskId));
     const steps = declared.finished ? this.#stepsLeft(task, held) : [];
-    const answer = ['Reported.', ...also, ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []), ...steps].join(' ');
+    const unproven = typeof proof === 'string' ? [proof] : [];
+    const answer = [
+      'Reported.',
+      ...unproven,
+      ...also,
+      ...(isHeld ? [ONLY_WITH_YOUR_ANSWER] : []),
+      ...steps,
+    ].join(' ');
     tasks.atomic(() => {
-      recordProof?.();
+      if (typeof proof === 'function') proof();
       this.#record(taskId, report, summary, wait);
       if (asksNow && !isHeld) this.#sort(taskId, report, false, turn);
       alongside(answer);
