@@ -141,12 +141,15 @@ export function createSteerwright(ground: SteerwrightGround) {
       });
   const isSeated = () => agent.localOrchestrator() !== undefined;
   const thinking = {
-    /** Whether the steerwright has something to think with, also while that only waits. */
-    isProvided: (): boolean =>
+    /** Whether the steerwright has something to think with, also while that only waits; or besides one account. */
+    isProvided: (besides?: string): boolean =>
       isSeated() ||
       accounts
         .list()
-        .some(({ enabled, providerId }) => enabled && providerServesRole(providerId, 'steerwright')),
+        .some(
+          ({ id, enabled, providerId }) =>
+            enabled && id !== besides && providerServesRole(providerId, 'steerwright'),
+        ),
     /** Whether it could answer now. */
     isReady: (): boolean =>
       agent.steerwrightCannotAnswer() === undefined &&

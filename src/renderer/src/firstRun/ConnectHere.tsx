@@ -10,8 +10,15 @@ import { SettingError } from '../settingRows/SettingError.tsx';
 import { GateBand } from './GateBand.tsx';
 import { LocalStep, useLocalModel } from './LocalStep.tsx';
 
+export interface ConnectHereProps {
+  readonly title: string;
+  readonly back: ReactNode;
+  /** What stands before the ways to connect something. */
+  readonly first?: ReactNode;
+}
+
 /** Connects what the steerwright thinks with on this computer. The step of a sign-in takes the main message's place. */
-export function ConnectHere({ title, back }: { readonly title: string; readonly back: ReactNode }) {
+export function ConnectHere({ title, back, first }: ConnectHereProps) {
   const { value, error } = useAccounts();
   const local = useLocalModel();
   const [isLocal, setLocal] = useState(false);
@@ -22,6 +29,7 @@ export function ConnectHere({ title, back }: { readonly title: string; readonly 
   return (
     <>
       <GateBand title={title} back={back}>
+        {first}
         {isRead && (
           <ConnectChips firstOnly accounts={value.accounts} providers={value.providers}>
             <CustomApiChip />

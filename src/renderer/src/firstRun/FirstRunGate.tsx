@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import {
   gateBack,
+  gateCheckAgain,
   gateConnect,
   gateConnecting,
   gateElsewhere,
@@ -22,6 +23,7 @@ import { isGateOpen } from '../state/home/firstRunSlice.ts';
 import { isView } from '../state/home/place.ts';
 import { shellStore, useShellStore } from '../state/shell.ts';
 import { ConnectHere } from './ConnectHere.tsx';
+import { FreshCheckAsk } from './FreshCheckAsk.tsx';
 import { GateBand } from './GateBand.tsx';
 import { JoinElsewhere, JoinRunning } from './JoinSteps.tsx';
 import { useJoining } from './useJoining.ts';
@@ -59,7 +61,8 @@ export function FirstRunGate() {
 }
 
 function GateSteps() {
-  const [step, setStep] = useState<Step>('where');
+  const check = useShellStore(({ firstRun }) => firstRun?.freshCheck);
+  const [step, setStep] = useState<Step>(check ? 'here' : 'where');
   const reached = useShellStore(({ thisMac }) =>
     isView(thisMac) && thisMac.contact === 'reaching' ? thisMac.name : undefined,
   );
@@ -86,7 +89,15 @@ function GateSteps() {
     case 'where':
       return <Where onPick={setStep} />;
     case 'here':
-      return <ConnectHere title={gateConnect()} back={back} />;
+      return check ? (
+        <ConnectHere
+          title={gateCheckAgain({ name: check.label })}
+          back={back}
+          first={<FreshCheckAsk check={check} />}
+        />
+      ) : (
+        <ConnectHere title={gateConnect()} back={back} />
+      );
     case 'elsewhere':
       return <JoinElsewhere back={back} />;
     case 'running':

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { CALM, PageStage } from '../../../../test/standins/page.ts';
 import type { HomeAnswers } from '../../../../test/standins/standInHome.ts';
 import type { AccountView } from '../../../shared/records/account.ts';
+import type { CustomApiView } from '../../../shared/records/customApi.ts';
 import { NEW_FIRST_RUN } from '../../../shared/records/firstRun.ts';
 import { presetKeymap } from '../../../shared/records/keymap.ts';
 import {
@@ -127,4 +128,35 @@ test('a first start leads from the question to a key, and then to the message', 
   await person.press('x');
   await person.press('Enter');
   await until('document.activeElement.dataset.messageField === "main-message"');
+});
+
+test('a connection that was not checked is named in place of a subscription, and a failure stands there', async (t) => {
+  const view = { accountId: 'own', label: 'Harbour', enabled: true, baseUrl: 'https://models.example/v1' };
+  const failures: ('key-rejected' | undefined)[] = ['key-rejected', undefined];
+  let isChecked = false;
+  const stage = new PageStage(CALM, {
+    'amx:cards:list': () => [],
+    'amx:accounts:list': () => [],
+    'amx:accounts:providers': () => [{ id: 'xai', name: 'Grok', signIn: ['api_key'] }],
+    'amx:settings:local-orchestrator:get': () => null,
+    'amx:app:first-run': () => ({
+      ...NEW_FIRST_RUN,
+      ...{ gateOpen: !isChecked, untouched: true },
+      ...(!isChecked && { freshCheck: { accountId: 'own', label: 'Harbour', models: ['large', 'small'] } }),
+    }),
+    'amx:accounts:custom:recheck': () => {
+      const failure = failures.shift();
+      isChecked = failure === undefined;
+      return { ...view, models: [{ id: 'large', checked: isChecked, failure }] } as unknown as CustomApiView;
+    },
+  });
+  t.after(() => stage.close());
+  const { person, until } = await stage.open('window', '', { width: 960, height: 640 });
+  const ask = 'document.querySelector("[data-fresh-check=own]")';
+  await until(`${ask}?.closest(".gate-band").querySelector("h1").textContent.includes("Harbour")`);
+  await until('document.querySelector("[data-connect-provider=xai]")');
+  await person.click('[data-fresh-check] button');
+  await until(`${ask}.querySelector("[role=alert]")?.textContent.startsWith("large: ")`);
+  await person.click('[data-fresh-check] button');
+  await until('!document.querySelector("[data-first-run-gate]")');
 });
