@@ -66,7 +66,6 @@ export async function verifyKeptValidationEvidence(
 }
 
 /** Copies one task's kept proof for the task that carries its accepted validation on. */
-// Waits for its first caller.
 export async function carryKeptValidationEvidence(
   evidence: readonly ValidationEvidence[],
   from: Pick<CustodyRoot, 'dir' | 'taskId'>,
