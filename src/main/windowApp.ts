@@ -10,6 +10,7 @@ import { FrameMountRegistry } from './frames/frameMounts.ts';
 import { handleFrameProtocol } from './frames/frameProtocol.ts';
 import { panelFilesFrom } from './frames/panelFilesFrom.ts';
 import { cardNotices } from './host/notifications.ts';
+import { secretRecoveryFiles } from './host/secrets/recoveryFiles.ts';
 import { appHandlers } from './ipc/appHandlers.ts';
 import { cardFileHandlers } from './ipc/cardFileHandlers.ts';
 import { chooseHandlers } from './ipc/chooseHandlers.ts';
@@ -67,6 +68,7 @@ export function createWindowApp({ webView, host, openPage, pages }: WindowAppOpt
         app: { ...host.app, ownWindow: true },
         notifications,
         frameLib,
+        secretRecoveryFiles: secretRecoveryFiles(webView),
       });
       keepTheme(userDataDir, core.services.preferences.get().appearance.theme);
       return core;

@@ -26,7 +26,9 @@ export function testHost(folder: string, instead: Partial<HostCapabilities> = {}
   delete process.env.SHELL;
   keepRequestsHere();
   const app = { version: TEST_VERSION, packaged: false, userDataDir: folder, flavor: 'dev' } as const;
-  return { ...linuxHost(app), commandCapMs: PATIENCE_MS, ...instead };
+  // No test reaches the keyring of whoever runs it, or has their computer ask them.
+  const { secretCustody: _, freshAuthentication: __, ...host } = linuxHost(app);
+  return { ...host, commandCapMs: PATIENCE_MS, ...instead };
 }
 
 /** A core on a folder of its own, or on the given host; it stops with the test. */

@@ -10,10 +10,11 @@ import { browserProbe } from './mediaProbe.ts';
 import { nodeChild } from './nodeChild.ts';
 import { openOnScreen } from './openOnScreen.ts';
 import { othersChild } from './othersChild.ts';
+import { secretsHost } from './secrets/secretsHost.ts';
 
 /**
- * The host of a Linux program without a window. It has no keychain: what keeps credentials finds them in
- * owner-only files alone.
+ * The host of a Linux program without a window. It reads no keychain of other programs: what keeps their credentials finds
+ * them in owner-only files alone.
  */
 export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCapabilities {
   return {
@@ -37,6 +38,7 @@ export function linuxHost(app: Omit<HostApp, 'platform' | 'ownWindow'>): HostCap
         confinedTo: [dirname(fileURLToPath(PANEL_SERVER))],
       }),
     mediaProbe: browserProbe(process.env, 'linux'),
+    ...secretsHost(app),
   };
 }
 

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { testFolder } from '../../../../test/standins/testCore.ts';
+import { keyringStoreName } from './keyringNames.ts';
+
+test("only the person's own data folder has the plain name in their keyring", (t) => {
+  const folder = testFolder(t);
+  const [own, trial, link] = ['own', 'trial', 'link'].map((name) => join(folder, name));
+  assert.ok(own && trial && link);
+  for (const path of [own, trial]) mkdirSync(path);
+  symlinkSync(own, link);
+  const nameOf = (userDataDir: string, flavor: 'release' | 'dev' = 'release') =>
+    keyringStoreName('secrets', { flavor, userDataDir }, own);
+  assert.equal(nameOf(own), 'Ambrovex Secrets');
+  assert.equal(nameOf(link), 'Ambrovex Secrets');
+  assert.equal(nameOf(own, 'dev'), 'Ambrovex Secrets (development)');
+  assert.match(nameOf(trial), /^Ambrovex Secrets [0-9a-f]{16}$/);
+  assert.notEqual(nameOf(trial), nameOf(folder));
+  const lock = keyringStoreName('standby-lock', { flavor: 'release', userDataDir: own }, own);
+  assert.equal(lock, 'Ambrovex Standby Lock');
+  // A trial run that borrows another home folder, as tests do, is none of the person's own either.
+  assert.match(keyringStoreName('secrets', { flavor: 'release', userDataDir: own }), /[0-9a-f]{16}$/);
+});

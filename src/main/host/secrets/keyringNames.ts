@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+import { realpathSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { CustodyChoice, HostApp } from '../../../core/host.ts';
+import { type BuildFlavor, OWN_IDENTITY, USER_DATA_FOLDERS } from '../../../shared/codeNames.ts';
+import { appDataFolder } from '../../launch/dataFolder.ts';
+
+const STORES = { secrets: 'Secrets', 'standby-lock': 'Standby Lock' } as const satisfies Readonly<
+  Record<CustodyChoice['store'], string>
+>;
+const DIGEST_CHARS = 16;
+
+/**
+ * Names a store of the app's in the system's keyring. Only the person's own data folder has the plain name: a trial run on
+ * another one must never read, replace or remove the key of their secrets.
+ */
+export function keyringStoreName(
+  store: CustodyChoice['store'],
+  { flavor, userDataDir }: Pick<HostApp, 'flavor' | 'userDataDir'>,
+  own = ownDataFolder(flavor),
+): string {
+  const plain = `${OWN_IDENTITY.name} ${STORES[store]}${flavor === 'dev' ? ' (development)' : ''}`;
+  const folder = realFolder(userDataDir);
+  if (folder === realFolder(own)) return plain;
+  return `${plain} ${createHash('sha256').update(folder).digest('hex').slice(0, DIGEST_CHARS)}`;
+}
+
+/** Where the system says that this account lives: whoever starts a trial run can set the environment. */
+function ownDataFolder(flavor: BuildFlavor): string {
+  return join(appDataFolder(process.platform, {}, userInfo().homedir), USER_DATA_FOLDERS.amx[flavor]);
+}
+
+function realFolder(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return resolve(path);
+  }
+}

@@ -1,0 +1,25 @@
+import { fileURLToPath } from 'node:url';
+import type { HostApp, HostCapabilities } from '../../../core/host.ts';
+import { keyringStoreName } from './keyringNames.ts';
+import { polkitAuthentication } from './polkitAuthentication.ts';
+import { secretServiceCustody } from './secretServiceCustody.ts';
+
+const POLICY = fileURLToPath(
+  new URL('../../../../resources/polkit/app.ambrovex.secrets.approve.policy', import.meta.url),
+);
+
+/** What this computer's system does for the secrets. */
+export function secretsHost(
+  app: Pick<HostApp, 'flavor' | 'userDataDir'>,
+): Pick<HostCapabilities, 'secretCustody' | 'freshAuthentication'> {
+  return {
+    secretCustody: ({ store }) => secretServiceCustody(keyringStoreName(store, app)),
+    freshAuthentication: polkitAuthentication(
+      `sudo install -m 644 ${quoted(POLICY)} /usr/share/polkit-1/actions/`,
+    ),
+  };
+}
+
+function quoted(path: string): string {
+  return /^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", "'\\''")}'`;
+}
