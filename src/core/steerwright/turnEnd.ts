@@ -65,7 +65,7 @@ export function endTurn({ turn, returned, failuresInARow }: OverTurn, host: Turn
     const error = failure && redactSecretWords(failure.error);
     const late = failure || turn.retryOf === undefined ? [] : [turn.retryOf];
     asks.endTurn({ askIds: [...turn.askIds, ...late], closing: turn.closing || null, error });
-    const replies = keepReplies(turn, tasks.capture);
+    const replies = keepReplies(turn, tasks.capture, !failures.stopped);
     host.takeBack.turnEnded(turn);
     const unanswered = host.answers.endTurn(turn);
     const starts = host.heldStarts.turnEnded(turn.wakeIds, failure ? 'failed' : 'clean');
@@ -128,11 +128,14 @@ export function returnCards(cards: TurnEndCards): void {
 function keepReplies(
   turn: SteerwrightTurn,
   capture: TurnEndHost['tasks']['capture'],
+  triesAgain: boolean,
 ): readonly (readonly [askId: string, reply: ReplyLine])[] {
   const { failure } = turn;
   const newest = turn.askIds.at(-1);
   const own = turn.replies().map(({ askId, words }) => {
-    if (failure) return { askId, reply: askId === newest ? problemLine(problemOf(failure)) : undefined };
+    if (failure) {
+      return { askId, reply: askId === newest ? problemLine(problemOf(failure), triesAgain) : undefined };
+    }
     return { askId, reply: words === undefined ? undefined : answerLine(words) };
   });
   const replies = own.flatMap(({ askId, reply }, place) => {

@@ -6,7 +6,7 @@ import {
   type PanelPoint,
 } from '@ambrovex/contracts';
 import { FeedLine, keyPointOf, PanelTaskKeyText } from '@ambrovex/ui';
-import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef } from 'react';
 import { type PanelFeedLine, semanticKind } from './feedRows.ts';
 
 export interface FeedRowProps {
@@ -33,8 +33,14 @@ export const FeedRow = memo(function FeedRow(props: FeedRowProps) {
   useLayoutEffect(() => {
     for (const key of row.current?.querySelectorAll('button') ?? []) key.tabIndex = -1;
   });
-  const open = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key === 'Enter' && event.target === row.current) row.current.querySelector('button')?.click();
+  const open = () => row.current?.querySelector('button')?.click();
+  const press = ({ key, target }: KeyboardEvent<HTMLElement>) => {
+    if (key === 'Enter' && target === row.current) open();
+  };
+  const click = ({ target }: MouseEvent<HTMLElement>) => {
+    const isOwn = target instanceof Element && target.closest('button') !== null;
+    // Who marks words wants to copy them.
+    if (!isOwn && getSelection()?.isCollapsed !== false) open();
   };
   const linked = (words: string) => (
     <PanelTaskKeyText
@@ -52,7 +58,8 @@ export const FeedRow = memo(function FeedRow(props: FeedRowProps) {
       data-feed-line={kind}
       data-feed-lit={isInFocus ? '' : undefined}
       onFocus={() => onVisit(name)}
-      onKeyDown={open}
+      onClick={click}
+      onKeyDown={press}
     >
       <FeedLine
         kind={KIND_WORDS[kind]()}

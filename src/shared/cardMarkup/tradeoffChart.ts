@@ -9,12 +9,15 @@ const LEVELS = [3, 2, 1] as const;
 /** How far outside the rings a heading stands. */
 const HEADING_GAP = 14;
 
+/** What the person answers with: a table that holds any is not folded away. */
+const CONTROL = /<(?:button|input|select|textarea)\b/i;
+
 /** A body with the chart of each question that weighs its options, and the author's table folded under it. */
 export function withTradeoffCharts(body: string): string {
   return readAll(body).reduceRight((drawn, tradeoff) => {
     const { start, end, headings } = tradeoff;
     const chart = headings.length === 2 ? scatterChart(tradeoff) : ringChart(tradeoff);
-    const table = `<details ${hookAttribute('tradeoff-table')}><summary>${escapeHtmlText(cardTradeoffTable())}</summary>${drawn.slice(start, end)}</details>`;
+    const table = `<details ${hookAttribute('tradeoff-table')}${CONTROL.test(drawn.slice(start, end)) ? ' open' : ''}><summary>${escapeHtmlText(cardTradeoffTable())}</summary>${drawn.slice(start, end)}</details>`;
     return drawn.slice(0, start) + chart + table + drawn.slice(end);
   }, body);
 }

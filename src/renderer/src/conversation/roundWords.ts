@@ -5,7 +5,6 @@ import {
 } from '../../../shared/i18n/messages.ts';
 import type { ConversationRound, LastTurnRound } from '../../../shared/records/conversation.ts';
 import { CAPTAIN_COMMAND } from '../../../shared/records/through.ts';
-import { plainLine } from './answer/plainLine.ts';
 
 /** How the steerwright's side of a round stands. */
 export interface RoundReply {
@@ -39,7 +38,7 @@ export function replyOf(
   const { reply } = round;
   if (reply && 'text' in reply) {
     const { text: line, words = line, problem } = reply;
-    return problem ? { state: 'problem', line, words } : { state: 'reply', line: plainLine(line), words };
+    return { state: problem ? 'problem' : 'reply', line, words };
   }
   const isAwaited = round.kind === 'message' && !reply && (round.waiting || steerwrightBusy);
   if (!isNewest || !isAwaited) return undefined;

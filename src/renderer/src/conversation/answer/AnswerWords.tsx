@@ -1,9 +1,9 @@
 import { type KeyboardEvent, useMemo } from 'react';
+import { type Block, readAnswer } from '../../../../shared/answer/readAnswer.ts';
+import type { Span } from '../../../../shared/answer/readSpans.ts';
 import { CopyButton } from '../../accounts/CopyButton.tsx';
 import { ignored } from '../../common/ignored.ts';
 import { useRestWords } from '../../design/index.ts';
-import { type Block, readAnswer } from './readAnswer.ts';
-import type { Span } from './readSpans.ts';
 import './AnswerWords.css';
 
 /** An agent's answer with its code, lists, emphases and links. Nothing in it loads or runs, whatever it says. */

@@ -11,6 +11,12 @@ interface Size {
 
 type Box = Pick<DOMRectReadOnly, 'top' | 'right' | 'bottom' | 'left'>;
 
+/** Where a label of what stands above the main message ends: it never covers what is being typed. */
+export function footFor({ bottom }: Pick<Box, 'bottom'>): number {
+  const field = document.querySelector('[data-message-field="main-message"]')?.getBoundingClientRect();
+  return field && bottom <= field.top ? field.top : innerHeight;
+}
+
 /** Puts a floating element under the middle of a box, or above it where the window, or what stands at its foot, begins. */
 export function placeBeside(element: HTMLElement, box: Box, foot = innerHeight): void {
   const size = sizeOf(element);

@@ -2,7 +2,7 @@ import { type ReactNode, type RefObject, useEffect, useId, useLayoutEffect, useR
 import { createPortal } from 'react-dom';
 import { motionToken } from '../motion/motionToken.ts';
 import { layerOf } from './layer.ts';
-import { placeBeside } from './placement.ts';
+import { footFor, placeBeside } from './placement.ts';
 import './controls.css';
 import './RestWords.css';
 
@@ -51,7 +51,7 @@ export function useRestWords<Trigger extends HTMLElement>(
   };
   const show = (element: Trigger | null) => {
     clearTimeout(timer.current);
-    if (!element || !words || (onlyWhenCut && element.scrollWidth <= element.clientWidth)) return;
+    if (!element || !words || (onlyWhenCut && !isCut(element))) return;
     const showing = performance.now() - lastHidden < SHOWING_ON_MS;
     timer.current = setTimeout(() => setShown(true), showing ? 0 : motionToken(element, '--delay-label'));
   };
@@ -90,6 +90,11 @@ export function useRestWords<Trigger extends HTMLElement>(
   };
 }
 
+/** Letters may reach a little out of their line. */
+function isCut({ scrollWidth, clientWidth, scrollHeight, clientHeight }: Element): boolean {
+  return scrollWidth > clientWidth || scrollHeight > clientHeight + 4;
+}
+
 function Label({
   of,
   children,
@@ -99,7 +104,8 @@ function Label({
 }) {
   const label = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (label.current && of.current) placeBeside(label.current, of.current.getBoundingClientRect());
+    const box = of.current?.getBoundingClientRect();
+    if (label.current && box) placeBeside(label.current, box, footFor(box));
   });
   return createPortal(
     <div ref={label} className="kit-rest-words" aria-hidden="true">

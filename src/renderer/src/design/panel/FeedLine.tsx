@@ -18,7 +18,7 @@ export interface FeedLineProps {
   readonly style?: CSSProperties;
 }
 
-/** One thing that happened, on one line. */
+/** One thing that happened, on two lines at most. */
 export function FeedLine({ children, kind, time, taskKey, tone = 'neutral', style }: FeedLineProps) {
   const { trigger, words } = useRestWords<HTMLSpanElement>(children, { isName: true, onlyWhenCut: true });
   return (

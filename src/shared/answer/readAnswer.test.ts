@@ -64,10 +64,9 @@ test('an answer is read as the markdown that models write, and all else stays as
 });
 
 test('the line above the message holds the words alone', () => {
-  const line =
-    'Here is **the loop** for `a`: ```ts for (const a of [1]) go(); ``` Then [read](https://a.example).';
-  assert.equal(plainLine(line), 'Here is the loop for a: ts for (const a of [1]) go(); Then read.');
-  assert.equal(plainLine('So: ```ts for (const a…'), 'So: for (const a…');
+  const words =
+    'Here is **the loop**:\n\n```ts\nfor (const a of [1]) go();\n```\nThen [read](https://a.example).';
+  assert.equal(plainLine(words), 'Here is the loop: for (const a of [1]) go(); Then read.');
 });
 
 test('what nobody would write is read in no time either', () => {

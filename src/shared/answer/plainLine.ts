@@ -3,12 +3,7 @@ import type { Span } from './readSpans.ts';
 
 /** An answer on one line, without the marks of its markdown. */
 export function plainLine(text: string): string {
-  const words = readAnswer(text).map(wordsOf).join(' ');
-  // A line that was cut may hold the beginning of its code alone.
-  return words
-    .replace(/`{3,}\w*/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
+  return readAnswer(text).map(wordsOf).join(' ').replace(/\s+/g, ' ').trim();
 }
 
 function wordsOf(block: Block): string {

@@ -1,4 +1,4 @@
-import { isSafeCardHref, trimTrailingUrlPunctuation } from '../../../../shared/cardMarkup/links.ts';
+import { isSafeCardHref, trimTrailingUrlPunctuation } from '../cardMarkup/links.ts';
 import { type Run, SpanWriter } from './spanWriter.ts';
 
 /** A part of running words. */
