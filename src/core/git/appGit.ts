@@ -9,6 +9,9 @@ export const APP_GIT_IDENTITY = [
   `user.email=${APP_COMMIT_NAME.email}`,
 ] as const;
 
+/** Before a git command that asks another computer: a connection that brings nothing for a minute is given up. */
+export const STALLS = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60'] as const;
+
 /** Before a git command: neither the person's hooks nor their signing key are asked. */
 export const WITHOUT_HOOKS = [
   '-c',

@@ -197,3 +197,20 @@ function archive(folder: string, files: Readonly<Record<string, string>>): Buffe
   panelIn(made, files);
   return gzipSync(execFileSync('tar', ['-c', '-C', made, 'package'], { maxBuffer: 128 * 1024 * 1024 }));
 }
+
+test('a fetch from a host that says nothing ends as soon as it is called off', async (t) => {
+  const calls = new AbortController();
+  const server = createServer(() => calls.abort(new Error('The turn has ended')));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const { port } = server.address() as AddressInfo;
+  const { signal } = calls;
+  const place = { source: 'git', spec: `http://127.0.0.1:${port}/tides.git` } as const;
+  await assert.rejects(
+    new PluginFetcher().fetch({ ...place, workDir: folderFor(t), signal }),
+    /turn has ended/,
+  );
+});

@@ -5,7 +5,7 @@ import { gunzip } from 'node:zlib';
 import { excerpt } from '../../shared/common/cutText.ts';
 import { errorCode } from '../common/errorCode.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
-import { WITHOUT_HOOKS } from '../git/appGit.ts';
+import { STALLS, WITHOUT_HOOKS } from '../git/appGit.ts';
 import { git, withoutSignIns } from '../git/gitProcess.ts';
 import { hostEnv } from '../processes/hostEnv.ts';
 import { FailedProgramError, outputOf } from '../processes/runProgram.ts';
@@ -23,7 +23,11 @@ import { takeFolder } from './takeFolder.ts';
 export interface PluginFetchRequest extends PluginPlace {
   /** A folder of this fetch alone, which is made for it. The files land in its folder `files`. */
   readonly workDir: string;
+  /** Calls the fetch off. */
+  readonly signal?: AbortSignal | undefined;
 }
+
+type Fetching = Pick<PluginFetchRequest, 'signal' | 'workDir'>;
 
 /** How long another computer may take to hand over what is at most a few megabytes. */
 const FETCH_LIMIT_MS = 5 * 60_000;
@@ -36,18 +40,23 @@ const PACKAGE_NAME = /^(?:@\w[\w.~-]*\/)?\w[\w.~-]*(?:@[\w~^<>=*][\w.~^<>=*+| -]
 /** Fetches what somebody else made, as plain files, and runs nothing of it. */
 export class PluginFetcher {
   /** Answers the files, or throws `PluginSourceError`. */
-  async fetch({ source, spec: typed, workDir }: PluginFetchRequest): Promise<readonly FetchedFile[]> {
+  async fetch({ source, spec: typed, workDir, signal }: PluginFetchRequest): Promise<readonly FetchedFile[]> {
     const spec = typed.trim();
     if (spec === '') throw new PluginSourceError('Name where it comes from.');
     if (spec.startsWith('-')) throw new PluginSourceError(`"${spec}" is not a place it can come from.`);
     const files = join(workDir, 'files');
     await mkdir(files, { recursive: true });
-    return takeFolder(await FETCH[source](spec, workDir), files);
+    try {
+      return await takeFolder(await FETCH[source](spec, { workDir, signal }), files);
+    } catch (error) {
+      signal?.throwIfAborted();
+      throw error;
+    }
   }
 }
 
 /** For each kind of source, what brings it into a folder and answers which. */
-const FETCH: Readonly<Record<PluginPlace['source'], (spec: string, workDir: string) => Promise<string>>> = {
+const FETCH: Readonly<Record<PluginPlace['source'], (spec: string, how: Fetching) => Promise<string>>> = {
   path: namedFolder,
   git: clonedRepository,
   npm: unpackedPackage,
@@ -65,11 +74,12 @@ async function namedFolder(spec: string): Promise<string> {
   return folder;
 }
 
-async function clonedRepository(address: string, workDir: string): Promise<string> {
+async function clonedRepository(address: string, { workDir, signal }: Fetching): Promise<string> {
   const folder = join(workDir, 'repository');
   const shallow = ['--depth=1', '--no-tags', '--no-recurse-submodules', '--no-local', '--template='];
   const args = [
     ...WITHOUT_HOOKS,
+    ...STALLS,
     '-c',
     'protocol.ext.allow=never',
     'clone',
@@ -80,12 +90,14 @@ async function clonedRepository(address: string, workDir: string): Promise<strin
     folder,
   ];
   // What a host keeps apart as large files is no panel's.
-  await fetched(git(workDir, args, { env: { GIT_LFS_SKIP_SMUDGE: '1' }, limitMs: FETCH_LIMIT_MS }));
+  const env = { GIT_LFS_SKIP_SMUDGE: '1' };
+  await fetched(git(workDir, args, { env, limitMs: FETCH_LIMIT_MS, ...(signal && { signal }) }));
   return folder;
 }
 
-async function unpackedPackage(name: string, workDir: string): Promise<string> {
+async function unpackedPackage(name: string, how: Fetching): Promise<string> {
   if (!PACKAGE_NAME.test(name)) throw new PluginSourceError(`"${name}" is no name of a package.`);
+  const { workDir } = how;
   const [packed, folder] = [join(workDir, 'packed'), join(workDir, 'package')];
   await Promise.all([mkdir(packed), mkdir(folder)]);
   const pack = [
@@ -95,13 +107,13 @@ async function unpackedPackage(name: string, workDir: string): Promise<string> {
     '--loglevel=error',
     `--pack-destination=${packed}`,
   ];
-  await fetched(run('npm', [...pack, '--', name], workDir));
+  await fetched(run('npm', [...pack, '--', name], how));
   const [archive] = await readdir(packed);
   if (archive === undefined) throw new PluginSourceError(`npm brought no package for "${name}".`);
   const plain = join(packed, 'package.tar');
   await writeFile(plain, await uncompressed(join(packed, archive)));
   await fetched(
-    run('tar', ['-x', '--no-same-owner', '--strip-components=1', '-f', plain, '-C', folder], workDir),
+    run('tar', ['-x', '--no-same-owner', '--strip-components=1', '-f', plain, '-C', folder], how),
   );
   return folder;
 }
@@ -117,9 +129,16 @@ async function uncompressed(archive: string): Promise<Uint8Array> {
   }
 }
 
-async function run(program: string, args: readonly string[], cwd: string): Promise<void> {
+async function run(
+  program: string,
+  args: readonly string[],
+  { workDir: cwd, signal }: Fetching,
+): Promise<void> {
   try {
-    await outputOf({ program, args, cwd, env: hostEnv(), limitMs: FETCH_LIMIT_MS });
+    await outputOf({
+      ...{ program, args, cwd, env: hostEnv(), limitMs: FETCH_LIMIT_MS },
+      ...(signal && { signal }),
+    });
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
     throw new Error(`${program} is not installed on this computer.`, { cause: error });

@@ -94,7 +94,7 @@ export class PluginInstaller implements InstalledPanels {
   }
 
   /** Fetches a panel or a runbook and asks the captain for it; answers in a sentence for them why that can't be. */
-  async install(asked: PluginPlace): Promise<InstallAnswer> {
+  async install(asked: PluginPlace, signal?: AbortSignal): Promise<InstallAnswer> {
     const { stagingDir, fetcher } = this.#options;
     const { source } = asked;
     const spec = asked.spec.trim();
@@ -102,7 +102,7 @@ export class PluginInstaller implements InstalledPanels {
     const place = { source, spec: withoutSignIns(spec) };
     const workDir = join(stagingDir, `${FETCH}${randomUUID()}`);
     try {
-      const fetched = await fetcher.fetch({ source, spec, workDir });
+      const fetched = await fetcher.fetch({ source, spec, workDir, signal });
       const files = join(workDir, 'files');
       if (holdsRunbook(fetched)) return this.#stageRunbook(readAddedRunbook(files, fetched), place, files);
       const panel = readPanel(fetched, place);

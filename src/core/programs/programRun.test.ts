@@ -301,6 +301,12 @@ test('a script that goes round in circles is stopped', async (t) => {
   assert.deepEqual(asking, { problem: 'Its script made more than 10000 calls and was stopped.' });
 });
 
+test('a script that waits for nothing that could come has failed', async (t) => {
+  const problem = 'Its script waits for something that never comes.';
+  assert.deepEqual(await program(t, 'await new Promise(() => {});').start(), { problem });
+  assert.deepEqual(await program(t, "await log('x'); await new Promise(() => {});").start(), { problem });
+});
+
 test('a script that fills the memory ends alone', async (t) => {
   const growing = 'const all = []; for (;;) all.push(new Array(10_000).fill(all.length));';
   const end = await program(t, growing).start();

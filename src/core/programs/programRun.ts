@@ -184,6 +184,15 @@ export class ProgramRun {
       this.#watch.loaded();
       this.#unheard -= 1;
       this.#answerNext();
+      this.#failIfStuck();
+    }
+  }
+
+  /** Nothing in its process goes on by itself, so a script that has no answer to come never ends. */
+  #failIfStuck(): void {
+    const isAnswered = this.#waiting.size === 0 && this.#asked.every(({ state }) => state !== 'held');
+    if (this.#unheard === 0 && isAnswered) {
+      this.#finish({ problem: 'Its script waits for something that never comes.' });
     }
   }
 

@@ -8,7 +8,7 @@ import {
   projectsInsideRepository,
 } from '../../shared/i18n/messages.ts';
 import { unlessMissing } from '../common/unlessMissing.ts';
-import { gitAsApp, WITHOUT_HOOKS } from '../git/appGit.ts';
+import { gitAsApp, STALLS, WITHOUT_HOOKS } from '../git/appGit.ts';
 import { commitAt, git, gitAnswer } from '../git/gitProcess.ts';
 import { type NamingRule, namedSubject } from '../git/naming.ts';
 import { settingsOf, valuesOf } from '../git/repoConfig.ts';
@@ -24,8 +24,6 @@ const NEEDS_SIGN_IN =
   /could not read (?:Username|Password)|Authentication failed|Permission denied|Repository not found|returned error: 40[134]/i;
 /** Ends the name of a clone that isn't whole yet. */
 const DRAFT = '.ambrovex-clone';
-/** A connection that brings nothing for a minute is given up. */
-const STALLS = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60'];
 
 /**
  * Whether a folder is a repository of its own. One whose files belong to a repository further up is refused: made a

@@ -38,10 +38,21 @@ export class StartWaits {
   listReady(): readonly TaskRecord[] {
     return this.#writer.tasks
       .listQueued()
-      .filter((task) => task.gate === null)
-      .filter((task) => this.#writer.tasks.liveChildIds(task.id).length === 0)
-      .filter((task) => this.waitingOn(task).length === 0 && this.nothingMerged(task) === undefined)
+      .filter((task) => this.#waitsForNothing(task))
       .toSorted((one, other) => one.priority - other.priority);
+  }
+
+  /** Whether it is among that work still. */
+  isReady(taskId: string): boolean {
+    const task = this.#writer.tasks.get(taskId);
+    const isQueued = task?.status === 'open' && task.kind === 'work' && task.startPolicy === 'when-ready';
+    return isQueued && this.#waitsForNothing(task);
+  }
+
+  #waitsForNothing(task: TaskRecord): boolean {
+    const { gate, id } = task;
+    if (gate !== null || this.#writer.tasks.liveChildIds(id).length > 0) return false;
+    return this.waitingOn(task).length === 0 && this.nothingMerged(task) === undefined;
   }
 
   /** The approved version that the task starts on while the work it builds on is not merged. */

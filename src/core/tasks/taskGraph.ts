@@ -202,6 +202,10 @@ export class TaskGraph {
     return this.#waits.listReady();
   }
 
+  isReady(taskId: string): boolean {
+    return this.#waits.isReady(taskId);
+  }
+
   approvedBase(task: TaskRecord): ApprovedBase | undefined {
     return this.#waits.approvedBase(task);
   }

@@ -1,5 +1,6 @@
 import { isClosedTask, type TaskRecord } from '../../../shared/records/task.ts';
 import type { TaskEvent } from '../../../shared/records/taskEvent.ts';
+import { LoopTurns } from '../../common/loopTurns.ts';
 import { SoonOnce } from '../../common/soonOnce.ts';
 import type { QuotaGates } from '../../quota/quota.ts';
 import type { TaskService } from '../../tasks/taskService.ts';
@@ -25,6 +26,10 @@ function mayFreeWork({ kind, data }: TaskEvent): boolean {
 /** Starts queued work whose wait has ended, and tells of waits that never can. */
 export class StartGates {
   readonly #host: StartGatesHost;
+  readonly #turns = new LoopTurns();
+  /** Each has its turn of the event loop to come. */
+  readonly #due = new Set<string>();
+  #isOver = false;
 
   constructor(host: StartGatesHost) {
     this.#host = host;
@@ -37,7 +42,14 @@ export class StartGates {
       this.#lift(task, now);
       this.#tellDeadWaits(task);
     }
-    return tasks.graph.listReady().map(({ id }) => dispatch(id));
+    const ready = tasks.graph.listReady().filter(({ id }) => !this.#due.has(id));
+    return ready.map(async ({ id }) => {
+      this.#due.add(id);
+      // To begin one takes a while, and many can be ready together.
+      await this.#turns.next();
+      this.#due.delete(id);
+      if (!this.#isOver && tasks.graph.isReady(id)) await dispatch(id);
+    });
   }
 
   /** From now on work starts as soon as what it waited for has closed, not only when the clock comes round. */
@@ -48,6 +60,7 @@ export class StartGates {
       if (events.some(mayFreeWork)) sweeping.ask();
     });
     return () => {
+      this.#isOver = true;
       unfollow();
       sweeping.cancel();
     };

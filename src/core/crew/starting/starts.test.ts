@@ -7,6 +7,7 @@ import { StartingCrew } from '../../../../test/standins/startingCrew.ts';
 import { crewCall } from '../../tools/crewCall.ts';
 import { defaultTaskBranch } from '../../workspace/workspace.ts';
 import { followupTools } from '../reports/followups.ts';
+import { StartGates } from './startGates.ts';
 
 const folder = repositoriesFolder();
 const homes: StartingCrew[] = [];
@@ -124,6 +125,31 @@ test('a task that closes while it starts gets no crewmate and keeps no copy', as
   await started;
   assert.deepEqual([home.opened, home.ended, home.told], [[], ['copy of t1'], []]);
   assert.equal(home.tasks.task('t1').status, 'dropped');
+});
+
+test('work that is ready together begins in a turn of the loop each, and only if it is ready then', async (t) => {
+  const { tasks } = newHome();
+  for (const id of ['t1', 't2', 't3']) tasks.file(id, { intent });
+  let turn = 0;
+  const pass = () => {
+    turn += 1;
+    next = setImmediate(pass);
+  };
+  let next = setImmediate(pass);
+  t.after(() => clearImmediate(next));
+  const begun = new Map<number, string>();
+  const gates = new StartGates({
+    tasks: tasks.service,
+    quotaGates: { quotaGateCleared: () => true },
+    waitsForLevel: () => false,
+    dispatch: async (id) => void begun.set(turn, id),
+    tellSteerwright() {},
+    now: () => tasks.now,
+  });
+  const starts = [...gates.sweep(tasks.now), ...gates.sweep(tasks.now)];
+  tasks.service.updateFields('t3', { startPolicy: 'on-request' }, 'captain');
+  await Promise.all(starts);
+  assert.deepEqual([...begun.values()], ['t1', 't2']);
 });
 
 test('work that asks for a premium model waits for one, and starts on less only when somebody says so', async () => {

@@ -27,13 +27,13 @@ export function pluginTools({ homePlugins, tasks }: PluginToolOwners): readonly 
     description:
       'Fetches a panel or a runbook that somebody else made, once the user asks for it and says where it is. One call is all: the app itself then asks them on a card, so show none of your own.',
     parameters,
-    run: async ({ from: source, spec, evidence }, { turn, took }: SteerwrightCall) => {
+    run: async ({ from: source, spec, evidence }, { turn, took, signal }: SteerwrightCall) => {
       if (!isTyped(evidence, turn, tasks.capture)) {
         throw new Error(
           'Nothing was added: that needs words that the user typed in this turn, and they typed no such words. Ask them to write what they want.',
         );
       }
-      const { text, cardId } = await homePlugins.install({ source, spec });
+      const { text, cardId } = await homePlugins.install({ source, spec }, signal);
       if (cardId !== undefined) {
         const task = tasks.capture.openCardTaskFor(cardId);
         took({ kind: 'card', ref: cardId, work: task ? [task.id] : [] });
